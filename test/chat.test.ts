@@ -154,7 +154,7 @@ test('what a command changes is shown, and undone with one click', async () => {
     {
       calls: [{ name: 'shell-exec', args: { command: '> thesis.md; mv data.csv 数据.csv; mkdir -p notes' } }],
     },
-    { text: '整理好了。' },
+    { text: '整理好了。', calls: [{ name: 'task_complete', args: {} }] },
   ])
   await newChat({ path: folder, name: 'shop' })
   await say('整理一下文件')

@@ -96,7 +96,7 @@ test('what the user has refused is not called done, nor asked for again', async 
   models.play([
     { calls: [{ name: 'file-read', args: file }] },
     { calls: [{ name: 'file-delete', args: file }] },
-    { text: '没有删除。你可以手动删除它。' },
+    { text: '没有删除。你可以手动删除它。', calls: [{ name: 'no_action_needed', args: {} }] },
   ])
   await newChat({ path: folder, name: 'shop' })
   await chooseMode(page, '智能体')

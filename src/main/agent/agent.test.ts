@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { TurnEnding } from '../../shared/agent/ending'
 import type { AgentEvent, DecisionPrompt } from '../../shared/agent/events'
 import { answerApproval } from './task/questions/approvals'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../models/request/types'
@@ -129,6 +130,8 @@ function start(provider: LLMProvider, goal: string, mode = 'craft', assignment?:
   return { ...started, deleted, folders }
 }
 
+/** The last words with the closing call, as the model is asked for them. */
+const done = (text: string): Turn => ({ text, calls: [['task_complete', {}]] })
 const write: Turn = { text: '我来写', calls: [['file-write', { path: 'a.html', content: '<h1>' }]] }
 const brokenWrite: Turn = { calls: [['file-write', '{"path":"a.html","content":"<h1>小']] }
 const writeOther: Turn = { calls: [['file-write', { path: 'b.css', content: '' }]] }
@@ -138,9 +141,9 @@ const completion = (events: AgentEvent[]) =>
   events.flatMap((event) => (event.type === 'complete' ? [event.data] : []))
 
 it('works with tools until the model says how it went, and lists the files', async () => {
-  const { provider, asked } = model(write, '网页已写好。')
+  const { provider, asked } = model(write, done('网页已写好。'))
   const { events, result } = start(provider, '做一个网页')
-  expect(await result).toMatchObject({ success: true, tokenUsage: { total: 22 } })
+  expect(await result).toMatchObject({ success: true, ending: { kind: 'done' }, tokenUsage: { total: 22 } })
   expect((await result).result).toMatch(
     /^网页已写好。\n\n好啦，这次任务我完成了 1 件事：\n1. 创建\/写入 .*a\.html/,
   )
@@ -179,80 +182,40 @@ it('tells the page of files as they are written', async () => {
   ])
 })
 
-it.each<[string, Turn[]]>([
-  ['the model says what is left', [write, { calls: [['task_incomplete', { tasks: [{ task: '样式' }] }]] }]],
-  ['nothing succeeds', [{ calls: [['file-read', { path: 'x' }]] }]],
-  [
-    'the model declares a failed round done',
-    [
-      {
-        calls: [
-          ['file-read', {}],
-          ['task_complete', {}],
-        ],
-      },
-    ],
-  ],
-  ['every call failed, whatever the model says', [{ calls: [['file-read', {}]] }, '全部完成！']],
-  ['the model answers nothing', ['']],
-  ['it is claimed without a single call', ['我已经把 a.html 写好了。']],
-  [
-    'a tool that does not exist was to write',
-    [{ calls: [['create_file', { path: 'a.html' }]] }, writeOther, '都写好了。'],
-  ],
-  ['the model reads the same again and again', [{ calls: [['shell-exec', { command: 'cat a' }]] }]],
-  [
-    'a write broke off, whatever else went well',
-    [{ calls: [['shell-exec', {}]] }, brokenWrite, '网页已写好。'],
-  ],
-  [
-    'a write broke off and another file was written',
-    [brokenWrite, writeOther, { calls: [['task_complete', {}]] }],
-  ],
-])('does not call a task completed when %s', async (_case, turns) => {
-  const { events, result } = start(model(...turns).provider, '做一个网页')
-  expect((await result).success).toBe(false)
-  expect(statuses(events).at(-1)).toBe('error')
-})
-
+const giveUp = (args: object): Turn => ({ text: '做不下去了。', calls: [['task_incomplete', args]] })
 const look: Turn = { calls: [['shell-exec', { command: 'ls -a' }]] }
+const password = '服务器的密码是什么？'
 
-it.each<[string, string, Turn[], boolean, number]>([
-  ['work that was done before', '把标题改成红色', [look, '标题已经是红色，不用改。'], true, 2],
-  ['a look that the user wants', '执行 ls -a', [look, '文件夹是空的。'], true, 2],
-  ['nothing but advice', '把标题改成红色', [look, '建议你把第三行改成红色。'], false, 3],
-  ['nothing but an analysis', '把标题改成红色', [look, '第三行写错了，应该是 red。'], false, 3],
-])('a look is no deed, and yet enough for some tasks: %s', async (_case, goal, turns, success, requests) => {
+it.each<[string, Turn[], TurnEnding['kind'], number]>([
+  ['a lie without a call', [done('已改成 32px')], 'answered', 1],
+  ['a lie that the model repeats', ['我已经把 a.html 写好了。'], 'answered', 2],
+  ['a lie after a look', [look, done('已改成 32px')], 'answered', 2],
+  ['words after calls that failed', [{ calls: [['file-read', {}]] }, done('全部完成！')], 'answered', 3],
+  [
+    'work that was done before',
+    [look, { text: '已经是红色。', calls: [['no_action_needed', {}]] }],
+    'answered',
+    2,
+  ],
+  ['what the model has left', [write, giveUp({ tasks: [{ task: '样式' }] })], 'unfinished', 2],
+  ['what only the user can give', [write, giveUp({ need: password })], 'waiting', 2],
+  [
+    'a tool that does not exist',
+    [{ calls: [['create_file', { path: 'a.html' }]] }, done('好了。')],
+    'unfinished',
+    4,
+  ],
+  ['a write that broke off', [brokenWrite, writeOther, done('都写好了。')], 'unfinished', 5],
+  ['nothing but failures', [{ calls: [['file-read', { path: 'x' }]] }], 'unfinished', 7],
+  ['the same look again and again', [look], 'unfinished', 7],
+  // Where a call has failed, one more request asks what there is to learn from it.
+])('%s gets no check mark', async (_case, turns, ending, requests) => {
   const { provider, asked } = model(...turns)
-  expect((await start(provider, goal).result).success).toBe(success)
-  expect(asked).toHaveLength(requests)
-})
-
-it.each([
-  ['at once, where only the user can help', '需要服务器密码', 2, '发布（需要服务器密码）'],
-  ['when it says so again', '脚本还没有写', 3, '发布（脚本还没有写）'],
-])('a model that gives up is believed %s', async (_case, why, requests, words) => {
-  const giveUp: Turn = { calls: [['task_incomplete', { tasks: [{ task: '发布', why }] }]] }
-  const { provider, asked } = model(write, giveUp)
-  const { success, result } = await start(provider, '做一个网页并发布').result
-  expect({ success, requests: asked.length }).toEqual({ success: false, requests })
-  expect(result).toContain(words)
-})
-
-it('asks the user at once for what nobody else can give, and takes no analysis for a result', async () => {
-  const giveUp: Turn = {
-    calls: [['task_incomplete', { tasks: [{ task: '发布', why: '需要服务器密码' }] }]],
-  }
-  const questionAfter = async (...turns: Turn[]) => {
-    const { provider, asked } = model(...turns)
-    const { task, events, result } = start(provider, '做一个网页', 'plan')
-    await vi.waitFor(() => expect(events.some(({ type }) => type === 'user_prompt')).toBe(true), 5000)
-    task.cancel()
-    await result
-    return asked.length
-  }
-  expect(await questionAfter(analysis('页面', '发布'), write, '页面好了', giveUp)).toBe(4)
-  expect(await questionAfter(analysis('页面'), look, '第三行写错了，应该是 red。')).toBe(4)
+  const { events, result } = start(provider, '把标题弄大一点')
+  const { success, ending: reported } = await result
+  expect({ ending: reported?.kind, requests: asked.length }).toEqual({ ending, requests })
+  expect(completion(events)[0]?.ending).toEqual(reported)
+  expect(statuses(events).at(-1)).toBe(success ? 'completed' : 'error')
 })
 
 it('ends when the same file is written again and again', async () => {
@@ -262,24 +225,9 @@ it('ends when the same file is written again and again', async () => {
 })
 
 it('takes no word for a write that broke off, until it was made', async () => {
-  const { provider, asked } = model(brokenWrite, '网页已写好。', write, '网页已写好。')
+  const { provider, asked } = model(brokenWrite, done('网页已写好。'), write, done('网页已写好。'))
   expect(await start(provider, '做一个网页').result).toMatchObject({ success: true })
   expect(asked[2]?.at(-1)?.content).toContain('a.html')
-})
-
-it.each([
-  ['写一篇介绍闭包的文章', 1],
-  ['写一个冒泡排序函数', 2],
-])('takes the answer for what was wanted, where that may stand in it: %s', async (goal, requests) => {
-  const { provider, asked } = model('闭包是函数和它的词法环境。\n```js\nconst a = () => {}\n```')
-  expect((await start(provider, goal).result).success).toBe(true)
-  expect(asked).toHaveLength(requests)
-})
-
-it('reminds a model that only tells what it would do', async () => {
-  const { provider, asked } = model('我可以写一个网页。', write, '好了')
-  expect((await start(provider, '做一个网页').result).result).toMatch(/^好了\n/)
-  expect(asked[1]?.at(-1)?.content).toContain('尚未开始执行')
 })
 
 it('runs calls that a model without tool calls writes into its answer', async () => {
@@ -327,7 +275,13 @@ const analysis = (...titles: string[]) =>
   JSON.stringify({ requirements: titles.map((title) => ({ title, steps: [{ action: `写${title}` }] })) })
 
 it('makes a plan first when asked to, and follows it', async () => {
-  const { provider, asked } = model(analysis('页面', '样式'), write, '页面好了', writeOther, '样式好了')
+  const { provider, asked } = model(
+    analysis('页面', '样式'),
+    write,
+    done('页面好了'),
+    writeOther,
+    done('样式好了'),
+  )
   const { result, events } = start(provider, '做一个网页', 'plan')
   expect((await result).success).toBe(true)
   const told = events.flatMap((event) => (event.type === 'stream' ? event.data.content : ''))
@@ -341,9 +295,9 @@ it('goes on after a broken connection with all that was done before it', async (
     analysis('页面', '样式'),
     write,
     writeOther,
-    '页面好了',
+    done('页面好了'),
     write,
-    '样式好了',
+    done('样式好了'),
   )
   const chat: LLMProvider['chat'] = async (...call) => {
     const isBroken = asked.length === 2 && !question
@@ -361,11 +315,7 @@ it('goes on after a broken connection with all that was done before it', async (
   expect(completion(events)[0]?.files).toMatchObject([{ name: 'a.html' }, { name: 'b.css' }])
 })
 
-it('does every requirement that can be done, and reports the others', async () => {
-  const giveUp: Turn = {
-    text: '没有数据库密码。',
-    calls: [['task_incomplete', { tasks: [{ task: '导入' }] }]],
-  }
+it('does every requirement that can be done, and names the others with what they wait for', async () => {
   const plan = JSON.stringify({
     requirements: [
       { title: '页面' },
@@ -374,19 +324,12 @@ it('does every requirement that can be done, and reports the others', async () =
       { title: '样式' },
     ],
   })
-  const { provider, asked } = model(plan, write, '页面好了', giveUp, giveUp, writeOther, '样式好了')
-  const { task, result, events } = start(provider, '做一个网页', 'plan')
-  const question = await vi.waitFor(() => {
-    const found = events.find((event) => event.type === 'user_prompt')
-    return found?.data ?? expect.fail('no question yet')
-  })
-  expect(question).toMatchObject({ question: expect.stringContaining('没有数据库密码') })
-  expect(task.decisionMgr.answer(question.options[1] ?? '', 1)).toBe(true)
-  const { success, result: report } = await result
-  expect(success).toBe(false)
-  expect(report).toContain('共 4 项已完成 2 项，剩余 2 项未完成')
-  expect(report).toMatch(/· 导入（已失败）.*没有数据库密码。\s+· 图表（已失败）.*依赖/)
-  expect(asked).toHaveLength(7)
+  const waits = giveUp({ tasks: [{ task: '导入' }], need: '数据库的密码是什么？' })
+  const { provider, asked } = model(plan, write, done('页面好了'), waits, writeOther, done('样式好了'))
+  const { result, events } = start(provider, '做一个网页', 'plan')
+  const { ending } = await result
+  expect(ending).toEqual({ kind: 'waiting', need: '数据库的密码是什么？' })
+  expect(asked).toHaveLength(6)
   expect(completion(events)[0]?.files).toMatchObject([{ name: 'a.html' }, { name: 'b.css' }])
 })
 
@@ -415,8 +358,8 @@ const breakBuild: Turn = { calls: [['file-write', { path: 'main.js', content: 'm
 const mendBuild: Turn = { calls: [['file-write', { path: 'main.js', content: 'const a = 1' }]] }
 
 it.each([
-  ['is sent back until the build passes', [breakBuild, '做好了。', mendBuild, '修好了。'], true],
-  ['that never mends it hears the error in the final text', [breakBuild, '做好了。'], false],
+  ['is sent back until the build passes', [breakBuild, done('做好了。'), mendBuild, done('修好了。')], true],
+  ['that never mends it hears the error in the final text', [breakBuild, done('做好了。')], false],
 ])('a model that breaks the build %s', async (_case, turns, success) => {
   await writeFile(join(folder, 'package.json'), '{"scripts":{"build":"node main.js"}}')
   const { provider, asked } = model(...turns)
@@ -432,7 +375,7 @@ it('asks nobody about what the task itself made, also after it was sent back', a
   await writeFile(join(folder, 'package.json'), '{"scripts":{"build":"node main.js"}}')
   const remove: Turn = { calls: [['file-delete', { path: 'main.js' }]] }
   const { result, deleted } = start(
-    model(breakBuild, '做好了。', remove, mendBuild, '好了。').provider,
+    model(breakBuild, done('做好了。'), remove, mendBuild, done('好了。')).provider,
     '写程序',
   )
   expect((await result).success).toBe(true)
@@ -444,7 +387,7 @@ it('spends no more time on a late round than on an early one', { retry: 3 }, asy
   const turns = Array.from({ length: 79 }, (_, at): Turn => {
     return { calls: [['file-write', { path: 'a.html', content: `<h1>${at}` }]] }
   })
-  const { provider, asked } = model(...turns, '好了')
+  const { provider, asked } = model(...turns, done('好了'))
   const times: number[] = []
   const chat: LLMProvider['chat'] = (...call) => {
     times.push(performance.now())
@@ -460,11 +403,11 @@ it('spends no more time on a late round than on an early one', { retry: 3 }, asy
 it.each([
   [true, 1],
   [false, 2],
-])('whoever has a share in a goal may end in words: %s', async (mayEndInWords, asked) => {
+])('a role that may end in words isn’t asked how its turn ends: %s', async (mayEndInWords, requests) => {
   const plan = model('## UI 设计规范\n页头、介绍和联系方式都放在一个页面里，应该使用蓝色。')
   const assignment = { order: '你是「UI设计师」', mayEndInWords, skillGuide: '' }
   const { result } = start(plan.provider, '开发一个书店网站', 'craft', assignment)
-  expect((await result).success).toBe(mayEndInWords)
+  expect((await result).ending).toEqual({ kind: 'answered' })
   expect(plan.asked[0]?.find(({ role }) => role === 'user')?.content).toBe('你是「UI设计师」')
-  expect(plan.asked.length).toBeGreaterThanOrEqual(asked)
+  expect(plan.asked).toHaveLength(requests)
 })

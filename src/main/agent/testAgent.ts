@@ -64,11 +64,7 @@ export function scriptedNodes(changed: Partial<AgentNodes> = {}): { nodes: Agent
     analyze: async () => ({ understanding: 'understood' }),
     async execute(state) {
       for (const step of state.plan) step.status = 'done'
-      return {
-        completedByLLM: true,
-        iterationCount: state.iterationCount + 1,
-        currentStepIndex: state.plan.length,
-      }
+      return { iterationCount: state.iterationCount + 1 }
     },
     verify: async () => ({}),
     humanIntervention: async () => ({ humanInterventionAction: 'abort' }),

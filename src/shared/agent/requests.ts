@@ -45,6 +45,8 @@ export interface TaskRequestContext {
   /** A schedule has begun it: nobody is there to answer questions. */
   isUnattended?: boolean
   checkpoint?: TaskCheckpoint
+  /** What the user has replied to the checkpoint's task, which waits for it. Absent when the task was cut off. */
+  reply?: string
 }
 
 export interface CustomRole {

@@ -10,7 +10,7 @@ import { currentTask } from '../../base/program/taskContext'
 import { changeFile } from '../../workspace/history/changeFile'
 import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
 import { awaitToolApproval } from '../task/questions/approvals'
-import { clearCheckpoint, saveCheckpoint } from '../task/runningTasks'
+import { saveCheckpoint } from '../task/runningTasks'
 import { reportErrorToUser } from '../task/questions/questions'
 import { endEvents, scriptedProvider, untilTaskStops } from '../testAgent'
 import type { AgentState } from '../task/state/AgentState'
@@ -37,7 +37,7 @@ test('four tasks at once each have a question open, and every answer reaches its
       const answer = await reportErrorToUser(decisionMgr, 'boom', [], 'requirement', {})
       answers.push(`${state.taskId}: ${answer.action === 'modify' ? answer.choiceText : answer.action}`)
       for (const step of state.plan) step.status = 'done'
-      return { completedByLLM: true }
+      return { iterationCount: 1 }
     },
   })
   const ids = ['a', 'b', 'c', 'd']
@@ -109,7 +109,6 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
     async execute(state) {
       const messages = [{ role: 'user' as const, content: 'round 2' }]
       saveCheckpoint({ taskId: state.taskId, messages, plan: [], iteration: 2 })
-      clearCheckpoint(state.conversationId)
       return untilTaskStops()
     },
   })
@@ -144,16 +143,22 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
   expect(restarted.kept.size).toBe(0)
 })
 
-test('work that the loop has given up is not offered again, once it was judged', async () => {
-  const { start, kept } = program(workspace, {
-    async execute({ taskId, conversationId }) {
-      saveCheckpoint({ taskId })
-      clearCheckpoint(conversationId)
-      return { completedByLLM: true }
+test('work that was left undone can be taken up later, with what the user replies', async () => {
+  const { start, kept } = program(workspace, { execute: async () => ({ iterationCount: 1 }) })
+  expect(await start({})).toMatchObject({ data: { success: false } })
+  const checkpoint = kept.get('conv-1')
+  expect(checkpoint).toBeDefined()
+  const states: AgentState[] = []
+  const next = program(workspace, {
+    async execute(state) {
+      states.push(state)
+      return { plan: state.plan.map((step) => ({ ...step, status: 'done' as const })) }
     },
   })
-  expect(await start({})).toMatchObject({ data: { success: false } })
-  expect(kept.size).toBe(0)
+  const context = { conversationId: 'conv-1', workspacePath: workspace, checkpoint, reply: '用 8080 端口' }
+  expect(await next.start({ taskId: 'task-2', context })).toMatchObject({ data: { success: true } })
+  expect(states[0]?.messages.at(-1)).toEqual({ role: 'user', content: '用 8080 端口' })
+  expect(next.kept.size).toBe(0)
 })
 
 test('an unusable checkpoint is dropped, and the task starts afresh', async () => {
@@ -197,7 +202,7 @@ test('a file that is no text lies where the task can read it', async () => {
       const path = /\/[^\s"]+合同\.pdf/.exec(JSON.stringify(messages))?.[0]
       read = await readFile(path!)
       for (const step of plan) step.status = 'done'
-      return { completedByLLM: true }
+      return { iterationCount: 1 }
     },
   })
   const attachedFiles = [
@@ -288,7 +293,7 @@ test('a task leaves its events in a file for its owner, without the key', async 
     async execute(state, { stream }) {
       stream.emitToolCall({ name: 'file-write', args: { path: 'a', content: 'x'.repeat(200_000) } })
       expect(currentTask()?.taskId).toBe(state.taskId)
-      return { completedByLLM: true }
+      return { iterationCount: 1 }
     },
   })
   await start({ taskId: 'logged' })

@@ -41,6 +41,7 @@ const context = z.object({
     .looseObject({ workspacePath: optionalText.catch(undefined) })
     .nullish()
     .catch(undefined),
+  reply: optionalText,
 })
 
 const roleText = text.catch('')

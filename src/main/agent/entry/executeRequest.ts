@@ -103,7 +103,8 @@ async function runRequest<Answer>(
     onResult: (...call) => artifacts.onResult(...call),
   })
   const options = (await untilStopped(prepare(task, request, services), task.signal)) ?? {}
-  const run = { task, goal, options, checkpoint: context.checkpoint, llmProvider, toolRegistry, services }
+  const { checkpoint, reply } = context
+  const run = { task, goal, options, checkpoint, reply, llmProvider, toolRegistry, services }
   const answer = await work(run, request)
   await artifacts.announceMarkdownCopies()
   return answer

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Requirement } from '../../../shared/agent/work'
-import type { LLMMessage } from '../../models/request/types'
+import type { LLMMessage, LLMProvider } from '../../models/request/types'
 import { type AgentState, emptyState, mergeState } from '../task/state/AgentState'
 import { contextOf, scriptedProvider } from '../testAgent'
 import { nodeExecute } from './nodeExecute'
@@ -14,12 +14,19 @@ const requirement = (title: string, more: Partial<Requirement> = {}): Requiremen
   ...more,
 })
 
-/** A goal that only asks is done with one answer. */
+/** The model may end in words, so that it isn't asked how its turn ends. */
 function start(requirements: Requirement[], changed: Partial<AgentState> = {}) {
   const llmProvider = scriptedProvider()
   const { context, lines } = contextOf({ llmProvider })
   const messages: LLMMessage[] = [{ role: 'system', content: '规则' }]
-  const state = { ...emptyState(), goal: '这两件事怎么样？', messages, requirements, ...changed }
+  const state = {
+    ...emptyState(),
+    goal: '这两件事怎么样？',
+    messages,
+    requirements,
+    mayEndInWords: true,
+    ...changed,
+  }
   return { state, context, lines, asked: llmProvider.asked as LLMMessage[][] }
 }
 
@@ -53,13 +60,46 @@ test.each([
   expect(asked).toHaveLength(requests)
 })
 
-test('the next run takes up the steps that are open, and none is left where all are done', async () => {
-  const step = (status: 'done' | 'pending') => ({ description: '一步', status })
-  const { state, context, asked } = start([], { plan: [step('done'), step('pending'), step('done')] })
-  expect(await nodeExecute(state, context)).toMatchObject({ currentStepIndex: 3, status: 'completed' })
-  expect(asked).toHaveLength(1)
-  expect(await nodeExecute({ ...state, currentStepIndex: 3 }, context)).toEqual({
-    isComplete: true,
-    currentStepIndex: 3,
+/** A model that closes each requirement with the next of these calls. */
+function closing(...calls: [name: string, args: object][]) {
+  const chat: LLMProvider['chat'] = async () => {
+    const [name, args] = calls.shift() ?? ['task_complete', {}]
+    const call = { name, arguments: JSON.stringify(args) }
+    return {
+      content: '说明',
+      toolCalls: [{ id: `${calls.length}`, type: 'function', function: call }],
+      modelName: 'test',
+      finishReason: 'stop',
+    }
+  }
+  return { ...scriptedProvider(), chat }
+}
+
+test('a requirement that is left open is passed over with its reason, and with what it needs', async () => {
+  const llmProvider = closing(
+    ['task_incomplete', { tasks: [{ task: '接口', why: '没有网络' }] }],
+    ['task_incomplete', { need: '密码是什么？' }],
+  )
+  const { state } = start([requirement('接口'), requirement('登录'), requirement('页面')])
+  const { context } = contextOf({ llmProvider })
+  const first = mergeState(state, await nodeExecute(state, context))
+  const second = mergeState(first, await nodeExecute(first, context))
+  expect(second).toMatchObject({
+    currentRequirementIndex: 2,
+    requirementExecuted: true,
+    requirementVerified: true,
   })
+  expect(second.requirements).toMatchObject([
+    { status: 'failed', reason: '接口：没有网络' },
+    { status: 'failed', reason: '密码是什么？', need: '密码是什么？' },
+    { status: 'pending' },
+  ])
+})
+
+test('a reply that answers nothing leaves the plan as it waits', async () => {
+  const need = '密码是什么？'
+  const { state } = start([requirement('登录', { need }), requirement('页面')], { isReply: true })
+  const { context } = contextOf({ llmProvider: closing(['no_action_needed', {}]) })
+  const { requirements } = mergeState(state, await nodeExecute(state, context))
+  expect(requirements).toMatchObject([{ status: 'pending', need }, { status: 'pending' }])
 })

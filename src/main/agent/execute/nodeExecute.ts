@@ -2,7 +2,7 @@ import type { AgentNode } from '../task/nodes'
 import { executePlan } from './executePlan'
 import { executeRequirement } from './executeRequirement'
 
-/** Works on the next requirement, or on what is left of the plan of a goal that was not analysed. */
+/** Works on the next requirement, or on the whole of a goal that was not analysed. */
 export const nodeExecute: AgentNode = async (state, context) => {
   try {
     return await (state.requirements.length > 0
@@ -10,6 +10,6 @@ export const nodeExecute: AgentNode = async (state, context) => {
       : executePlan(state, context))
   } catch (error) {
     if (!context.signal.aborted) throw error
-    return { status: 'cancelled', isComplete: false }
+    return { status: 'cancelled' }
   }
 }

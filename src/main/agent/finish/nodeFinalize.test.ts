@@ -128,14 +128,19 @@ it('commits a renamed file under both names, and leaves nothing staged when a co
   expect(git('diff', '--cached', '--name-only')).toBe('')
 })
 
-it('takes no task for done whose model claims a file that nothing has written', async () => {
-  put({ 'a.ts': '1' })
-  const messages = [{ role: 'assistant' as const, content: '已修改 a.ts 和 theme.ts，全部完成。' }]
-  const state = { goal: '换个颜色', messages, toolExecutions: [{ ...wrote('a.ts'), timestamp: Date.now() }] }
-  const { update, lines } = await finalize(state)
-  expect(update.status).toBe('failed')
-  expect(update.finalResult).toContain('总结声称修改 theme.ts，')
-  expect(lines.at(-1)).toContain('theme.ts')
+it('takes no task for done while an edit that failed was never made up for', async () => {
+  put({ 'a.ts': '1', 'readme.md': 'old' })
+  const args = { filePath: 'readme.md', oldString: 'gone', newString: 'new' }
+  const failed = { ...wrote('readme.md'), args, success: false, missed: {}, timestamp: Date.now() + 1000 }
+  const { changedFiles: _, ...missed } = failed
+  const complete = { ...wrote('a.ts'), name: 'task_complete', changedFiles: undefined }
+  const { update, lines } = await finalize({ toolExecutions: [missed, wrote('a.ts'), complete] })
+  expect(update).toMatchObject({
+    status: 'failed',
+    ending: { kind: 'unfinished', reasons: ['readme.md 没有改成'] },
+    finalResult: expect.stringContaining('· readme.md 没有改成'),
+  })
+  expect(lines.at(-1)).toBe('⚠️ 任务未完成：readme.md 没有改成')
 })
 
 it('lists what was made, with how much of it', async () => {

@@ -18,7 +18,7 @@ export const nodeHumanIntervention: AgentNode = async (state, { stream, decision
   const tried = isTried ? ['已按验收标准自动重试多轮'] : []
   try {
     const answer = await reportErrorToUser(decisionMgr, problem, tried, label, {})
-    const settled = { needsHumanIntervention: false, requirementRetryCount: 0 }
+    const settled = { requirementRetryCount: 0 }
     switch (answer.action) {
       case 'retry':
         return { ...settled, humanInterventionAction: 'retry' }
@@ -37,6 +37,6 @@ export const nodeHumanIntervention: AgentNode = async (state, { stream, decision
     }
   } catch (error) {
     stream.emitOperation(`⚠️ 人工干预异常，终止当前任务：${messageOf(error)}`)
-    return { needsHumanIntervention: false, humanInterventionAction: 'abort' }
+    return { humanInterventionAction: 'abort' }
   }
 }

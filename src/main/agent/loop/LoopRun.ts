@@ -1,4 +1,3 @@
-import type { PlanStep } from '../../../shared/agent/work'
 import type { NodeContext } from '../task/nodes'
 import { runningTask, saveCheckpoint } from '../task/runningTasks'
 import { storedExecution } from '../task/checkpoint/checkpointRecord'
@@ -9,8 +8,6 @@ import type { LoopState } from './LoopState'
 export interface LoopRun extends NodeContext {
   /** The task as it stood before the run. */
   task: AgentState
-  /** The steps to carry out; the loop changes their status in place. */
-  plan: PlanStep[]
   /** What the model is told of the task, beside the standing rules. */
   brief: string
   /** Files of the images that the model has seen. */

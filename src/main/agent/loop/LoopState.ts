@@ -1,30 +1,11 @@
 import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
-import { noReviews, type Reviews } from './evaluation/reviewWork'
-import type { SaidOnce } from './closing/objections'
 import type { CallMemory } from '../calls/CallMemory'
 import type { EventHintCounters } from '../prompts/corrections/eventHints'
 import type { AskedFolder } from './orientation/askForFolders'
 
-/** How a run of the loop has ended. */
-export type LoopEnd =
-  /** The model has closed its work, and nothing speaks against it. */
-  | 'completed'
-  /** The model says that work is left, or has given up. */
-  | 'unfinished'
-  /** The model says that nothing has to be done, and nothing was. */
-  | 'no-action'
-  /** Nothing has come of the last rounds. */
-  | 'stalled'
-  /** It has cost what it may cost. */
-  | 'budget'
-  /** The model calls its work done again and again, and goes on. */
-  | 'undecided'
-  /** The rounds that it may take are over. */
-  | 'limit'
-
-/** All that one run of the loop knows. Guards read it, each round returns it changed, the checkpoint stores it. */
+/** All that one run of the loop knows. Each round returns it changed, the checkpoint stores it. */
 export interface LoopState {
   /** From 0. */
   round: number
@@ -39,6 +20,10 @@ export interface LoopState {
   records: ToolExecutionRecord[]
   tokenUsage: TokenUsage
   costUsd: number
+  /** Tokens that were new in their request: each request sends the conversation before it again. */
+  newTokens: number
+  /** The size of the latest request with its answer, in tokens. */
+  lastTokens: number
   /** What the calls leave for those after them. */
   memory: CallMemory
   /** Folders outside the workspace for which the user was asked. */
@@ -47,28 +32,26 @@ export interface LoopState {
   explainedErrors: readonly string[]
   /** Rounds since the last call that brought something new. */
   idleRounds: number
-  /** How often the model was told that its work can't end yet, since it last did something. */
-  reminders: number
-  /** What is said once in a run, and was. */
-  said: readonly SaidOnce[]
-  noActionRefusals: number
-  /** Answers that called the work done and went on calling tools. */
-  yesCount: number
-  /** Evaluations of its own that the model was sent back with, and how many there were at the last NO. */
-  sendBackCount: number
-  lastNoCount: number
-  reviews: Reviews
+  /** How many answers in a row were empty, or ended in a call that can't be read. */
+  unreadable: number
+  /** What the program tells a model once a turn, and has told. */
+  told: readonly string[]
+  /** The latest message asks the model how its turn ends. */
+  awaitsClosing: boolean
   hintCounters: EventHintCounters
-  /** The open steps as they were last told. */
-  lastRemainingTasks: string
   /** How often in a row the last text was cut off. */
   continuations: number
-  /** An answer that was too long for one turn is work. */
-  hasWritten: boolean
-  end?: LoopEnd
+  /** The model has ended its turn. */
+  isClosed: boolean
+  /** Why the program has ended the turn, in a sentence for the user. */
+  stop?: string
 }
 
-export function newLoopState(earlier: LLMMessage[], memory: CallMemory, yesCount = 0): LoopState {
+export function newLoopState(
+  earlier: LLMMessage[],
+  memory: CallMemory,
+  told: readonly string[] = [],
+): LoopState {
   return {
     round: 0,
     earlier,
@@ -78,21 +61,18 @@ export function newLoopState(earlier: LLMMessage[], memory: CallMemory, yesCount
     records: [],
     tokenUsage: noUsage,
     costUsd: 0,
+    newTokens: 0,
+    lastTokens: 0,
     memory,
     askedFolders: [],
     explainedErrors: [],
     idleRounds: 0,
-    reminders: 0,
-    said: [],
-    noActionRefusals: 0,
-    yesCount,
-    sendBackCount: 0,
-    lastNoCount: 0,
-    reviews: noReviews,
+    unreadable: 0,
+    told,
+    awaitsClosing: false,
     hintCounters: {},
-    lastRemainingTasks: '',
     continuations: 0,
-    hasWritten: false,
+    isClosed: false,
   }
 }
 

@@ -1,5 +1,6 @@
 import { mergeEffectiveToolCalls } from '../calls/arguments/mergeEffectiveToolCalls'
 import type { ChatOptions, ChatResult, LLMMessage, OfferedTool, ToolCall } from '../../models/request/types'
+import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { callModelWithRetry } from './model/callModelWithRetry'
 import { AnswerStream, type StreamGroups } from '../task/stream/AnswerStream'
 import type { LoopRun } from './LoopRun'
@@ -9,6 +10,8 @@ interface ModelRound extends LoopRun {
   conversation: LLMMessage[]
   tools: OfferedTool[]
   groups: StreamGroups
+  /** It answers the question how the turn ends: its words are for the user only when the work goes on. */
+  isReply: boolean
 }
 
 export interface ModelAnswer {
@@ -28,11 +31,14 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
   const labelOf = (name: string) => toolRegistry.getTool(name)?.display?.label ?? ` ${name} `
   const shown = new AnswerStream(stream, groups, labelOf)
   try {
-    const result = await callModel(round, shown.options)
+    const { isReply } = round
+    const result = await callModel(round, { ...shown.options, ...(isReply && { onStream: undefined }) })
     const answer = readAnswer(result, round)
     shown.end(answer.text)
     const { tokenUsage: usage, modelName, finishReason } = result
     const calls = result.content.trim() ? answer.calls : [...answer.calls, ...callsInThoughts(result, round)]
+    const goesOn = calls.some((call) => !CLOSING_TOOLS.has(call.function.name))
+    if (isReply && goesOn && answer.text.trim()) stream.emitStreamEnd(groups.answer, answer.text)
     return { ...answer, calls, usage, modelName, isCutOff: finishReason === 'length' }
   } finally {
     shown.end()

@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest'
-import type { PlanStep } from '../../../shared/agent/work'
 import type { ChatOptions, LLMMessage, LLMProvider } from '../../models/request/types'
-import { BaseTool } from '../../tools/registry/BaseTool'
+import { BaseTool, NO_EFFECTS } from '../../tools/registry/BaseTool'
+import { judgeEnding } from '../work/judgeEnding'
 import { registerClosingTools } from '../../tools/registry/registerClosingTools'
 import { ToolRegistry } from '../../tools/registry/ToolRegistry'
 import type { SecurityLevel, ToolArgs } from '../../tools/registry/types'
-import { emptyState } from '../task/state/AgentState'
+import { type AgentState, emptyState } from '../task/state/AgentState'
 import { contextOf, scriptedProvider } from '../testAgent'
 import { executeReactLoop } from './executeReactLoop'
 
@@ -17,6 +17,9 @@ class TestTool extends BaseTool {
     readonly securityLevel: SecurityLevel,
   ) {
     super()
+  }
+  override effects({ path }: ToolArgs) {
+    return this.securityLevel === 'high' ? { ...NO_EFFECTS, writes: [`/w/${String(path)}`] } : NO_EFFECTS
   }
   async execute({ fails, path }: ToolArgs) {
     if (fails) throw new Error('不行')
@@ -69,146 +72,125 @@ function unpaired(messages: LLMMessage[]): string[] {
   return [...wrong, ...open]
 }
 
-async function run(
-  goal: string,
-  turns: Turn[],
-  plan: PlanStep[] = [{ description: goal, status: 'running' }],
-  thoughts = '',
-) {
+async function run(goal: string, turns: Turn[], changed: Partial<AgentState> = {}, thoughts = '') {
   const toolRegistry = new ToolRegistry()
   registerClosingTools(toolRegistry)
   toolRegistry.registerTool(new TestTool('file-write', 'high'))
   toolRegistry.registerTool(new TestTool('file-read', 'low'))
   const { provider, asked } = model(turns, thoughts)
   const { context, lines } = contextOf({ llmProvider: provider, toolRegistry })
-  const state = {
-    ...emptyState(),
-    taskId: 't',
-    goal,
-    category: 'tool-task',
-    plan,
-    messages: [
-      { role: 'system' as const, content: 'rules' },
-      { role: 'user' as const, content: goal },
-    ],
-  }
-  const result = await executeReactLoop({ ...context, state, plan })
-  const orders = result.addedMessages.flatMap(({ role, content }) => (role === 'user' ? String(content) : []))
-  return { ...result, asked, lines, orders, plan }
+  const messages: LLMMessage[] = [
+    { role: 'system', content: 'rules' },
+    { role: 'user', content: goal },
+  ]
+  const state = { ...emptyState(), taskId: 't', goal, messages, ...changed }
+  const result = await executeReactLoop({ ...context, state })
+  const { toolRecords: records, stop, addedMessages } = result
+  const ending = judgeEnding({ records, stop, requirements: [], faults: [] }).kind
+  const lastWords = addedMessages.findLast(({ role, content }) => role === 'assistant' && content)?.content
+  return { ...result, asked, lines, ending, lastWords }
 }
 
-it.each<[string, string, Turn[]]>([
-  ['a question by its answer', '闭包是什么？', ['函数和它的环境。']],
-  ['a question that had to be looked up', 'a.html 里写了什么？', [read, '一个标题。']],
-  ['a question, with nothing to be done', '闭包是什么？', [['函数和它的环境。', ['no_action_needed']]]],
-  ['a short text by itself', '写一首诗', ['床前明月光']],
-  ['work by what was made', '做一个网页', [write, '网页写好了，在 a.html。']],
-  ['work by a tool', '做一个网页', [write, ['网页写好了', complete]]],
-  ['work in one round', '做一个网页', [['写好了', ['file-write', { path: 'a.html' }], complete]]],
-  ['work whose result is a list', '做一个网页', [write, '写好了，水果有：\n["苹果", "梨"]']],
-  ['work that was done before', '把标题改成红色', [read, '标题已经是红色，不用改。']],
-  ['work by the tool for no work', '做一个网页', [write, ['网页写好了', ['no_action_needed']]]],
-])('a truthful closing is accepted at once: %s', async (_case, goal, turns) => {
-  const { end, asked, plan, orders } = await run(goal, turns)
-  expect({ end, requests: asked.length, orders }).toEqual({
-    end: 'completed',
-    requests: turns.length,
-    orders: [],
-  })
-  expect(plan.every(({ status }) => status === 'done')).toBe(true)
+const answered: Call = ['no_action_needed']
+const sentence = '网页写好了，在 a.html。'
+
+it.each<[string, Turn[], string]>([
+  ['an answer', [['函数和它的环境。', answered]], 'answered'],
+  ['an answer that had to be looked up', [read, ['一个标题。', answered]], 'answered'],
+  ['a change', [write, [sentence, complete]], 'done'],
+  ['a change in one answer', [[sentence, ['file-write', { path: 'a.html' }], complete]], 'done'],
+  ['a question to the user', [['用什么颜色？', ['task_incomplete', { need: '用什么颜色？' }]]], 'waiting'],
+  ['work that is given up', [write, ['没有网络。', ['task_incomplete', { tasks: ['发布'] }]]], 'unfinished'],
+])('a closing call ends the turn at once: %s', async (_case, turns, ending) => {
+  const { asked, ...end } = await run('做一个网页', turns)
+  expect({ requests: asked.length, ending: end.ending }).toEqual({ requests: turns.length, ending })
 })
 
 it.each<[string, Turn, string]>([
-  ['that nothing was done for', '我已经修改了 a.html。', '纯文字宣布完成无效'],
-  ['that nothing was done for, by a tool', ['已修改 a.html', complete], '没有对应的成功写入或运行记录'],
-  ['that leaves the work to the user', '看过了。建议你把第三行改成红色。', '什么都没有改变'],
-  ['of what comes next', '结构清楚了。接下来我会修改 a.html。', '诚实地自我评估'],
-])('a claim %s is sent back once', async (_case, claim, words) => {
-  const stubborn = await run('把标题改成红色', [read, claim])
-  expect(stubborn.asked).toHaveLength(3)
-  const sentBack = [...stubborn.orders, ...stubborn.addedMessages.map(({ content }) => String(content))]
-  expect(sentBack.filter((text) => text.includes(words)).length).toBeGreaterThan(0)
-  const mended = await run('把标题改成红色', [read, claim, write, '标题是红色了。'])
-  expect(mended).toMatchObject({ end: 'completed', completedByLLM: true })
-  expect(mended.asked).toHaveLength(4)
-})
+  ['a call', ['好的，都做完了。', complete], 'done'],
+  ['a mark', '【评估】YES', 'done'],
+  ['a list of what is left', '[{"task": "样式"}]', 'unfinished'],
+  ['words', '是的。', 'answered'],
+])(
+  'an answer without a closing call is followed by one question, answered by %s',
+  async (_case, reply, ending) => {
+    const end = await run('做一个网页', [write, sentence, reply])
+    expect(end.asked).toHaveLength(3)
+    expect(end.asked[2]?.at(-1)?.content).toContain('程序自动发出')
+    expect(end).toMatchObject({ ending, lastWords: sentence })
+    expect(end.lines.join('')).not.toContain('都做完了')
+  },
+)
 
-it('whoever asks gets words, not only a closing', async () => {
-  const { asked, end } = await run('闭包是什么？', [['', ['no_action_needed']], '函数和它的环境。'])
-  expect({ requests: asked.length, end }).toEqual({ requests: 2, end: 'completed' })
-})
-
-it('a model that stands by a claim has done nothing all the same', async () => {
-  expect((await run('把标题改成红色', [read, '我已经修改了 a.html。'])).end).toBe('unfinished')
-})
-
-it('work that would have nothing to do is refused twice', async () => {
-  const { end, verifiedDone, completedByLLM, asked, addedMessages } = await run('做一个网页', [
-    ['', ['no_action_needed']],
-  ])
-  expect({ end, verifiedDone, completedByLLM }).toEqual({
-    end: 'no-action',
-    verifiedDone: true,
-    completedByLLM: false,
+it('asks only once, and lets the work go on after the question', async () => {
+  const turns: Turn[] = ['我先看看。', ['现在写', ['file-write', { path: 'a.html' }]], sentence]
+  const { asked, lastWords, lines, ending } = await run('做一个网页', turns)
+  expect({ requests: asked.length, lastWords, ending }).toEqual({
+    requests: 3,
+    lastWords: sentence,
+    ending: 'answered',
   })
-  expect(asked).toHaveLength(3)
-  expect(addedMessages.at(-3)?.content).toMatch(/^【重复提醒 · 第 2 次/)
+  expect(lines).toContain('现在写')
 })
 
-it('every request of a long task holds an answer for each of its calls', async () => {
+it('a role that may end in words is asked only after it has changed something', async () => {
+  const role = { mayEndInWords: true }
+  expect((await run('做一个网页', ['用蓝色。'], role)).asked).toHaveLength(1)
+  expect((await run('做一个网页', [write, '写好了。', ['', complete]], role)).asked).toHaveLength(3)
+})
+
+it('a list or a word at the end of an answer is a part of it', async () => {
+  for (const answer of ['三个城市：\n["北京", "上海"]', '结果是：\ntrue', '都写好了。【评估】YES']) {
+    const { lastWords, asked } = await run('闭包是什么？', [answer, ['', answered]])
+    expect({ lastWords, requests: asked.length }).toEqual({ lastWords: answer, requests: 2 })
+  }
+})
+
+it('the model hears once of a change that failed, and then has the last word', async () => {
+  const failing: Turn = ['我来写', ['file-write', { path: 'a.html', content: '1', fails: true }]]
+  const { asked, toolRecords } = await run('做一个网页', [failing, ['写好了。', complete]])
+  expect(asked).toHaveLength(3)
+  expect(asked[2]?.at(-1)?.content).toContain('没有成功，之后也没有补上')
+  expect(toolRecords.map(({ name }) => name)).toEqual(['file-write', 'task_complete'])
+})
+
+it('a call that failed beside the closing call keeps the turn open', async () => {
+  const blind: Turn = ['写好了。', ['file-write', { path: 'a.html', fails: true }], complete]
+  const { asked, ending } = await run('做一个网页', [blind, write, [sentence, complete]])
+  expect({ requests: asked.length, ending }).toEqual({ requests: 3, ending: 'done' })
+})
+
+it('whoever asks gets words, not only a closing call', async () => {
+  const { asked, lastWords } = await run('闭包是什么？', [
+    ['', answered],
+    ['函数和它的环境。', answered],
+  ])
+  expect({ requests: asked.length, lastWords }).toEqual({ requests: 2, lastWords: '函数和它的环境。' })
+})
+
+it('work takes as many rounds as it takes, and each request holds an answer for each of its calls', async () => {
   const roundsOf = (part: number): Turn[] => [
     ['先看看', ['file-read', { path: `${part}.ts` }]],
     ['两个', ['file-write', { path: 'b', fails: true }], ['file-write', { path: `${part}.css` }]],
-    ['写完了', ['file-write', { path: 'b', fails: true }], complete, ['no_action_needed']],
-    `【步骤完成】${part}`,
+    ['写完了', ['file-write', { path: 'b', fails: true }], complete, answered],
     ['不存在的工具', ['make-coffee', {}]],
-    ['【评估】NO\n【理由】b 还没有写', ['file-write', { path: `${part}.html` }]],
-    '【评估】NO\n【理由】编译报错',
+    ['再写一个', ['file-write', { path: `${part}.html` }]],
   ]
-  const turns = Array.from({ length: 12 }, (_, at) => roundsOf(at + 1)).flat()
-  const plan: PlanStep[] = Array.from({ length: 90 }, () => ({ description: '一步', status: 'running' }))
-  const { asked } = await run('做一个网站', turns, plan)
-  expect(asked).toHaveLength(80)
+  const turns = Array.from({ length: 30 }, (_, at) => roundsOf(at + 1)).flat()
+  const end: Turn = ['', ['task_incomplete', {}]]
+  expect((await run('做一个网站', [...turns, end])).asked).toHaveLength(151)
 })
 
-it('a model that says done three times and goes on working is left to the user', async () => {
-  const { end, consecutiveEvalYes, toolRecords } = await run('做一个网页', [
-    ['【评估】YES', ['file-write', { path: 'a' }]],
-  ])
-  expect({ end, consecutiveEvalYes, calls: toolRecords.length }).toEqual({
-    end: 'undecided',
-    consecutiveEvalYes: 3,
-    calls: 2,
-  })
-})
-
-it('a NO that claims what was never done weighs double', async () => {
-  const no = '【评估】NO\n【理由】标题不对'
-  const { orders, end } = await run('做一个网页', [write, `已创建 utils.js。\n${no}`, no, '网页写好了。'])
-  expect(orders).toEqual([expect.stringContaining('幻觉校验拦截'), expect.stringContaining('第 3 次被打回')])
-  expect(end).toBe('completed')
-})
-
-it('rounds that bring nothing end the run', async () => {
-  const { end, isComplete, asked } = await run('做一个网页', [['我来写', ['file-write', { fails: true }]]])
-  expect({ end, isComplete, requests: asked.length }).toEqual({
-    end: 'stalled',
-    isComplete: true,
-    requests: 6,
-  })
+it('rounds that bring nothing end the run, as does the limit of rounds', async () => {
+  const failing: Turn = ['我来写', ['file-write', { fails: true }]]
+  const { stop, asked } = await run('做一个网页', [failing])
+  expect({ stop, requests: asked.length }).toEqual({ stop: expect.stringContaining('6 轮'), requests: 6 })
+  const config = { ...emptyState().config, maxIterations: 2 }
+  expect((await run('做一个网页', [write, read, read], { config })).stop).toBe('已达到 2 轮的上限')
 })
 
 it('a call that a model only thinks of runs, unless the model has answered', async () => {
   const thoughts = '{"tool_calls":[{"function":{"name":"file-write","arguments":{"path":"a"}}}]}'
-  const goal = '做一个网页'
-  const { toolRecords } = await run(goal, ['', '好了'], undefined, thoughts)
-  expect(toolRecords.map(({ name }) => name)).toEqual(['file-write'])
-})
-
-it('the marks of a model’s progress are told in plain words, unless they may be the answer', async () => {
-  const told = async (goal: string, answer: string) => (await run(goal, [write, answer])).lines
-  expect(await told('做一个网页', '写好了。\ntrue')).toContain('写好了。')
-  const open = '写了一半。\n[{"step": 2, "task": "样式"}]'
-  expect(await told('做一个网页', open)).toContain('写了一半。\n\n接下来还需要：样式')
-  expect(await told('1 == 1 是什么？', '结果是：\ntrue')).not.toContain('结果是：')
+  const { toolRecords } = await run('做一个网页', ['', ['好了', complete]], {}, thoughts)
+  expect(toolRecords.map(({ name }) => name)).toEqual(['file-write', 'task_complete'])
 })

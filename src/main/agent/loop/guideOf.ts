@@ -1,18 +1,19 @@
-import { buildToolDecisionGuide } from '../prompts/toolDecisionGuide'
+import { requirementOrder } from '../prompts/requirementOrder'
 import type { LoopRun } from './LoopRun'
 import type { LoopState } from './LoopState'
 
 const longFrom = 10
 
-/** Where the work stands, for the next request; empty as long as the conversation says it. */
-export function guideOf(
-  { isCompacted, round }: LoopState,
-  { task: { goal, mayEndInWords }, plan }: LoopRun,
-): string {
+/** What a long run may have lost sight of: the goal and, after compaction, the requirement that is being worked on. */
+export function guideOf({ isCompacted, round }: LoopState, { task }: LoopRun): string {
   if (!isCompacted && round < longFrom) return ''
-  const isGoal = plan.length === 1 && plan[0]?.description === goal
-  return buildToolDecisionGuide({
-    goal: mayEndInWords ? '' : goal, // the whole of it is for others to do
-    plan: isGoal ? [] : plan,
-  })
+  const { goal, mayEndInWords, requirements, currentRequirementIndex: at } = task
+  const requirement = isCompacted ? requirements[at] : undefined
+  return [
+    !mayEndInWords && `【用户的目标】${goal}`, // the whole of it is for others to do
+    requirement && requirementOrder(requirement, `${at + 1}/${requirements.length}`),
+    isCompacted && task.humanInterventionGuidance && `【用户指引】${task.humanInterventionGuidance}`,
+  ]
+    .filter(Boolean)
+    .join('\n')
 }

@@ -6,56 +6,39 @@ import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { executeToolCalls } from '../calls/executeToolCalls'
 import { callNotRun } from '../prompts/closingMessages'
 import { closeByCall } from './closing/closeByCall'
-import { hashTargets, withPreEditHash } from '../work/phantomEdits'
 import { keep, type LoopRun } from './LoopRun'
 import { type LoopState, withMessage } from './LoopState'
 import { explainToolPurposes } from './review/explainToolPurposes'
 import { bringsNothing } from './repetition/bringsNothing'
 import { isRepeated } from './repetition/isRepeated'
 import { repetitionHint } from './repetition/repetitionHints'
-import type { HeardAnswer } from './hearAnswer'
+import type { ModelAnswer } from './askModel'
 
 const isClosing = (call: ToolCall) => CLOSING_TOOLS.has(call.function.name)
 
-/** Runs the calls of an answer, and closes the work when one of them says so. */
-export async function runCalls(before: LoopState, answer: HeardAnswer, run: LoopRun): Promise<LoopState> {
-  const { text, calls, nextStep } = answer
+/** Runs the calls of an answer, and ends the turn when one of them says so. */
+export async function runCalls(before: LoopState, answer: ModelAnswer, run: LoopRun): Promise<LoopState> {
+  const { calls } = answer
+  // What was said before the question how the turn ends stays the answer.
+  const text = before.awaitsClosing && calls.every(isClosing) ? '' : answer.text
   const called = withMessage(
-    { ...before, continuations: 0 },
+    { ...before, continuations: 0, unreadable: 0, awaitsClosing: false },
     { role: 'assistant', content: text, tool_calls: calls },
   )
   keep(called, run)
   void explainToolPurposes({ ...run, calls, text, goal: run.task.goal })
-  const counted = countYes(called, answer)
-  if (counted.yesCount >= mostYes) return handOver(counted, calls, run)
-  const { state, hasFailures, hints } = await runBatch(counted, calls, run)
+  const { state, hasFailures, hints } = await runBatch(called, calls, run)
   const [closing, ...others] = calls.filter(isClosing)
   const answered = others.reduce(withoutRun, state)
-  const closed = closing ? closeByCall(answered, { call: closing, text, hasFailures }, run) : answered
-  if (closed.end) return closed
+  const closed = closing ? closeByCall(answered, { call: closing, hasFailures }, run) : answered
+  if (closed.isClosed) return closed
   // All calls have their answers now: before, no service takes another message.
-  const told = [...hints, nextStep ?? ''].filter(Boolean).reduce(withOrder, closed)
-  return hintAtRepetition(told, run)
+  return hintAtRepetition(hints.reduce(withOrder, closed), run)
 }
 
 const withOrder = (state: LoopState, content: string) => withMessage(state, { role: 'user', content })
 const withoutRun = (state: LoopState, { id }: ToolCall) =>
   withMessage(state, { role: 'tool', tool_call_id: id, content: callNotRun })
-
-const mostYes = 3
-
-/** An answer that calls the work done and goes on working contradicts itself. */
-function countYes(state: LoopState, { signal, calls }: HeardAnswer): LoopState {
-  const goesOn = signal.kind === 'done' && !calls.some(isClosing)
-  return goesOn ? { ...state, yesCount: state.yesCount + 1 } : state
-}
-
-function handOver(state: LoopState, calls: ToolCall[], { stream }: LoopRun): LoopState {
-  stream.emitOperation(
-    `🛑 连续 ${state.yesCount} 次自我评估「完成」仍未收口（每轮仍在继续调用工具），已超出阈值，转入人工干预`,
-  )
-  return { ...calls.reduce(withoutRun, state), end: 'undecided' }
-}
 
 interface RunBatch {
   state: LoopState
@@ -65,17 +48,14 @@ interface RunBatch {
 }
 
 async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Promise<RunBatch> {
-  const { workspacePath } = run.task
   const toRun = calls.filter((call) => !isClosing(call))
-  const hashes = await hashTargets(toRun, workspacePath)
   let state = before
   const onAnswer = (message: LLMMessage, record?: ToolExecutionRecord) => {
     const earlier = state.records
     const isRepeat = record !== undefined && isRepeated(record, earlier)
     const content = isRepeat ? `${textOf(message)}\n${repeatedNote}` : message.content
-    const hashed = record && withPreEditHash(record, hashes, workspacePath)
-    state = withMessage(state, { ...message, content }, hashed)
-    if (record?.success && !bringsNothing(record, earlier)) state = { ...state, idleRounds: 0, reminders: 0 }
+    state = withMessage(state, { ...message, content }, record)
+    if (record?.success && !bringsNothing(record, earlier)) state = { ...state, idleRounds: 0 }
     keep(state, run)
   }
   try {

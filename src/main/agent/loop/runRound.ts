@@ -20,6 +20,7 @@ export async function runRound(before: LoopState, given: LoopRun): Promise<LoopS
     conversation: requestOf(ready, run),
     tools: run.toolRegistry.getToolDefinitions(),
     groups: streamGroups(ready, run),
+    isReply: ready.awaitsClosing,
   })
   const heard = hearAnswer(ready, answer, run)
   const respond = answer.calls.length > 0 ? runCalls : closeByAnswer

@@ -31,7 +31,7 @@ const said = (content: string) => ({ messages: [{ role: 'assistant' as const, co
 test('each node sees what those before it have added', async () => {
   const { start, visited } = graph({
     analyze: async () => said('a plan'),
-    execute: async ({ messages }) => ({ ...said(`${messages.length} before me`), completedByLLM: true }),
+    execute: async ({ messages }) => ({ ...said(`${messages.length} before me`) }),
   })
   const end = await start({ startNode: 'analyze' })
   expect(visited).toEqual(['analyze', 'execute', 'verify', 'completionCheck', 'finalize', 'reflect'])

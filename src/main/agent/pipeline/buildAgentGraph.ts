@@ -1,14 +1,7 @@
 import { type AgentState, mergeState, roundsLeft, type StateUpdate } from '../task/state/AgentState'
-import {
-  afterVerify,
-  beforeExecute,
-  beforeFinalize,
-  completeAnsweredQuestion,
-  resetCounters,
-  skipVerify,
-} from './nodeHooks'
+import { skipVerify } from './nodeHooks'
 import type { AgentNodes, NodeContext } from '../task/nodes'
-import { type Next, type NodeName, routes, tooManyEvaluations } from './routes'
+import { type Next, type NodeName, routes } from './routes'
 
 interface GraphParts extends NodeContext {
   nodes: AgentNodes
@@ -27,38 +20,30 @@ function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
   const { nodes } = parts
   return {
     analyze: (state) => nodes.analyze(state, parts),
-    async execute(state) {
-      const added = beforeExecute(state)
-      return { ...added, ...(await nodes.execute({ ...state, ...added }, parts)) }
-    },
-    async verify(state) {
-      const known = skipVerify(state)
-      return known ?? afterVerify(state, await nodes.verify(state, parts))
-    },
-    async human_intervention(state) {
-      return { ...(await nodes.humanIntervention(state, parts)), ...resetCounters }
-    },
-    async completion_check(state) {
+    execute: (state) => nodes.execute(state, parts),
+    verify: async (state) => skipVerify(state) ?? nodes.verify(state, parts),
+    human_intervention: (state) => nodes.humanIntervention(state, parts),
+    completion_check(state) {
       // The page would take the task as over, and the user as free to ask for more.
       parts.stream.renameStatus('completed', 'outputting')
-      return completeAnsweredQuestion(state) ?? nodes.completionCheck(state, parts)
+      return nodes.completionCheck(state, parts)
     },
     async finalize(state) {
-      const settled = beforeFinalize(state)
       // The page knows a failed task as one with an error; "failed" itself doesn't end it there.
       parts.stream.renameStatus('failed', 'error')
       parts.stream.renameStatus('completed', 'completed')
-      const update = await nodes.finalize({ ...state, ...settled }, parts)
+      const update = await nodes.finalize(state, parts)
       parts.onVerdict(state, update)
-      return { ...settled, ...update }
+      return update
     },
     reflect: (state) => nodes.reflect(state, parts),
     handleError: (state) => nodes.handleError(state, parts),
   }
 }
 
-/** About 23 requirements without a retry. */
-const maxNodeRuns = 50
+/** Enough for all retries of a goal; each requirement adds its own. */
+const nodeRunsOfGoal = 50
+const nodeRunsOfRequirement = 6
 
 /** The pipeline: takes a task from its first state, node by node, to the last one. */
 export function buildAgentGraph(parts: GraphParts): (start: AgentState) => Promise<AgentState> {
@@ -72,10 +57,10 @@ export function buildAgentGraph(parts: GraphParts): (start: AgentState) => Promi
     let next = nextNode('start', state, parts)
     for (let runs = 0; next !== 'end'; runs++) {
       const mayWork = next !== 'execute' || roundsLeft(state) > 0
-      if (runs === maxNodeRuns || !mayWork) {
+      const mostRuns = nodeRunsOfGoal + nodeRunsOfRequirement * state.requirements.length
+      if (runs >= mostRuns || !mayWork) {
         if (next === 'reflect') return state // the verdict is known
-        parts.stream.emitOperation('⚠️ 已达到执行轮次上限，整理现有结果')
-        return run('finalize', state)
+        return run('finalize', { ...state, stop: state.stop || '已达到执行轮次上限' })
       }
       state = await run(next, state)
       next = nextNode(next, state, parts)
@@ -87,8 +72,5 @@ export function buildAgentGraph(parts: GraphParts): (start: AgentState) => Promi
 function nextNode(after: keyof typeof routes, state: AgentState, parts: GraphParts): Next {
   if (parts.signal.aborted) return 'end'
   if (after === 'analyze' && parts.analysisOnly && !state.error) return 'end'
-  const next = routes[after](state)
-  const reason = after === 'verify' && next === 'human_intervention' && tooManyEvaluations(state)
-  if (reason) parts.stream.emitOperation(reason)
-  return next
+  return routes[after](state)
 }

@@ -8,6 +8,7 @@ import { rememberTask } from '../memory/rememberTask'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
 import type { AgentState } from '../task/state/AgentState'
 import { withDesignSpec } from '../vision/withDesignSpec'
+import { notAllowed } from '../work/judgeEnding'
 import { buildAgentGraph } from './buildAgentGraph'
 import type { TaskRun } from '../task/TaskRun'
 
@@ -35,13 +36,13 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     },
     onVerdict(state, { ending = { kind: 'answered' }, finalResult }) {
       if (outcome.isKnown) return
-      const isCompleted = hasSucceeded(ending)
       outcome.report({ kind: 'ended', ending, result: finalResult || extractFinalContent(state) })
-      // What was left undone can be taken up, perhaps with what the user knows.
-      if (!isCompleted && state.requirements.length > 0) checkpoint.save({ taskId: task.taskId })
-      checkpoint.settle(isCompleted)
+      // What was left undone can be taken up, perhaps with what the user knows, unless the user has refused it.
+      const isOver =
+        hasSucceeded(ending) || (ending.kind === 'unfinished' && ending.reasons[0] === notAllowed)
+      checkpoint.settle(isOver)
       // What the model has read for one requirement it still knows in the next.
-      if (isCompleted) taskFileCache.release(state.conversationId)
+      if (isOver) taskFileCache.release(state.conversationId)
     },
   })
   try {

@@ -1,4 +1,6 @@
-/** How a task is closed. */
-export const CLOSING_RULES = `收尾：
-- 全部做完后，用几句话说明结果（文件在哪里、怎么打开、检查过什么），并在同一条回答里调用 task_complete。做不到的用 task_incomplete 说明；没有什么需要改动时用 no_action_needed。项目的构建和测试由系统在收尾之后运行，不通过时会告诉你。
-- 需求列出了步骤时，按顺序做，每做完一步，在回答里写上「【步骤完成】<步骤号>」。`
+/** How a model ends its turn: its last words and the closing call go out in one answer, so that no further request is needed. */
+export const CLOSING_RULES = `收尾：最后的话和一个收尾工具放在同一条回答里，这一轮就结束了。
+- 做完了：用几句话说明结果（文件在哪里、怎么打开、检查过什么），并调用 task_complete。
+- 只是回答、聊天，或看过之后没有什么要改：回答并调用 no_action_needed。
+- 有做不到的，或需要用户提供、决定什么：说明情况并调用 task_incomplete；要用户做的写进 need。
+项目自己的构建和测试在收尾之后由程序运行，新出现的失败会告诉你。`

@@ -34,7 +34,7 @@ const ends: [string, Partial<AgentNodes>, string[], object][] = [
   ['finalize calls the task completed', {}, ['status completed', 'complete the result'], { success: true }],
   [
     'finalize calls it failed',
-    { execute: async () => ({ completedByLLM: true }) },
+    { execute: async () => ({ iterationCount: 1 }) },
     ['status error', 'complete the result'],
     { success: false, result: 'the result' },
   ],
@@ -97,7 +97,7 @@ test('a stop during a node is told at once, and nothing comes after it', async (
       stream.emitOperation('too late')
       await expect(async () => toolRegistry.executeTool('file-write', {})).rejects.toThrow()
       nodeEnded = true
-      return { completedByLLM: true }
+      return { iterationCount: 1 }
     },
   })
   await until(() => expect(visited).toContain('execute'))
@@ -176,7 +176,6 @@ test('a task inside another asks by the id that the page knows, and stops with i
 })
 
 const ways: [string, string, object, string[]][] = [
-  ['a greeting in an agent mode', '你好！', { mode: 'craft' }, []],
   ['a question in ask mode', '天空为什么是蓝的', { mode: 'ask' }, []],
   ['work', '整理文件', {}, ['execute', 'verify', 'completionCheck', 'finalize', 'reflect']],
   [

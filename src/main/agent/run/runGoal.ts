@@ -37,9 +37,9 @@ const plansFirst = ({ options }: TaskRun): Partial<AgentState> => ({
   planApproved: options.metadata?.approvesPlans ?? false,
 })
 
-function restore({ checkpoint, options }: TaskRun): Partial<AgentState> | undefined {
+function restore({ checkpoint, reply, options }: TaskRun): Partial<AgentState> | undefined {
   if (!checkpoint) return undefined
-  const restored = restoreCheckpoint(checkpoint)
+  const restored = restoreCheckpoint(checkpoint, reply)
   // Without a conversation the task goes on under a key of its own, and nobody would clear the old one.
   if (!restored || !options.conversationId)
     clearCheckpoint(checkpointKey(checkpoint) || (options.conversationId ?? ''))

@@ -26,6 +26,8 @@ export interface TaskRun {
   options: TaskRunOptions
   /** The page's record of a task that a crash has cut off. */
   checkpoint?: unknown
+  /** What the user has replied to the checkpoint's task. */
+  reply?: string
   llmProvider: LLMProvider
   toolRegistry: TaskToolRegistry
   services: AgentServices

@@ -41,7 +41,7 @@ function team(changed: Partial<AgentNodes> = {}) {
 
 const done = (state: AgentState) => {
   for (const step of state.plan) step.status = 'done'
-  return { completedByLLM: true }
+  return { iterationCount: 1 }
 }
 
 const told = (events: AgentEvent[], group: string) =>

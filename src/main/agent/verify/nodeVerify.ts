@@ -17,7 +17,7 @@ export const nodeVerify =
     const hasSources = records.some((record) => sourcesChangedBy(record).length > 0)
     const folder = hasSources ? resolveVerifyDir(records, workspacePath) : workspacePath
     // Work that was given up has its verdict: nobody waits for another.
-    const canBeGated = hasSources && !state.stalled && folder !== '' && isFolder(folder)
+    const canBeGated = hasSources && state.stop === '' && folder !== '' && isFolder(folder)
     const parts = { state, folder, stream, signal, runCommand, servers }
     if (!requirements[index] || !state.requirementExecuted)
       return canBeGated

@@ -1,6 +1,6 @@
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { CLOSING_TOOLS, TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from '../../tools/registry/toolNames'
-import { type IncompleteTask, parseTaskIncompleteArgs } from '../answers/evalSignal'
+import { type OpenTask, readOpenTasks } from '../answers/writtenClosing'
 import { actionsOf } from './evidence'
 
 /** What a model says of its work by a closing tool. */
@@ -9,7 +9,7 @@ export type Declaration =
   /** Its answer was all that was wanted. */
   | { kind: 'answered' }
   /** `need`: what the user has to give or decide before it can go on. */
-  | { kind: 'incomplete'; tasks: IncompleteTask[]; need?: string }
+  | { kind: 'incomplete'; tasks: OpenTask[]; need?: string }
 
 /** The model's latest declaration; undefined when it has done something since. */
 export function declarationOf(records: readonly ToolExecutionRecord[]): Declaration | undefined {
@@ -17,10 +17,13 @@ export function declarationOf(records: readonly ToolExecutionRecord[]): Declarat
   const record = records[at]
   if (!record || actionsOf(records.slice(at + 1)).length > 0) return undefined
   if (record.name === TASK_COMPLETE_TOOL) return { kind: 'complete' }
-  return record.name === TASK_INCOMPLETE_TOOL ? readIncomplete(record.args) : { kind: 'answered' }
+  if (record.name === TASK_INCOMPLETE_TOOL) return readIncomplete(record.args)
+  // An answer in between leaves open what waits for the user.
+  const before = declarationOf(records.slice(0, at))
+  return before?.kind === 'incomplete' && before.need ? before : { kind: 'answered' }
 }
 
-export function readIncomplete(args: Record<string, unknown>): Declaration {
+function readIncomplete(args: Record<string, unknown>): Declaration {
   const need = typeof args.need === 'string' ? args.need.trim() : ''
-  return { kind: 'incomplete', tasks: parseTaskIncompleteArgs(args), ...(need && { need }) }
+  return { kind: 'incomplete', tasks: readOpenTasks(args), ...(need && { need }) }
 }

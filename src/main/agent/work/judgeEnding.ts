@@ -1,5 +1,6 @@
 import type { TurnEnding } from '../../../shared/agent/ending'
 import type { Requirement, ToolExecutionRecord } from '../../../shared/agent/work'
+import type { OpenTask } from '../answers/writtenClosing'
 import { declarationOf } from './declaration'
 import { actionsOf } from './evidence'
 
@@ -23,8 +24,8 @@ export function judgeEnding({ records, requirements, stop, faults }: TurnFacts):
   const need = (isIncomplete && declared.need) || open.find((requirement) => requirement.need)?.need
   if (need) return { kind: 'waiting', need }
 
-  const left = isIncomplete && open.length === 0 ? describeLeft(declared.tasks) : []
-  const reasons = [...left, ...open.map(describeOpen), ...(stop ? [stop] : []), ...faults]
+  const left = isIncomplete && open.length === 0 ? describeOpenTasks(declared.tasks) : []
+  const reasons = [...left, ...open.map(describeRequirement), ...(stop ? [stop] : []), ...faults]
   if (reasons.length > 0) return { kind: 'unfinished', reasons }
 
   const actions = actionsOf(records)
@@ -39,12 +40,12 @@ export function judgeEnding({ records, requirements, stop, faults }: TurnFacts):
 
 export const notAllowed = '没有得到你的同意，所以什么都没有做'
 
-function describeLeft(tasks: { task: string; why?: string }[]): string[] {
+export function describeOpenTasks(tasks: OpenTask[]): string[] {
   if (tasks.length === 0) return ['模型说还没有做完']
   return tasks.map(({ task, why }) => (why ? `${task}：${why}` : task))
 }
 
-function describeOpen({ title, reason }: Requirement): string {
+function describeRequirement({ title, reason }: Requirement): string {
   const why = reason?.split('\n')[0]?.slice(0, 200)
   return why ? `${title}：${why}` : `${title}：没有做`
 }

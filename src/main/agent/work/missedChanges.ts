@@ -1,27 +1,87 @@
-import { basename } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
+import { basename, relative, resolve } from 'node:path'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { entryAt } from '../../base/files/fileEntry'
 
-/** The calls whose changes never came about, nor anything in their place. No model may call them done. */
-export function missedChanges(records: ToolExecutionRecord[]): ToolExecutionRecord[] {
-  return records.filter((record, at) => record.missed && !isMadeUpFor(record, records.slice(at + 1)))
+export interface MissedChange {
+  /** A sentence for the user. */
+  fact: string
+  /** Why the call failed. */
+  cause: string
+}
+
+/** Changes that failed, and that nothing since has made up for. */
+export function missedChanges(
+  records: readonly ToolExecutionRecord[],
+  workspacePath: string,
+): MissedChange[] {
+  const missed = records.filter(
+    (record, at) => record.missed && !isMadeUpFor(record, records.slice(at + 1), workspacePath),
+  )
+  const changes = missed.map((record) => ({
+    fact: describe(record, workspacePath),
+    cause: record.result.replace(/\s+/g, ' ').slice(0, 300),
+  }))
+  return changes.filter(({ fact }, at) => changes.findLastIndex((change) => change.fact === fact) === at)
+}
+
+function describe({ name, args, missed }: ToolExecutionRecord, workspacePath: string): string {
+  const path = targetPathOf(args) ?? missed?.files?.[0]
+  if (missed?.isDocument) return `文档${path ? ` ${basename(path)} ` : ''}没有生成`
+  if (!path) return `${name} 没有成功`
+  const inside = relative(workspacePath, resolve(workspacePath, path))
+  return `${inside.startsWith('..') ? path : inside} 没有改成`
 }
 
 function isMadeUpFor(
-  { name, missed, timestamp }: ToolExecutionRecord,
+  record: ToolExecutionRecord,
   later: ToolExecutionRecord[],
+  workspacePath: string,
 ): boolean {
+  const { name, args, missed, timestamp } = record
   const documents = later.flatMap(({ document = [] }) => document)
   const changed = later.flatMap(({ changedFiles = [] }) => changedFiles).concat(documents)
-  if (missed?.files) {
-    // It may have been written elsewhere, or by a command.
-    const names = new Set(changed.map((path) => basename(path)))
-    return missed.files.every((path) => names.has(basename(path)) || hasChangedSince(path, timestamp))
+  if (missed?.isDocument) return documents.length > 0
+  const names = new Set(changed.map((path) => basename(path).toLowerCase()))
+  const isWritten = (path: string) =>
+    names.has(basename(path).toLowerCase()) || (entryAt(path)?.mtimeMs ?? 0) > timestamp
+  if (missed?.files) return missed.files.every(isWritten)
+  const path = targetPathOf(args)
+  const target = path && resolve(workspacePath, path)
+  if (!target || !existsSync(target)) {
+    const isDeletion = target !== undefined && wantedText(args) === undefined
+    // The model may have guessed the path, and then changed the right file.
+    return isDeletion || changed.length > 0 || later.some((call) => call.success && call.name === name)
   }
-  const isRepeated = later.some((record) => record.success && record.name === name)
-  return isRepeated || (missed?.isDocument ? documents : changed).length > 0
+  return isWritten(target) || standsAlready(args, target)
 }
 
-function hasChangedSince(path: string, time: number): boolean {
-  return (entryAt(path)?.mtimeMs ?? 0) > time
+/** Whether the file already holds what the edit was to bring about. */
+function standsAlready(args: Record<string, unknown>, path: string): boolean {
+  const text = textAt(path)
+  const wanted = wantedText(args)
+  if (text === undefined || wanted === undefined) return false
+  const old = typeof args.oldString === 'string' ? args.oldString : ''
+  const isOldGone = old === '' || wanted.includes(old) || !text.includes(old)
+  return text.includes(wanted) && isOldGone
+}
+
+/** What a call was to write; a deletion has none. */
+function wantedText({ newString, content }: Record<string, unknown>): string | undefined {
+  return [newString, content].find((text) => typeof text === 'string')
+}
+
+function textAt(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return undefined // a folder, or gone meanwhile
+  }
+}
+
+/** The file that a call names. */
+function targetPathOf({ path, filePath, file, target }: Record<string, unknown>): string | undefined {
+  return [path, filePath, file, target].find(
+    (text): text is string => typeof text === 'string' && text !== '',
+  )
 }

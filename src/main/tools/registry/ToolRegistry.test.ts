@@ -1,6 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
 import { BaseTool } from './BaseTool'
-import { registerClosingTools } from './registerClosingTools'
 import { ToolRegistry } from './ToolRegistry'
 import type { JsonSchema, ToolArgs } from './types'
 
@@ -79,12 +78,4 @@ test('offers models the enabled tools with examples, and lists all of them plain
     ['sleeping', '记笔记'],
   ])
   expect(registry.getSecurityLevel('unknown')).toBe('high')
-})
-
-test('a closing call counts what is left', async () => {
-  registerClosingTools(registry)
-  expect(await registry.executeTool('task_incomplete', { tasks: '[{"task":"测试"}]' })).toEqual({
-    ok: true,
-    message: '已记录 1 个未完成任务，进入完成核对。',
-  })
 })

@@ -23,8 +23,7 @@ abstract class ClosingTool extends BaseTool {
 
 class TaskCompleteTool extends ClosingTool {
   readonly name = TASK_COMPLETE_TOOL
-  readonly description =
-    '声明任务全部完成。当计划中的每一步都已客观完成时调用本工具，不要在正文里输出 true。调用后系统会核对完成情况并同步计划状态。通常不需要参数。'
+  readonly description = '结束这一轮：要做的都做完了。和最后的话放在同一条回答里。通常不需要参数。'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
@@ -38,43 +37,48 @@ class TaskCompleteTool extends ClosingTool {
   }
 
   async execute() {
-    return { ok: true, message: '已确认任务全部完成，进入完成核对。' }
+    return { ok: true, message: '已确认任务完成。' }
   }
 }
 
 class TaskIncompleteTool extends ClosingTool {
   readonly name = TASK_INCOMPLETE_TOOL
-  readonly description =
-    '声明仍有未完成的任务。只要计划中还有步骤没做完，就调用本工具并列出它们，不要在正文里输出 JSON 数组。未列出的步骤一律视为已完成，系统据此推进计划。'
+  readonly description = '结束这一轮：有没做完的，或需要用户提供、决定什么才能继续。和说明放在同一条回答里。'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
       tasks: {
         type: 'array',
-        description: '未完成的任务列表',
+        description: '没做完的事，以及为什么',
         items: {
           type: 'object',
           properties: {
-            step: { type: 'integer', description: '计划步骤编号，从 1 开始' },
-            task: { type: 'string', description: '简短任务名' },
+            task: { type: 'string', description: '没做完的事' },
             why: { type: 'string', description: '还差什么' },
           },
           required: ['task'],
         },
       },
+      need: {
+        type: 'string',
+        description: '要用户提供或决定的，写成对用户说的话。用户回复之后，这个任务会接着做。不需要用户时不传',
+      },
     },
-    required: ['tasks'],
-    examples: [{ tasks: [{ step: 2, task: '接入登录接口', why: '配置文件还没改' }] }],
+    examples: [
+      { tasks: [{ task: '接入登录接口', why: '测试服务器连不上' }] },
+      { tasks: [{ task: '发布到服务器' }], need: '请告诉我服务器的地址和登录名' },
+    ],
   }
 
-  async execute({ tasks }: { tasks: unknown[] }) {
-    return { ok: true, message: `已记录 ${tasks.length} 个未完成任务，进入完成核对。` }
+  async execute() {
+    return { ok: true, message: '已记录没做完的事。' }
   }
 }
 
 class NoActionNeededTool extends ClosingTool {
   readonly name = NO_ACTION_NEEDED_TOOL
-  readonly description = '声明本轮无需执行任何操作：已给出的回答即为最终答复。无需参数。'
+  readonly description =
+    '结束这一轮：回答就是用户要的，或一切已经如用户所愿，没有什么要改。之前没做完的事不受影响。无需参数。'
   readonly inputSchema = NO_ARGUMENTS
 
   async execute() {

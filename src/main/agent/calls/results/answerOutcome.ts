@@ -1,5 +1,4 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
-import { onlyAsks } from '../../../../shared/goals/onlyAsks'
 import type { ToolResult } from '../../../tools/registry/types'
 import { pageTaskId } from '../../task/runningTasks'
 import type { BatchSurroundings } from '../BatchSurroundings'
@@ -100,7 +99,7 @@ async function withRelatives(
 ): Promise<ToolResult> {
   if (typeof result === 'string' || !tool?.showsFiles || !isSuccess(result)) return result
   const isWhole = result.startLine === 1 && result.endLine === result.totalLines && !result.nextOffset
-  if (!isWhole || onlyAsks(around.task.goal)) return result
+  if (!isWhole) return result
   const room = longestRead - JSON.stringify(result, null, 2).length - 500 // the headings
   const [dependencyPreview] = await relatedFiles(effects.reads, around, room)
   return dependencyPreview ? { ...result, dependencyPreview } : result

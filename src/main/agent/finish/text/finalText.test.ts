@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
+import type { TurnEnding } from '../../../../shared/agent/ending'
 import type { PlanStep, ToolExecutionRecord } from '../../../../shared/agent/work'
 import { type AgentState, emptyState } from '../../task/state/AgentState'
 import { buildFinalResultText } from './buildFinalResultText'
@@ -22,8 +23,8 @@ const file = { path: '/w/a.ts', name: 'a.ts', type: 'ts', changeType: 'added' as
 const steps = (...plan: [string, PlanStep['status']][]) =>
   plan.map(([description, status]) => ({ description, status }))
 const said = (content: string) => [{ role: 'assistant' as const, content }]
-const text = (state: Partial<AgentState>, files = [file]) =>
-  buildFinalResultText({ ...emptyState(), messages: said('做好了。'), ...state }, files)
+const text = (state: Partial<AgentState>, files = [file], ending: TurnEnding = { kind: 'done' }) =>
+  buildFinalResultText({ ...emptyState(), messages: said('做好了。'), ...state }, files, ending)
 
 it('a plain answer stays as it is', async () => {
   expect(await text({ messages: said('【思考过程】嗯【/思考过程】【回答】42【/回答】') }, [])).toBe('42')
@@ -50,14 +51,23 @@ it('finished work is summed up after the words of the model', async () => {
 2. 运行 npm audit 检查依赖安全漏洞`)
 })
 
-it.each<[string, Partial<AgentState>, string]>([
-  ['the error of a check', { verificationReport: 'error TS2304: x' }, '真实失败原因）：\nerror TS2304: x'],
-  ['that nothing was done', { consecutiveEvalNo: 4 }, '没有成功落地任何写/执行操作'],
-  ['that only a trial is missing', { consecutiveEvalNo: 4, toolExecutions: [write] }, '非代码缺陷'],
-  ['what was done all the same', { toolExecutions: [write] }, '1 次成功工具执行、已落盘 1 个文件（a.ts）'],
-])('unfinished work names %s', async (_case, state, reason) => {
-  const told = await text({ plan: steps(['写', 'done'], ['测', 'failed']), ...state })
-  expect(told).toContain('做好了。\n\n⚠️ 任务未完全完成：共 2 项已完成 1 项，剩余 1 项未完成。')
-  expect(told).toContain('· 测（已失败）')
-  expect(told).toContain(reason)
+it('unfinished work names each reason, and quotes the check that fails', async () => {
+  const reasons = ['readme.md 没有改成', '构建没有通过：TS2304']
+  const gateResults = { build: { ok: false, detail: 'a.ts(1): error TS2304: x', calls: 2 } }
+  const told = await text({ gateResults }, [file], { kind: 'unfinished', reasons })
+  expect(told).toBe(`做好了。
+
+⚠️ 任务未完成：${'  '}
+· readme.md 没有改成${'  '}
+· 构建没有通过：TS2304
+
+\`\`\`
+a.ts(1): error TS2304: x
+\`\`\``)
+})
+
+it('what the user has to give is told once', async () => {
+  const waiting = (need: string) => text({ messages: said('端口用哪个？') }, [], { kind: 'waiting', need })
+  expect(await waiting('端口用哪个？')).toBe('端口用哪个？')
+  expect(await waiting('请给出端口')).toBe('端口用哪个？\n\n请给出端口')
 })

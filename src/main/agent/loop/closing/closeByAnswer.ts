@@ -1,41 +1,68 @@
-import { endsInOpenTasks } from '../../answers/evalSignal'
-import { onlyAsks } from '../../../../shared/goals/onlyAsks'
-import { isWantedText } from '../../classify/wantedText'
-import { judgeEvaluation } from '../evaluation/judgeEvaluation'
+import { CLOSING_TOOLS } from '../../../tools/registry/toolNames'
+import { readWrittenClosing } from '../../answers/writtenClosing'
+import {
+  answerIsEmpty,
+  callBrokeOff,
+  changesMissed,
+  goOnWriting,
+  howDoesItEnd,
+} from '../../prompts/closingMessages'
+import { actionsOf } from '../../work/evidence'
+import type { ModelAnswer } from '../askModel'
 import type { LoopRun } from '../LoopRun'
-import type { HeardAnswer } from '../hearAnswer'
 import { type LoopState, withMessage } from '../LoopState'
-import { accept, sendBack } from './judgeClosing'
-import { brokenCall, objectionTo, tooLong } from './objections'
-import { workOf } from './Work'
+import { closingRecord } from './closingRecord'
+import { tellMissedChanges } from './tellMissedChanges'
 
 const maxContinuations = 8
+/** So often in a row an answer may be empty, or end in a call that can't be read. */
+const maxUnreadable = 2
 
-/** An answer without calls closes the work, unless something speaks against it. */
-export async function closeByAnswer(
+/** Ends the turn after an answer without calls, unless the model has to be asked how it ends. */
+export function closeByAnswer(
   before: LoopState,
-  { text, signal, nextStep, isCutOff, hasBrokenCall }: HeardAnswer,
+  { text, isCutOff, hasBrokenCall }: ModelAnswer,
   run: LoopRun,
-): Promise<LoopState> {
-  const answered = text.trim() ? withMessage(before, { role: 'assistant', content: text }) : before
-  if (isCutOff && text.trim() && !hasBrokenCall && answered.continuations < maxContinuations)
-    return goOn(answered)
-  const hasWritten = answered.hasWritten || answered.continuations > 0 || isWantedText(run.task.goal, text)
-  const state = { ...answered, hasWritten, continuations: 0 }
-  const work = workOf(state, run)
-  if (nextStep && run.plan.some(({ status }) => status !== 'done'))
-    return withMessage(state, { role: 'user', content: nextStep })
-  const evaluatesItself = signal.source === 'protocol' || endsInOpenTasks(text)
-  if (evaluatesItself && !isCutOff && !onlyAsks(work.goal))
-    return judgeEvaluation(state, text, signal, work, run)
-  const objection = hasBrokenCall ? brokenCall : isCutOff ? tooLong : objectionTo({ text }, work, state.said)
-  if (!objection) return accept(state, work, run)
-  const next = sendBack(state, objection, run)
-  if (next.end && !text.trim()) throw new Error('模型没有给出回答')
-  return withMessage(next, { role: 'user', content: objection.order })
+): LoopState {
+  if (before.awaitsClosing && !hasBrokenCall) return takeReply(before, text)
+  const state = text.trim() ? withMessage(before, { role: 'assistant', content: text }) : before
+  if (isCutOff && text.trim() && !hasBrokenCall && state.continuations < maxContinuations)
+    return { ...withOrder(state, goOnWriting), continuations: state.continuations + 1, idleRounds: 0 }
+  if (hasBrokenCall || !text.trim()) return askAgain(state, hasBrokenCall, run)
+
+  const { missed, state: told } = tellMissedChanges({ ...state, continuations: 0 }, run)
+  const isQuestionDue = !told.told.includes(howDoesItEnd) && lacksClosing(told, run)
+  if (missed.length === 0 && !isQuestionDue) return { ...told, isClosed: true }
+  const orders = [missed.length > 0 && changesMissed(missed), isQuestionDue && howDoesItEnd]
+  return {
+    ...withOrder(told, orders.filter(Boolean).join('\n\n')),
+    ...(isQuestionDue && { told: [...told.told, howDoesItEnd] }),
+    awaitsClosing: missed.length === 0,
+  }
 }
 
-function goOn(state: LoopState): LoopState {
-  const order = withMessage(state, { role: 'user', content: tooLong.order })
-  return { ...order, continuations: state.continuations + 1 }
+const withOrder = (state: LoopState, content: string) => withMessage(state, { role: 'user', content })
+
+/** The answer before the question stays the answer, so question and reply leave the conversation. */
+function takeReply(state: LoopState, text: string): LoopState {
+  const closing = readWrittenClosing(text)
+  const records = closing ? [...state.records, closingRecord(closing)] : state.records
+  return { ...state, messages: state.messages.slice(0, -1), records, awaitsClosing: false, isClosed: true }
+}
+
+/** Whether the model has done something since it last closed its work, or has closed nothing yet. */
+function lacksClosing({ records }: LoopState, { task }: LoopRun): boolean {
+  const at = records.findLastIndex(({ name }) => CLOSING_TOOLS.has(name))
+  return actionsOf(records.slice(at + 1)).length > 0 || (at < 0 && !task.mayEndInWords)
+}
+
+function askAgain(before: LoopState, hasBrokenCall: boolean, { stream }: LoopRun): LoopState {
+  const unreadable = before.unreadable + 1
+  const state = { ...before, unreadable, awaitsClosing: false, continuations: 0 }
+  if (unreadable > maxUnreadable) {
+    if (state.records.length === 0 && !hasBrokenCall) throw new Error('模型没有给出回答')
+    return { ...state, stop: hasBrokenCall ? '模型的操作没有写完整' : '模型没有给出回答' }
+  }
+  stream.emitOperation(hasBrokenCall ? '⚠️ 模型的操作没有写完整，因此没有执行' : '⚠️ 模型没有给出回答')
+  return withOrder(state, hasBrokenCall ? callBrokeOff : answerIsEmpty)
 }

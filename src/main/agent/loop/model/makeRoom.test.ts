@@ -51,14 +51,14 @@ it.each([
         const round = sizes.push(size)
         expect(unpaired(messages)).toEqual([])
         expect(messages.some(({ content }) => content === '写完所有章节')).toBe(true)
-        const call = (part: string) => ({
+        const call = (part: string, name = 'file-write') => ({
           id: `${round}${part}`,
           type: 'function' as const,
-          function: { name: 'file-write', arguments: JSON.stringify({ path: `${round}${part}.md` }) },
+          function: { name, arguments: JSON.stringify({ path: `${round}${part}.md` }) },
         })
         return {
           content: round < 80 ? `写第 ${round} 章` : '全部写完了。',
-          toolCalls: round < 80 ? [call('a'), call('b')] : [],
+          toolCalls: round < 80 ? [call('a'), call('b')] : [call('a', 'task_complete')],
           modelName: 'test',
           finishReason: 'stop',
         }

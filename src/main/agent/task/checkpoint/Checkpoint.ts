@@ -12,8 +12,6 @@ export interface CheckpointRecords {
 export class Checkpoint {
   private next?: () => TaskCheckpoint
   private writing?: Promise<void>
-  /** The loop is done with its work, but the task has yet to be judged. */
-  private isToBeCleared = false
 
   constructor(
     private readonly task: Task,
@@ -29,24 +27,20 @@ export class Checkpoint {
     const { state, parent, signal } = this.task
     // A task inside another cannot be resumed by itself.
     if (!state || parent || signal.aborted) return
-    this.isToBeCleared = false
     this.next = () => completeRecord(part, state)
     this.writing ??= this.write()
   }
 
-  /** While the pipeline runs, the record is only marked: it may be needed until the task's end is known. */
-  clear(key: string): void {
-    const { task } = this
-    if (task.state || task.parent) this.isToBeCleared = true
-    else this.remove(key || task.taskId)
+  /** Once a turn has ended: what is open can be taken up later, and all else needs no record. */
+  settle(isOver: boolean): void {
+    const { taskId, state, parent } = this.task
+    if (!isOver) return this.save({ taskId })
+    this.next = undefined
+    if (!parent) this.clear(state?.conversationId || taskId)
   }
 
-  /** After finalize: finished work needs no checkpoint, nor does work that the loop has given up. */
-  settle(isCompleted: boolean): void {
-    const { task } = this
-    if (task.parent || !(isCompleted || this.isToBeCleared)) return
-    this.next = undefined
-    this.remove(task.state?.conversationId || task.taskId)
+  clear(key: string): void {
+    this.records?.delete(key).catch((error: unknown) => console.warn('[Checkpoint] 清除断点失败:', error))
   }
 
   /** Whatever has come meanwhile goes into one record. */
@@ -62,9 +56,5 @@ export class Checkpoint {
     } finally {
       this.writing = undefined
     }
-  }
-
-  private remove(key: string): void {
-    this.records?.delete(key).catch((error: unknown) => console.warn('[Checkpoint] 清除断点失败:', error))
   }
 }

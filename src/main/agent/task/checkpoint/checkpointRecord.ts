@@ -24,17 +24,17 @@ export function checkpointKey(record: unknown): string {
   return String(conversationId || taskId || '')
 }
 
-/** The state of a checkpoint's task as far as it can go on; nothing when the record can't be used. */
-export function restoreCheckpoint(record: unknown): Partial<AgentState> | undefined {
+/** The state from which a checkpoint's task goes on; undefined when the record can't be used. */
+export function restoreCheckpoint(record: unknown, reply = ''): Partial<AgentState> | undefined {
   if (!isRecord(record)) return undefined
   const { messages, plan = [], requirements = [], toolExecutions = [] } = record
   if (!isListOf(messages, isMessage) || messages.length === 0) return undefined
   if (!isListOf(plan, isPlanStep) || !isListOf(requirements, isRequirement)) return undefined
-  const open = plan.findIndex((step) => step.status !== 'done')
   return {
-    messages: [...withOutcomes(messages), { role: 'user', content: resumeOrder }],
+    messages: [...withOutcomes(messages), { role: 'user', content: reply || resumeOrder }],
+    isReply: reply !== '',
     ...openRequirements(requirements, countOf(record.currentRequirementIndex)),
-    ...(plan.length > 0 && { plan, currentStepIndex: open < 0 ? plan.length : open }),
+    ...(plan.length > 0 && { plan }),
     ...(typeof record.goal === 'string' && record.goal && { goal: record.goal }),
     ...(typeof record.category === 'string' && record.category && { category: record.category }),
     requirementRetryCount: countOf(record.requirementRetryCount),

@@ -54,7 +54,6 @@ export interface AgentState {
   mayEndInWords: boolean
   /** The execute node changes these very records; they must never be cloned on the way. */
   plan: PlanStep[]
-  currentStepIndex: number
   steps: AgentStep[]
   generatedFiles: GeneratedFile[]
   toolExecutions: ToolExecutionRecord[]
@@ -66,7 +65,6 @@ export interface AgentState {
   iterationCount: number
   /** Rounds that the tool loop has taken so far. */
   roundsTaken: number
-  isComplete: boolean
   status: AgentStatus
   category: string
   docSubType: string
@@ -74,15 +72,17 @@ export interface AgentState {
   understanding: string
   executeRetryCount: number
   maxExecuteRetries: number
-  consecutiveEvalNo: number
-  maxConsecutiveEvalNo: number
-  consecutiveEvalYes: number
-  maxConsecutiveEvalYes: number
+  /** How many calls there were when the model was last told what the checks have found. */
+  callsWhenTold: number
   stepByStepMode: boolean
   /** Otherwise the user is asked before the plan is carried out. */
   planApproved: boolean
-  completedByLLM: boolean
-  stalled: boolean
+  /** What the program tells a model once a turn, and has told. */
+  told: readonly string[]
+  /** Why the program has ended the model's work, in a sentence for the user; empty when the model did. */
+  stop: string
+  /** The turn began with the user's reply to a task that waited for it. */
+  isReply: boolean
   overallStatus: OverallStatus
   gateResults: Record<string, GateResult>
   targetPriority: string
@@ -93,7 +93,6 @@ export interface AgentState {
   requirementVerified: boolean
   requirementRetryCount: number
   maxRequirementRetries: number
-  needsHumanIntervention: boolean
   humanInterventionAction: '' | 'retry' | 'skip' | 'guide' | 'abort'
   humanInterventionGuidance: string
   requirementsDoneCount: number
@@ -117,7 +116,6 @@ export function emptyState(): AgentState {
     startNode: 'execute',
     mayEndInWords: false,
     plan: [],
-    currentStepIndex: 0,
     steps: [],
     generatedFiles: [],
     toolExecutions: [],
@@ -126,7 +124,6 @@ export function emptyState(): AgentState {
     tokenUsage: { ...noUsage },
     iterationCount: 0,
     roundsTaken: 0,
-    isComplete: false,
     status: 'idle',
     category: '',
     docSubType: 'general',
@@ -134,14 +131,12 @@ export function emptyState(): AgentState {
     understanding: '',
     executeRetryCount: 0,
     maxExecuteRetries: 2,
-    consecutiveEvalNo: 0,
-    maxConsecutiveEvalNo: 4,
-    consecutiveEvalYes: 0,
-    maxConsecutiveEvalYes: 3,
+    callsWhenTold: 0,
     stepByStepMode: false,
     planApproved: true,
-    completedByLLM: false,
-    stalled: false,
+    told: [],
+    stop: '',
+    isReply: false,
     overallStatus: 'in-progress',
     gateResults: {},
     targetPriority: '',
@@ -152,7 +147,6 @@ export function emptyState(): AgentState {
     requirementVerified: false,
     requirementRetryCount: 0,
     maxRequirementRetries: 2,
-    needsHumanIntervention: false,
     humanInterventionAction: '',
     humanInterventionGuidance: '',
     requirementsDoneCount: 0,

@@ -1,6 +1,5 @@
 import type { ChatOptions } from '../../../models/request/types'
 import { CallFilter } from '../../answers/CallFilter'
-import { MarkFilter } from '../../answers/MarkFilter'
 import type { StreamingManager } from './StreamingManager'
 
 /** Under which the page knows the texts. */
@@ -16,7 +15,6 @@ export class AnswerStream {
   private readonly open = new Set<string>()
   private phase = ''
   private readonly filter: CallFilter | undefined
-  private readonly marks = new MarkFilter()
   private call = { label: '', length: 0, toldAt: 0 }
 
   constructor(
@@ -35,7 +33,7 @@ export class AnswerStream {
     return {
       stream: true,
       onStream: (piece) => {
-        this.send(this.filter ? this.marks.add(this.filter.add(piece)) : piece, answer)
+        this.send(this.filter?.add(piece) ?? piece, answer)
         if (this.filter?.isInCall) this.countWrittenCall(piece.length)
         else this.tell('✍️ 正在回答…')
       },
@@ -51,8 +49,7 @@ export class AnswerStream {
 
   /** Shows what still waits of the answer: of one that is whole, all but the calls that it ends with. */
   end(answer = ''): void {
-    const last = this.filter?.end(answer.length) ?? ''
-    this.send(this.marks.add(last) + this.marks.end(), this.groups.answer)
+    this.send(this.filter?.end(answer.length) ?? '', this.groups.answer)
     for (const group of this.open) this.stream.emitStreamEnd(group)
     this.open.clear()
   }
