@@ -39,7 +39,8 @@ const plansFirst = ({ options }: TaskRun): Partial<AgentState> => ({
 
 function restore({ checkpoint, reply, options }: TaskRun): Partial<AgentState> | undefined {
   if (!checkpoint) return undefined
-  const restored = restoreCheckpoint(checkpoint, reply)
+  const attachments = options.metadata?.conversationContext
+  const restored = restoreCheckpoint(checkpoint, reply && [reply, attachments].filter(Boolean).join('\n\n'))
   // Without a conversation the task goes on under a key of its own, and nobody would clear the old one.
   if (!restored || !options.conversationId)
     clearCheckpoint(checkpointKey(checkpoint) || (options.conversationId ?? ''))

@@ -25,6 +25,8 @@ interface Work extends Partial<TeamChoice> {
   said?: string
   files?: ChatAttachment[]
   checkpoint?: TaskCheckpoint
+  /** What the user has replied to the checkpoint's task, which waits for it. */
+  reply?: string
   /** Only plans what there is to do. */
   isAnalysis?: boolean
   /** Whose run it is. It is told its folder and nothing else, and waits for room. */
@@ -65,7 +67,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
 }
 
 /** What the agent is told besides its goal, as the conversation was before. */
-async function toldOf(conversation: ConversationPart, { goal, files, checkpoint, isAnalysis }: Work) {
+async function toldOf(conversation: ConversationPart, { goal, files, checkpoint, reply, isAnalysis }: Work) {
   const memories = await soon(getCachedMemories(), [])
   return {
     mode: conversation.mode === 'team' ? 'craft' : conversation.mode, // a team's work goes on with a single agent
@@ -76,6 +78,7 @@ async function toldOf(conversation: ConversationPart, { goal, files, checkpoint,
       ...taskContext(conversation, files),
       ...(isAnalysis && { _debugMode: 'analysis-only' as const, goal }),
       checkpoint,
+      reply,
     },
   }
 }

@@ -5,16 +5,21 @@ import { isLeftOpen, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { checkpointStore } from '../../../../stores/tasks/checkpointStore'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 
-/** Whoever says to go on means the task that has just been left unfinished. */
+/**
+ * The task that a message takes up: whatever it says, it replies to one that waits for the user; and whoever says to go on
+ * means the one that has just been left unfinished.
+ */
 export async function taskToGoOnWith(
   { id, messages }: ConversationPart,
   said: string,
-): Promise<{ checkpoint: TaskCheckpoint } | Pick<AgentTask, 'goal' | 'roleIds'> | undefined> {
+): Promise<{ checkpoint: TaskCheckpoint; reply?: string } | Pick<AgentTask, 'goal' | 'roleIds'> | undefined> {
   const last = messages.at(-1)
-  if (!last || !onlyGoesOn(said)) return undefined
-  const task = taskById(taskIdOf(last))
+  const task = last && taskById(taskIdOf(last))
+  const isReply = task?.ending?.kind === 'waiting'
+  if (!last || !(isReply || onlyGoesOn(said))) return undefined
   // A team keeps no record of how far it has come: it begins anew, on what lies in the folder.
   if (task?.roleIds && isLeftOpen(task)) return { goal: task.goal, roleIds: task.roleIds }
   const checkpoint = await checkpointStore.get(id)
-  return checkpoint && checkpoint.taskId === taskIdOf(last) ? { checkpoint } : undefined
+  if (!checkpoint || checkpoint.taskId !== taskIdOf(last)) return undefined
+  return isReply ? { checkpoint, reply: said } : { checkpoint }
 }

@@ -1,0 +1,72 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import type { Turn } from './modelService'
+import { ended, folder, models, newChat, page, say, startChat } from './startChat'
+import { chooseMode } from './user'
+
+startChat()
+beforeAll(() => writeFileSync(join(folder, 'index.html'), '<h1>小店</h1>\n'))
+
+const closing = (text: string, name: string, args = {}): Turn => ({ text, calls: [{ name, args }] })
+const edit = (oldString: string, newString: string): Turn => ({
+  calls: [{ name: 'replace-in-file', args: { filePath: 'index.html', oldString, newString } }],
+})
+
+/** How the turn ended that answers these words, and how many requests it took. */
+async function endingOf(words: string, turns: Turn[], isNew = true) {
+  if (isNew) {
+    await newChat({ path: folder, name: 'shop' })
+    await chooseMode(page, '智能体')
+  }
+  models.play(turns)
+  const ending = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const stop = hostApi.agent.onEvent((event) => {
+          if (event.type !== 'complete') return
+          stop()
+          resolve(event.data.ending)
+        })
+      }),
+  )
+  await say(words)
+  const end = await ending
+  await ended()
+  return { ending: end, requests: models.asked.length }
+}
+
+test('a greeting takes one request, a small change two, and neither is asked how it ends', async () => {
+  expect(await endingOf('你好', [closing('你好！', 'no_action_needed')])).toEqual({
+    ending: { kind: 'answered' },
+    requests: 1,
+  })
+  const turns = [edit('小店', '茶馆'), closing('标题改好了。', 'task_complete')]
+  expect(await endingOf('把标题弄成茶馆', turns)).toEqual({ ending: { kind: 'done' }, requests: 2 })
+})
+
+test('a lie gets no more than one question, and no check mark', async () => {
+  const { ending, requests } = await endingOf('把标题弄大一点', [
+    { text: '已改成 32px。' },
+    { text: '是的。' },
+  ])
+  expect({ ending, requests }).toEqual({ ending: { kind: 'answered' }, requests: 2 })
+})
+
+test('an edit that failed is told beside the result, whatever the model says', async () => {
+  const done = closing('改好了。', 'task_complete')
+  const { ending } = await endingOf('换个标题', [edit('没有这一段', '书店'), done, done])
+  expect(ending).toEqual({ kind: 'unfinished', reasons: ['index.html 没有改成'] })
+})
+
+test('a question waits for the user, whose reply goes on with the same task', async () => {
+  const need = '标题用什么？'
+  const asks = closing(need, 'task_incomplete', { need })
+  expect((await endingOf('换个标题', [asks])).ending).toEqual({ kind: 'waiting', need })
+  const turns = [edit('茶馆', '书屋'), closing('好了。', 'task_complete')]
+  expect((await endingOf('书屋吧', turns, false)).ending).toEqual({ kind: 'done' })
+  expect(readFileSync(join(folder, 'index.html'), 'utf8')).toContain('书屋')
+  const told = models.asked[0]?.body.messages.filter(({ role }) => role !== 'system')
+  expect(told?.[0]?.content).toContain('换个标题')
+  expect(told?.at(-1)?.content).toBe('书屋吧')
+})
