@@ -63,7 +63,7 @@ const lineBreak = '  \n'
 function describeOpen(ending: TurnEnding, gates: Record<string, GateResult>, body: string): string {
   if (ending.kind === 'waiting') return body.includes(ending.need) ? '' : ending.need
   if (ending.kind !== 'unfinished') return ''
-  const broken = Object.values(gates).find(({ ok, calls }) => !ok && calls !== undefined)
+  const broken = Object.values(gates).find(({ ok, isMinor, calls }) => !ok && !isMinor && calls !== undefined)
   const quote = broken && tellingPart(broken.detail, 800).replaceAll('```', "'''")
   const reasons = ['⚠️ 任务未完成：', ...ending.reasons.map((reason) => `· ${reason}`)].join(lineBreak)
   return quote ? `${reasons}\n\n\`\`\`\n${quote}\n\`\`\`` : reasons

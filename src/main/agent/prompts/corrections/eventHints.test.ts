@@ -3,12 +3,12 @@ import { buildRepeatPrefix, type EventHintCounters, trackEventHint } from './eve
 
 test('a correction says how often its kind was sent before', () => {
   let table: EventHintCounters = {}
-  const prefixes = (['say-do', 'over-verify', 'say-do', 'say-do'] as const).map((kind, at) => {
-    const { counter, hintCounters } = trackEventHint(table, kind, [2, 3, 5, 6][at]!)
+  const prefixes = [2, 3, 5].map((round) => {
+    const { counter, hintCounters } = trackEventHint(table, 'json-parse-error', round)
     table = hintCounters
-    return buildRepeatPrefix(kind, counter)
+    return buildRepeatPrefix('json-parse-error', counter)
   })
-  expect(prefixes.slice(0, 2)).toEqual(['', ''])
-  expect(prefixes[3]).toContain('第 3 次同类拦截（say-do）｜自第 3 轮起')
-  expect(prefixes[3]).toContain('你此前已收到 2 次同类提示')
+  expect(prefixes[0]).toBe('')
+  expect(prefixes[2]).toContain('第 3 次同类拦截（json-parse-error）｜自第 3 轮起')
+  expect(prefixes[2]).toContain('你此前已收到 2 次同类提示')
 })

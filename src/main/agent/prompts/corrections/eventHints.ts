@@ -1,5 +1,5 @@
 /** Why a model was corrected. */
-export type EventHintKind = 'json-parse-error' | 'say-do' | 'over-verify' | 'no-action-refused'
+export type EventHintKind = 'json-parse-error'
 
 /** How often a run has sent one kind of correction. */
 interface EventHintCounter {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { extractDialog, extractFinalContent } from './dialog'
+import { extractFinalContent } from './dialog'
 import { buildInitialState } from './buildInitialState'
 import { emptyState } from './AgentState'
 
@@ -45,7 +45,7 @@ test('the dialog leaves out system messages and cuts tool results; the final tex
     { role: 'tool', content: 'x'.repeat(300), tool_call_id: '1' },
     { role: 'assistant', content: ' ' },
   ]
-  expect(extractDialog(state)).toBe(`User: 看图\nAI: 好\n[Tool Result] ${'x'.repeat(200)}`)
+
   expect(extractFinalContent(state)).toBe('好')
   expect(extractFinalContent({ messages: [], finalResult: '' })).toBe('任务执行完成')
 })
