@@ -144,9 +144,7 @@ it('works with tools until the model says how it went, and lists the files', asy
   const { provider, asked } = model(write, done('网页已写好。'))
   const { events, result } = start(provider, '做一个网页')
   expect(await result).toMatchObject({ success: true, ending: { kind: 'done' }, tokenUsage: { total: 22 } })
-  expect((await result).result).toMatch(
-    /^网页已写好。\n\n好啦，这次任务我完成了 1 件事：\n1. 创建\/写入 .*a\.html/,
-  )
+  expect((await result).result).toBe('网页已写好。')
   expect(asked[1]?.slice(-2)).toMatchObject([
     { role: 'assistant', tool_calls: [{ id: '1-0' }] },
     { role: 'tool', tool_call_id: '1-0' },

@@ -13,7 +13,6 @@ import { autoCommitVerifiedChanges } from './autoCommitVerifiedChanges'
 import { extractGeneratedFiles } from './files/extractGeneratedFiles'
 import { findMisplacedFiles } from './findMisplacedFiles'
 import { buildFinalResultText } from './text/buildFinalResultText'
-import { buildTaskSummary } from './text/buildTaskSummary'
 
 /** Ends a task: lists what it made, and says how it went. */
 export const nodeFinalize: AgentNode = async (state, { stream }) => {
@@ -27,18 +26,13 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
     stream.emitOperation(`⚠️ 警告: 工具声称已创建文件但磁盘上不存在: ${path}`)
   const ending = endingOf(state)
   const plan = planAfter(state, ending)
-  const result = await buildFinalResultText({ ...state, plan }, files, ending)
+  const result = await buildFinalResultText(state, ending)
   currentTask()?.signal.throwIfAborted()
 
   const status = hasSucceeded(ending) ? 'completed' : 'failed'
   const verdict = describeEnding(ending)
   if (verdict) stream.emitOperation(verdict)
   stream.emitStatus(status)
-  if (ending.kind === 'done')
-    for (const line of buildTaskSummary({ ...state, plan }, files)
-      .split('\n')
-      .filter(Boolean))
-      stream.emitOperation(line)
   stream.emitComplete({ ending, result, files, toolExecutions, tokenUsage })
   return { finalResult: result, generatedFiles: files, status, ending, plan }
 }
