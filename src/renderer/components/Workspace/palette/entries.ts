@@ -4,7 +4,7 @@ import { keysLabel } from '../../../../bridge/menuBar/menuKeys'
 import type { TextRange } from '../../controls/Marked'
 import { activeEditor } from '../editor/editorActions'
 import { openPathInTab } from '../tabs/openFile'
-import type { PaletteCommand } from './pickFrom'
+import type { PaletteCommand } from '../layout/pickFrom'
 
 const MOST_SHOWN = 80
 /** Puts what only its category fits below the rest. */

@@ -8,7 +8,7 @@ import { isAutoSaveOn } from '../tabs/autoSave'
 import { closeAllTabs } from '../tabs/closeTabs'
 import { clearTerminal } from '../terminals/terminals'
 import { activeTab } from '../tabs/useTabs'
-import type { PaletteCommand } from './pickFrom'
+import type { PaletteCommand } from '../layout/pickFrom'
 
 const SEARCH_KEYS = 'CmdOrCtrl+Shift+F'
 

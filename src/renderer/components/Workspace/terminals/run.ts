@@ -4,7 +4,7 @@ import { showToast } from '../../controls/overlays/Toast'
 import { pathIn } from '../../../fileTypes/paths'
 import { folderPath } from '../folder/useFolder'
 import { showBottomTab, showSidebarView } from '../layout/useLayout'
-import { pickFrom } from '../palette/pickFrom'
+import { pickFrom } from '../layout/pickFrom'
 import { saveSilently, saveTab } from '../tabs/saveTab'
 import { activeTab } from '../tabs/useTabs'
 import {

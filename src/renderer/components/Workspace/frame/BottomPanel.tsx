@@ -1,7 +1,7 @@
 import { IconButton } from '../../controls/buttons/Button'
 import { Tabs } from '../../controls/layout/Tabs'
 import { BOTTOM_PANEL_TABS } from './bottomTabs'
-import { useLayout } from './useLayout'
+import { useLayout } from '../layout/useLayout'
 import './bottomPanel.css'
 
 const choices = BOTTOM_PANEL_TABS.map(({ id, label, Count }) => ({

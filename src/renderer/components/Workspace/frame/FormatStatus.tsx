@@ -1,7 +1,7 @@
 import { MenuItem } from '../../controls/overlays/Menu'
 import type { EditorTab } from '../tabs/useTabs'
 import { INDENTATIONS, indentationOf, LINE_ENDINGS, useModelFormat } from './modelFormat'
-import { StatusMenu } from './StatusMenu'
+import { StatusMenu } from '../layout/StatusMenu'
 
 /** How the text is indented and written, and the ways to change it; nothing for a tab without one. */
 export function FormatStatus({ id, encoding = 'UTF-8' }: EditorTab) {

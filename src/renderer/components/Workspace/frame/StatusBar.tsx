@@ -9,7 +9,7 @@ import { usePlaces } from '../tabs/places'
 import { useActiveTab } from '../tabs/useTabs'
 import { BOTTOM_PANEL_TABS } from './bottomTabs'
 import { FormatStatus } from './FormatStatus'
-import { useLayout } from './useLayout'
+import { useLayout } from '../layout/useLayout'
 import './statusBar.css'
 
 /** One line under everything: where one is, and how the text is written. */

@@ -5,7 +5,7 @@ import { FileExplorer } from '../explorer/FileExplorer'
 import { ExtensionsPanel } from '../extensions/ExtensionsPanel'
 import { ChangeCount, GitPanel } from '../git/GitPanel'
 import { SearchPanel } from '../search/SearchPanel'
-import type { SideViewId } from './useLayout'
+import type { SideViewId } from '../layout/useLayout'
 
 interface SideView {
   id: SideViewId

@@ -1,6 +1,6 @@
 import { Icon } from '../../../theme/Icon'
 import { SIDE_VIEWS } from './sideViews'
-import { showSidebarView, toggleSidebar, useSideView } from './useLayout'
+import { showSidebarView, toggleSidebar, useSideView } from '../layout/useLayout'
 
 /** Chooses what the side bar shows; the button of the shown view hides it. */
 export function ActivityBar() {

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { useLayout } from '../layout/useLayout'
+import { useLayout } from './useLayout'
 
 export interface PaletteCommand {
   id: string

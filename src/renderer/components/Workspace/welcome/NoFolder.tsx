@@ -2,7 +2,7 @@ import { Icon } from '../../../theme/Icon'
 import { Button } from '../../controls/buttons/Button'
 import { openFileDialog } from '../tabs/openFile'
 import { useTabs } from '../tabs/useTabs'
-import { openFolderDialog } from './useFolder'
+import { openFolderDialog } from '../folder/useFolder'
 
 /** In place of the editor until a folder is open. */
 export function NoFolder({ onOpenSettings }: { onOpenSettings?(): void }) {

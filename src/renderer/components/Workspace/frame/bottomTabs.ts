@@ -9,7 +9,7 @@ import { TerminalPanel } from '../terminals/TerminalPanel'
 import { clearTerminal } from '../terminals/terminals'
 import { DebugConsole } from '../debugging/console/DebugConsole'
 import { clearDebugConsole } from '../debugging/console/consoleLines'
-import type { BottomTabId } from './useLayout'
+import type { BottomTabId } from '../layout/useLayout'
 
 interface BottomTab {
   id: BottomTabId
