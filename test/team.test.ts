@@ -95,7 +95,7 @@ test('a team of which nobody gets anywhere has failed, and can only begin anew',
   await newChat({ path: folder, name: 'shop' })
   await say(goal)
   await shown('没有完成')
-  expect(await partOf('UI设计师')).toMatch(/失败[^]*密钥/)
+  expect(await partOf('UI设计师')).toMatch(/没有完成[^]*密钥/)
   await shown('打开 API 设置')
   expect(await page.$('.run-unfinished ::-p-text(继续)')).toBeNull()
   playRoles({ UI设计师: { text: '这次好了。' } })
@@ -104,11 +104,23 @@ test('a team of which nobody gets anywhere has failed, and can only begin anew',
   await ended()
 })
 
-test('a team that only talks has failed, and what was taken back is not told to the next', async () => {
+test('a message that is no work for a team is answered by one', async () => {
+  models.play(({ body: { messages } }) => ({
+    text: JSON.stringify(messages).includes('需不需要团队动手') ? '{"needsTeam": false}' : '不客气！',
+  }))
   await newChat({ path: folder, name: 'shop' })
-  playRoles({ UI设计师: { text: '设计好了。' }, 前端工程师: { text: '都写完了！' } })
+  await say('谢谢')
+  await shown('不客气！')
+  await ended()
+  expect(await page.$('.row-role')).toBeNull()
+})
+
+test('a team says which role has left something open, and what was taken back is not told to the next', async () => {
+  await newChat({ path: folder, name: 'shop' })
+  const tasks = [{ task: '接上支付', why: '没有密钥' }]
+  playRoles({ 前端工程师: { text: '还差支付。', calls: [{ name: 'task_incomplete', args: { tasks } }] } })
   await say(goal)
-  await shown('没有做出可用的成果')
+  await shown('前端工程师：接上支付：没有密钥')
   playRoles({ 前端工程师: write('cart.html', '<h1>购物车</h1>') })
   await press('重新开始')
   await shown('前端工程师做好了')

@@ -42,7 +42,7 @@ export interface RolePart {
   name: string
   emoji: string
   /** Absent while it is at work. */
-  end?: 'completed' | 'failed'
+  end?: 'completed' | 'failed' | 'waiting'
 }
 
 export interface AgentStep {

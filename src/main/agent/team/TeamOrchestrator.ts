@@ -109,8 +109,8 @@ export class TeamOrchestrator {
     )
     this.tokenUsage = addUsage(this.tokenUsage, result.tokenUsage)
     const ending = endingOf(result)
-    const end = ending.kind === 'unfinished' ? 'failed' : 'completed'
-    stream.emitOperation(end === 'failed' ? `❌ ${label} 失败` : `${label} 完成`, { role: { ...part, end } })
+    const { end, told } = endsAs[ending.kind]
+    stream.emitOperation(`${label} ${told}`, { role: { ...part, end } })
     return { role, ending, conclusion: cut(result.result), isBrokenOff: result.error !== undefined }
   }
 
@@ -126,6 +126,13 @@ export class TeamOrchestrator {
     }
   }
 }
+
+const endsAs = {
+  done: { end: 'completed', told: '完成' },
+  answered: { end: 'completed', told: '完成' },
+  waiting: { end: 'waiting', told: '等你回答' },
+  unfinished: { end: 'failed', told: '没有完成' },
+} as const
 
 function endingOf({ ending, error, result }: TaskResult): TurnEnding {
   return ending ?? { kind: 'unfinished', reasons: [error ?? (result || FAILED_TEXT)] }

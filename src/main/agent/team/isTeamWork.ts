@@ -20,7 +20,7 @@ export async function isTeamWork(
       [
         {
           role: 'system',
-          content: `用户给一个团队（${roles.map(({ name }) => name).join('、')}）发了一条消息。判断它需不需要团队动手：要做出、修改或检查什么，就需要；寒暄、感谢、提问，一句话就能回答的，不需要。只输出 JSON：{"needsTeam": true} 或 {"needsTeam": false}`,
+          content: `用户给一个团队（${roles.map(({ name }) => name).join('、')}）发了一条消息。判断它需不需要团队动手：要做出、修改或检查什么，或是在回答团队的提问，就需要；寒暄、感谢、提问，一句话就能回答的，不需要。只输出 JSON：{"needsTeam": true} 或 {"needsTeam": false}`,
         },
         {
           role: 'user',

@@ -5,6 +5,8 @@ import { useTeamRoles } from '../../team/teamRunSettings'
 import { FoldLine } from '../parts/Fold'
 import { useRowFold } from '../useUnfoldedRows'
 
+const endings = { completed: '', failed: '没有完成', waiting: '等你回答' }
+
 interface RoleHeadProps {
   rowKey: string
   role: RolePart
@@ -21,7 +23,7 @@ export function RoleHead({ rowKey, role: { id, name, emoji, end }, files }: Role
     <FoldLine isOpen={isOpen} onToggle={() => setOpen(!isOpen)}>
       <RoleAvatar emoji={emoji} color={color} />
       <strong>{name}</strong>
-      {end === 'failed' && <em>失败</em>}
+      {end && endings[end] && <em>{endings[end]}</em>}
       <span title={files.join('\n')}>{names}</span>
     </FoldLine>
   )
