@@ -13,7 +13,7 @@ function addSkill(place: string, slug: string, files: Record<string, string>): v
 }
 
 const textOf = ({ body }: Asked) => JSON.stringify(body.messages)
-const choosesSkills = (asked: Asked) => textOf(asked).includes('你是工具选择专家')
+const choosesSkills = (asked: Asked) => textOf(asked).includes('选出对用户的任务有帮助的技能')
 
 /** Chooses skills when it is asked to, and works by the list. */
 function play(selected: string[], ...work: Turn[]): void {

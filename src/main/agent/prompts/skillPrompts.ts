@@ -3,21 +3,11 @@ import type { SkillMeta } from '../../tools/skills/loadSkills'
 
 export const skillSelectionPrompt = (
   skills: SkillMeta[],
-): string => `你是工具选择专家。根据用户的请求，从以下可用工具中选择最相关的工具。
+): string => `选出对用户的任务有帮助的技能，最多 5 个；没有合适的就一个都不选。
 
-规则：
-1. 直接从以下工具清单中选择，只返回 slug
-2. 如果用户需要生成文档/表格/PPT，选择对应的文档生成工具
-3. 如果用户需要编程/调试，选择对应的开发工具
-4. 如果用户需要搜索信息，选择搜索工具
-5. 最多选择 5 个最相关的工具
-6. 如果没有任何工具相关，返回空数组
+${skills.map(({ name, slug, description }) => `- ${slug}（${name}）：${shortened(description || name)}`).join('\n')}
 
-可用工具清单：
-## 可用工具清单
-${skills.map(({ name, slug, description }) => `- **${name}** (slug: \`${slug}\`): ${shortened(description || name)}`).join('\n')}
-
-请以 JSON 格式返回：{"selected": ["slug1", "slug2"]}`
+只输出 JSON：{"selected": ["slug"]}`
 
 const shortened = (text: string) => (text.length > 120 ? `${text.slice(0, 117)}...` : text)
 
