@@ -7,7 +7,6 @@ export interface TaskCheckpoint {
   conversationId: string
   goal: string
   workspacePath: string
-  category: string
   /** Model messages without their images. */
   messages: unknown[]
   plan: PlanStep[]

@@ -5,17 +5,17 @@ import { maskSecrets } from '../../base/program/maskSecrets'
 import { runGit } from '../../workspace/runGit'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
-import { textsBefore } from '../work/textsBefore'
+import { textsBefore } from '../verify/project/textsBefore'
 
 /**
  * Commits what the task has changed once its checks have passed. Files in which the user had uncommitted changes, and
  * all that is staged, stay as they are; nothing is pushed.
  */
 export async function autoCommitVerifiedChanges(state: AgentState, stream: StreamingManager): Promise<void> {
-  const { workspacePath, overallStatus, verifiedDone, category, goal } = state
+  const { workspacePath, overallStatus, verifiedDone, goal } = state
   const isVerified = overallStatus === 'deploy-ready' || overallStatus === 'deployed' || verifiedDone
   // Documents are never checked, though the work on them counts as done.
-  if (!isVerified || category === 'doc-gen' || !existsSync(join(workspacePath, '.git'))) return
+  if (!isVerified || !existsSync(join(workspacePath, '.git'))) return
   try {
     if (await isInTheMiddle(workspacePath)) return
     const files = await committable(state)

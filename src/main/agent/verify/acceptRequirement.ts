@@ -22,7 +22,6 @@ export function acceptRequirement(state: Judged, stream: StreamingManager): Stat
     requirementExecuted: false,
     requirementRetryCount: 0,
     currentRequirementIndex: state.currentRequirementIndex + 1,
-    requirementsDoneCount: requirements.filter(({ status }) => status === 'done').length,
   }
 }
 

@@ -64,7 +64,7 @@ async function verify(
 ) {
   const run = vi.fn(runCommand)
   const { context, lines } = contextOf({ runCommand: run, signal })
-  const whole = { ...emptyState(), category: 'tool-task', workspacePath: folder, ...state }
+  const whole = { ...emptyState(), workspacePath: folder, ...state }
   const update = await nodeVerify(servers)(whole, context)
   const lineOf = (command: Command) =>
     typeof command === 'string' ? command : [command.program, ...command.args].join(' ')

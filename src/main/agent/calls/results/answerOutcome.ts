@@ -63,7 +63,7 @@ async function wordsFor(
   const shown = fault?.error ?? answerText(await withRelatives(result, call, around), call)
   const problem = fault ? undefined : problemOf(result)
   const guide = success || fault ? '' : await editFailureGuide(call, problem ?? shown, around)
-  const flaws = success ? await officeVerdicts(trackedFiles, around.task.docSubType) : ''
+  const flaws = success ? await officeVerdicts(trackedFiles) : ''
   const told = problem === undefined ? shown : `❌ ${call.name} 执行失败：${problem}`
   return { shown, answer: told + guide + flaws }
 }

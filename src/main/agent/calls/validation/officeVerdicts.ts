@@ -5,11 +5,11 @@ import { verdictOn } from '../../../tools/documents/quality/findings'
 const mostChecked = 5
 
 /** What is wrong with the office files that a command has made, for the model: a script can write one that won't open. */
-export async function officeVerdicts(changed: string[], subType: string): Promise<string> {
+export async function officeVerdicts(changed: string[]): Promise<string> {
   const files = changed.filter(isOfficeFile).slice(0, mostChecked)
   const verdicts = await Promise.all(
     files.map(async (path) => {
-      const issues = await checkOfficeFile({ path, subType }).catch(() => []) // it was deleted
+      const issues = await checkOfficeFile({ path }).catch(() => []) // it was deleted
       return verdictOn(issues).map((verdict) => `\n\n${basename(path)}：${verdict}`)
     }),
   )

@@ -36,7 +36,6 @@ export function restoreCheckpoint(record: unknown, reply = ''): Partial<AgentSta
     ...openRequirements(requirements, countOf(record.currentRequirementIndex)),
     ...(plan.length > 0 && { plan }),
     ...(typeof record.goal === 'string' && record.goal && { goal: record.goal }),
-    ...(typeof record.category === 'string' && record.category && { category: record.category }),
     requirementRetryCount: countOf(record.requirementRetryCount),
     toolExecutions: isListOf(toolExecutions, isStoredExecution) ? toolExecutions.map(restoreExecution) : [],
   }
@@ -73,7 +72,6 @@ export function completeRecord(part: CheckpointPart, state: AgentState): TaskChe
     conversationId: state.conversationId,
     goal: state.goal,
     workspacePath: state.workspacePath,
-    category: state.category,
     messages: storedMessages((part.messages as LLMMessage[] | undefined) ?? state.messages),
     // With requirements the loop only sees the steps of the current one.
     plan: state.requirements.length > 0 ? state.plan : (part.plan ?? state.plan),

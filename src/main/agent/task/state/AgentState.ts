@@ -66,8 +66,6 @@ export interface AgentState {
   /** Rounds that the tool loop has taken so far. */
   roundsTaken: number
   status: AgentStatus
-  category: string
-  docSubType: string
   requirements: Requirement[]
   understanding: string
   executeRetryCount: number
@@ -95,7 +93,6 @@ export interface AgentState {
   maxRequirementRetries: number
   humanInterventionAction: '' | 'retry' | 'skip' | 'guide' | 'abort'
   humanInterventionGuidance: string
-  requirementsDoneCount: number
   /** Milliseconds. */
   taskStartedAt: number
 }
@@ -125,8 +122,6 @@ export function emptyState(): AgentState {
     iterationCount: 0,
     roundsTaken: 0,
     status: 'idle',
-    category: '',
-    docSubType: 'general',
     requirements: [],
     understanding: '',
     executeRetryCount: 0,
@@ -149,7 +144,6 @@ export function emptyState(): AgentState {
     maxRequirementRetries: 2,
     humanInterventionAction: '',
     humanInterventionGuidance: '',
-    requirementsDoneCount: 0,
     taskStartedAt: 0,
   }
 }

@@ -29,7 +29,6 @@ export function buildInitialState(goal: string, options: InitialStateOptions): A
     // Without an open step the execute node would have nothing to do.
     plan: [{ description: goal, status: 'pending' }],
     stepByStepMode: metadata.stepByStep ?? false,
-    category: 'tool-task',
     taskStartedAt: Date.now(),
   }
 }

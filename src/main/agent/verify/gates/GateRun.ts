@@ -8,7 +8,7 @@ import { takenPorts } from '../../../tools/commands/devServers/probes/serverOutp
 import type { NodeContext } from '../../task/nodes'
 import { pageTaskId, registerStepAbort } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
-import { textsBefore } from '../../work/textsBefore'
+import { textsBefore } from '../project/textsBefore'
 import { type CheckResult, passed } from '../checks/CheckResult'
 import { checkRunner, type RunCheck } from '../checks/checkRunner'
 import { detectGenericBuild } from '../checks/detectGenericBuild'

@@ -1,6 +1,6 @@
-import type { ToolExecutionRecord } from '../../../shared/agent/work'
-import { getBackupService } from '../../workspace/history/FileBackupService'
-import { pageTaskId } from '../task/runningTasks'
+import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { getBackupService } from '../../../workspace/history/FileBackupService'
+import { pageTaskId } from '../../task/runningTasks'
 
 /** What the files that a task has changed held before it: null where there was none, undefined where nothing tells. */
 export async function textsBefore(
