@@ -4,7 +4,7 @@ import { extractJsonParseError } from './extractJsonParseError'
 it.each([
   [
     'npm ERR! Invalid package.json: JSON.parse Unexpected token } in JSON at position 42 while parsing near "{ a }"',
-    { file: 'package.json', position: 42, kind: 'syntax', near: '{ a }' },
+    { file: 'package.json', position: 42, kind: 'syntax' },
   ],
   [
     '/p/tsconfig.json: Unexpected end of JSON input at position 7',

@@ -2,15 +2,13 @@ export interface JsonParseErrorInfo {
   file: string
   position?: number
   kind: 'control-char' | 'eof' | 'syntax' | 'unknown'
-  near?: string
 }
 
 /** What npm's output says about a JSON file that it couldn't parse. */
 export function extractJsonParseError(text: string): JsonParseErrorInfo | undefined {
   const place = findPlace(text, /invalid\s+package\.json/i) ?? findPlace(text, /(?<=\S)\.json\b/)
   if (!place) return undefined
-  const near = /near\s*"((?:\\.|[^"\\])*)"/i.exec(text)
-  return { ...place, kind: errorKind(text), ...(near?.[1] !== undefined && { near: near[1] }) }
+  return { ...place, kind: errorKind(text) }
 }
 
 function findPlace(text: string, ending: RegExp): Pick<JsonParseErrorInfo, 'file' | 'position'> | undefined {

@@ -5,7 +5,6 @@ import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { extractJsonParseError, type JsonParseErrorInfo } from '../../../tools/files/extractJsonParseError'
 import { textOf } from '../../../models/request/messageContent'
 import type { LLMMessage } from '../../../models/request/types'
-import { buildRepeatPrefix, repeatNote, trackEventHint } from '../../prompts/corrections/eventHints'
 import { jsonErrorMessage } from '../../prompts/corrections/jsonErrorMessage'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
@@ -19,15 +18,13 @@ export async function explainJsonError(state: LoopState, run: LoopRun): Promise<
   if (!info) return state
   const key = `${info.file}:${info.position ?? ''}`
   if (state.explainedErrors.includes(key)) return state
-  const broken = await findBrokenFile(info, state, run)
-  if (!broken) return state
-  const { counter, hintCounters } = trackEventHint(state.hintCounters, 'json-parse-error', state.round)
+  const path = await findBrokenFile(info, state, run)
+  if (!path) return state
   run.stream.emitOperation(
-    `🔎 检测到 ${info.file} JSON 解析错误（position ${info.position ?? '?'}），已注入定位引导${repeatNote(counter)}`,
+    `🔎 检测到 ${info.file} JSON 解析错误（position ${info.position ?? '?'}），已注入定位引导`,
   )
-  const content = buildRepeatPrefix('json-parse-error', counter) + jsonErrorMessage(info, broken)
-  const explained = { ...state, hintCounters, explainedErrors: [...state.explainedErrors, key] }
-  return withMessage(explained, { role: 'user', content })
+  const explained = { ...state, explainedErrors: [...state.explainedErrors, key] }
+  return withMessage(explained, { role: 'user', content: jsonErrorMessage(info, path) })
 }
 
 /** What has come since the last request: the answer and the results of its calls; at first the whole conversation. */
@@ -51,13 +48,12 @@ async function findBrokenFile(
   { file }: JsonParseErrorInfo,
   { memory }: LoopState,
   { task: { workspacePath, allowedPaths } }: LoopRun,
-): Promise<{ root: string; target: string } | undefined> {
+): Promise<string | undefined> {
   const name = expandHomePath(file.replace(/^["'`([]+/, ''))
   for (const root of new Set([memory.currentCwd, workspacePath])) {
     if (!root) continue
     const target = resolve(root, name)
-    if (isPathAllowed(target, workspacePath, allowedPaths) && (await isBroken(target)))
-      return { root, target }
+    if (isPathAllowed(target, workspacePath, allowedPaths) && (await isBroken(target))) return target
   }
   return undefined
 }

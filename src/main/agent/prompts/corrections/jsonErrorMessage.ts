@@ -1,20 +1,11 @@
 import type { JsonParseErrorInfo } from '../../../tools/files/extractJsonParseError'
 
-/** Says where a JSON file can't be parsed, with a command that shows the place. */
-export function jsonErrorMessage(
-  { file, kind, position }: JsonParseErrorInfo,
-  { root, target }: { root: string; target: string },
-): string {
-  const place = position === undefined ? '报错位置附近' : `position ${position} 字节附近`
-  const cause =
-    kind === 'control-char'
-      ? '该位置通常是字符串值里混入了未转义的控制字符（真实换行 / 回车 / Tab），需转义为 \\n / \\r / \\t 或改用合法 JSON 字符串写法'
-      : '请按 position 定位并修正该位置的 JSON 语法问题'
-  return `⚠️ 检测到 ${file} 的 JSON 解析错误（类型 ${kind}${position === undefined ? '' : `，position ${position}`}）。
-真实项目根为 ${root}，请读取 ${target}，定位到 ${place}（${cause}）。
-该处的控制字符肉眼不可见，可用下列命令精确定位（行号 + 问题字符的 ASCII 码）：
-⚠️ 严禁读取 .npm/_logs 目录下的任何文件（含 package.json.orig / package.json.bak / debug-0.log）——那只是 npm 调试日志目录里的副本，不是项目文件。项目自身的 package.json 与备份都在真实项目根 ${root} 下；要修复就直接读/改 ${target}。
-${locatingCommand(target, position ?? 0)}`
+/** Says which JSON file can't be parsed, with a command that shows the place: control characters can't be seen. */
+export function jsonErrorMessage({ kind, position }: JsonParseErrorInfo, path: string): string {
+  const place = position === undefined ? '' : `，出错位置在第 ${position} 个字符附近`
+  const cause = kind === 'control-char' ? '：字符串里有没有转义的控制字符' : ''
+  return `${path} 不是有效的 JSON${place}${cause}。下面的命令显示所在的行和看不见的字符：
+${locatingCommand(path, position ?? 0)}`
 }
 
 /** The path comes from an error text: nothing in it may end a string of the script, nor the shell's. */
