@@ -2,7 +2,6 @@ import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
 import type { CallMemory } from '../calls/CallMemory'
-import type { EventHintCounters } from '../prompts/corrections/eventHints'
 import type { AskedFolder } from './orientation/askForFolders'
 
 /** All that one run of the loop knows. Each round returns it changed, the checkpoint stores it. */
@@ -38,7 +37,6 @@ export interface LoopState {
   told: readonly string[]
   /** The latest message asks the model how its turn ends. */
   awaitsClosing: boolean
-  hintCounters: EventHintCounters
   /** How often in a row the last text was cut off. */
   continuations: number
   /** The model has ended its turn. */
@@ -70,7 +68,6 @@ export function newLoopState(
     unreadable: 0,
     told,
     awaitsClosing: false,
-    hintCounters: {},
     continuations: 0,
     isClosed: false,
   }

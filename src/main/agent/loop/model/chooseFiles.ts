@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import { estimateTokens } from '../../../../shared/models/estimateTokens'
 
 export interface ReadFile {
@@ -8,8 +9,8 @@ export interface ReadFile {
 /** By what a file is judged when not all can be kept. */
 export interface Interests {
   changedPaths: string[]
-  /** Words of the goal and of the plan. */
-  keywords: string[]
+  /** The goal and the plan. */
+  wanted: string
 }
 
 export interface KeptFile extends ReadFile {
@@ -45,14 +46,14 @@ function withoutExcess(file: ReadFile, share: number): KeptFile {
 
 function scoreOf(file: ReadFile, interests: Interests): number {
   if (isChanged(file, interests)) return 1_000_000
-  return isNamed(file, interests.keywords) ? 100_000 : 0
+  return isNamed(file, interests.wanted) ? 100_000 : 0
 }
 
 export function isChanged({ path }: ReadFile, { changedPaths }: Interests): boolean {
   return changedPaths.some((changed) => changed.toLowerCase() === path.toLowerCase())
 }
 
-export function isNamed({ path }: ReadFile, keywords: string[]): boolean {
-  const name = path.toLowerCase()
-  return keywords.some((word) => name.includes(word.toLowerCase()) || word.toLowerCase().includes(name))
+/** By its full name. */
+export function isNamed({ path }: ReadFile, wanted: string): boolean {
+  return wanted.toLowerCase().includes(basename(path).toLowerCase())
 }

@@ -86,7 +86,7 @@ it.each([
   [
     'then one that the goal names',
     [file('a.ts', 60_000), file('b.ts', 60_000)],
-    { keywords: ['a.ts'] },
+    { wanted: '修改 a.ts' },
     'a.ts',
     10,
   ],

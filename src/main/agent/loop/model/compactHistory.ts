@@ -34,7 +34,7 @@ export function compactHistory({
   keep = 12,
   readFiles = [],
   changedPaths = [],
-  keywords = [],
+  wanted = '',
   currentFolder,
   room = Infinity,
 }: History): { compressed: LLMMessage[]; compacted: boolean } {
@@ -45,7 +45,7 @@ export function compactHistory({
   const summarised = older.filter((message) => message !== goal)
   const isShort = room === Infinity ? messages.length <= keep + 4 : summarised.length === 0
   if (isShort) return { compressed: messages, compacted: false }
-  const interests = { changedPaths, keywords }
+  const interests = { changedPaths, wanted }
   const kept = chooseFiles(readFiles, interests, room / 5)
   const listed = readFiles.slice(-Math.ceil(Math.min(mostListed, room / 12 / tokensOfSnapshotLine)))
   const texts = [
@@ -95,12 +95,16 @@ function piecesOf({ path, content, isWhole }: KeptFile): string[] {
 
 function snapshotOf(files: ReadFile[], kept: KeptFile[], interests: Interests): string {
   const retained = new Set(kept.filter(({ isWhole }) => isWhole).map(({ path }) => path))
-  const keywords = interests.keywords.filter((word) => word.length > 2)
   return formatReadFileSnapshot(
     files.map((file) => {
       const contentRetained = retained.has(file.path)
       const changed = contentRetained && isChanged(file, interests) // else its content would be said to follow
-      return { path: file.path, changed, contentRetained, relevant: !changed && isNamed(file, keywords) }
+      return {
+        path: file.path,
+        changed,
+        contentRetained,
+        relevant: !changed && isNamed(file, interests.wanted),
+      }
     }),
   )
 }

@@ -42,7 +42,7 @@ export async function compactWhenFull(next: NextRequest): Promise<LLMMessage[] |
       messages,
       readFiles: [...next.files].map(([path, { content }]) => ({ path, content })),
       changedPaths: records.flatMap(({ changedFiles = [] }) => changedFiles),
-      keywords: keywordsOf(task),
+      wanted: wordsOf(task),
       currentFolder: lastFolder(records),
       room,
     })
@@ -65,15 +65,11 @@ function sizeOf(messages: LLMMessage[]): number {
   return messages.reduce((sum, message) => sum + tokensOf(message), 0)
 }
 
-function keywordsOf({ goal, plan }: NextRequest['task']): string[] {
-  const texts = plan.flatMap((step) => [
-    step.description,
-    ...(step.actions ?? []),
-    step.verification,
-    step.reason,
+function wordsOf({ goal, plan }: NextRequest['task']): string {
+  const steps = plan.flatMap(({ description, actions = [], verification }) => [
+    description,
+    ...actions,
+    verification,
   ])
-  return [goal, ...texts]
-    .join('\n')
-    .split(/[\s,;，；、]+/)
-    .filter(Boolean)
+  return [goal, ...steps].join('\n')
 }
