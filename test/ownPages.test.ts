@@ -49,6 +49,16 @@ test('a vote on an answer is a lesson, which can be taken back', async () => {
   await page.locator('.lessons [aria-label="删除"]').click()
   await page.locator('.dialog footer ::-p-text(删除)').click()
   await seen('暂无自动进化的内容')
+
+  await page.locator('.sidebar ::-p-text(你好)').click()
+  await page.locator('[aria-label="赞"]').click() // it had stayed, and goes
+  await page.locator('[aria-label="踩"]').click()
+  await open('记忆与进化')
+  await seen('用户不认可', '.lessons')
+  await page.locator('.sidebar ::-p-text(你好)').click()
+  await page.locator('[aria-label="踩"][aria-pressed="true"]').click()
+  await open('记忆与进化')
+  await seen('暂无自动进化的内容')
 })
 
 test('what was asked is counted', async () => {

@@ -52,6 +52,8 @@ export interface ChatApi {
     type: 'up' | 'down'
     content: string
     workspacePath?: string
+    /** The lesson goes again. */
+    isTakenBack?: boolean
   }): Promise<OperationResult>
   exportConversation(conversation: {
     id: string

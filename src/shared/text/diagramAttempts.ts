@@ -41,9 +41,22 @@ function withoutStrayBrackets(text: string): string {
   })
 }
 
+/** Labels with brackets, each as a pattern for what stands around it. Only in quotes can they be drawn. */
+const labels = [
+  /(?<=[\p{L}\p{N}_]\[)(?!["[(/\\])([^\]"\n]*[(){}][^\]"\n]*)(?=\])/gu,
+  /(?<=[\p{L}\p{N}_]\{)(?!["{])([^}"\n]*[()[\]][^}"\n]*)(?=\})/gu,
+  /(?<=[\p{L}\p{N}_]\()(?!["([])([^()"\n]*\([^()"\n]*\)[^()"\n]*)(?=\))/gu,
+  /(?<=\|)([^|"\n]*[()[\]{}][^|"\n]*)(?=\|)/gu,
+]
+
+export const quoteDiagramLabels = (source: string): string =>
+  labels.reduce((text, label) => text.replace(label, '"$1"'), source)
+
 /** As written; only what can't be drawn is cleaned, and tried with other lines between its boxes. */
 export function* diagramAttempts(source: string): Generator<string> {
   yield source
+  const quoted = quoteDiagramLabels(source)
+  if (quoted !== source) yield quoted
   const clean = normalizeDiagramSource(source)
   yield clean
   for (const curve of ['linear', 'basis']) yield `%%{init: {'flowchart': {'curve': '${curve}'}}}%%\n${clean}`

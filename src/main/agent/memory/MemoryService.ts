@@ -38,6 +38,17 @@ export class MemoryService {
     return this.lessons.remove(({ id }) => unwanted.has(id))
   }
 
+  /** Deletes what was appended by the same lesson. */
+  async takeBack(lesson: NewLesson, workspacePath?: string): Promise<void> {
+    const { summary, detail } = asStored(lesson)
+    await this.lessons.remove(
+      (known) =>
+        known.summary === summary &&
+        known.detail === detail &&
+        known.workspacePath === (workspacePath || undefined),
+    )
+  }
+
   /** What a model is told before its work: the latest lessons of its folder, and of no folder. */
   async buildMemoryContext(workspacePath?: string): Promise<string> {
     const lessons = (await this.getAllLessons())

@@ -13,7 +13,7 @@ export function registerMemoryOperations(bridge: Bridge): void {
       answered(async () => ({ data: { removed: await memoryService.deleteLessons(ids) } })),
   })
   bridge.handle('chat', {
-    async sendFeedback({ type, content, workspacePath }) {
+    async sendFeedback({ type, content, workspacePath, isTakenBack }) {
       const text = content.slice(0, longestAnswer)
       if (!text.trim()) return failure('反馈内容为空')
       const isLiked = type === 'up'
@@ -24,7 +24,8 @@ export function registerMemoryOperations(bridge: Bridge): void {
           ? `用户认为该回答符合预期，请继续保持类似方式。回答内容：${text}`
           : `用户认为该回答不符合预期，请避免类似方式。回答内容：${text}`,
       } as const
-      await memoryService.appendLessons([lesson], workspacePath)
+      if (isTakenBack) await memoryService.takeBack(lesson, workspacePath)
+      else await memoryService.appendLessons([lesson], workspacePath)
       return { success: true }
     },
   })

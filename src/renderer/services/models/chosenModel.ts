@@ -28,6 +28,9 @@ export function chosenModel(): ModelChoice | null {
   return isVendorEndpoint(connection.endpoint) && isHostedModelMissing() ? null : choiceOver(connection)
 }
 
+/** Whether the service that answers can look things up: others only know what their model has learnt. */
+export const canSearch = (): boolean => !isServiceOwn() && isVendorEndpoint(chosenModel()?.baseUrl ?? '')
+
 /** The model that a connection leads to. */
 export const choiceOver = ({ provider = 'openai', model, apiKey, endpoint }: AiConfig): ModelChoice => ({
   provider,

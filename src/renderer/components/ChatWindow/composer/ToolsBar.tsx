@@ -1,6 +1,7 @@
 import { useRef, type ReactNode } from 'react'
 import { IconButton } from '../../controls/buttons/Button'
 import { readAttachments } from './attachments/readAttachments'
+import { canSearch, useChoice } from '../../../services/models/chosenModel'
 import { useSwitch, type ChatSwitch } from '../state/switches'
 
 interface ToolsBarProps {
@@ -15,6 +16,7 @@ interface ToolsBarProps {
 /** What can be added to the words. */
 export function ToolsBar({ conversationId, isQuestion, onReference, children }: ToolsBarProps) {
   const chooser = useRef<HTMLInputElement>(null)
+  useChoice() // which decides on the switches
   return (
     <div className="composer-tools">
       <IconButton icon="Plus" label="上传文件" onClick={() => chooser.current?.click()} />
@@ -32,7 +34,7 @@ export function ToolsBar({ conversationId, isQuestion, onReference, children }: 
       {isQuestion && (
         <>
           <Toggle name="deepThink" icon="Brain" label="深度思考（reasoner 模型 + CoT 推理）" />
-          <Toggle name="search" icon="Search" label="联网搜索" />
+          {canSearch() && <Toggle name="search" icon="Search" label="联网搜索" />}
         </>
       )}
       {children}

@@ -26,25 +26,39 @@ export async function readSaved({ id, title }: ConversationPart): Promise<SavedC
   const said: string[] = []
   const makers: Pick<ChatMessage, 'generatedFiles'>[] = []
   const tasks: Pick<AgentTask, 'files' | 'fileChanges'>[] = []
-  const pause = createPause()
-  for await (const part of messagesOf(id))
-    for (const stored of part) {
-      const message = useAnswerStore.getState().answers[stored.id]?.message ?? stored
-      const task = await taskOf(message, id)
-      const { role, timestamp } = message
-      const content = seenText(message, task)
-      messages.push({ role, content, timestamp })
-      said.push(toMarkdown({ role, content }))
-      if (message.generatedFiles) makers.push(message)
-      if (task) tasks.unshift({ files: task.files, fileChanges: task.fileChanges })
-      await pause()
-    }
+  for await (const { message, task, content } of seenMessages(id)) {
+    const { role, timestamp } = message
+    messages.push({ role, content, timestamp })
+    said.push(toMarkdown({ role, content }))
+    if (message.generatedFiles) makers.push(message)
+    if (task) tasks.unshift({ files: task.files, fileChanges: task.fileChanges })
+  }
   return {
     name: savedName(title),
     markdown: [headOf({ id, title, count: said.length }), ...said, ''].join(RULE),
     json: JSON.stringify({ id, title, messages }, null, 2),
     files: madeFiles({ messages: makers, tasks, artifacts: artifactsOf(id), placeNow: artifactPlaces() }),
   }
+}
+
+interface SeenMessage {
+  message: ChatMessage
+  /** That gave the answer. */
+  task?: AgentTask
+  /** As its reader has seen it. */
+  content: string
+}
+
+/** All that was said, also what is still being answered. */
+export async function* seenMessages(conversationId: string): AsyncGenerator<SeenMessage> {
+  const pause = createPause()
+  for await (const part of messagesOf(conversationId))
+    for (const stored of part) {
+      const message = useAnswerStore.getState().answers[stored.id]?.message ?? stored
+      const task = await taskOf(message, conversationId)
+      yield { message, task, content: seenText(message, task) }
+      await pause()
+    }
 }
 
 async function taskOf(message: ChatMessage, conversationId: string): Promise<AgentTask | undefined> {

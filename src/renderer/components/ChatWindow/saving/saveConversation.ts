@@ -2,11 +2,11 @@ import { isInFolder } from '../../../../shared/isInFolder'
 import { messageOf } from '../../../../shared/result'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { pathIn } from '../../../fileTypes/paths'
-import { conversationById } from '../../../stores/conversations/conversationStore'
+import { changeConversation, conversationById } from '../../../stores/conversations/conversationStore'
 import { isThere } from '../../controls/files/isThere'
 import { showToast } from '../../controls/overlays/Toast'
 import { lookAgain } from '../sidePanel/onFilesChanged'
-import { chooseFolder } from '../state/chatStore'
+import { placeOf } from '../state/chatStore'
 import { runIn } from '../sending/useRun'
 import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
 import { askHow } from './askHow'
@@ -70,6 +70,6 @@ async function write(path: string, text: string, problem: string): Promise<void>
 
 /** The conversation goes on there. */
 function keepFolder(id: string, { path, name }: Workspace): void {
-  chooseFolder(id, { path, name })
+  changeConversation(id, (conversation) => ({ ...conversation, ...placeOf({ path, name }) }))
   void hostApi.workspace.addRecent(path, name)
 }

@@ -4,8 +4,7 @@ import { lazyPart } from '../../../lazyPart'
 import { IconMenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { toggleSidePanel, useSidePanel } from '../state/sidePanel'
 import { useSwitch } from '../state/switches'
-import { copyAllMessages } from '../transcript/messages/actions/copyMessage'
-import { startSaving } from '../saving/startSaving'
+import { startCopying, startSaving } from '../saving/startSaving'
 import { toggleAllThinking } from '../transcript/parts/useThinkingFold'
 
 const TrajectoryViewer = lazyPart(async () => (await import('../runs/TrajectoryViewer')).TrajectoryViewer)
@@ -36,7 +35,7 @@ export function MoreMenu({ conversation, withSidePanel }: MoreMenuProps) {
             {hasBegun && (
               <>
                 <MenuItem label="展开/折叠思考过程" onChoose={toggleAllThinking} />
-                <MenuItem label="复制所有消息" onChoose={() => void copyAllMessages(id)} />
+                <MenuItem label="复制所有消息" onChoose={() => void startCopying(id)} />
                 {(workspacePath || withSidePanel) && (
                   <MenuItem label="保存到工作空间" onChoose={() => startSaving(id)} />
                 )}

@@ -1,5 +1,6 @@
 import type { Token } from 'marked'
-import type { ReactNode } from 'react'
+import { createContext, use, type ReactNode } from 'react'
+import type { Citation } from '../reading/citation'
 import type { MarkdownToken } from '../reading/lexMarkdown'
 import { nestTokens } from '../reading/nestHtml'
 import { drawNested } from './drawNested'
@@ -38,11 +39,7 @@ function Word({ token }: { token: MarkdownToken }): ReactNode {
     case 'checkbox':
       return <input type="checkbox" checked={token.checked} readOnly tabIndex={-1} />
     case 'citation':
-      return (
-        <span className="ref-citation" data-ref-idx={token.index}>
-          <span className="ref-citation-text">{token.label}</span>
-        </span>
-      )
+      return <CitationMark {...token} />
     case 'formula':
       return token.isOpen ? token.text : <Formula {...token} />
     case 'text':
@@ -60,3 +57,15 @@ function asRead(text: string): string {
     return element.textContent
   })
 }
+
+/** Whether the text has sources that its marks lead to. Else "[1]" is a text like any other. */
+export const HasSources = createContext(false)
+
+const CitationMark = ({ index, label }: Citation) =>
+  use(HasSources) ? (
+    <span className="ref-citation" data-ref-idx={index}>
+      <span className="ref-citation-text">{label}</span>
+    </span>
+  ) : (
+    label
+  )

@@ -16,6 +16,10 @@ it.each([
   ['2**3 和 a * b', '2**3 和 a * b'],
   ['约 5~10 天，3~5 人，~~不急~~', '约 5~10 天，3~5 人，<del ~~不急~~>'],
   ['装 react@19.0.0，问 a@b.cn', '装 react@19.0.0，问 <link a@b.cn>'],
+  [
+    '见脚注[^1]\n\n[^1]: 样本只有十二人，不能推广。',
+    '见脚注[^1]<space \n\n>[^1]: 样本只有十二人，不能推广。',
+  ],
   ['见 https://example.com/a，然后', '见 <link https://example.com/a>，然后'],
 ])('reads Chinese as it is written: %s', (text, wanted) => {
   expect(marked(lexMarkdown(text))).toBe(wanted)

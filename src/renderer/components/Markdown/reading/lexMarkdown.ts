@@ -23,6 +23,10 @@ const usual = Tokenizer.prototype
 const marked = new Marked({
   extensions: [strong, citationMark, blockedSource, formulaBlock, formulaInLine],
   tokenizer: {
+    /** A footnote is no address of a link, though it is written alike. */
+    def(text) {
+      return /^ {0,3}\[\^/.test(text) ? undefined : false
+    },
     /** "5~10 天，3~5 人" strikes nothing out. */
     del(text) {
       return text.startsWith('~~') ? false : undefined

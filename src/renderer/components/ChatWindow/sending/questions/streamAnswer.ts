@@ -2,6 +2,7 @@ import type { TokenUsage } from '../../../../../shared/agent/usage'
 import type { ChatMessage } from '../../../../../shared/conversation'
 import type { ModelChoice } from '../../../../../shared/hostApi/models'
 import { estimateTokens } from '../../../../../shared/models/estimateTokens'
+import { canSearch } from '../../../../services/models/chosenModel'
 import { sendHostedChat } from '../../../../services/hostedChat/sendHostedChat'
 import type { EditMessage } from '../../../../stores/answers/writeAnswer'
 import { changeConversation } from '../../../../stores/conversations/conversationStore'
@@ -35,7 +36,7 @@ export async function streamAnswer({
   const whole = await sendHostedChat(await questionMessages(said), model, {
     signal,
     deepThink: isSwitchedOn('deepThink'),
-    search: isSwitchedOn('search'),
+    search: canSearch() && isSwitchedOn('search'),
     onStatus: tell,
     onDelta(piece) {
       if (!text) tell()

@@ -1,5 +1,6 @@
 import type { TaskRequest } from '../../../../../shared/agent/requests'
 import type { AgentApi } from '../../../../../shared/hostApi/agent'
+import { onTaskEnd } from '../../../../stores/tasks/onTaskEnd'
 import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 
 const WITHIN_MS = 3_600_000
@@ -15,10 +16,22 @@ export async function executeOnceFree(request: TaskRequest): Promise<Answer | un
     const answer = await hostApi.agent.execute(request)
     if (answer.success || !answer.slotRefused || Date.now() > latest) return answer
     tellWaiting(taskId)
-    await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS))
+    await anyTaskEnds()
   }
   return undefined
 }
+
+/** Or some time has passed: other programs may take room, too. */
+const anyTaskEnds = () =>
+  new Promise<void>((resolve) => {
+    const goOn = () => {
+      clearTimeout(timer)
+      stopListening()
+      resolve()
+    }
+    const timer = setTimeout(goOn, ASK_AGAIN_MS)
+    const stopListening = onTaskEnd(goOn)
+  })
 
 function tellWaiting(taskId: string): void {
   const data = { status: taskById(taskId)!.status, message: '同时运行的任务已满，有空位时自动开始' }

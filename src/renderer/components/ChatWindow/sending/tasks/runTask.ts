@@ -29,7 +29,7 @@ interface Work extends Partial<TeamChoice> {
   reply?: string
   /** Only plans what there is to do. */
   isAnalysis?: boolean
-  /** Whose run it is. It is told its folder and nothing else, and waits for room. */
+  /** Whose run it is. It is told its folder and nothing else. */
   automation?: { name: string; isUnattended: boolean }
 }
 
@@ -52,11 +52,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
     ? toldOfAutomation(conversation, automation)
     : await toldOf(conversation, { ...work, goal })
   if (!isUnderWay(taskId)) return // stopped before it began
-  const execute = automation
-    ? executeOnceFree
-    : roleIds
-      ? asTeam({ roleIds, mayBeAlone })
-      : hostApi.agent.execute
+  const execute = roleIds ? asTeam({ roleIds, mayBeAlone }) : executeOnceFree
   const answer = await execute({ ...model, ...told, taskId, goal }).catch(notBegun)
   if (!answer) return
   flushAgentEvents()

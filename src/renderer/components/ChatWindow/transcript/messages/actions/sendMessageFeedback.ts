@@ -5,7 +5,7 @@ import { useChatStore } from '../../../state/chatStore'
 
 const THANKS = { up: '👍 感谢反馈！', down: '👎 感谢反馈，我们会继续改进' }
 
-/** The same vote again takes it back. */
+/** The same vote again takes it back, and another one replaces it. */
 export function sendMessageFeedback({ id, feedback, content }: ChatMessage, vote: 'up' | 'down'): void {
   const isTakenBack = feedback === vote
   const { activeId } = useChatStore.getState()
@@ -13,8 +13,9 @@ export function sendMessageFeedback({ id, feedback, content }: ChatMessage, vote
     ...message,
     feedback: isTakenBack ? undefined : vote,
   }))
+  const workspacePath = useConversationStore.getState().opened[activeId]?.workspacePath
+  if (feedback) void hostApi.chat.sendFeedback({ type: feedback, content, workspacePath, isTakenBack: true })
   if (isTakenBack) return
   showToast(THANKS[vote])
-  const workspacePath = useConversationStore.getState().opened[activeId]?.workspacePath
   void hostApi.chat.sendFeedback({ type: vote, content, workspacePath })
 }

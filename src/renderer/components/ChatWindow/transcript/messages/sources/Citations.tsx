@@ -1,6 +1,7 @@
 import type { MouseEvent, PointerEvent, ReactNode } from 'react'
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { HoverCard, useHovered } from '../../../../controls/overlays/HoverCard'
+import { HasSources } from '../../../../Markdown/blocks/Inline'
 import { MarkdownBody } from '../../../../Markdown/MarkdownBody'
 import { FaviconIcon } from './FaviconIcon'
 import { openSearchSidebar } from './SearchSidebar'
@@ -29,7 +30,7 @@ export function Citations({ message, children }: { message: ChatMessage; childre
   }
   return (
     <div onClick={onClick} onPointerOver={onPointerOver} onPointerLeave={leave}>
-      {children}
+      <HasSources value={messageReferenceMap(message).size > 0}>{children}</HasSources>
       {hovered && (
         <HoverCard anchor={hovered.anchor} align="left" className="citation-card" {...cardProps}>
           <SourceCard {...hovered.subject} />
