@@ -5,8 +5,6 @@ import type { WrittenFile } from './validation/checkWrittenFile'
 export interface BatchTrace {
   /** Those that went well. */
   writes: WrittenFile[]
-  /** Commands that changed the project's packages though nobody asked for it. */
-  pollutingCalls: number
   /** How much the model may still be shown of files that it has not asked for. */
   roomForRelatives: number
   /** The user has skipped a call: what stands behind it does not begin. */

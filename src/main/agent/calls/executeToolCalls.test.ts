@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { cp, mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import JSZip from 'jszip'
@@ -239,27 +239,15 @@ it('looks in several places at once, four at most', async () => {
   expect(slow.most).toBe(4)
 })
 
-it('gives the same look again only after something has changed', async () => {
+it('looks again whenever it is told to', async () => {
   const { statuses } = await inLoop(async (run) => {
-    await run(['file-list', { path: '.' }])
-    const [again] = await run(['file-list', { path: folder }])
-    expect(again).toContain('"total": 0')
-    await run(['file-write', { path: 'a.txt', content: '' }], ['file-list', { path: '.' }])
-    await run(['file-read', { path: 'b.txt' }])
-    await run(['file-read', { path: 'b.txt' }])
+    const look: Calls[0] = ['file-list', { path: '.' }]
+    await run(look)
+    await writeFile(join(folder, 'made-by-the-user.txt'), 'a\n')
+    expect(await run(look)).toEqual([expect.stringContaining('made-by-the-user.txt')])
+    for (let round = 0; round < 4; round++) await run(['file-read', { path: 'made-by-the-user.txt' }])
   })
-  expect(statuses).toEqual(['success', 'skipped_explore_duplicate', 'success', 'success', 'error', 'error'])
-})
-
-it('stops reading the same file over and over, until it has changed', async () => {
-  const { statuses } = await inLoop(async (run) => {
-    await writeFile(join(folder, 'a.txt'), 'a\nb\n')
-    for (let round = 0; round < 4; round++) await run(['file-read', { path: 'a.txt' }])
-    await run(['file-read', { path: 'a.txt', offset: 2 }])
-    await utimes(join(folder, 'a.txt'), 1, 1)
-    await run(['file-read', { path: 'a.txt' }])
-  })
-  expect(statuses.map((status) => status === 'success')).toEqual([true, true, true, false, true, true])
+  expect(new Set(statuses)).toEqual(new Set(['success']))
 })
 
 it.each<[string, boolean, Calls]>([

@@ -27,11 +27,9 @@ interface ToolCallBatchResult {
 
 /** Runs the tool calls of one answer of the model: as if one after another, yet side by side where that is the same. */
 export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBatchResult> {
-  const { toolCalls, signal, memory } = batch
-  const knownErrors = memory.errorHistory.length
+  const { toolCalls, signal } = batch
   const trace: BatchTrace = {
     writes: [],
-    pollutingCalls: 0,
     roomForRelatives: 12_000, // the model can read what else it needs
     isSkipped: false,
   }
@@ -60,11 +58,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
     }
     signal.throwIfAborted()
   }
-  const latestErrors = memory.errorHistory.slice(knownErrors)
-  return {
-    hasFailures,
-    hints: await hintsOf({ ...batch, trace }, latestErrors),
-  }
+  return { hasFailures, hints: await hintsOf({ ...batch, trace }) }
 }
 
 /** One after another: a user can answer only one question at a time. */

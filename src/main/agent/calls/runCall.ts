@@ -1,6 +1,5 @@
 import { messageOf } from '../../../shared/result'
 import { isAbsent } from '../../base/files/fileEntry'
-import { placeOf } from '../../tools/commands/placeOf'
 import type { ToolResult } from '../../tools/registry/types'
 import { OutsidePathError } from '../../workspace/folders/pathRules'
 import { readText } from '../../workspace/files/readText'
@@ -10,7 +9,6 @@ import { pageTaskId, runningTask } from '../task/runningTasks'
 import { untilStopped } from '../task/untilStopped'
 import { callTitle } from './page/callTitle'
 import { tellFileChange, tellTrackedChanges } from './page/fileChange'
-import { watchDependencies } from './hints/dependencyState'
 import { LiveOutput } from './page/LiveOutput'
 import type { CallSurroundings, PreparedCall } from './PreparedCall'
 import { tellFileProgress } from './page/tellFileProgress'
@@ -32,8 +30,6 @@ export interface CallOutcome {
   readTimes: Map<string, number | null>
   /** What the file that it writes held before; null where there was none. */
   beforeContent?: string | null
-  /** It has changed the project's packages though nobody asked for it. */
-  isPolluting: boolean
 }
 
 /** Runs the tool within its time, until the task is stopped or the user skips the step. */
@@ -62,7 +58,6 @@ export async function runCall(
   tellFileProgress(stream, effects.writes, 'generating')
   stream.emitStatus('executing', `🛠️ 正在${callTitle(name, tool, args, context)}`)
   const before = await lookBefore(call)
-  const hasPolluted = await watchPackages(call)
   const timestamp = Date.now()
   const work = startTool({ ...call, context: { ...context, ...hears } }, around, stepSignal)
   const ended = await untilStopped(work, stepSignal)
@@ -72,10 +67,7 @@ export async function runCall(
   if (result === undefined) void work.then((late) => tellFileChange(stream, place, late)).catch(warn)
   if (result === undefined && signal.aborted) return undefined
   const duration = Date.now() - timestamp
-  const isPolluting = result !== undefined && isSuccess(result) && (await hasPolluted?.()) === true
-  if (isPolluting)
-    stream.emitOperation(`⚠️ 命令执行后检测到非预期依赖变动（${placeOf(args, context).folder}）`)
-  return { result, timestamp, duration, trackedFiles, finalCwd, refusedPath, ...before, isPolluting }
+  return { result, timestamp, duration, trackedFiles, finalCwd, refusedPath, ...before }
 }
 
 /** Never fails: what goes wrong is the tool's result. Whoever skips a step waits for what is under way. */
@@ -101,12 +93,6 @@ const warn = (error: unknown) => console.warn('[ToolExecutor] 无法显示文件
 
 export function isSuccess(result: ToolResult): boolean {
   return typeof result === 'string' || (result.success !== false && !result.error && !result.exitCode)
-}
-
-/** Once the command has run, it can be asked whether the project's packages have changed though nobody wanted that. */
-async function watchPackages({ args, context, effects }: PreparedCall) {
-  if (typeof args.command !== 'string' || !effects.mayWriteAnything) return undefined
-  return watchDependencies(args.command, placeOf(args, context).folder)
 }
 
 const longestBefore = 1_000_000

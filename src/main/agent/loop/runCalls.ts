@@ -10,8 +10,7 @@ import { keep, type LoopRun } from './LoopRun'
 import { type LoopState, withMessage } from './LoopState'
 import { explainToolPurposes } from './review/explainToolPurposes'
 import { bringsNothing } from './repetition/bringsNothing'
-import { isRepeated } from './repetition/isRepeated'
-import { repetitionHint } from './repetition/repetitionHints'
+import { repetitionNote } from './repetition/isRepeated'
 import type { ModelAnswer } from './askModel'
 
 const isClosing = (call: ToolCall) => CLOSING_TOOLS.has(call.function.name)
@@ -33,7 +32,7 @@ export async function runCalls(before: LoopState, answer: ModelAnswer, run: Loop
   const closed = closing ? closeByCall(answered, { call: closing, hasFailures }, run) : answered
   if (closed.isClosed) return closed
   // All calls have their answers now: before, no service takes another message.
-  return hintAtRepetition(hints.reduce(withOrder, closed), run)
+  return hints.reduce(withOrder, closed)
 }
 
 const withOrder = (state: LoopState, content: string) => withMessage(state, { role: 'user', content })
@@ -52,8 +51,8 @@ async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Pro
   let state = before
   const onAnswer = (message: LLMMessage, record?: ToolExecutionRecord) => {
     const earlier = state.records
-    const isRepeat = record !== undefined && isRepeated(record, earlier)
-    const content = isRepeat ? `${textOf(message)}\n${repeatedNote}` : message.content
+    const note = record && repetitionNote(record, earlier)
+    const content = note ? `${textOf(message)}\n${note}` : message.content
     state = withMessage(state, { ...message, content }, record)
     if (record?.success && !bringsNothing(record, earlier)) state = { ...state, idleRounds: 0 }
     keep(state, run)
@@ -86,14 +85,4 @@ function withoutAnswer(state: LoopState, calls: ToolCall[], fault: string, { str
     stream.emitToolCall({ id, name: call.name, args: {}, result, status: 'error' })
   const answers = open.map(({ id }): LLMMessage => ({ role: 'tool', tool_call_id: id, content: result }))
   return { ...state, messages: [...state.messages, ...answers] }
-}
-
-const repeatedNote = '（这个调用和之前的一次完全相同，结果也没有变化：不要再重复它。）'
-
-function hintAtRepetition(state: LoopState, { stream }: LoopRun): LoopState {
-  const hint = repetitionHint(state.memory, state.round)
-  if (!hint) return state
-  state.memory.stuckReported = true
-  stream.emitOperation(hint.notice)
-  return withOrder(state, hint.order)
 }

@@ -10,8 +10,6 @@ export interface Refusal {
   status: string
   /** A line for the user. */
   notice?: string
-  /** The model already has what it asked for: nothing is left undone. */
-  isAnswered?: true
 }
 
 export interface Question extends ConsentRequest {

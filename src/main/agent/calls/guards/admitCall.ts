@@ -3,12 +3,10 @@ import { brokenCall } from './brokenCall'
 import { consent } from './consent'
 import { freshRead } from './freshRead'
 import type { Guard, Refusal } from './Guard'
-import { readLoop } from './readLoop'
-import { repeatedLook } from './repeatedLook'
 import type { CallSurroundings, PreparedCall } from '../PreparedCall'
 
 /** In this order; the first that refuses decides. */
-const guards: Guard[] = [brokenCall, freshRead, repeatedLook, readLoop, consent]
+const guards: Guard[] = [brokenCall, freshRead, consent]
 
 /** Nothing when the call may run. */
 export async function admitCall(call: PreparedCall, around: CallSurroundings): Promise<Refusal | undefined> {

@@ -41,7 +41,6 @@ export async function answerOutcome(
     const place = { taskId: pageTaskId(task.taskId), toolName: call.name, toolCallId: call.id }
     around.tellings.push(tellFileChange(stream, place, result))
   }
-  if (outcome.isPolluting) trace.pollutingCalls++
   const record = {
     ...recordOf(call, ended, judgement),
     result: answer,
@@ -62,7 +61,7 @@ async function wordsFor(
 ): Promise<{ shown: string; answer: string }> {
   const shown = fault?.error ?? answerText(await withRelatives(result, call, around), call)
   const problem = fault ? undefined : problemOf(result)
-  const guide = success || fault ? '' : await editFailureGuide(call, problem ?? shown, around)
+  const guide = success || fault ? '' : await editFailureGuide(call, around)
   const flaws = success ? await officeVerdicts(trackedFiles) : ''
   const told = problem === undefined ? shown : `❌ ${call.name} 执行失败：${problem}`
   return { shown, answer: told + guide + flaws }

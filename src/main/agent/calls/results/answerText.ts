@@ -69,11 +69,7 @@ function cutAt(text: string, length: number): string {
 function buildReadResumeHint(result: string): string {
   const { path, nextOffset } = (parsed(result) ?? {}) as { path?: unknown; nextOffset?: unknown }
   const offset = nextOffset ?? '<上面已显示内容的最后一行的行号 + 1>'
-  return `
-
-[⚠️ 上面的读取结果被上下文预算截断，内容并不完整] **不要整文件重读**（会被判为重复读取而熔断）。请用分页续读把剩下的部分取回来：
-file-read ${JSON.stringify({ path, offset, limit: 150 })}
-offset/limit 按「行」计数。先看上面是否带行号，从断点继续往下取即可，无需从头再读。`
+  return `\n\n[内容没有显示完] 接着读：file-read ${JSON.stringify({ path, offset, limit: 150 })}（offset 和 limit 按行计数）`
 }
 
 /** A command says at the end how it went. */

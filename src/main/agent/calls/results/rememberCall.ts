@@ -2,7 +2,6 @@ import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { isWholeText } from '../../../../shared/text/isWholeText'
 import { readText } from '../../../workspace/files/readText'
 import { type FileReadSnapshot, getFileMtimeMs, taskFileCache } from '../../memory/taskFileCache'
-import { forgetLook, forgetLooks, rememberLook } from '../guards/repeatedLook'
 import type { CallSurroundings, PreparedCall } from '../PreparedCall'
 import type { CallOutcome } from '../runCall'
 
@@ -16,18 +15,11 @@ export async function rememberCall(
   record: ToolExecutionRecord,
   { memory, iteration, task }: CallSurroundings,
 ): Promise<void> {
-  const { name, args, success, isLook, finalCwd } = record
-  const { writes, deletes, mayWriteAnything, isInOrder } = call.effects
-  const recent = { name, iteration, success, isLook, signature: JSON.stringify(args), args }
-  memory.recentToolCalls = [...memory.recentToolCalls, recent].slice(-keptCalls)
-  memory.stuckReported = false
+  const { name, success, isLook, finalCwd } = record
+  const { writes, deletes } = call.effects
+  memory.recentToolCalls = [...memory.recentToolCalls, { name, iteration, success, isLook }].slice(-keptCalls)
   memory.currentCwd = finalCwd ?? memory.currentCwd
-  if (!success) memory.errorHistory.push(`[${iteration}:${name}] ${problemIn(result) ?? record.result}`)
-  if (success) rememberLook(call, record.result, memory)
-  else forgetLook(call, memory)
-  const { changedFiles = [] } = record
-  if (mayWriteAnything || isInOrder || changedFiles.length > 0) forgetLooks(memory)
-  if (!success && changedFiles.length === 0) return
+  if (!success && !record.changedFiles) return
   const keep = (path: string, snapshot: FileReadSnapshot) => {
     memory.fileReadCache.set(path, snapshot)
     taskFileCache.set(task.conversationId, path, snapshot) // the same map, kept small
@@ -38,8 +30,7 @@ export async function rememberCall(
     keep(path, { ...snapshot, content: snapshot.content || wholeTextIn(result, call) })
   }
   for (const path of [...writes, ...deletes]) {
-    memory.fileEditFailCount.delete(path)
-    memory.readCountByTarget.delete(path)
+    memory.failedEdits.delete(path)
     const snapshot = await snapshotOf(path)
     if (snapshot) keep(path, snapshot)
     else memory.fileReadCache.delete(path)
@@ -62,13 +53,4 @@ function wholeTextIn(result: CallOutcome['result'], { tool }: PreparedCall): str
   if (!tool?.showsFiles || typeof result !== 'object') return ''
   const { content, startLine, endLine, totalLines } = result
   return typeof content === 'string' && startLine === 1 && endLine === totalLines ? content : ''
-}
-
-const longestProblem = 1000
-
-/** Of a command that has failed, what it said last: many print their errors as plain output. */
-function problemIn(result: CallOutcome['result']): string | undefined {
-  if (typeof result !== 'object' || !('exitCode' in result)) return undefined
-  const { exitCode, error, stderr, stdout } = result
-  return `exitCode=${exitCode ?? 'N/A'} | stderr: ${[stdout, error || stderr].filter(Boolean).join('\n').slice(-longestProblem)}`
 }

@@ -1,5 +1,4 @@
 import { ModelError } from '../../../models/request/ModelError'
-import { forgetShownResults } from '../../calls/CallMemory'
 import { keep, type LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 import { compactWhenFull } from './compactWhenFull'
@@ -22,7 +21,7 @@ export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopStat
   })
   if (!shorter) return state
   if (shorter === messages) return { ...state, triedMessages: messages.length }
-  forgetShownResults(state.memory)
+  state.memory.shownRelatives.clear() // the model no longer sees them
   stream.emitOperation(`🗜️ 上下文压缩：历史 ${shorter.length} 条消息已精简，释放 token 空间`)
   return keep({ ...state, earlier: shorter, messages: [], isCompacted: true, triedMessages: 0 }, run)
 }

@@ -1,6 +1,17 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 
+/** What the model is told of a call that has brought nothing new. */
+export function repetitionNote(
+  call: ToolExecutionRecord,
+  earlier: ToolExecutionRecord[],
+): string | undefined {
+  if (call.isDeclined || !isRepeated(call, earlier)) return undefined
+  return writesWhatStands(call)
+    ? '（写入的内容和文件原有的内容相同，文件没有变化。）'
+    : '（这个调用和之前的一次完全相同，结果也相同，其间没有改动过项目文件。）'
+}
+
 /** Whether a call has brought nothing new: it did what was done before, and nothing has changed since. */
 export function isRepeated(call: ToolExecutionRecord, earlier: ToolExecutionRecord[]): boolean {
   if (call.success && writesWhatStands(call)) return true
