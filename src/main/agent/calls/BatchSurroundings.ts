@@ -5,6 +5,8 @@ import type { WrittenFile } from './validation/checkWrittenFile'
 export interface BatchTrace {
   /** Those that went well. */
   writes: WrittenFile[]
+  /** Writes to files that a later call of the batch writes, too, by their paths. */
+  unjudged: Map<string, WrittenFile[]>
   /** How much the model may still be shown of files that it has not asked for. */
   roomForRelatives: number
   /** The user has skipped a call: what stands behind it does not begin. */

@@ -141,12 +141,19 @@ it('takes back a write that breaks a file, tells of it, and lets any file go', a
         ['replace-in-file', { filePath: 'a.json', oldString: '[1]}', newString: '[1]}}' }],
       )
       expect(await textOf('a.json')).toBe('{"a": {"b": [1]}}')
+      // Alone, the first one breaks the file.
+      const [, failed] = await run(
+        ['replace-in-file', { filePath: 'a.json', oldString: '[1]', newString: '[1' }],
+        ['replace-in-file', { filePath: 'a.json', oldString: 'missing', newString: ']' }],
+      )
+      expect(failed).toMatch(/未找到 oldString[^]*已自动回滚/)
+      expect(await textOf('a.json')).toBe('{"a": {"b": [1]}}')
       await run(['file-delete', { path: 'a.json' }])
       expect((await filesIn(folder)).size).toBe(0)
     },
     { goal: '删除 a.json' },
   )
-  expect(statuses).toEqual(['error', 'success', 'success', 'success'])
+  expect(statuses).toEqual(['error', 'success', 'success', 'success', 'error', 'success'])
 })
 
 it('reads no other file in place of a missing one, whatever errors speak of', async () => {
@@ -286,6 +293,19 @@ it('replaces what can be named exactly, and helps when that fails twice', async 
     await run(edit('b = 2'))
     expect(await run(edit('c = 5'))).toEqual([expect.not.stringContaining('连续编辑失败')])
   })
+})
+
+it('an edit has missed nothing when its result stands in the file', async () => {
+  const { records } = await inLoop(async (run) => {
+    await writeFile(join(folder, 'a.txt'), 'port = 8080\nport = 80\n')
+    const edit = (oldString: string, newString: string) =>
+      run(['replace-in-file', { filePath: 'a.txt', oldString, newString }])
+    await run(['file-read', { path: 'a.txt' }])
+    await edit('port = 3000', 'port = 8080')
+    await edit('port = 3000', 'port = 8081')
+    await edit('port', '8080') // not the only one
+  })
+  expect(records.map(({ missed }) => missed)).toEqual([undefined, undefined, {}, {}])
 })
 
 const wait = { timeout: 20_000 }

@@ -4,6 +4,7 @@ import { admitCall } from './guards/admitCall'
 import type { BatchSurroundings, BatchTrace } from './BatchSurroundings'
 import { answerOutcome } from './results/answerOutcome'
 import { answerRefusal, notBegun } from './results/answerRefusal'
+import { judgeWrites } from './results/judgeResult'
 import type { Refusal } from './guards/Guard'
 import { type CallSurroundings, type PreparedCall, prepareCall, readCall, tellCall } from './PreparedCall'
 import { hintsOf } from './hints/hintsOf'
@@ -30,6 +31,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
   const { toolCalls, signal } = batch
   const trace: BatchTrace = {
     writes: [],
+    unjudged: new Map(),
     roomForRelatives: 12_000, // the model can read what else it needs
     isSkipped: false,
   }
@@ -52,7 +54,11 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
       const end = refusals.get(call) ?? outcomes.get(call)
       if (!end && signal.aborted) continue // the stop has kept it from its end
       const { answer, success, record } = await answerCall(call, end ?? notBegun, around)
-      batch.onAnswer({ role: 'tool', tool_call_id: call.id, content: answer }, record)
+      const [path] = call.effects.writes
+      // Its file was to be judged with it: what was written before may be broken without it.
+      const fault = success || !path ? undefined : await judgeWrites(path, around)
+      const content = fault ? `${answer}\n\n${fault.error}` : answer
+      batch.onAnswer({ role: 'tool', tool_call_id: call.id, content }, record)
       if (record) records.push(record)
       hasFailures ||= !success
     }

@@ -61,8 +61,6 @@ it('answers with the output and the exit code', async () => {
 })
 
 it.each([
-  ['...', {}, '参数是占位符，拒绝执行：command'],
-  ['ls', { cwd: '' }, '参数是占位符，拒绝执行：cwd'],
   ['rm -rf /', {}, '命令被安全策略拦截: 禁止删除根目录 /'],
   ["echo ':(){ :|:& };:'", {}, '命令被安全策略拦截: 禁止 Fork 炸弹'],
   ['bash -c "rm -rf ~/"', {}, '命令被安全策略拦截: 禁止删除用户主目录'],

@@ -1,6 +1,5 @@
 import { deployment } from '../../../shared/deployment'
 import { currentFolder } from '../../workspace/folders/pathRules'
-import { detectPlaceholderArg } from '../files/edits/detectPlaceholderArg'
 import { BaseTool } from '../registry/BaseTool'
 import type {
   CallEffects,
@@ -66,8 +65,6 @@ export class ShellExecutionTool extends BaseTool {
   /** Refusals and failures are answers too: the model reads them. */
   async execute(args: ShellArgs, context: ToolContext = {}): Promise<ShellExecResult> {
     const { command, timeout = 0 } = args
-    const placeholder = placeholderAnswer(args)
-    if (placeholder) return placeholder
     const place = placeOf(args, context)
     const { finalFolder, ...outcome } = await runCommand({
       ...{ command, place, servers: this.servers, signal: context.signal, onOutput: context.onOutput },
@@ -92,31 +89,6 @@ export class ShellExecutionTool extends BaseTool {
 function givenTimeout(): number | undefined {
   const ms = Number(process.env.QUORVEL_SHELL_TIMEOUT_MS)
   return ms > 0 && ms < 2 ** 31 ? ms : undefined
-}
-
-function placeholderAnswer({ command, cwd }: ShellArgs): ShellExecResult | undefined {
-  const refusal = (what: string, advice: string): ShellExecResult => {
-    return {
-      success: false,
-      isRefused: true,
-      placeholderArg: true,
-      error: `🛑 参数是占位符，拒绝执行：${what}。\n${advice}`,
-    }
-  }
-  const label = detectPlaceholderArg(command)
-  if (label)
-    return refusal(
-      `command ${label}`,
-      '你只是写了个符号，并没有给出真实命令。请重新输出**可实际执行的完整命令**（例如 "node --check src/main/foo.js"），不要在 command/cwd 里放 "..."、"TODO"、"待补充" 之类的占位符。',
-    )
-  const isRelative = cwd === '.' || cwd === '..'
-  const folderLabel = isRelative ? null : detectPlaceholderArg(cwd)
-  return folderLabel
-    ? refusal(
-        `cwd ${folderLabel}`,
-        '请给出真实的绝对目录路径（如 "/Users/xxx/project"），或直接省略 cwd 参数（默认使用当前工作目录）。',
-      )
-    : undefined
 }
 
 function mirrorNote(): string {

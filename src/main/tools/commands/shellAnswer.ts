@@ -20,7 +20,6 @@ export interface ShellExecResult {
   isRefused?: true
   /** The notice that an install has nothing to do. */
   output?: string
-  placeholderArg?: boolean
   note?: string
   url?: string | null
   devServer?: boolean

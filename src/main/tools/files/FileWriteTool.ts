@@ -1,5 +1,5 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
-import { guardContent } from './edits/guardContent'
+import { refuseOmission } from './edits/omissions'
 import { FILE_PATH, FileTool } from './FileTool'
 import { lineEndOf, withLineEnds } from '../../workspace/files/lines'
 import { changeFile } from '../../workspace/history/changeFile'
@@ -20,7 +20,7 @@ abstract class WholeFileTool extends FileTool<{ content: string }> {
     const edit = (before: string | undefined) => {
       if (before === undefined && !this.makesFiles)
         throw new Error(`文件不存在：${path}\n新建文件请用 file-write`)
-      guardContent(content, before)
+      refuseOmission(content, before ?? '')
       return { text: inLineEndsOf(before, content), created: before === undefined }
     }
     return changeFile(path, context, edit, { isWhole: true })

@@ -1,6 +1,7 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { missingFileError } from './missingFileError'
+import { refuseOmission } from './edits/omissions'
 import { replaceSymbol } from './edits/replaceSymbol'
 import { replaceText } from './edits/replaceText'
 import { changeFile } from '../../workspace/history/changeFile'
@@ -54,9 +55,12 @@ export class ReplaceInFileTool extends FileTool<Args> {
     return changeFile(path, context, async (before) => {
       if (before === undefined) throw await missingFileError(path, context, this.services.search)
       const { oldString = '', symbol, newString, replaceAll = false } = args
-      return symbol && !oldString
-        ? replaceSymbol({ path, text: before, symbol, newString }, this.services.languageServers)
-        : replaceText(before, oldString, newString, replaceAll)
+      const changed =
+        symbol && !oldString
+          ? await replaceSymbol({ path, text: before, symbol, newString }, this.services.languageServers)
+          : replaceText(before, oldString, newString, replaceAll)
+      refuseOmission(changed.text, before)
+      return changed
     })
   }
 }

@@ -156,16 +156,34 @@ test.each([
   expect(readFileSync(inside(place), 'utf8')).toBe('new')
 })
 
+const manyLines = 'a()\nb()\n'.repeat(20)
+
 test.each([
-  ['...', '🛑 参数是占位符，拒绝执行：content 仅由点号'],
-  ['  \n', '空白骨架'],
-  ['a()\n// ... existing code ...\n', 'content 不完整/残缺，禁止写入坏文件'],
-  ['a()\n// … rest of the file unchanged\n', 'content 不完整/残缺，禁止写入坏文件'],
-  ['a()\n# 其余代码保持不变\n', 'content 不完整/残缺，禁止写入坏文件'],
-])('a whole-file write of %j is refused', async (content, message) => {
-  put('a.js', 'a()\nb()\n')
-  await expect(call('file-write', { path: 'a.js', content })).rejects.toThrow(message)
-  expect(text('a.js')).toBe('a()\nb()\n')
+  '...',
+  'a()\n// ... existing code ...\n',
+  'a()\n… rest of the file unchanged\n',
+  'a()\n# 其余代码保持不变\n',
+  'a()\n（以下内容省略）',
+])('a write of %j loses no longer file', async (content) => {
+  put('a.js', manyLines)
+  await expect(call('file-write', { path: 'a.js', content })).rejects.toThrow('代替了文件的大部分内容')
+  const edit = { filePath: 'a.js', oldString: manyLines.slice(4), newString: content }
+  await expect(call('replace-in-file', edit)).rejects.toThrow('代替了文件的大部分内容')
+  expect(text('a.js')).toBe(manyLines)
+})
+
+test.each([
+  ['none', 'ready'],
+  ['...', undefined],
+  ['', manyLines],
+  ['TODO\n', manyLines],
+  ['改配置时，其余代码保持不变。\n', manyLines],
+  [`${manyLines}// ...\n`, manyLines],
+  ['f(\n  ...rest,\n)\n', manyLines],
+])('%j may be what a file is to hold', async (content, before) => {
+  if (before) put('a.txt', before)
+  await call('file-write', { path: 'a.txt', content })
+  expect(text('a.txt')).toBe(content)
 })
 
 test('write-to-file takes the place of a file, and makes none', async () => {

@@ -7,6 +7,7 @@ import { tellFileChange } from '../page/fileChange'
 import { tellFileProgress } from '../page/tellFileProgress'
 import { type PreparedCall, tellCall } from '../PreparedCall'
 import { type CallOutcome, isSuccess } from '../runCall'
+import { findOddities } from '../validation/findOddities'
 import { officeVerdicts } from '../validation/officeVerdicts'
 import type { CallAnswer } from './answerRefusal'
 import { answerText, longestRead } from './answerText'
@@ -42,7 +43,7 @@ export async function answerOutcome(
     around.tellings.push(tellFileChange(stream, place, result))
   }
   const record = {
-    ...recordOf(call, ended, judgement),
+    ...(await recordOf(call, ended, judgement)),
     result: answer,
     ...(onlyLooked(call, task.goal) && { isLook: true as const }),
   }
@@ -56,28 +57,31 @@ type Ended = CallOutcome & { result: ToolResult }
 async function wordsFor(
   call: PreparedCall,
   { result, trackedFiles }: Ended,
-  { success, fault }: Judgement,
+  { success, write, fault }: Judgement,
   around: BatchSurroundings,
 ): Promise<{ shown: string; answer: string }> {
   const shown = fault?.error ?? answerText(await withRelatives(result, call, around), call)
   const problem = fault ? undefined : problemOf(result)
   const guide = success || fault ? '' : await editFailureGuide(call, around)
   const flaws = success ? await officeVerdicts(trackedFiles) : ''
+  const isDone = success && write && !around.isWrittenAgain(write.path)
+  const oddities = isDone ? await findOddities(write) : []
+  const remark = oddities.length > 0 ? `\n\n已写入。请留意：${oddities.join('；')}。` : ''
   const told = problem === undefined ? shown : `❌ ${call.name} 执行失败：${problem}`
-  return { shown, answer: told + guide + flaws }
+  return { shown, answer: told + guide + flaws + remark }
 }
 
-function recordOf(
+async function recordOf(
   call: PreparedCall,
   { result, duration, timestamp, trackedFiles, finalCwd, refusedPath, beforeContent }: Ended,
   { success, fault }: Judgement,
-): Omit<ToolExecutionRecord, 'result'> {
+): Promise<Omit<ToolExecutionRecord, 'result'>> {
   const { name, args, tool, effects } = call
   const { path, created } = fieldsOf(result)
   // A command that has failed may have changed files before.
   const written = success || (fault && !fault.isUndone) ? [...effects.writes, ...effects.deletes] : []
   const changedFiles = [...new Set([...written, ...trackedFiles])]
-  const missed = success || written.length > 0 ? undefined : missedChange({ ...call, hasRun: true })
+  const missed = success || written.length > 0 ? undefined : await missedChange({ ...call, hasRun: true })
   const before = created === true ? null : beforeContent
   return {
     ...{ name, args, success, duration, timestamp },

@@ -25,7 +25,7 @@ export async function judgeResult(
   const { path, _backupId: backupId } = fieldsOf(result)
   if (!success || call.effects.writes.length === 0 || !path || !backupId) return { success }
   const write = writeOf(call, path, backupId)
-  const fault = await findFault(write, around)
+  const fault = await judgeWrites(path, around, write)
   return { success: !fault, write, fault }
 }
 
@@ -34,12 +34,22 @@ function writeOf({ args }: PreparedCall, path: string, backupId: string): Writte
   return { path, backupId, isEdit: typeof args.content !== 'string' || Object.keys(args).length > 2 }
 }
 
-/** A file is judged once the batch is done with it; one that is written in parts, when its task is done. */
-async function findFault(write: WrittenFile, around: BatchSurroundings): Promise<FailedWrites | undefined> {
-  const { path } = write
-  if (around.isWrittenAgain(path)) return undefined
+/**
+ * Judges what the batch has written to a file, once it is done with that file: edits may only fit together. One that is
+ * written in parts is judged when its task is done.
+ */
+export async function judgeWrites(
+  path: string,
+  around: BatchSurroundings,
+  last?: WrittenFile,
+): Promise<FailedWrites | undefined> {
+  const { unjudged } = around.trace
+  const writes = [...(unjudged.get(path) ?? []), ...(last ? [last] : [])]
+  unjudged.delete(path)
+  if (writes.length === 0) return undefined
+  if (around.isWrittenAgain(path)) return void unjudged.set(path, writes)
   if (around.earlierCalls.some(({ missed }) => missed?.files?.includes(path))) return undefined
-  const fault = await checkWrites([...around.trace.writes.filter((earlier) => earlier.path === path), write])
+  const fault = await checkWrites(writes)
   for (const notice of fault?.notices ?? []) around.stream.emitOperation(notice)
   return fault
 }

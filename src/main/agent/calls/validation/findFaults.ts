@@ -1,8 +1,6 @@
 import { basename, extname } from 'node:path'
 import { messageOf } from '../../../../shared/result'
 import { checkSyntax } from './checkSyntax'
-import { findUnbalanced } from './findUnbalanced'
-import { findSecrets } from './findSecrets'
 
 /** Something wrong with a file's text; of one kind, the second counts no more than the first. */
 export interface Fault {
@@ -10,75 +8,17 @@ export interface Fault {
   text: string
 }
 
-const prose = new Set(['.md', '.markdown', '.txt', '.log', '.csv', '.tsv', '.rst'])
 const scripts = new Set(['.ts', '.js', '.tsx', '.jsx', '.mjs', '.cjs', '.mts', '.cts'])
 /** Comments and trailing commas are usual in these. */
 const settings = /^(?:[tj]sconfig.*\.json|\.eslintrc(?:\.json)?|.*\.code-workspace|.*\.jsonc)$/
 
-/** What is sure to keep a file from being read at all. */
-async function findSyntaxFaults(path: string, text: string): Promise<Fault[]> {
+/** What is sure to keep a file from being read as what it is. */
+export async function findFaults(path: string, text: string): Promise<Fault[]> {
   const extension = extname(path).toLowerCase()
-  if (text.includes('\uFFFD'))
-    return [{ kind: 'encoding', text: '文件内容含替换字符 U+FFFD（编码损坏），说明写入过程中字节被截断' }]
   if (scripts.has(extension)) return scriptFaults(basename(path), text)
   if (extension === '.json' || settings.test(basename(path))) return jsonFaults(path, text)
   return extension === '.vue' ? vueFaults(text) : []
 }
-
-/** What an edit may not bring in: code that can't be read, or words in the place of code that was there. */
-export async function findEditFaults(path: string, text: string): Promise<Fault[]> {
-  return [...findMarks(gaps, path, text), ...(await findSyntaxFaults(path, text))]
-}
-
-/** All that is wrong with a file that was written whole. */
-export async function findFaults(path: string, text: string): Promise<Fault[]> {
-  const extension = extname(path).toLowerCase()
-  const faults = [...findMarks([...gaps, ...openEnds], path, text), ...(await findSyntaxFaults(path, text))]
-  if (!prose.has(extension) && !scripts.has(extension)) faults.push(...findUnbalanced(extension, text))
-  if (faults.length > 0) return faults
-  const secrets = findSecrets(text)
-  if (secrets.length === 0) return []
-  const list = secrets.join('；')
-  return [
-    {
-      kind: 'secret',
-      text: `检测到敏感信息硬编码：${list}。请改为从环境变量或配置文件读取，不要把真实密钥写入源码。`,
-    },
-  ]
-}
-
-interface Mark {
-  mark: RegExp
-  fault: string
-  isCode?: true
-}
-
-function findMarks(marks: Mark[], path: string, text: string): Fault[] {
-  const isProse = prose.has(extname(path).toLowerCase())
-  const found = marks.filter(({ mark, isCode }) => mark.test(text) && !(isCode && isProse))
-  return found.map(({ fault }) => ({ kind: fault, text: fault }))
-}
-
-/** What stands in place of code. A manual may show an example that leaves something out. */
-const gaps: Mark[] = [
-  { mark: /\.{3}\s*existing\s*code/i, fault: '包含 "... existing code" 占位符' },
-  { mark: /\.{3}\s*rest\s*of\s*code/i, fault: '包含 "... rest of code" 占位符' },
-  { mark: /^[^\S\n]*\/\/\s*\.{3}[^\S\n]*$/m, fault: '包含 "// ..." 占位符', isCode: true },
-  {
-    mark: /\/\*[^*]*\bremaining (?:code|functions?|methods?|parts?|logic)\b/i,
-    fault: '包含 "remaining code" 注释占位符',
-  },
-  {
-    mark: /(?:\/\/|#|\/\*)[^\n]*(?:其余|其他|剩余|原有)(?:的)?(?:代码|逻辑|内容|方法|部分)[^\n]*(?:不变|省略|同上)/,
-    fault: '包含 "其余代码不变" 占位符',
-    isCode: true,
-  },
-]
-
-const openEnds: Mark[] = [
-  { mark: /(?<!:)\/\/\s*TODO\b/, fault: '包含未完成的 TODO' },
-  { mark: /(?<!:)\/\/\s*FIXME\b/, fault: '包含未完成的 FIXME' },
-]
 
 async function scriptFaults(name: string, text: string): Promise<Fault[]> {
   const fault = await checkSyntax({ name, text, isSettings: false })

@@ -1,5 +1,3 @@
-import type { Fault } from './findFaults'
-
 /** What a language puts brackets into that don't count. Each pattern takes a whole comment or text. */
 const slashComments = /\/\/.*|\/\*[^]*?\*\//
 const doubleQuoted = /"(?:\\[^]|[^"\\\n])*"/
@@ -38,19 +36,14 @@ const pairs = [
 ] as const
 
 /** Brackets that were opened and not closed, or the other way round, in languages without a parser at hand. */
-export function findUnbalanced(extension: string, text: string): Fault[] {
+export function findUnbalanced(extension: string, text: string): string[] {
   const skipped = uncounted[extension]
   if (!skipped || hasBranches(extension, text)) return []
   const code = text.replace(new RegExp(skipped.map(({ source }) => source).join('|'), 'g'), '')
   return pairs.flatMap(([open, close, name]) => {
     const difference = code.split(open).length - code.split(close).length
     if (difference === 0) return []
-    return [
-      {
-        kind: name,
-        text: `${name}不平衡：缺少 ${difference > 0 ? close : open}（差值 ${difference}）`,
-      },
-    ]
+    return `${name}不平衡：缺少 ${difference > 0 ? close : open}（差值 ${difference}）`
   })
 }
 

@@ -1,12 +1,14 @@
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { extname, join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { changeFile } from '../../../workspace/history/changeFile'
 import { initFileBackupService } from '../../../workspace/history/FileBackupService'
 import { checkWrittenFile } from './checkWrittenFile'
 import { findFaults } from './findFaults'
 import { findMissingImports } from './findMissingImports'
+import { findOddities } from './findOddities'
+import { findUnbalanced } from './findUnbalanced'
 import { runProjectLinters } from './runProjectLinters'
 
 let folder: string
@@ -23,6 +25,11 @@ const css = `a::after { content: "}"; background: url(a(b.png) }\n`.replace('a(b
 const settings = `{\n  // like tsc --init writes it\n  "compilerOptions": { "strict": true, },\n}\n`
 const vue = `<template>\n  <template #x><p/></template>\n</template>\n<script setup lang="ts">\nconst a: number = 1\n</script>\n`
 
+const faultsIn = async (name: string, text: string) => [
+  ...(await findFaults(name, text)).map((fault) => fault.text),
+  ...findUnbalanced(extname(name), text),
+]
+
 it.each([
   ['a.py', python],
   ['a.rs', rust],
@@ -30,26 +37,20 @@ it.each([
   ['tsconfig.json', settings],
   ['a.vue', vue],
   ['a.ts', readFileSync(new URL('./checkSyntax.ts', import.meta.url), 'utf8')],
-  ['a.js', '#!/usr/bin/env node\n// Todo 列表\nconst r = /[(]/\nmodule.exports = r\n'],
-  ['a.md', '1) (一\n```js\n// ...\n```\n'],
+  ['a.js', '#!/usr/bin/env node\nconst r = /[(]/\nmodule.exports = r\n'],
 ])('finds nothing wrong with a sound %s, and something once it is cut off', async (name, text) => {
-  expect(await findFaults(name, text)).toEqual([])
-  if (name === 'a.md') return
+  expect(await faultsIn(name, text)).toEqual([])
   const cut =
     name === 'a.vue' ? text.slice(0, -12) : text.slice(0, text.lastIndexOf(name === 'a.js' ? ']' : '}'))
-  expect(await findFaults(name, name === 'a.py' ? python.replace('):', ':') : cut)).not.toEqual([])
+  expect(await faultsIn(name, name === 'a.py' ? python.replace('):', ':') : cut)).not.toEqual([])
 })
 
 it.each([
-  ['a.ts', 'export const a = 1\n// TODO: 其余部分\n', '未完成的 TODO'],
-  ['a.ts', 'function f() {\n  // ...\n}\n', '"// ..." 占位符'],
   ['a.json', '{"a": 1,}', 'JSON 语法错误'],
   ['a.vue', '<div>hi</div>\n', '缺少 <template> 或 <script> 根标签'],
   ['a.vue', '<script>\nconst = 1\n</script>\n', '语法错误：第 2 行'],
-  ['a.py', 'password = "hunter22"\n', '疑似硬编码密码（1 处）'],
-  ['a.txt', 'ab\uFFFD', 'U+FFFD'],
 ])('%s with %j: %s', async (name, text, fault) => {
-  expect((await findFaults(name, text)).map((found) => found.text).join()).toContain(fault)
+  expect((await faultsIn(name, text)).join()).toContain(fault)
 })
 
 async function write(name: string, text: string, isEdit: boolean) {
@@ -67,16 +68,26 @@ it('takes back an edit that breaks a file, and leaves what was broken before to 
   expect(readFileSync(at('new.json'), 'utf8')).toBe('{')
 })
 
-it.each(['// ... existing code ...', '// ... 其余代码不变', '// ...'])(
-  'takes back an edit that puts “%s” in the place of code',
-  async (words) => {
-    const code = 'function f() {\n  return 1 // TODO: 2\n}\n'
-    await write('c.ts', code, false)
-    expect(await write('c.ts', `function f() {\n  ${words}\n}\n`, true)).toMatchObject({ rolledBack: true })
-    expect(readFileSync(at('c.ts'), 'utf8')).toBe(code)
-    expect(await write('c.ts', `${code}// TODO: 3\n// FIXME\n`, true)).toBeUndefined()
-  },
-)
+it.each([
+  ['.env', 'DB_PASSWORD="hunter22"\n', []],
+  ['compose.yml', 'environment:\n  PASSWORD: "hunter22"\n', []],
+  ['login.ts', '// TODO: 以后再写\nconst password = "hunter22"\n', ['疑似硬编码密码（1 处）']],
+  [
+    'f.ts',
+    'function f() {\n  // ... 其余代码不变\n  return 1\n}\n',
+    [expect.stringContaining('其余代码不变')],
+  ],
+  ['a.txt', 'ab\uFFFD', [expect.stringContaining('U+FFFD')]],
+])('%s may hold %j, and what is odd in it is told once', async (name, text, oddities) => {
+  const put = (text: string) => changeFile(at(name), { taskId: 't', workspacePath: folder }, () => ({ text }))
+  const tell = async (text: string) =>
+    findOddities({ path: at(name), isEdit: false, backupId: (await put(text)).backupId! })
+  await put('// 1\n')
+  expect(await write(name, text, true)).toBeUndefined()
+  await put('// 1\n')
+  expect(await tell(text)).toEqual(oddities)
+  expect(await tell(`${text}// 2\n`)).toEqual([])
+})
 
 it('names imports that lead nowhere', () => {
   mkdirSync(at('part'))

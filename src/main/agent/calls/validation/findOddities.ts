@@ -1,0 +1,24 @@
+import { extname } from 'node:path'
+import { omissionIn } from '../../../tools/files/edits/omissions'
+import { getBackupService } from '../../../workspace/history/FileBackupService'
+import type { WrittenFile } from './checkWrittenFile'
+import { findSecrets } from './findSecrets'
+import { findUnbalanced } from './findUnbalanced'
+
+const sources = /^\.(?:[cm]?[jt]sx?|vue|py|go|rs|java|kt|cs|swift|c|h|cc|cpp|hpp|rb|php)$/
+
+/** What a write has brought in that may be a slip, or just what was wanted: the model is told, and decides. */
+export async function findOddities({ path, backupId }: WrittenFile): Promise<string[]> {
+  const change = await getBackupService().getDiff(path, backupId)
+  if (!change) return []
+  const { original: before, modified: text } = change
+  const extension = extname(path).toLowerCase()
+  const omission = before && omissionIn(text, before)
+  const isNew = (find: (text: string) => string[]) => (find(before).length > 0 ? [] : find(text))
+  return [
+    ...(omission ? [`其中有「${omission}」，如果它代替了原有的内容，请把内容补回来`] : []),
+    ...isNew((text) => (text.includes('\uFFFD') ? ['其中有乱码字符 U+FFFD'] : [])),
+    ...isNew((text) => findUnbalanced(extension, text)),
+    ...(sources.test(extension) ? isNew(findSecrets) : []),
+  ]
+}
