@@ -57,7 +57,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
       const [path] = call.effects.writes
       // Its file was to be judged with it: what was written before may be broken without it.
       const fault = success || !path ? undefined : await judgeWrites(path, around)
-      const content = fault ? `${answer}\n\n${fault.error}` : answer
+      const content = fault ? `${answer}\n\n前面对这个文件的修改也没有通过检查：${fault.error}` : answer
       batch.onAnswer({ role: 'tool', tool_call_id: call.id, content }, record)
       if (record) records.push(record)
       hasFailures ||= !success
