@@ -254,7 +254,7 @@ describe('a service that refuses a part of the request', () => {
 
   it('is told of the tools in words when the model knows no tool calls', async () => {
     server = await startTestServer(refusal(400, '{"error":"gemma does not support tools"}'), good)
-    await client().chat(ask, full)
+    expect(await client().chat(ask, full)).toMatchObject({ hasToolsInText: true })
     expect(server.asked[1]?.body.tools).toBeUndefined()
     expect(sentMessages(1)[0]?.content).toContain('file-list')
   })

@@ -47,6 +47,7 @@ test.each([
   ['x', 'y', '未找到 oldString'],
   ['a  \n', 'y', '未找到 oldString'],
   ['a bb', 'y', '最接近的是第 1 行起的内容：\na b'],
+  ['x', 'a }', 'newString 已经在第 2 行'],
   ['a', 'y', 'oldString 出现 2 处'],
   ['b\n', 'b\r\n', '相同'],
   ['}\n}', 'y', 'oldString 出现 2 处'],

@@ -30,13 +30,23 @@ function replaceLoosely(text: string, plain: string, wanted: string, replacement
   const match = looseMatch(plain, wanted, replacement)
   if (!match || match.replacement === plain.slice(match.start, match.end))
     throw new Error(
-      ['未找到 oldString：请先 file-read 最新内容，再逐字复制要替换的片段', nearestLines(plain, wanted)]
+      [
+        '未找到 oldString：请先 file-read 最新内容，再逐字复制要替换的片段',
+        standsAt(plain, replacement),
+        nearestLines(plain, wanted),
+      ]
         .filter(Boolean)
         .join('\n'),
     )
   const line = plain.slice(0, match.start).split('\n').length
   const note = `oldString 与原文的空白、缩进或引号不完全相同，已改在第 ${line} 行起的唯一相符处`
   return { text: withChanges(text, [match]), replaced: 1, note }
+}
+
+function standsAt(text: string, replacement: string): string | undefined {
+  const at = replacement.trim() ? text.indexOf(replacement) : -1
+  if (at < 0) return undefined
+  return `newString 已经在第 ${text.slice(0, at).split('\n').length} 行：如果这就是要的结果，不需要再改`
 }
 
 interface Change {
