@@ -3,7 +3,7 @@ import { messageOf } from '../../../../shared/result'
 import { checkSyntax } from './checkSyntax'
 
 /** Something wrong with a file's text; of one kind, the second counts no more than the first. */
-export interface Fault {
+interface Fault {
   kind: string
   text: string
 }
