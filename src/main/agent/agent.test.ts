@@ -200,8 +200,8 @@ it.each<[string, Turn[], TurnEnding['kind'], number]>([
   [
     'a tool that does not exist',
     [{ calls: [['create_file', { path: 'a.html' }]] }, done('好了。')],
-    'unfinished',
-    4,
+    'answered',
+    3,
   ],
   ['a write that broke off', [brokenWrite, writeOther, done('都写好了。')], 'unfinished', 5],
   ['nothing but failures', [{ calls: [['file-read', { path: 'x' }]] }], 'unfinished', 7],

@@ -3,19 +3,8 @@ import { type Snapshots, taskFileCache } from '../memory/taskFileCache'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { ProjectChecks } from './validation/ProjectChecks'
 
-/** A call that ran. */
-export interface RecentToolCall {
-  name: string
-  /** The round, from 0. */
-  iteration: number
-  success: boolean
-  isLook?: true
-}
-
 /** What a run of the tool loop remembers of its calls from one batch to the next. Where nothing else is said, only `executeToolCalls` changes it. */
 export interface CallMemory {
-  /** The last ones, the newest at the end. */
-  recentToolCalls: RecentToolCall[]
   /** What the agent has read or written; the map of the conversation itself. */
   fileReadCache: Snapshots
   /** When the files that it was shown unasked had last changed by then. */
@@ -35,7 +24,6 @@ export async function startCallMemory(
   return {
     currentCwd: lastFolder(records),
     projectChecks: new ProjectChecks(),
-    recentToolCalls: [],
     fileReadCache: await taskFileCache.get(conversationId),
     shownRelatives: new Map(),
     failedEdits: new Map(),

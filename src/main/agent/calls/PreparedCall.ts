@@ -17,8 +17,6 @@ import type { CallMemory } from './CallMemory'
 export interface CallSurroundings {
   task: AgentState
   memory: CallMemory
-  /** The round of the loop, from 0. */
-  iteration: number
   toolRegistry: TaskToolRegistry
   /** Mends arguments that a tool can't take. */
   llmProvider: LLMProvider

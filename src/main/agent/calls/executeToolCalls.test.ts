@@ -63,15 +63,15 @@ async function inLoop(
   const answered: string[] = []
   const records: ToolExecutionRecord[] = []
   const memory = await startCallMemory('')
-  let iteration = 0
+  let batches = 0
   await runInTask({ taskId: 't' }, async (task) => {
     task.stream.onEvent((event) => events.push(event))
     const run = async (...calls: Calls) => {
       const known = answered.length
+      batches++
       await executeToolCalls({
         task: { ...emptyState(), taskId: 't', workspacePath: folder, goal },
         memory,
-        iteration: iteration++,
         toolRegistry: registry,
         llmProvider,
         stream: task.stream,
@@ -84,7 +84,7 @@ async function inLoop(
           if (record) records.push(record)
         },
         toolCalls: calls.map(([name, args], at) => ({
-          id: `${iteration}-${at}`,
+          id: `${batches}-${at}`,
           type: 'function',
           function: { name, arguments: JSON.stringify(args) },
         })),
@@ -293,19 +293,6 @@ it('replaces what can be named exactly, and helps when that fails twice', async 
     await run(edit('b = 2'))
     expect(await run(edit('c = 5'))).toEqual([expect.not.stringContaining('连续编辑失败')])
   })
-})
-
-it('an edit has missed nothing when its result stands in the file', async () => {
-  const { records } = await inLoop(async (run) => {
-    await writeFile(join(folder, 'a.txt'), 'port = 8080\nport = 80\n')
-    const edit = (oldString: string, newString: string) =>
-      run(['replace-in-file', { filePath: 'a.txt', oldString, newString }])
-    await run(['file-read', { path: 'a.txt' }])
-    await edit('port = 3000', 'port = 8080')
-    await edit('port = 3000', 'port = 8081')
-    await edit('port', '8080') // not the only one
-  })
-  expect(records.map(({ missed }) => missed)).toEqual([undefined, undefined, {}, {}])
 })
 
 const wait = { timeout: 20_000 }

@@ -62,7 +62,6 @@ async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Pro
       ...run,
       toolCalls: toRun,
       memory: state.memory,
-      iteration: state.round,
       earlierCalls: state.records,
       onAnswer,
     })

@@ -14,7 +14,6 @@ import { answerText, longestRead } from './answerText'
 import { editFailureGuide } from './editFailure'
 import { fieldsOf, type Judgement, judgeResult } from './judgeResult'
 import { missedChange } from './missedChange'
-import { onlyLooked } from './onlyLooked'
 import { rememberCall } from './rememberCall'
 
 /** Reads what came of a call that has run, tells page and model, and remembers it. */
@@ -43,9 +42,9 @@ export async function answerOutcome(
     around.tellings.push(tellFileChange(stream, place, result))
   }
   const record = {
-    ...(await recordOf(call, ended, judgement)),
+    ...recordOf(call, ended, judgement),
     result: answer,
-    ...(onlyLooked(call, task.goal) && { isLook: true as const }),
+    ...((call.tool?.onlyReads || call.effects.isLook) && { isLook: true as const }),
   }
   await rememberCall(call, outcome, record, around)
   return { answer: record.result, success, record }
@@ -71,17 +70,17 @@ async function wordsFor(
   return { shown, answer: told + guide + flaws + remark }
 }
 
-async function recordOf(
+function recordOf(
   call: PreparedCall,
   { result, duration, timestamp, trackedFiles, finalCwd, refusedPath, beforeContent }: Ended,
   { success, fault }: Judgement,
-): Promise<Omit<ToolExecutionRecord, 'result'>> {
+): Omit<ToolExecutionRecord, 'result'> {
   const { name, args, tool, effects } = call
   const { path, created } = fieldsOf(result)
   // A command that has failed may have changed files before.
   const written = success || (fault && !fault.isUndone) ? [...effects.writes, ...effects.deletes] : []
   const changedFiles = [...new Set([...written, ...trackedFiles])]
-  const missed = success || written.length > 0 ? undefined : await missedChange({ ...call, hasRun: true })
+  const missed = success || written.length > 0 ? undefined : missedChange({ ...call, hasRun: true })
   const before = created === true ? null : beforeContent
   return {
     ...{ name, args, success, duration, timestamp },

@@ -13,11 +13,7 @@ export interface CallAnswer {
 }
 
 /** Tells page and model why a call has not run. What it was to change is still to be done, unless the user refused it. */
-export async function answerRefusal(
-  call: PreparedCall,
-  refusal: Refusal,
-  around: CallSurroundings,
-): Promise<CallAnswer> {
+export function answerRefusal(call: PreparedCall, refusal: Refusal, around: CallSurroundings): CallAnswer {
   const { answer, status, notice } = refusal
   if (notice) around.stream.emitOperation(notice)
   tellCall(call, around, { result: answer, status })
@@ -25,7 +21,7 @@ export async function answerRefusal(
   const record = { name, args, result: answer, success: false, duration: 0, timestamp: Date.now() }
   if (status === 'rejected' || status === 'skipped_by_user')
     return { answer, success: false, record: { ...record, isDeclined: true } }
-  const missed = status === 'user_modified' ? undefined : await missedChange({ ...call, hasRun: false })
+  const missed = status === 'user_modified' ? undefined : missedChange({ ...call, hasRun: false })
   if (!missed || (isWhole && !missed.files)) return { answer, success: false }
   // Only what broke off has to be written to the very same file.
   return { answer, success: false, record: { ...record, missed: isWhole ? {} : missed } }

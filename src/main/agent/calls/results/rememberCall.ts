@@ -5,7 +5,6 @@ import { type FileReadSnapshot, getFileMtimeMs, taskFileCache } from '../../memo
 import type { CallSurroundings, PreparedCall } from '../PreparedCall'
 import type { CallOutcome } from '../runCall'
 
-const keptCalls = 10
 const READ_CACHE_MAX_CHARS = 1_000_000
 
 /** Brings up to date what the run knows of its calls, of the files and of the folder. */
@@ -13,11 +12,10 @@ export async function rememberCall(
   call: PreparedCall,
   { result, readTimes }: CallOutcome,
   record: ToolExecutionRecord,
-  { memory, iteration, task }: CallSurroundings,
+  { memory, task }: CallSurroundings,
 ): Promise<void> {
-  const { name, success, isLook, finalCwd } = record
+  const { success, finalCwd } = record
   const { writes, deletes } = call.effects
-  memory.recentToolCalls = [...memory.recentToolCalls, { name, iteration, success, isLook }].slice(-keptCalls)
   memory.currentCwd = finalCwd ?? memory.currentCwd
   if (!success && !record.changedFiles) return
   const keep = (path: string, snapshot: FileReadSnapshot) => {
