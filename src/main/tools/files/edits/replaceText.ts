@@ -43,8 +43,11 @@ function replaceLoosely(text: string, plain: string, wanted: string, replacement
   return { text: withChanges(text, [match]), replaced: 1, note }
 }
 
+/** A bracket or a single letter may stand anywhere. */
+const shortestTold = 3
+
 function standsAt(text: string, replacement: string): string | undefined {
-  const at = replacement.trim() ? text.indexOf(replacement) : -1
+  const at = replacement.trim().length < shortestTold ? -1 : text.indexOf(replacement)
   if (at < 0) return undefined
   return `newString 已经在第 ${text.slice(0, at).split('\n').length} 行：如果这就是要的结果，不需要再改`
 }
