@@ -17,6 +17,7 @@ import { runInTask, triggerStepAbort } from '../task/runningTasks'
 import { scriptedProvider } from '../testAgent'
 import { emptyState } from '../task/state/AgentState'
 import type { Task } from '../task/Task'
+import { missedChanges } from '../work/missedChanges'
 import { executeToolCalls } from './executeToolCalls'
 import { startCallMemory } from './CallMemory'
 
@@ -50,7 +51,11 @@ class SlowLook extends BaseTool {
 
 /** Answers what runs batches, one after another, in one run of the loop. */
 async function inLoop(
-  work: (run: (...calls: Calls) => Promise<string[]>, task: Task) => Promise<void>,
+  work: (
+    run: (...calls: Calls) => Promise<string[]>,
+    task: Task,
+    records: ToolExecutionRecord[],
+  ) => Promise<void>,
   { llmProvider = scriptedProvider(), goal = '', shellTimeoutMs = 600_000 } = {},
 ) {
   const registry = new ToolRegistry()
@@ -91,7 +96,7 @@ async function inLoop(
       })
       return answered.slice(known)
     }
-    await work(run, task)
+    await work(run, task, records)
   }).finally(() => Promise.all([close(), servers.cleanupAllDevServers()]))
   const statuses = events.flatMap(({ type, data }) =>
     type === 'step' && data.type === 'tool_result' ? [data.metadata.status] : [],
@@ -154,6 +159,20 @@ it('takes back a write that breaks a file, tells of it, and lets any file go', a
     { goal: '删除 a.json' },
   )
   expect(statuses).toEqual(['error', 'success', 'success', 'success', 'error', 'success'])
+})
+
+it('an edit that was taken back stays to be made', async () => {
+  await inLoop(async (run, _task, records) => {
+    await writeFile(join(folder, 'a.json'), '{"a": [1]}')
+    const edit = (oldString: string, newString: string): Calls[0] => [
+      'replace-in-file',
+      { filePath: 'a.json', oldString, newString },
+    ]
+    await run(edit('[1]', '[1'))
+    expect(missedChanges(records, folder)).toHaveLength(1)
+    await run(edit('[1]', '[1'), edit('missing', '] }'))
+    expect(missedChanges(records, folder)).toHaveLength(1)
+  })
 })
 
 it('reads no other file in place of a missing one, whatever errors speak of', async () => {

@@ -3,8 +3,8 @@ import type { LLMMessage, ToolCall } from '../../models/request/types'
 import { admitCall } from './guards/admitCall'
 import type { BatchSurroundings, BatchTrace } from './BatchSurroundings'
 import { answerOutcome } from './results/answerOutcome'
-import { answerRefusal, notBegun } from './results/answerRefusal'
-import { judgeWrites } from './results/judgeResult'
+import { answerRefusal, type CallAnswer, notBegun } from './results/answerRefusal'
+import { afterRestoring, judgeWrites } from './results/judgeResult'
 import type { Refusal } from './guards/Guard'
 import { type CallSurroundings, type PreparedCall, prepareCall, readCall, tellCall } from './PreparedCall'
 import { hintsOf } from './hints/hintsOf'
@@ -53,18 +53,34 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
     for (const call of stage) {
       const end = refusals.get(call) ?? outcomes.get(call)
       if (!end && signal.aborted) continue // the stop has kept it from its end
-      const { answer, success, record } = await answerCall(call, end ?? notBegun, around)
-      const [path] = call.effects.writes
-      // Its file was to be judged with it: what was written before may be broken without it.
-      const fault = success || !path ? undefined : await judgeWrites(path, around)
-      const content = fault ? `${answer}\n\n前面对这个文件的修改也没有通过检查：${fault.error}` : answer
-      batch.onAnswer({ role: 'tool', tool_call_id: call.id, content }, record)
+      const answered = await answerCall(call, end ?? notBegun, around)
+      const { answer, success, record } = answered.success
+        ? answered
+        : await withEarlierFault(answered, call, around)
+      batch.onAnswer({ role: 'tool', tool_call_id: call.id, content: answer }, record)
       if (record) records.push(record)
       hasFailures ||= !success
     }
     signal.throwIfAborted()
   }
   return { hasFailures, hints: await hintsOf({ ...batch, trace }) }
+}
+
+/** What was written to a file before was to be judged with this call, and may be broken without it. */
+async function withEarlierFault(
+  answered: CallAnswer,
+  call: PreparedCall,
+  around: BatchSurroundings,
+): Promise<CallAnswer> {
+  const { answer, record } = answered
+  const [path] = call.effects.writes
+  const fault = path && (await judgeWrites(path, around))
+  if (!fault) return answered
+  return {
+    answer: `${answer}\n\n前面对这个文件的修改也没有通过检查：${fault.error}`,
+    success: false,
+    ...(record && { record: { ...record, timestamp: afterRestoring() } }),
+  }
 }
 
 /** One after another: a user can answer only one question at a time. */

@@ -12,7 +12,7 @@ import { officeVerdicts } from '../validation/officeVerdicts'
 import type { CallAnswer } from './answerRefusal'
 import { answerText, longestRead } from './answerText'
 import { editFailureGuide } from './editFailure'
-import { fieldsOf, type Judgement, judgeResult } from './judgeResult'
+import { afterRestoring, fieldsOf, type Judgement, judgeResult } from './judgeResult'
 import { missedChange } from './missedChange'
 import { rememberCall } from './rememberCall'
 
@@ -83,7 +83,8 @@ function recordOf(
   const missed = success || written.length > 0 ? undefined : missedChange({ ...call, hasRun: true })
   const before = created === true ? null : beforeContent
   return {
-    ...{ name, args, success, duration, timestamp },
+    ...{ name, args, success, duration },
+    timestamp: fault?.isUndone ? afterRestoring() : timestamp,
     ...(finalCwd && { finalCwd }),
     ...(refusedPath && { refusedPath }),
     ...(changedFiles.length > 0 && { changedFiles }),

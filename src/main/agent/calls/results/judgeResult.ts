@@ -53,3 +53,9 @@ export async function judgeWrites(
   for (const notice of fault?.notices ?? []) around.stream.emitOperation(notice)
   return fault
 }
+
+/**
+ * The time of a call whose file has just been restored: a later change of the file makes up for the call, the restored
+ * file doesn't. File times are finer than the clock.
+ */
+export const afterRestoring = () => Date.now() + 1
