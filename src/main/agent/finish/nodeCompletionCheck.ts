@@ -1,5 +1,6 @@
 import { failureReport } from '../prompts/verifyMessages'
 import type { AgentNode } from '../task/nodes'
+import { extractFinalContent } from '../task/state/dialog'
 import { declarationOf } from '../work/declaration'
 import { actionsOf } from '../work/evidence'
 
@@ -17,6 +18,7 @@ export const nodeCompletionCheck: AgentNode = async (state, { stream }) => {
     status: 'executing',
     executeRetryCount: retries + 1,
     callsWhenTold: toolExecutions.length,
+    answerWhenTold: extractFinalContent(state),
     messages: [{ role: 'user', content: failureReport(report) }],
   }
 }

@@ -138,7 +138,7 @@ it('takes no task for done while an edit that failed was never made up for', asy
   expect(update).toMatchObject({
     status: 'failed',
     ending: { kind: 'unfinished', reasons: ['readme.md 没有改成'] },
-    finalResult: expect.stringContaining('· readme.md 没有改成'),
+    finalResult: expect.stringContaining('未完成：readme.md 没有改成'),
   })
   expect(lines.at(-1)).toBe('⚠️ 任务未完成：readme.md 没有改成')
 })

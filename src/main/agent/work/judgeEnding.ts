@@ -26,7 +26,8 @@ export function judgeEnding({ records, requirements, stop, faults }: TurnFacts):
 
   const left = isIncomplete && open.length === 0 ? describeOpenTasks(declared.tasks) : []
   const reasons = [...left, ...open.map(describeRequirement), ...(stop ? [stop] : []), ...faults]
-  if (reasons.length > 0) return { kind: 'unfinished', reasons }
+  if (reasons.length > 0)
+    return { kind: 'unfinished', reasons: reasons.map((reason) => reason.replace(/\s+/g, ' ')) }
 
   const actions = actionsOf(records)
   if (actions.length === 0 && records.some(({ isDeclined }) => isDeclined))

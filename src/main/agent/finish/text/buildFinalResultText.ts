@@ -4,12 +4,13 @@ import { textOf } from '../../../models/request/messageContent'
 import type { AgentState } from '../../task/state/AgentState'
 import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
 import { tellingPart } from '../../verify/checks/tellingPart'
+import { actionsOf } from '../../work/evidence'
 
 /** The task's answer: the model's last words, and facts that the user has to know beside them. */
 export async function buildFinalResultText(state: AgentState, ending: TurnEnding): Promise<string> {
-  const said = state.messages.findLast((message) => message.role === 'assistant' && textOf(message).trim())
-  const raw = said ? textOf(said) : state.finalResult
-  const body = raw.replace(/【思考过程】[^]*?【\/思考过程】|【\/?回答】/g, '').trim()
+  const body = lastWords(state)
+    .replace(/【思考过程】[^]*?【\/思考过程】|【\/?回答】/g, '')
+    .trim()
   const parts = [
     body,
     describeOpen(ending, state.gateResults, body),
@@ -19,15 +20,26 @@ export async function buildFinalResultText(state: AgentState, ending: TurnEnding
   return parts.filter(Boolean).join('\n\n') || '任务执行完成'
 }
 
-/** As Markdown has it; a bare one joins two lines. */
-const lineBreak = '  \n'
+/** What the model says of the checks doesn't take the place of its answer, unless it has gone on working. */
+function lastWords({
+  messages,
+  finalResult,
+  toolExecutions,
+  callsWhenTold,
+  answerWhenTold,
+}: AgentState): string {
+  const said = messages.findLast((message) => message.role === 'assistant' && textOf(message).trim())
+  const last = said ? textOf(said) : finalResult
+  const hasWorked = actionsOf(toolExecutions.slice(callsWhenTold)).length > 0
+  return answerWhenTold && !hasWorked && answerWhenTold !== last ? `${answerWhenTold}\n\n${last}` : last
+}
 
 function describeOpen(ending: TurnEnding, gates: Record<string, GateResult>, body: string): string {
   if (ending.kind === 'waiting') return body.includes(ending.need) ? '' : ending.need
   if (ending.kind !== 'unfinished') return ''
   const broken = Object.values(gates).find(({ ok, isMinor, calls }) => !ok && !isMinor && calls !== undefined)
   const quote = broken && tellingPart(broken.detail, 800).replaceAll('```', "'''")
-  const reasons = ['⚠️ 任务未完成：', ...ending.reasons.map((reason) => `· ${reason}`)].join(lineBreak)
+  const reasons = `⚠️ 任务未完成：${ending.reasons.join('；')}`
   return quote ? `${reasons}\n\n\`\`\`\n${quote}\n\`\`\`` : reasons
 }
 

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import type { TurnEnding } from '../../../../shared/agent/ending'
+import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { type AgentState, emptyState } from '../../task/state/AgentState'
 import { buildFinalResultText } from './buildFinalResultText'
 
@@ -17,9 +18,7 @@ it('unfinished work names each reason, and quotes the check that fails', async (
   const told = await text({ gateResults }, { kind: 'unfinished', reasons })
   expect(told).toBe(`做好了。
 
-⚠️ 任务未完成：${'  '}
-· readme.md 没有改成${'  '}
-· 构建没有通过：TS2304
+⚠️ 任务未完成：readme.md 没有改成；构建没有通过：TS2304
 
 \`\`\`
 a.ts(1): error TS2304: x
@@ -30,4 +29,22 @@ it('what the user has to give is told once', async () => {
   const waiting = (need: string) => text({ messages: said('端口用哪个？') }, { kind: 'waiting', need })
   expect(await waiting('端口用哪个？')).toBe('端口用哪个？')
   expect(await waiting('请给出端口')).toBe('端口用哪个？\n\n请给出端口')
+})
+
+const write: ToolExecutionRecord = {
+  name: 'file-write',
+  args: {},
+  result: '',
+  success: true,
+  duration: 1,
+  timestamp: 1,
+}
+
+it('what the model says of the checks stands behind its answer, until it goes on working', async () => {
+  const told = { messages: said('这些失败与改动无关。'), answerWhenTold: '标题改好了。', callsWhenTold: 1 }
+  const answered: TurnEnding = { kind: 'answered' }
+  expect(await text({ ...told, toolExecutions: [write] }, answered)).toBe(
+    '标题改好了。\n\n这些失败与改动无关。',
+  )
+  expect(await text({ ...told, toolExecutions: [write, write] }, answered)).toBe('这些失败与改动无关。')
 })

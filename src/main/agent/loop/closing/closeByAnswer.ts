@@ -50,8 +50,11 @@ function takeReply(state: LoopState, text: string): LoopState {
   return { ...state, messages: state.messages.slice(0, -1), records, awaitsClosing: false, isClosed: true }
 }
 
-/** Whether the model has done something since it last closed its work, or has closed nothing yet. */
-function lacksClosing({ records }: LoopState, { task }: LoopRun): boolean {
+/** Whether the model has done something since it last closed its work, or has closed nothing yet in this run. */
+function lacksClosing(state: LoopState, { task }: LoopRun): boolean {
+  // A model that was sent back and changes nothing stands by what it declared before.
+  const before = task.executeRetryCount > 0 ? task.toolExecutions : []
+  const records = [...before, ...state.records]
   const at = records.findLastIndex(({ name }) => CLOSING_TOOLS.has(name))
   return actionsOf(records.slice(at + 1)).length > 0 || (at < 0 && !task.mayEndInWords)
 }

@@ -8,7 +8,7 @@ const call = (id: string, name: string): ToolCall => ({
   type: 'function',
   function: { name, arguments: '{"path":"a.ts"}' },
 })
-const calls = [call('1', 'file-read'), call('2', 'replace-in-file'), call('3', 'shell-exec')]
+const calls = [call('1', 'shell-exec'), call('2', 'replace-in-file'), call('3', 'shell-exec')]
 const answer = `好的：[{"id":"1","purpose":" 了解 [入口] "},{"id":"3","purpose":""},null,{"id":"3","purpose":"${'长'.repeat(80)}"}] 完`
 const signal = new AbortController().signal
 
@@ -21,7 +21,7 @@ async function purposesOf(text: string, toolCalls = calls, baseUrl = 'https://mo
   return { told, asked: provider.asked }
 }
 
-it('a model that says nothing before its calls is asked why it makes them', async () => {
+it('a model that says nothing before its commands is asked why it runs them', async () => {
   const { told, asked } = await purposesOf('')
   expect(told).toEqual([
     { toolCallId: '1', purpose: '了解 [入口]' },

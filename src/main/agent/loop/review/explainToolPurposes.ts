@@ -3,6 +3,7 @@ import { messageOf } from '../../../../shared/result'
 import type { LLMProvider, ToolCall } from '../../../models/request/types'
 import { isRecord } from '../../../../shared/record'
 import { endOfJson } from '../../../../shared/text/endOfJson'
+import { SHELL_TOOL } from '../../../tools/registry/toolNames'
 import { smartJsonParse } from '../../answers/json'
 import type { StreamingManager } from '../../task/stream/StreamingManager'
 
@@ -16,19 +17,10 @@ interface AnnouncedCalls {
   signal: AbortSignal
 }
 
-const explained = new Set([
-  'file-read',
-  'file-write',
-  'file-delete',
-  'file-list',
-  'content-search',
-  'shell-exec',
-])
-
-/** Has the page say why the agent makes its calls, where it has not said so itself. */
+/** Has the page say why the agent runs its commands, where it has not said so itself. What happens to a file shows by itself. */
 export async function explainToolPurposes(announced: AnnouncedCalls): Promise<void> {
   const { text, goal, llmProvider, stream, signal } = announced
-  const calls = announced.calls.filter((call) => explained.has(call.function.name))
+  const calls = announced.calls.filter((call) => call.function.name === SHELL_TOOL)
   const { baseUrl } = llmProvider.config
   const isLocal = !URL.canParse(baseUrl) || isLoopbackAddress(baseUrl) // it would keep the next round waiting
   if (calls.length === 0 || text.trim() || isLocal) return

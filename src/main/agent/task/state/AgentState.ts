@@ -70,8 +70,9 @@ export interface AgentState {
   understanding: string
   executeRetryCount: number
   maxExecuteRetries: number
-  /** How many calls there were when the model was last told what the checks have found. */
+  /** How many calls there were when the model was last told what the checks have found, and what it had answered by then. */
   callsWhenTold: number
+  answerWhenTold: string
   stepByStepMode: boolean
   /** Otherwise the user is asked before the plan is carried out. */
   planApproved: boolean
@@ -127,6 +128,7 @@ export function emptyState(): AgentState {
     executeRetryCount: 0,
     maxExecuteRetries: 2,
     callsWhenTold: 0,
+    answerWhenTold: '',
     stepByStepMode: false,
     planApproved: true,
     told: [],
