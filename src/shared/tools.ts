@@ -41,6 +41,7 @@ export interface ToolDisplay {
 
 export interface ToolListEntry {
   name: string
+  display?: ToolDisplay
   description: string
   securityLevel: SecurityLevel
   inputSchema: JsonSchema

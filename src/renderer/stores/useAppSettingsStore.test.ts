@@ -1,10 +1,24 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createTestStorage, openTestWindow } from '../storage/testStorage'
 
+let storage: ReturnType<typeof createTestStorage>
+let window: EventTarget
 beforeEach(() => {
   vi.unstubAllGlobals()
-  createTestStorage()
-  openTestWindow()
+  storage = createTestStorage()
+  window = openTestWindow()
+})
+
+it('the typewriter keeps its speeds over a restart', async () => {
+  vi.resetModules()
+  const before = await import('./useAppSettingsStore')
+  before.useAppSettingsStore.getState().setTypingNormalSpeed(4)
+  window.dispatchEvent(new Event('pagehide'))
+  await storage.written()
+  vi.resetModules()
+  const after = await import('./useAppSettingsStore')
+  await (await import('../storage/settingsDb')).hydrateSettings()
+  expect(after.useAppSettingsStore.getState()).toMatchObject({ typingNormalSpeed: 4, typingIntervalMs: 18 })
 })
 
 it('application settings stay within their limits', async () => {

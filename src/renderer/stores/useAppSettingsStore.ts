@@ -1,4 +1,6 @@
 import { create } from 'zustand'
+import { parseRecord } from '../../shared/record'
+import { getSetting, setSetting, subscribeSettings } from '../storage/settingsDb'
 
 const defaults = {
   language: 'zh-CN',
@@ -52,20 +54,43 @@ interface SettingsView {
   resetAll(): void
 }
 
-/** Settings of the running page: every start begins with the defaults. Each has a setter, `setEditorFontSize` and so on. */
-export const useAppSettingsStore = create<AppSettings & Setters & SettingsView>()((set) => {
+/** Of these the user has a page in the settings, and they last. */
+const KEPT: SettingName[] = ['typingNormalSpeed', 'typingAcceleratedSpeed', 'typingIntervalMs']
+const KEY = 'typewriter'
+
+function keptSettings(): Partial<AppSettings> {
+  const kept = parseRecord(getSetting(KEY)) ?? {}
+  const numbers = KEPT.filter((name) => typeof kept[name] === 'number')
+  return Object.fromEntries(numbers.map((name) => [name, withinLimits(name, kept[name])]))
+}
+
+function keep(settings: AppSettings): void {
+  setSetting(KEY, JSON.stringify(Object.fromEntries(KEPT.map((name) => [name, settings[name]]))))
+}
+
+/** Settings of the page. Each has a setter, `setEditorFontSize` and so on; most begin anew with each start. */
+export const useAppSettingsStore = create<AppSettings & Setters & SettingsView>()((set, get) => {
   const setters = Object.keys(defaults).map((name) => [
     `set${name[0]?.toUpperCase()}${name.slice(1)}`,
-    (value: unknown) => set({ [name]: withinLimits(name as SettingName, value) }),
+    (value: unknown) => {
+      set({ [name]: withinLimits(name as SettingName, value) })
+      if (KEPT.includes(name as SettingName)) keep(get())
+    },
   ])
   return {
     ...defaults,
+    ...keptSettings(),
     ...(Object.fromEntries(setters) as Setters),
     activeSection: 'general',
     setActiveSection: (id) => set({ activeSection: id }),
-    resetAll: () => set(defaults),
+    resetAll: () => {
+      set(defaults)
+      keep(defaults)
+    },
   }
 })
+
+subscribeSettings(() => useAppSettingsStore.setState(keptSettings()))
 
 function withinLimits(name: SettingName, value: unknown): unknown {
   const limit = limits[name]

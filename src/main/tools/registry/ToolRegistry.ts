@@ -30,6 +30,7 @@ export class ToolRegistry {
   listTools(): ToolListEntry[] {
     return [...this.tools.values()].map((tool) => ({
       name: tool.name,
+      display: tool.display,
       description: tool.description ?? '',
       securityLevel: tool.securityLevel,
       inputSchema: tool.inputSchema ?? { type: 'object', properties: {} },

@@ -31,8 +31,8 @@ export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoicePr
       </h3>
       <div className="agent-tools">
         {tools.length === 0 && <p>正在加载工具列表…</p>}
-        {[...gone.map(asGone), ...tools].map(({ name, description, securityLevel }) => (
-          <label key={name} title={description}>
+        {[...gone.map(asGone), ...(tools as ListedTool[])].map(({ name, display, securityLevel, note }) => (
+          <label key={name} title={name}>
             <input
               type="checkbox"
               checked={enabledTools.includes(name)}
@@ -42,8 +42,9 @@ export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoicePr
                 )
               }
             />
-            {name} {securityLevel && <em data-risk={securityLevel}>{risks[securityLevel]}</em>}
-            <small>{description}</small>
+            {display?.label ?? name}{' '}
+            {securityLevel && <em data-risk={securityLevel}>{risks[securityLevel]}</em>}
+            <small>{note ?? (isShared(display?.label, tools) ? name : '')}</small>
           </label>
         ))}
       </div>
@@ -52,4 +53,13 @@ export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoicePr
 }
 
 /** Its server or plugin may come back. */
-const asGone = (name: string) => ({ name, description: '工具列表里现在没有它', securityLevel: undefined })
+const asGone = (name: string): ListedTool => ({ name, note: '工具列表里现在没有它' })
+
+interface ListedTool extends Partial<ToolListEntry> {
+  name: string
+  note?: string
+}
+
+/** Tools that do the same in other ways have the same label. */
+const isShared = (label: string | undefined, tools: ToolListEntry[]) =>
+  tools.filter(({ display }) => display?.label === label).length > 1

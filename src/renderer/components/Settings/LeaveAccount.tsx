@@ -1,4 +1,7 @@
 import { useState } from 'react'
+import { messageOf } from '../../../shared/result'
+import { deleteAccount } from '../../services/session/authSession'
+import { clearAllConversations } from '../../stores/conversations/conversationStore'
 import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
 import { askIfSure } from '../controls/overlays/ask'
@@ -15,8 +18,15 @@ export function LeaveAccount({ onLogout }: { onLogout: () => void }) {
   }
   const closeAccount = async () => {
     setNotice('')
-    const message = '此操作无法撤销：所有数据，包括对话记录和充值记录，都将被永久删除。确定要继续吗？'
-    if (await askIfSure('注销账号', '确认注销', message)) setNotice('没有删除任何数据：目前还不能注销账号。')
+    const message = '此操作无法撤销：账号和它的全部对话都将被永久删除，文件夹里的文件会留下。确定要继续吗？'
+    if (!(await askIfSure('注销账号', '确认注销', message))) return
+    try {
+      await deleteAccount()
+      await clearAllConversations()
+      onLogout()
+    } catch (error) {
+      setNotice(`没有注销：${messageOf(error)}`)
+    }
   }
   return (
     <Card title="危险操作">

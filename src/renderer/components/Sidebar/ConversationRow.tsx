@@ -19,13 +19,13 @@ interface ConversationRowProps {
 export function ConversationRow(props: ConversationRowProps) {
   const { conversation, conversations, icon, label, onOpen, children } = props
   const { id, title, preview, lastActivityAt, taskStatus } = conversation
-  const { activeId, runStates, now, open } = conversations
+  const { shownId, runStates, now, open } = conversations
   return (
     <ListRow
       icon={icon}
       label={label}
       title={`${title}\n${preview}`}
-      isCurrent={id === activeId}
+      isCurrent={id === shownId}
       onOpen={() => {
         open(id)
         onOpen()

@@ -47,7 +47,7 @@ export function Sidebar(props: SidebarProps) {
   const [openLists, toggleList] = useOpenLists(activeList && `${activeList} ${activeId}`, activeList)
 
   const propsOf = (list: ListId) => ({
-    conversations: activeView === 'chat' ? conversations : { ...conversations, activeId: null },
+    conversations: { ...conversations, shownId: activeView === 'chat' ? activeId : null },
     isCurrent: activeView === 'chat' && activeList === list,
     isOpen: openLists.includes(list),
     onToggle: () => toggleList(list),

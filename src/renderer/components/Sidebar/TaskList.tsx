@@ -31,7 +31,7 @@ export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowCha
       <ListRow
         icon="ClipboardList"
         label="任务列表"
-        detail={summaries ? String(shown.length) : undefined}
+        detail={shown.length > 0 ? String(shown.length) : undefined}
         isCurrent={isCurrent && !isOpen}
         isExpanded={isOpen}
         onOpen={onToggle}
@@ -40,7 +40,7 @@ export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowCha
       </ListRow>
       {isOpen && summaries && (
         <div className="sidebar-rows">
-          {all.length === 0 && <p>暂无任务</p>}
+          {all.length === 0 && <p>{summaries.length === 0 ? '暂无任务' : '任务都在下面的工作空间里'}</p>}
           <GrowingList
             items={shown}
             renderItem={(conversation) => (

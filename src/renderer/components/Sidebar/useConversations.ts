@@ -10,7 +10,10 @@ import { showToast } from '../controls/overlays/Toast'
 import { useNow } from '../controls/times/useNow'
 import { useRunStates } from '../controls/conversations/useRunStates'
 
-export type Conversations = ReturnType<typeof useConversations>
+export type Conversations = ReturnType<typeof useConversations> & {
+  /** The one in view, if the chat is. */
+  shownId: string | null
+}
 
 /** The user's conversations as they change, and the one that the chat shows. */
 export function useConversations() {

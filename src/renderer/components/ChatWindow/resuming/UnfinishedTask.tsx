@@ -5,7 +5,7 @@ import { sendMessage } from '../sending/sendMessage'
 import { tryAgain } from '../sending/tryAgain'
 import { openEnd } from '../../../stores/tasks/outcome'
 import { Unfinished } from './Unfinished'
-import { resumeFromCheckpoint, useResumable } from './useResumable'
+import { useResumable } from './useResumable'
 
 /** The foot of a task that failed, was stopped or needs an answer; nothing for any other. */
 export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: boolean }) {
@@ -17,9 +17,11 @@ export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: bool
   const isReady = !end.reason?.includes(connectionDialog)
   /** What a single agent has given up goes on with a new task, which knows of this one. */
   const goOn =
-    resumable?.taskId === id
-      ? () => resumeFromCheckpoint(conversationId)
-      : !roleIds && task.result && !task.error && (() => sendMessage(conversationId, { text: '继续' }))
+    resumable?.taskId !== id && // else the banner above the conversation offers it
+    !roleIds &&
+    task.result &&
+    !task.error &&
+    (() => sendMessage(conversationId, { text: '继续' }))
   return (
     <Unfinished {...end} isLast={isLast}>
       {goOn && (

@@ -15,7 +15,7 @@ interface FileChangesPanelProps {
   changes?: TaskFileChange[]
 }
 
-/** All files that a task has changed, behind one line. */
+/** What a task has changed in its files, behind one line. */
 export function FileChangesPanel({ taskId, changes = NO_CHANGES }: FileChangesPanelProps) {
   const { pending, resolved } = useChangedFiles(changes)
   if (pending.length + resolved.length === 0) return null
@@ -26,7 +26,7 @@ export function FileChangesPanel({ taskId, changes = NO_CHANGES }: FileChangesPa
       label={
         <>
           <Icon name="FileCode" size={14} />
-          <span>文件修改{pending.length > 0 && `（${pending.length} 项待处理）`}</span>
+          <span>文件修改：查看与撤销</span>
         </>
       }
     >

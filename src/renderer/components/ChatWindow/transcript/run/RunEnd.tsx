@@ -17,13 +17,13 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
   if (!isOver(task)) return <Activity task={task} />
   return (
     <>
-      <FileChangesPanel taskId={taskId} changes={task.fileChanges} />
       <BrowsedPagesCard rowKey={`${taskId}:pages`} pages={browsedPages(task.steps)} />
       <ResultFilesCard
         files={filesLeft(task)}
         folder={folderOf(task) ?? conversationById(task.conversationId ?? '')?.workspacePath}
         result={isLeftOpen(task) ? undefined : (task.result ?? '')}
       />
+      <FileChangesPanel taskId={taskId} changes={task.fileChanges} />
       <UnfinishedTask task={task} isLast={isLast} />
     </>
   )
