@@ -7,7 +7,7 @@ interface LeftoverTempFile {
   mtimeMs: number
 }
 
-const scratchName = /^_[a-z0-9_-]{0,12}\.(?:txt|log|tmp|json|md)$/i
+const scratchName = /^_[a-z0-9_-]{0,12}\.(?:txt|log|tmp)$/i
 
 /** Scratch files that a task has left at the top of its workspace, the newest first. */
 export async function findLeftoverTempFiles(

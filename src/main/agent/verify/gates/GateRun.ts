@@ -4,7 +4,7 @@ import type { GateResult, ProjectCheck } from '../../../../shared/agent/work'
 import { messageOf } from '../../../../shared/result'
 import type { DevServers } from '../../../tools/commands/devServers/DevServers'
 import { portAnswers } from '../../../tools/commands/devServers/probes/fetchPage'
-import { takenPorts } from '../../../tools/commands/devServers/probes/serverOutput'
+import { saysPortIsTaken, takenPorts } from '../../../tools/commands/devServers/probes/serverOutput'
 import type { NodeContext } from '../../task/nodes'
 import { pageTaskId, registerStepAbort } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
@@ -136,8 +136,8 @@ export class GateRun {
       return last.isMinor ? { ...last, ok: true } : last
     const { script } = check
     const own = script && ownRunOf(script, records)
-    // What jest's tests print themselves looks like failures: the check runs them quietly.
-    const isClear = own && (own.ok || !script.text.includes('jest'))
+    // What jest's tests print themselves looks like failures: the check runs them quietly. It also frees a taken port.
+    const isClear = own && (own.ok || !(script.text.includes('jest') || saysPortIsTaken(own.output)))
     const result: CheckResult = isClear ? own : await this.lookWithoutServers(names[key], check)
     const known = { folder, calls: records.length }
     if (result.ok) return { ...known, ...resultOf(result) }
@@ -172,7 +172,8 @@ export class GateRun {
     const note = added
       ? `${name}有新的问题：${about}`
       : `${name}里有任务开始前就存在的失败${about && `：${about}`}`
-    const isKnown = isSeen || !toldFailures.add(conversationId || pageTaskId(taskId), folder, key)
+    const hearer = added ? taskId : conversationId || pageTaskId(taskId)
+    const isKnown = isSeen || !toldFailures.add(hearer, folder, key)
     const told = added ?? `${oldFailures}\n${tellingPart(whole, longestOld)}`
     return { ...resultOf({ ok: isKnown, output: told, note }), before, isMinor: true }
   }

@@ -33,7 +33,7 @@ export class ProjectCopy {
   /** With `texts`, those files are as they were then. */
   static async make(folder: string, texts: Texts = new Map()): Promise<ProjectCopy> {
     const root = await rootOf(realPathOf(folder))
-    const copies = privateTempFolder('checks')
+    const copies = realPathOf(privateTempFolder('checks'))
     await removeForgotten(copies)
     const top = await mkdtemp(join(copies, 'run-'))
     const copy = new ProjectCopy(top, root, join(top, basename(root)))
