@@ -12,13 +12,12 @@ export const nodeCompletionCheck: AgentNode = async (state, { stream }) => {
   const hasTried = retries === 0 || actionsOf(toolExecutions.slice(callsWhenTold)).length > 0
   if (overallStatus !== 'blocked' || hasGivenUp || !hasTried || retries >= maxExecuteRetries)
     return { status: 'completed' }
-  const report = [verificationReport, targetPriority].filter(Boolean).join('\n\n')
   stream.emitStatus('executing', `🔄 ${targetPriority || '检查没有通过，交给模型处理'}`)
   return {
     status: 'executing',
     executeRetryCount: retries + 1,
     callsWhenTold: toolExecutions.length,
     answerWhenTold: extractFinalContent(state),
-    messages: [{ role: 'user', content: failureReport(report) }],
+    messages: [{ role: 'user', content: failureReport(verificationReport) }],
   }
 }

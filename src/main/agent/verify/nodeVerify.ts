@@ -1,5 +1,6 @@
 import { isFolder } from '../../base/files/fileEntry'
 import type { AgentNode } from '../task/nodes'
+import { declarationOf } from '../work/declaration'
 import { acceptRequirement, rejectRequirement, requirementLabel } from './acceptRequirement'
 import type { GateParts } from './gates/GateRun'
 import { runGates } from './gates/runGates'
@@ -16,8 +17,9 @@ export const nodeVerify =
     const { toolExecutions: records, workspacePath, requirements, currentRequirementIndex: index } = state
     const hasSources = records.some((record) => sourcesChangedBy(record).length > 0)
     const folder = hasSources ? resolveVerifyDir(records, workspacePath) : workspacePath
-    // Work that was given up has its verdict: nobody waits for another.
-    const canBeGated = hasSources && state.stop === '' && folder !== '' && isFolder(folder)
+    // Work that is not complete has its verdict: nobody waits for another.
+    const isOpen = state.stop !== '' || declarationOf(records)?.kind === 'incomplete'
+    const canBeGated = hasSources && !isOpen && folder !== '' && isFolder(folder)
     const parts = { state, folder, stream, signal, runCommand, servers }
     if (!requirements[index] || !state.requirementExecuted)
       return canBeGated

@@ -167,13 +167,16 @@ export class GateRun {
     const isSeen = newPartOf(whole, seen) === undefined
     const before = isSeen ? seen : (last?.before ?? (await this.lookBefore(key, check)))
     const added = newPartOf(whole, before)
-    if (added !== undefined && key !== 'lint') return { ...resultOf({ ok: false, output: added }), before }
+    const conversation = conversationId || pageTaskId(taskId)
+    if (added !== undefined && key !== 'lint') {
+      if (before) toldFailures.add(conversation, folder, key) // it says which are old, too
+      return { ...resultOf({ ok: false, output: added }), before }
+    }
     const about = faultLine(added ?? output)
     const note = added
       ? `${name}有新的问题：${about}`
       : `${name}里有任务开始前就存在的失败${about && `：${about}`}`
-    const hearer = added ? taskId : conversationId || pageTaskId(taskId)
-    const isKnown = isSeen || !toldFailures.add(hearer, folder, key)
+    const isKnown = isSeen || !toldFailures.add(added ? taskId : conversation, folder, key)
     const told = added ?? `${oldFailures}\n${tellingPart(whole, longestOld)}`
     return { ...resultOf({ ok: isKnown, output: told, note }), before, isMinor: true }
   }

@@ -22,7 +22,11 @@ export function briefFailure(gates: Gates): string {
 /** The line of an output that names the fault. */
 export function faultLine(output: string): string {
   const lines = output.split('\n').filter((line) => !isNoise.test(line))
-  return (lines.find((line) => namesFault.test(line)) ?? lines.at(-1) ?? '').trim().slice(0, 200)
+  const line = lines.find((line) => namesFault.test(line)) ?? lines.at(-1) ?? ''
+  return line
+    .trim()
+    .replace(/^(?:not ok \d+ - |E {2,})/, '')
+    .slice(0, 200)
 }
 
 /** What package managers and stack traces add. */

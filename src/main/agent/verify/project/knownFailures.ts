@@ -12,14 +12,19 @@ interface NamedFailure {
   line: number
 }
 
+/** Lines in which test runners name a test that has failed; what stands around them is only about it. */
+const namesTest =
+  /^\s*(?:not ok \d+ - |(?:✖|✕|×|●) |(?:FAIL|ERROR): |--- FAIL: )|^(?:FAILED|ERROR) \S+::|^test \S+ \.\.\. FAILED/
+
 /** What is wrong according to an output. */
 function failuresIn(output: string): NamedFailure[] {
-  const listed = Array.from(output.matchAll(/^((?:FAILED|ERROR) \S+::\S+)/gm), ([, name = '']) => name)
-  if (listed.length > 0) return listed.map((name) => ({ name, line: 0 }))
-  return output.split('\n').flatMap((text, line) => {
-    if (!namesFailure.test(text) || isSum.test(text)) return []
+  const lines = output.split('\n')
+  const naming = lines.some((text) => namesTest.test(text) && !isSum.test(text)) ? namesTest : namesFailure
+  return lines.flatMap((text, line) => {
+    if (!naming.test(text) || isSum.test(text)) return []
     const name = text
-      .replace(/^\s*(?:\d+\)|not ok \d+)\s/, '')
+      .replace(/^\s*(?:\d+\)|not ok \d+(?: -)?)\s/, '')
+      .replace(/^((?:FAILED|ERROR) \S+::\S+).*/, '$1')
       .replace(/\(\d+,\d+\)|:\d+(?::\d+)?(?!\d)/g, '')
       .replace(/\s*\(?\d+(?:\.\d+)?\s?m?s\)?\s*$/, '')
       .trim()
