@@ -137,6 +137,21 @@ test('a team says which role has left something open, and what was taken back is
   await ended()
 })
 
+test('a reply to a role that waits goes to its whole team, with the goal', async () => {
+  await newChat({ path: folder, name: 'shop' })
+  const need = '请选一种颜色'
+  playRoles({ UI设计师: { text: '先定颜色。', calls: [{ name: 'task_incomplete', args: { need } }] } })
+  await say(goal)
+  await shown(need)
+  expect(await partOf('前端工程师')).toBe('')
+  playRoles({ UI设计师: { text: '就用绿色。' }, 前端工程师: write('index.html', '<h1>绿色书店</h1>') })
+  await say('绿色')
+  await shown('前端工程师做好了')
+  await ended()
+  const told = models.asked.find(({ body }) => JSON.stringify(body).includes('就用绿色'))!.body
+  expect(JSON.stringify(told)).toContain(`${goal}\\n\\n（补充：绿色）`)
+})
+
 test('an agent of the user’s own works alone, with its instructions and only its tools', async () => {
   await newChat({ path: folder, name: 'shop' })
   await page.locator('.mode-dropdown-trigger').click()

@@ -18,7 +18,10 @@ export async function taskToGoOnWith(
   const isReply = task?.ending?.kind === 'waiting'
   if (!last || !(isReply || onlyGoesOn(said))) return undefined
   // A team keeps no record of how far it has come: it begins anew, on what lies in the folder.
-  if (task?.roleIds && isLeftOpen(task)) return { goal: task.goal, roleIds: task.roleIds }
+  if (task?.roleIds && (isReply || isLeftOpen(task))) {
+    const { goal, roleIds } = task
+    return { goal: isReply ? `${goal}\n\n（补充：${said}）` : goal, roleIds }
+  }
   const checkpoint = await checkpointStore.get(id)
   if (!checkpoint || checkpoint.taskId !== taskIdOf(last)) return undefined
   return isReply ? { checkpoint, reply: said } : { checkpoint }
