@@ -223,14 +223,14 @@ test('whoever only says to go on gets the stopped task back', async () => {
   for (const words of ['运行测试', '任务曾经中断', "expr 6 '*' 7"]) expect(told).toContain(words)
 })
 
-test('a task that gets no further asks, and hears what is said in the usual place', async () => {
+test('a task whose model service breaks off asks how to go on, and hears what is said in the usual place', async () => {
   const steps = [{ action: '写网页', verification: 'todo.html 存在', targetFiles: ['todo.html'] }]
   const requirement = { title: '待办', description: '一个网页', priority: 'high', dependencies: [], steps }
   models.play(({ body: { tools = [], messages } }) => {
     if (tools.length === 0)
       return { text: JSON.stringify({ understanding: '做一个网页', requirements: [requirement] }) }
-    const isTold = JSON.stringify(messages).includes('叫 todo.html')
-    return isTold && messages.at(-1)?.role !== 'tool'
+    if (!JSON.stringify(messages).includes('叫 todo.html')) return { status: 400, error: 'no such name' }
+    return messages.at(-1)?.role !== 'tool'
       ? { calls: [{ name: 'file-write', args: { path: 'todo.html', content: '<ul></ul>\n' } }] }
       : { text: '网页做好了。', calls: [{ name: 'task_complete', args: {} }] }
   })

@@ -19,6 +19,7 @@ afterAll(() => void outside.close())
 startChat()
 
 const write = (path: string, content: string) => ({ name: 'file-write', args: { path, content } })
+const done = { name: 'task_complete', args: {} }
 const openTab = (name: string) => page.locator(`.side-panel [role="tab"]::-p-text(${name})`).click()
 
 async function begin(goal: string): Promise<void> {
@@ -32,10 +33,10 @@ test('what a run has made and changed is read beside the chat, as it stands now'
   models.play([
     { calls: [{ name: 'file-read', args: { path: join(folder, 'prices.json') } }] },
     { calls: [{ name: 'replace-in-file', args: edit }, write('说明.md', '# 涨价\n\n茶**贵了**三元。\n')] },
-    { text: '改好了。' },
+    { text: '改好了。', calls: [done] },
     { calls: [{ name: 'file-read', args: { path: '说明.md' } }] },
     { calls: [write('说明.md', '# 降价\n')] },
-    { text: '又改好了。' },
+    { text: '又改好了。', calls: [done] },
   ])
   await begin('茶涨价到 15 元')
   await shown('改好了。')
@@ -45,6 +46,7 @@ test('what a run has made and changed is read beside the chat, as it stands now'
   await page.locator('.side-panel .file-diff-card ::-p-text(prices.json)').click()
   await page.waitForSelector('.side-panel [data-type="add"]::-p-text("tea": 15)')
   await openTab('全部文件')
+  await page.waitForSelector('.side-tree button')
   await page.focus('.side-tree button')
   await page.keyboard.press('End')
   await page.keyboard.press('ArrowUp')
@@ -84,10 +86,10 @@ test('a web page that the agent has built opens beside the chat and can be used,
     oninput="if (value === 'ab茶') document.body.style.background = '#0f0'"><a href="second.html" style="${fill}"></a>`
   models.play([
     { calls: [write('index.html', first), write('second.html', '<body style="background:#00f">')] },
-    { text: '网页写好了。' },
+    { text: '网页写好了。', calls: [done] },
     { calls: [{ name: 'file-read', args: { path: 'second.html' } }] },
     { calls: [write('second.html', '<body style="background:#ff0">')] },
-    { text: '换了颜色。' },
+    { text: '换了颜色。', calls: [done] },
   ])
   await begin('做一个网页')
   await ended()

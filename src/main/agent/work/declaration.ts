@@ -23,6 +23,15 @@ export function declarationOf(records: readonly ToolExecutionRecord[]): Declarat
   return before?.kind === 'incomplete' && before.need ? before : { kind: 'answered' }
 }
 
+/** The record of a closing call, by which the turn's ending is judged. */
+export const closingRecord = (call: Pick<ToolExecutionRecord, 'name' | 'args'>): ToolExecutionRecord => ({
+  ...call,
+  result: '已确认。',
+  success: true,
+  duration: 0,
+  timestamp: Date.now(),
+})
+
 function readIncomplete(args: Record<string, unknown>): Declaration {
   const need = typeof args.need === 'string' ? args.need.trim() : ''
   return { kind: 'incomplete', tasks: readOpenTasks(args), ...(need && { need }) }

@@ -7,11 +7,11 @@ import {
   goOnWriting,
   howDoesItEnd,
 } from '../../prompts/closingMessages'
+import { closingRecord } from '../../work/declaration'
 import { actionsOf } from '../../work/evidence'
 import type { ModelAnswer } from '../askModel'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
-import { closingRecord } from './closingRecord'
 import { tellMissedChanges } from './tellMissedChanges'
 
 const maxContinuations = 8

@@ -3,10 +3,10 @@ import type { ToolCall } from '../../../models/request/types'
 import { TASK_INCOMPLETE_TOOL } from '../../../tools/registry/toolNames'
 import { readArguments } from '../../calls/arguments/readArguments'
 import { answerIsEmpty, callsFailed, changesMissed } from '../../prompts/closingMessages'
+import { closingRecord } from '../../work/declaration'
 import { actionsOf } from '../../work/evidence'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
-import { closingRecord } from './closingRecord'
 import { tellMissedChanges } from './tellMissedChanges'
 
 interface ClosingCall {

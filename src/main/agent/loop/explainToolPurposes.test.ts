@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import type { ToolCall } from '../../../models/request/types'
-import { scriptedProvider } from '../../testAgent'
+import type { ToolCall } from '../../models/request/types'
+import { scriptedProvider } from '../testAgent'
 import { explainToolPurposes } from './explainToolPurposes'
 
 const call = (id: string, name: string): ToolCall => ({

@@ -1,11 +1,11 @@
-import { isLoopbackAddress } from '../../../../shared/addresses'
-import { messageOf } from '../../../../shared/result'
-import type { LLMProvider, ToolCall } from '../../../models/request/types'
-import { isRecord } from '../../../../shared/record'
-import { endOfJson } from '../../../../shared/text/endOfJson'
-import { SHELL_TOOL } from '../../../tools/registry/toolNames'
-import { smartJsonParse } from '../../answers/json'
-import type { StreamingManager } from '../../task/stream/StreamingManager'
+import { isLoopbackAddress } from '../../../shared/addresses'
+import { messageOf } from '../../../shared/result'
+import type { LLMProvider, ToolCall } from '../../models/request/types'
+import { isRecord } from '../../../shared/record'
+import { endOfJson } from '../../../shared/text/endOfJson'
+import { SHELL_TOOL } from '../../tools/registry/toolNames'
+import { smartJsonParse } from '../answers/json'
+import type { StreamingManager } from '../task/stream/StreamingManager'
 
 interface AnnouncedCalls {
   calls: ToolCall[]
