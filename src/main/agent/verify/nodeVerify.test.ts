@@ -25,6 +25,7 @@ import { runInTask, triggerStepAbort } from '../task/runningTasks'
 import { type AgentState, emptyState, mergeState } from '../task/state/AgentState'
 import { contextOf } from '../testAgent'
 import { nodeVerify } from './nodeVerify'
+import { ProjectCopy } from './project/ProjectCopy'
 
 let folder: string
 beforeEach(() => {
@@ -205,6 +206,15 @@ it.skipIf(!hasPython)('finds a syntax error in Python without leaving anything b
   write({ 'main.py': 'def f(:\n' })
   const { update } = await verify({ toolExecutions: [edit('main.py')] })
   expect(update.gateResults?.build?.detail).toContain('SyntaxError')
+})
+
+it.skipIf(!hasPython)('copies nothing but a lone script to look at it', async () => {
+  write({ 'main.py': 'x = 1\n', 'films/one.mp4': 'large' })
+  const make = vi.spyOn(ProjectCopy, 'make')
+  const { update } = await verify({ toolExecutions: [edit('main.py', { beforeContent: null })] })
+  expect(update.verifiedDone).toBe(true)
+  expect(make.mock.calls).toEqual([[folder, { files: [join(folder, 'main.py')] }]])
+  make.mockRestore()
 })
 
 const hasPytest = spawnSync('python3', ['-m', 'pytest', '--version']).status === 0

@@ -50,6 +50,8 @@ interface Place {
 
 interface Check {
   script?: ProjectScript
+  /** All that it needs of the project; absent when that is everything. */
+  files?: string[]
   look: (place: Place) => Promise<CheckResult>
 }
 
@@ -60,8 +62,7 @@ const names: Record<ProjectCheck, string> = { build: '构建', lint: '代码检�
 
 /** Takes a project through its own checks, in a copy of it. Nobody waits for one whose answer is known. */
 export class GateRun {
-  private now?: Promise<ProjectCopy>
-  private before?: Promise<ProjectCopy | undefined>
+  private readonly copies = new Map<string, Promise<ProjectCopy | undefined>>()
 
   constructor(private readonly parts: ProjectParts) {}
 
@@ -75,7 +76,7 @@ export class GateRun {
       for (const key of ['build', 'test', 'lint'] as const) if (!holdsUp()) gates[key] = await this.judge(key)
       return gates
     } finally {
-      for (const copy of [this.now, this.before]) void copy?.then((made) => made?.remove()).catch(() => {}) // told
+      for (const copy of this.copies.values()) void copy.then((made) => made?.remove()).catch(() => {}) // told
     }
   }
 
@@ -110,9 +111,13 @@ export class GateRun {
   }
 
   private buildCheck(): Check {
-    const { folder, changed } = this.parts
+    const { folder, changed, state } = this.parts
+    // A lone script may lie among all that the user has.
+    const isLone =
+      !existsSync(join(folder, 'package.json')) && !detectGenericBuild(folder, state.workspacePath)
     return {
       script: buildScriptOf(folder),
+      ...(isLone && { files: changed }),
       look: ({ folder, copy, run, signal }) => {
         const files = changed.map((path) => copy.inCopy(path))
         return verifyProjectBuild({ folder, workspace: copy.folder, changed: files, signal }, run)
@@ -186,7 +191,7 @@ export class GateRun {
     let found = ''
     const name = `任务开始前的${names[key]}`
     await this.watched(name, undefined, async (signal) => {
-      const copy = await (this.before ??= this.copyBefore())
+      const copy = await this.copy('before', check.files)
       if (!copy) return passed
       const place = this.placeIn(copy, signal)
       // Tests may use what the build makes.
@@ -198,12 +203,21 @@ export class GateRun {
     return found
   }
 
-  private async copyBefore(): Promise<ProjectCopy | undefined> {
+  private copy(when: 'now' | 'before', files?: string[]): Promise<ProjectCopy | undefined> {
+    const key = `${when} ${files ? 'files' : 'all'}`
+    const known = this.copies.get(key)
+    const made =
+      known ?? (when === 'now' ? ProjectCopy.make(this.parts.folder, { files }) : this.copyBefore(files))
+    this.copies.set(key, made)
+    return made
+  }
+
+  private async copyBefore(files?: string[]): Promise<ProjectCopy | undefined> {
     const { folder, state } = this.parts
     const texts = await textsBefore(state.toolExecutions, state.taskId)
     const isKnown = this.parts.changed.every((path) => texts.get(path) !== undefined)
     const isNew = texts.get(join(folder, 'package.json')) === null
-    return isKnown && !isNew ? ProjectCopy.make(folder, texts) : undefined
+    return isKnown && !isNew ? ProjectCopy.make(folder, { texts, files }) : undefined
   }
 
   /** Tests may want the port of a server that the task has started: it makes room for them, and starts again. */
@@ -221,8 +235,8 @@ export class GateRun {
 
   private look(name: string, check: Check): Promise<CheckResult> {
     return this.watched(name, check.script, async (signal) => {
-      const copy = await (this.now ??= ProjectCopy.make(this.parts.folder))
-      return check.look(this.placeIn(copy, signal))
+      const copy = await this.copy('now', check.files)
+      return copy ? check.look(this.placeIn(copy, signal)) : passed
     })
   }
 

@@ -1,7 +1,18 @@
 import { existsSync } from 'node:fs'
-import { cp, mkdir, mkdtemp, readdir, readlink, rm, statfs, symlink, writeFile } from 'node:fs/promises'
+import {
+  copyFile,
+  cp,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readlink,
+  rm,
+  statfs,
+  symlink,
+  writeFile,
+} from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
-import { entryAt } from '../../../base/files/fileEntry'
+import { entryAt, ignoreAbsent } from '../../../base/files/fileEntry'
 import { isNamedInside, isSubPath, realPathOf } from '../../../base/files/paths'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { runProgram, startProgram } from '../../../base/processes/childProcess'
@@ -30,16 +41,21 @@ export class ProjectCopy {
     readonly folder: string,
   ) {}
 
-  /** With `texts`, those files are as they were then. */
-  static async make(folder: string, texts: Texts = new Map()): Promise<ProjectCopy> {
+  /** With `texts`, those files are as they were then. With `files`, the copy holds nothing else. */
+  static async make(
+    folder: string,
+    { texts = new Map(), files }: { texts?: Texts; files?: string[] } = {},
+  ): Promise<ProjectCopy> {
     const root = await rootOf(realPathOf(folder))
     const copies = realPathOf(privateTempFolder('checks'))
     await removeForgotten(copies)
     const top = await mkdtemp(join(copies, 'run-'))
     const copy = new ProjectCopy(top, root, join(top, basename(root)))
     try {
-      await copy.fill()
-      for (const [path, text] of texts) if (text !== undefined) await copy.put(path, text)
+      if (files) await copy.take(files)
+      else await copy.fill()
+      for (const [path, text] of texts)
+        if (text !== undefined && (!files || files.includes(path))) await copy.put(path, text)
       return copy
     } catch (error) {
       copy.remove()
@@ -64,6 +80,14 @@ export class ProjectCopy {
       void rm(this.top, { recursive: true, force: true }).catch(() => {}) // the next copy finds it
     else
       startProgram('rm', ['-rf', this.top], { outlivesProgram: true, stdio: 'ignore' }).on('error', () => {})
+  }
+
+  private async take(files: string[]): Promise<void> {
+    for (const file of files) {
+      const target = this.inCopy(file)
+      await mkdir(dirname(target), { recursive: true })
+      await copyFile(file, target).catch(ignoreAbsent)
+    }
   }
 
   private async fill(): Promise<void> {
@@ -123,11 +147,15 @@ async function cloneHistory(root: string, copy: string): Promise<boolean> {
 }
 
 const largestProject = 10_000_000_000
+const longestCountMs = 20_000
 
 /** Throws where a copy would take more than half of the free disk. */
 async function checkRoom(paths: string[], target: string): Promise<void> {
   if (isWindows || paths.length === 0) return
-  const { stdout } = await runProgram('du', ['-skc', '--', ...paths.slice(0, mostPaths)])
+  const { stdout, ended } = await runProgram('du', ['-skc', '--', ...paths.slice(0, mostPaths)], {
+    timeoutMs: longestCountMs,
+  })
+  if (ended === 'timeout') throw new Error('项目太大，没有复制')
   const bytes = 1024 * Number(/^\d+(?=\s+total\s*$)/m.exec(stdout)?.[0] ?? 0)
   const { bavail, bsize } = await statfs(target)
   if (bytes > Math.min(largestProject, (bavail * bsize) / 2)) throw new Error('项目太大，磁盘放不下它的副本')
