@@ -68,7 +68,7 @@ export class TeamOrchestrator {
 
   /** What all roles have said at their end, one after another. */
   get conclusions(): string {
-    return this.ends.map(({ role, conclusion }) => `## ${labelOf(role)} 的结论\n${conclusion}`).join('\n')
+    return this.ends.map(({ role, conclusion }) => `## ${labelOf(role)} 的结论\n\n${conclusion}`).join('\n\n')
   }
 
   /** The role at work comes to its end first. */

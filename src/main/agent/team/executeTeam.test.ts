@@ -64,7 +64,7 @@ test('each role works on what those before it have concluded, and its words stan
     success: true,
     data: {
       success: true,
-      result: expect.stringContaining('## 🎨 UI设计师 的结论\nthe result\n## 💻 前端工程师'),
+      result: expect.stringContaining('## 🎨 UI设计师 的结论\n\nthe result\n\n## 💻 前端工程师'),
     },
   })
   expect(goals[0]).toMatch(/🎨 UI设计师（你） → 💻 前端工程师 → 🧪 测试工程师[^]*后面的角色接着做/)
@@ -134,7 +134,7 @@ test('a team says which role has failed, and breaks off where none could work', 
   })
   expect(await start()).toMatchObject({
     success: true,
-    data: { success: false, result: expect.stringContaining('UI设计师 的结论\n请求失败，请重试\n') },
+    data: { success: false, result: expect.stringContaining('UI设计师 的结论\n\n请求失败，请重试\n') },
   })
   expect(ends(parts())).toEqual([
     'ui-designer failed',
@@ -189,6 +189,7 @@ test.each<[string, Partial<TeamTaskRequest>, string[]]>([
   const { start, parts } = team()
   expect(await start(request)).toMatchObject({ success: true })
   expect(ends(parts())).toEqual(expected.map((id) => `${id} completed`))
+  expect(parts().map(({ name }) => name)).not.toContain('另一个')
 })
 
 test('without a role nothing begins', async () => {

@@ -21,23 +21,22 @@ const duties: Record<(typeof profiles)[number]['id'], string> = {
   'test-engineer': '检验已经做出的成果：编写并运行测试，找出缺陷，说明怎样重现、怎样修复。',
   architect: '选定技术并说明理由，划分模块，给出目录结构、文件之间的依赖和生成的先后。',
   'code-reviewer':
-    '审查团队写出的代码：是否真正实现目标，有没有遗漏的分支、缺失的依赖和安全问题。每个问题写明文件、行号和改法，最后给出结论：PASS、FIX 或 FAIL。',
+    '审查团队写出的代码：是否真正实现目标，有没有遗漏的分支、缺失的依赖和安全问题。每个问题写明文件、行号和改法。',
 }
 
-/** Found by their ids; a role of the user with the same id does not take the place of one of these. */
-export const TEAM_ROLES: readonly TeamRole[] = profiles.map((profile) => ({
+const builtIn: readonly TeamRole[] = profiles.map((profile) => ({
   ...profile,
   systemPrompt: duties[profile.id],
 }))
 
-export function getTeamRoleById(id: string, customRoles: readonly TeamRole[] = []): TeamRole | undefined {
-  return [...TEAM_ROLES, ...customRoles].find((role) => role.id === id)
-}
-
-/** The roles that a team's request names, each once. What no role has for an id is left out. */
+/**
+ * The roles that a team's request names, each once. Unknown ids are left out, and a role of the user never takes the
+ * place of a built-in one with the same id.
+ */
 export function resolveTeamRoles(
   roleIds: readonly string[],
   customRoles: readonly TeamRole[] = [],
 ): TeamRole[] {
-  return [...new Set(roleIds)].flatMap((id) => getTeamRoleById(id, customRoles) ?? [])
+  const known = [...builtIn, ...customRoles]
+  return [...new Set(roleIds)].flatMap((id) => known.find((role) => role.id === id) ?? [])
 }

@@ -44,7 +44,7 @@ export async function loadTeamConfig(folder = ''): Promise<TeamConfig> {
   return configOf(folder)
 }
 
-export function readTeamConfig(text: string): TeamConfig {
+function readTeamConfig(text: string): TeamConfig {
   const { teams, activeTeamId, enabled } = parseRecord(text) ?? {}
   if (!Array.isArray(teams)) return noTeams
   return {
