@@ -56,6 +56,7 @@ async function carryOut(
     currentRequirementIndex: at,
     requirementExecuted: true,
     requirementVerified: false,
+    callsWhenTold: state.toolExecutions.length,
   }
 }
 

@@ -1,5 +1,5 @@
 import { type AgentState, mergeState, roundsLeft, type StateUpdate } from '../task/state/AgentState'
-import { skipVerify } from './nodeHooks'
+import { heedLastWord, skipVerify } from './nodeHooks'
 import type { AgentNodes, NodeContext } from '../task/nodes'
 import { type Next, type NodeName, routes } from './routes'
 
@@ -21,7 +21,7 @@ function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
   return {
     analyze: (state) => nodes.analyze(state, parts),
     execute: (state) => nodes.execute(state, parts),
-    verify: async (state) => skipVerify(state) ?? nodes.verify(state, parts),
+    verify: async (state) => skipVerify(state) ?? heedLastWord(state, await nodes.verify(state, parts)),
     human_intervention: (state) => nodes.humanIntervention(state, parts),
     completion_check(state) {
       // The page would take the task as over, and the user as free to ask for more.

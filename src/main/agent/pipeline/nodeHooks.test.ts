@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PlanStep, Requirement, WorkStatus } from '../../../shared/agent/work'
 import { type AgentState, emptyState } from '../task/state/AgentState'
-import { planAfterRequirements, skipVerify } from './nodeHooks'
+import { heedLastWord, planAfterRequirements, skipVerify } from './nodeHooks'
 
 const state = (changed: Partial<AgentState>): AgentState => ({ ...emptyState(), ...changed })
 const step = (status: WorkStatus): PlanStep => ({ description: 'step', status })
@@ -24,6 +24,21 @@ test('only a requirement that ran is judged', () => {
     requirementRetryCount: 0,
   })
   expect(skipVerify(state({}))).toBeUndefined()
+})
+
+test.each([
+  ['was never told', { requirementRetryCount: 0 }, false],
+  ['has changed something since', { callsWhenTold: 0 }, false],
+  ['stands by its word', {}, true],
+])('a requirement whose checks fail is accepted from a model that %s: %s', (_case, changed, isAccepted) => {
+  const call = { name: 'file-write', success: true, args: {}, result: '', duration: 0, timestamp: 0 }
+  const told = { requirementRetryCount: 1, callsWhenTold: 1, toolExecutions: [call] }
+  const judged = state({ requirements: [requirement('running')], ...told, ...changed })
+  const rejected = { requirementVerified: false, requirementRetryCount: 2 }
+  const update = heedLastWord(judged, rejected)
+  if (isAccepted)
+    expect(update).toMatchObject({ requirements: [{ status: 'done' }], currentRequirementIndex: 1 })
+  else expect(update).toBe(rejected)
 })
 
 test('the plan takes over how its requirements ended', () => {
