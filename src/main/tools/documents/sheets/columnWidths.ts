@@ -25,10 +25,15 @@ export function countLines(cell: Cell, width: number): number {
   return linesOf(cell).reduce((sum, line) => sum + Math.max(1, Math.ceil(line / (width - 1))), 0)
 }
 
-/** A little more than the text; the result of a formula is guessed. */
+/** A little more than the text; a result that isn't known is guessed. */
 function cellWidth(cell: Cell | undefined): number {
   if (!cell) return 0
-  return cell.formula === undefined ? Math.max(...linesOf(cell)) + 2.5 : 15 + widthInDigits(wordsIn(cell))
+  const { formula, result, value } = cell
+  if (formula !== undefined && (result === undefined || typeof result === 'object'))
+    return 15 + widthInDigits(wordsIn(cell))
+  return (
+    Math.max(...linesOf({ ...cell, value: formula === undefined ? value : (result as Cell['value']) })) + 2.5
+  )
 }
 
 function linesOf(cell: Cell): number[] {

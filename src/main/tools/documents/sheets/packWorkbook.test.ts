@@ -62,12 +62,13 @@ it('writes formulas that give the right totals', async () => {
     },
   )
   const values = (row: number) => (sheet.getRow(row).values as unknown[]).slice(1)
-  expect(values(2)).toEqual(['007', 4, 12500, { formula: 'B2*C2' }])
+  expect(values(2)).toEqual(['007', 4, 12500, { formula: 'B2*C2', result: 50000 }])
   expect(sheet.getCell('C2').numFmt).toBe('#,##0.00')
-  expect(values(3)).toEqual(['=A', 35, 0.05, { formula: 'B3*C3' }])
-  expect(sheet.getCell('D4').value).toEqual({ formula: 'SUM(D2:D3)' })
+  expect(values(3)).toEqual(['=A', 35, 0.05, { formula: 'B3*C3', result: 1.75 }])
+  expect(sheet.getCell('D4').value).toEqual({ formula: 'SUM(D2:D3)', result: 50001.75 })
   expect(file.worksheets[1]!.getCell('A1').value).toEqual({
     formula: `'收入_支出'!D4+_xlfn.IFS(1>0,1,TRUE,"，")`,
+    result: 50002.75,
   })
   expect(file.worksheets[1]!.getCell('B1').value).toMatchObject({ shareType: 'array', ref: 'B1' })
   expect(notes).toEqual([expect.stringContaining('A3「=A」不是可用的公式，已按文字写入')])

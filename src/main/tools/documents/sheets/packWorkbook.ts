@@ -21,7 +21,7 @@ export async function packWorkbook(
   file.creator = 'Quorvel AI'
   file.created = new Date()
   file.title = title
-  file.calcProperties.fullCalcOnLoad = true // the formulas are stored without results
+  file.calcProperties.fullCalcOnLoad = true // some formulas are stored without results
   for (const [index, sheet] of sheets.entries()) {
     onProgress(`处理工作表 ${index + 1}/${sheets.length}: ${sheet.name}`)
     writeSheet(file, sheet)
@@ -99,7 +99,7 @@ function writeCell(
   writeContent(target, cell)
   target.font ??= { name: fontName, size: 11, ...(isTotal && { bold: true }) }
   if (cell.border === undefined) target.border = thinBorder
-  const isRowNumber = target.fullAddress.col === 1 && typeof cell.value === 'number'
+  const isRowNumber = target.fullAddress.col === 1 && typeof (cell.value ?? cell.result) === 'number'
   target.alignment = {
     vertical: 'middle',
     ...(isRowNumber && { horizontal: 'center' }),
@@ -110,9 +110,13 @@ function writeCell(
 }
 
 function writeContent(target: ExcelJS.Cell, cell: Cell): void {
-  const { value, formula, isArray, font, fill, align, wrap, rotation, numberFormat, border } = cell
+  const { value, formula, result, isArray, font, fill, align, wrap, rotation, numberFormat, border } = cell
   if (formula !== undefined)
-    target.value = { formula, ...(isArray && { shareType: 'array', ref: target.address }) }
+    target.value = {
+      formula,
+      result: result as ExcelJS.CellFormulaValue['result'],
+      ...(isArray && { shareType: 'array', ref: target.address }),
+    }
   else if (value !== undefined) target.value = value
   if (font) target.font = { name: fontName, bold: font.bold, size: font.size, ...colored(font.color) }
   if (fill) target.fill = solid(fill)

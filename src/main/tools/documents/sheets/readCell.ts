@@ -32,6 +32,8 @@ interface CellStyle {
 export interface Cell extends CellStyle {
   value?: string | number | boolean
   formula?: string
+  /** What the formula gives; undefined where that is uncertain. */
+  result?: number | string | boolean | { error: string }
   /** Whether the formula calculates with whole ranges. */
   isArray?: boolean
   /** What its number counts, where it was written with the number. */

@@ -2,6 +2,7 @@ import { colNumToLetter } from '../address'
 import type { Cell } from '../readCell'
 import type { Reference } from './FormulaReader'
 import { parseAmount, type Amount } from './parseAmount'
+import { isMoney } from './decimals'
 
 interface Area {
   column: number
@@ -84,15 +85,24 @@ function takeAmount(cell: Cell, { value, format, unit }: Amount): void {
   cell.numberFormat ??= format
 }
 
-/** Plain numbers of an area get the same decimals, and marks between thousands where they are that large. */
+/**
+ * Plain numbers of an area get the currency of those beside them; else the same decimals, and marks between thousands where
+ * they are that large.
+ */
 function showAlike(cells: Cell[]): void {
   const plain = cells.filter((cell) => typeof cell.value === 'number' && cell.numberFormat === undefined)
+  const units = new Set(cells.flatMap((cell) => cell.unit || []))
+  const priced = cells.find((cell) => cell.unit && isMoney(cell.numberFormat ?? ''))
+  if (priced && units.size === 1) {
+    for (const cell of plain) cell.numberFormat = priced.numberFormat
+    return
+  }
   const values = plain.map((cell) => cell.value as number)
   const decimals = values.reduce((most, value) => Math.max(most, decimalsOf(value)), 0)
   const isLarge = values.some((value) => Math.abs(value) >= 1000)
   const areYears = values.every((value) => Number.isInteger(value) && value >= 1900 && value <= 2100)
   if (areYears || (!isLarge && decimals === 0)) return
-  const places = '0'.repeat(isLarge && decimals > 0 ? Math.max(2, decimals) : decimals)
+  const places = '0'.repeat(decimals)
   const format = `${isLarge ? '#,##0' : '0'}${places && `.${places}`}`
   for (const cell of plain) cell.numberFormat = format
 }

@@ -5,7 +5,10 @@ import type { Reference } from './FormulaReader'
 import { parseAmount } from './parseAmount'
 import { readAmounts, readMoney } from './readAmounts'
 import { resultFormat } from './resultFormat'
+import { Calculation } from '../results/Calculation'
 import { cellRows, type Sheet } from '../sheet'
+import { roundSummed } from './roundSummed'
+import { showCents } from './showCents'
 
 /** The cells of each sheet by row, the first row at index 0. */
 type Book = Map<string, Cell[][]>
@@ -20,22 +23,23 @@ interface FormulaCell {
 export type SheetReference = Reference & { sheet: string }
 
 /**
- * Checks the formulas of all sheets, and makes numbers of the texts that they read. Throws at a wrong one; answers
- * which texts only look like formulas. `names` leads from the sheets' names in lower case to the written ones.
+ * Checks and calculates the formulas of all sheets, and makes numbers of the texts that they read. Throws at a wrong one;
+ * returns what the model should know, such as texts that only look like formulas. `names` leads from the sheets' names in lower case to the written ones.
  */
 export function readFormulas(sheets: Sheet[], names: Map<string, string>): string[] {
   const book: Book = new Map(sheets.map((sheet) => [sheet.name, cellRows(sheet)]))
   const read = new Map<string, SheetReference[]>(sheets.map((sheet) => [sheet.name, []]))
-  const formulas: { cell: Cell; references: SheetReference[] }[] = []
+  const formulas: (FormulaCell & { references: SheetReference[] })[] = []
+  const formatted = new Set([...book.values()].flat(2).filter((cell) => cell.numberFormat !== undefined))
   const notes: string[] = []
   for (const found of formulaCells(book)) {
     try {
       const references = readCellFormula(found, book, names)
       for (const reference of references) read.get(reference.sheet)!.push(reference)
-      formulas.push({ cell: found.cell, references })
+      formulas.push({ ...found, references })
     } catch (error) {
-      const { sheet, place, given, cell } = found
-      const where = `工作表「${sheet}」的 ${colNumToLetter(place.left)}${place.top}`
+      const { given, cell } = found
+      const where = nameOf(found)
       const formula = given.length > 60 ? `${given.slice(0, 60)}…` : given
       const problem = (error as Error).message.slice(0, 200)
       if (cell.formula !== undefined)
@@ -45,9 +49,35 @@ export function readFormulas(sheets: Sheet[], names: Map<string, string>): strin
   }
   for (const sheet of sheets) readMoney(sheet.rows.flatMap((row) => row.cells))
   for (const [sheet, rows] of book) notes.push(...readAmounts(sheet, rows, read.get(sheet)!))
+  calculate(formulas, book)
   for (const { cell, references } of formulas)
     cell.numberFormat ??= resultFormat(cell.formula!, references, book)
-  return notes
+  const calculated = formulas.map(({ sheet, cell, place, references }) => ({
+    sheet,
+    column: place.left,
+    formula: cell.formula!,
+    references,
+  }))
+  notes.push(...showCents(book, calculated, formatted))
+  const rounded = roundSummed(formulas, book)
+  if (rounded.length > 0) calculate(formulas, book)
+  const failed = formulas.flatMap((found) => {
+    const { result, formula } = found.cell
+    return typeof result === 'object'
+      ? [`${nameOf(found)} 公式「${formula}」的结果是错误值 ${result.error}`]
+      : []
+  })
+  return [...failed, ...notes, ...rounded]
+}
+
+function calculate(formulas: FormulaCell[], book: Book): void {
+  const calculation = new Calculation(book)
+  for (const { sheet, cell, place } of formulas)
+    cell.result = calculation.resultOf(cell, { sheet, row: place.top, column: place.left })
+}
+
+function nameOf({ sheet, place }: FormulaCell): string {
+  return `工作表「${sheet}」的 ${colNumToLetter(place.left)}${place.top}`
 }
 
 function* formulaCells(book: Book): Generator<FormulaCell> {

@@ -1,10 +1,11 @@
 import type { Cell } from '../readCell'
+import { isMoney, withDecimals } from './decimals'
 import { calculates } from './readAmounts'
 import type { SheetReference } from './readFormulas'
 
 /** With any other function, or a division, the result is another kind of number. */
-const keepsKind = /^(?:SUM|SUMIFS?|SUMPRODUCT|SUBTOTAL|AVERAGE|MAX|MIN|ROUND|ABS|IF|IFERROR)$/
-const money = /[¥$€£]|元|RMB|CNY|USD|EUR|GBP|HKD|JPY/
+const keepsKind =
+  /^(?:SUM|SUMIFS?|SUMPRODUCT|SUBTOTAL|AVERAGE|AVERAGEIFS?|MAX|MIN|ROUND|ROUNDUP|ROUNDDOWN|ABS|IF|IFERROR)$/
 
 /** How many cells of a range may be without a format, such as an empty one, before the next. */
 const looked = 5
@@ -16,18 +17,31 @@ export function resultFormat(
   book: Map<string, Cell[][]>,
 ): string | undefined {
   const calls = Array.from(formula.matchAll(/([A-Z][A-Z0-9.]*)\(/g), ([, name]) => name!)
-  if (formula.includes('/') || !calls.every((name) => keepsKind.test(name))) return undefined
+  if (isShare(formula, references)) return '0.00%'
+  if (formula.replace(byNumber, '').includes('/') || !calls.every((name) => keepsKind.test(name)))
+    return undefined
   const formats = references.filter(calculates).flatMap((reference) => formatOf(reference, book) ?? [])
   const isProduct = /\*|SUMPRODUCT/.test(formula)
-  const format =
-    formats.find((one) => money.test(one)) ?? formats.find((one) => !isProduct || !/["%]/.test(one))
-  return format && forTotals(format)
+  const amounts = formats.filter((one) => !isProduct || !/["%]/.test(one))
+  const format = formats.find(isMoney) ?? amounts.find((one) => one.includes(',')) ?? amounts[0]
+  return format && withThousands(isProduct && !isMoney(format) ? withDecimals(format, 0) : format)
 }
 
-/** A total is larger than the numbers that it is made of, and money is told to the last coin. */
-function forTotals(format: string): string {
-  const withThousands = format.replace(/^([^#0]*)0(?=[^0]|$)(?!.*%)/, '$1#,##0')
-  return money.test(format) ? withThousands.replace(/\.0(?!0)/, '.00') : withThousands
+const part = String.raw`(?:SUM\([^()]+\)|[^-+*/^&,()]+)`
+const share = new RegExp(String.raw`^(?:${part}/${part}|IFERROR\(${part}/${part},(?:0|"")\))$`)
+
+/** Whether a number is divided by another of its own column, such as a part by the total. */
+function isShare(formula: string, references: SheetReference[]): boolean {
+  const columns = new Set(references.map(({ sheet, left, right }) => `${sheet}!${left}:${right}`))
+  return references.length > 1 && columns.size === 1 && share.test(formula)
+}
+
+/** Divided by a number that stands in the formula, such as 12 months or 1.13 with tax, an amount stays one. */
+const byNumber = /\/(?:\d[\d.]*|\([\d.+]+%?\))(?![\w.%:])/g
+
+/** A total is larger than the numbers that it is made of. */
+function withThousands(format: string): string {
+  return format.replace(/^([^#0]*)0(?=[^0]|$)(?!.*%)/, '$1#,##0')
 }
 
 function formatOf({ sheet, top, left, bottom, right }: SheetReference, book: Map<string, Cell[][]>) {

@@ -1,0 +1,49 @@
+import { expect, it } from 'vitest'
+import { prepareWorkbook } from '../prepareWorkbook'
+
+const sum = (range: string, more = {}) => ({ formula: `SUM(${range})`, ...more })
+
+/** The formats and results of a sheet, and what the model is told. */
+function show(rows: unknown[][]) {
+  const { workbook, notes } = prepareWorkbook({ title: '账', sheets: [{ name: '账', rows }] })
+  const cells = workbook.sheets[0]!.rows.map((row) =>
+    row.cells.map(({ value, result, numberFormat }) => [result ?? value, numberFormat]),
+  )
+  return { cells, notes }
+}
+
+it('shows amounts that belong together to the cent, unless all are whole', () => {
+  const wages = show([[8500, 0.105, { formula: 'A1*B1' }, { formula: 'A1-C1' }]])
+  expect(wages.cells[0]).toEqual([
+    [8500, '#,##0.00'],
+    [0.105, '0.000'],
+    [892.5, '#,##0.00'],
+    [7607.5, '#,##0.00'],
+  ])
+  const prices = show([['¥199'], ['¥59.50'], [{ formula: 'A1+A2' }]])
+  expect(prices.cells.at(-1)).toEqual([[258.5, '¥#,##0.00']])
+  expect(show([['¥199'], ['¥59'], [sum('A1:A2')]]).cells.at(-1)).toEqual([[258, '¥#,##0']])
+})
+
+it('shows what belongs to an amount as one, and a part of a total as a share', () => {
+  const { cells } = show([[1200], [2400.5], [sum('A1:A2'), { formula: 'A3/12' }, { formula: 'A1/A3' }]])
+  expect(cells.at(-1)!.map(([, format]) => format)).toEqual(['#,##0.00', '#,##0.00', '0.00%'])
+})
+
+it('gives a chosen format the cents that it would hide, and tells', () => {
+  const numberFormat = '¥#,##0'
+  const { cells, notes } = show([
+    [{ value: 99.5, numberFormat }],
+    [{ value: 1, numberFormat }],
+    [{ value: 0.5, numberFormat: '0' }],
+  ])
+  expect(cells.map(([cell]) => cell![1])).toEqual(['¥#,##0.00', '¥#,##0.00', '0'])
+  expect(notes).toEqual([expect.stringContaining('格式 ¥#,##0 会少显示')])
+})
+
+it('makes a total agree with the amounts that are shown above it', () => {
+  const row = (number: number) => [33.35, 0.1, { formula: `ROUND(A${number},2)*B${number}` }]
+  const { cells, notes } = show([row(1), row(2), row(3), ['合计', '', sum('C1:C3')]])
+  expect(cells.map((one) => one[2]![0])).toEqual([3.34, 3.34, 3.34, 10.02])
+  expect(notes).toEqual([expect.stringContaining('C1:C3 的公式已加上 ROUND(…,2)')])
+})

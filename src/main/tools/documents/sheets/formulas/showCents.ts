@@ -1,0 +1,114 @@
+import { colNumToLetter } from '../address'
+import type { Cell } from '../readCell'
+import type { SheetReference } from './readFormulas'
+import { decimalsIn, isMoney, withDecimals } from './decimals'
+
+interface Calculated {
+  sheet: string
+  column: number
+  formula: string
+  references: SheetReference[]
+}
+
+/**
+ * Gives all numbers that are added up with each other as many decimals as one of them needs: two for amounts, unless all
+ * of them are whole. `given` holds the cells whose format the model chose; those only get decimals where they would
+ * hide cents, which is told.
+ */
+export function showCents(book: Map<string, Cell[][]>, formulas: Calculated[], given: Set<Cell>): string[] {
+  const columns = new Columns()
+  for (const { sheet, column, formula, references } of formulas)
+    if (!/[*/^]|PRODUCT|COUNT|LOOKUP|MATCH|INDEX/.test(formula))
+      for (const { sheet: other, left, right } of references)
+        for (let one = left; one <= Math.min(right, left + 100); one++)
+          columns.join(`${sheet}!${column}`, `${other}!${one}`)
+
+  const groups = new Map<string, { cells: Cell[]; place: string; isGiven: boolean }>()
+  for (const [sheet, rows] of book)
+    for (const row of rows)
+      for (const [index, cell] of row.entries()) {
+        if (shownNumber(cell) === undefined) continue
+        const format = cell.numberFormat && withDecimals(cell.numberFormat, 0).replace('#,##0', '0')
+        if (!format && cell.formula === undefined) continue
+        const isGiven = given.has(cell)
+        const key = JSON.stringify([columns.groupOf(`${sheet}!${index + 1}`), format, isGiven])
+        const place = `工作表「${sheet}」${colNumToLetter(index + 1)} 列`
+        if (!groups.has(key)) groups.set(key, { cells: [], place, isGiven })
+        groups.get(key)!.cells.push(cell)
+      }
+  return [...groups.values()].flatMap(({ cells, place, isGiven }) => {
+    if (!isGiven) return fitDecimals(cells)
+    const [format, better] = showHiddenCents(cells)
+    return better
+      ? [`${place}的数带小数，格式 ${format} 会少显示，已改为 ${better}；要取整请在公式中用 ROUND`]
+      : []
+  })
+}
+
+function fitDecimals(cells: Cell[]): [] {
+  const values = cells.map((cell) => Math.abs(shownNumber(cell)!))
+  const format = cells[0]!.numberFormat
+  if (!format) {
+    const needed = Math.max(...values.map((value) => decimalsOf(value)))
+    if (needed === 0) return []
+    const places = needed > 2 && values.every((value) => value <= 1) ? 4 : 2
+    const usual = values.some((value) => value >= 1000) ? '#,##0' : '0'
+    for (const cell of cells) cell.numberFormat = withDecimals(usual, places)
+    return []
+  }
+  const needs = cells.map((cell) => Math.max(decimalsIn(cell.numberFormat!) ?? 0, neededBy(cell)))
+  const most = needs.reduce((a, b) => Math.max(a, b), 0)
+  const isCounted = /%|"/.test(format) && !isMoney(format)
+  for (const cell of cells)
+    if (decimalsIn(cell.numberFormat!) !== undefined)
+      cell.numberFormat = withDecimals(cell.numberFormat!, most === 1 && !isCounted ? 2 : most)
+  return []
+}
+
+/** The format that hides cents, and the one that took its place. */
+function showHiddenCents(cells: Cell[]): [format: string, better?: string] {
+  const format = cells[0]!.numberFormat!
+  const decimals = decimalsIn(format)
+  const isAmount = isMoney(format) || format.includes(',')
+  const isShare = format.includes('%')
+  if (decimals === undefined || decimals > 1 || (!isAmount && !isShare)) return [format]
+  const needs = cells.map((cell) => (isShare && cell.formula !== undefined ? 0 : neededBy(cell)))
+  const most = needs.reduce((a, b) => Math.max(a, b), 0)
+  if (most <= decimals) return [format]
+  const better = withDecimals(format, isShare ? most : 2)
+  for (const cell of cells) cell.numberFormat = withDecimals(cell.numberFormat!, isShare ? most : 2)
+  return [format, better]
+}
+
+/** Results are told to the cent; a number that was written down keeps more. */
+function neededBy(cell: Cell): number {
+  const value = shownNumber(cell)!
+  const most = cell.formula === undefined ? 4 : 2
+  return Math.min(most, decimalsOf(cell.numberFormat?.includes('%') ? value * 100 : value))
+}
+
+function decimalsOf(value: number): number {
+  const [, decimals = ''] = Number(value.toPrecision(12)).toFixed(6).split('.')
+  return decimals.replace(/0+$/, '').length
+}
+
+function shownNumber({ value, formula, result }: Cell): number | undefined {
+  const shown = formula === undefined ? value : result
+  return typeof shown === 'number' ? shown : undefined
+}
+
+/** Which columns hold numbers of one kind. */
+class Columns {
+  private readonly above = new Map<string, string>()
+
+  join(one: string, other: string): void {
+    const [first, second] = [this.groupOf(one), this.groupOf(other)]
+    if (first !== second) this.above.set(first, second)
+  }
+
+  groupOf(column: string): string {
+    let group = column
+    while (this.above.has(group)) group = this.above.get(group)!
+    return group
+  }
+}

@@ -1,0 +1,219 @@
+import type { Cell } from '../readCell'
+import { calculators } from './calculators'
+import { parseFormula, type Expression } from './parseFormula'
+import {
+  CellError,
+  Uncertain,
+  compare,
+  exact,
+  isMatrix,
+  numberOf,
+  textOf,
+  truthOf,
+  valueOf,
+  type Matrix,
+  type Operand,
+  type Value,
+} from './values'
+
+/** Running sums over thousands of rows read the same cells again and again. Beyond this, Excel calculates on opening. */
+const mostReads = 300_000
+
+interface Place {
+  sheet: string
+  row: number
+  column: number
+}
+
+/** Calculates what the formulas of a workbook show; `book` holds the cells of each sheet by row. */
+export class Calculation {
+  private reads = 0
+  private readonly running = new Set<Cell>()
+  private readonly done = new Map<Cell, Value | Error>()
+  private readonly widths: Map<string, number>
+
+  constructor(private readonly book: Map<string, Cell[][]>) {
+    this.widths = new Map(
+      Array.from(book, ([name, rows]) => [
+        name,
+        rows.reduce((most, { length }) => Math.max(most, length), 1),
+      ]),
+    )
+  }
+
+  /** The result of a formula; undefined where it is uncertain. */
+  resultOf(cell: Cell, place: Place): Cell['result'] {
+    try {
+      return this.calculated(cell, place) ?? 0 // a reference to an empty cell shows 0
+    } catch (error) {
+      return error instanceof CellError ? { error: error.message } : undefined
+    }
+  }
+
+  private calculated(cell: Cell, place: Place): Value {
+    if (cell.formula === undefined) return cell.value
+    if (!this.done.has(cell)) this.done.set(cell, this.calculate(cell, place))
+    const result = this.done.get(cell)
+    if (result instanceof Error) throw result
+    return result
+  }
+
+  private calculate(cell: Cell, place: Place): Value | Error {
+    if (this.running.has(cell)) return new Uncertain() // it depends on itself
+    this.running.add(cell)
+    try {
+      const expression = parseFormula(cell.formula!)
+      if (!expression) return new Uncertain()
+      const result = valueOf(this.evaluate(expression, place))
+      if (typeof result !== 'number') return result
+      return Number.isFinite(result) ? exact(result) : new CellError('#NUM!')
+    } catch (error) {
+      return error as Error // also where a chain of references is too long for the stack
+    } finally {
+      this.running.delete(cell)
+    }
+  }
+
+  private evaluate(expression: Expression, place: Place): Operand {
+    const evaluate = (part: Expression) => this.evaluate(part, place)
+    switch (expression.kind) {
+      case 'constant':
+        return expression.value
+      case 'range':
+        return this.read(expression, place)
+      case 'negative':
+        return each([evaluate(expression.of)], ([value]) => -numberOf(value))
+      case 'percent':
+        return each([evaluate(expression.of)], ([value]) => numberOf(value) / 100)
+      case 'operator':
+        return each([evaluate(expression.left), evaluate(expression.right)], ([left, right]) =>
+          operate(expression.operator, left, right),
+        )
+      case 'call':
+        return this.call(expression, place)
+    }
+  }
+
+  private call({ name, args }: Extract<Expression, { kind: 'call' }>, place: Place): Operand {
+    const evaluate = (index: number, otherwise: Value) =>
+      args[index] ? this.evaluate(args[index], place) : otherwise
+    switch (name) {
+      case 'IF':
+        if (truthOf(evaluate(0, false))) return evaluate(1, 0)
+        return args.length > 2 ? evaluate(2, 0) : false
+      case 'IFS': {
+        const fitting = args.findIndex((_, index) => index % 2 === 0 && truthOf(evaluate(index, false)))
+        if (fitting < 0) throw new CellError('#N/A')
+        return evaluate(fitting + 1, 0)
+      }
+      case 'IFERROR':
+      case 'IFNA':
+        try {
+          return valueOf(evaluate(0, 0))
+        } catch (error) {
+          const isMeant = error instanceof CellError && (name === 'IFERROR' || error.message === '#N/A')
+          if (!isMeant) throw error
+          return evaluate(1, 0)
+        }
+      case 'SUBTOTAL':
+        return this.subtotal(args, place)
+      case 'ROW':
+      case 'COLUMN': {
+        const [of] = args
+        if (of && of.kind !== 'range') throw new Uncertain()
+        return name === 'ROW' ? (of?.range.top ?? place.row) : (of?.range.left ?? place.column)
+      }
+    }
+    const calculator = Object.hasOwn(calculators, name) ? calculators[name] : undefined
+    if (!calculator || args.includes(undefined)) throw new Uncertain()
+    return calculator(...args.map((arg) => this.evaluate(arg!, place)))
+  }
+
+  /** Leaves out the subtotals within its ranges, which would count twice. */
+  private subtotal([kind, ...ranges]: (Expression | undefined)[], place: Place): Operand {
+    const names = ['', 'AVERAGE', 'COUNT', 'COUNTA', 'MAX', 'MIN', 'PRODUCT', '', '', 'SUM']
+    const calculator = calculators[names[kind ? numberOf(this.evaluate(kind, place)) % 100 : 0] ?? '']
+    if (!calculator) throw new Uncertain()
+    const isCounted = ({ formula = '' }: Cell) => !formula.includes('SUBTOTAL(')
+    return calculator(
+      ...ranges.map((range) => {
+        if (range?.kind !== 'range') throw new Uncertain()
+        return this.read(range, place, isCounted)
+      }),
+    )
+  }
+
+  private read(
+    { sheet, range }: Extract<Expression, { kind: 'range' }>,
+    place: Place,
+    isWanted: (cell: Cell) => boolean = () => true,
+  ): Matrix {
+    const name = sheet ?? place.sheet
+    const rows = this.book.get(name)
+    if (!rows) throw new Uncertain()
+    const { left, top } = range
+    const bottom = Math.min(range.bottom, Math.max(rows.length, top))
+    const right = Math.min(range.right, Math.max(this.widths.get(name)!, left))
+    this.reads += (bottom - top + 1) * (right - left + 1)
+    if (this.reads > mostReads) throw new Uncertain()
+    const values: Matrix = []
+    for (let row = top; row <= bottom; row++) {
+      const line: Value[] = []
+      for (let column = left; column <= right; column++) {
+        const cell = rows[row - 1]?.[column - 1]
+        const isRead = cell && isWanted(cell)
+        line.push(isRead ? this.calculated(cell, { sheet: name, row, column }) : undefined)
+      }
+      values.push(line)
+    }
+    return values
+  }
+}
+
+function operate(operator: string, left: Value, right: Value): Value {
+  switch (operator) {
+    case '+':
+      return exact(numberOf(left) + numberOf(right))
+    case '-':
+      return exact(numberOf(left) - numberOf(right))
+    case '*':
+      return numberOf(left) * numberOf(right)
+    case '/':
+      if (numberOf(right) === 0) throw new CellError('#DIV/0!')
+      return numberOf(left) / numberOf(right)
+    case '^':
+      return numberOf(left) ** numberOf(right)
+    case '&':
+      return textOf(left) + textOf(right)
+    case '=':
+      return compare(left, right) === 0
+    case '<>':
+      return compare(left, right) !== 0
+    case '<':
+      return compare(left, right) < 0
+    case '>':
+      return compare(left, right) > 0
+    case '<=':
+      return compare(left, right) <= 0
+    default:
+      return compare(left, right) >= 0
+  }
+}
+
+/** Calculates with single values, or with each value of a range and the one beside it. */
+function each(operands: Operand[], calculate: (values: Value[]) => Value): Operand {
+  const matrices = operands.filter(isMatrix).filter((matrix) => matrix.length > 1 || matrix[0]!.length > 1)
+  const [first] = matrices
+  if (!first) return calculate(operands.map(valueOf))
+  if (matrices.some((matrix) => matrix.length !== first.length || matrix[0]!.length !== first[0]!.length))
+    throw new Uncertain()
+  return first.map((cells, row) =>
+    cells.map((_, column) =>
+      calculate(
+        operands.map((operand) =>
+          isMatrix(operand) && matrices.includes(operand) ? operand[row]![column] : valueOf(operand),
+        ),
+      ),
+    ),
+  )
+}

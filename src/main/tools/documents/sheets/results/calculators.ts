@@ -1,0 +1,244 @@
+import {
+  CellError,
+  Uncertain,
+  compare,
+  exact,
+  isMatrix,
+  numberOf,
+  round,
+  textOf,
+  truthOf,
+  valueOf,
+  type Matrix,
+  type Operand,
+  type Value,
+} from './values'
+
+type Calculator = (...args: Operand[]) => Operand
+
+/** The functions of everyday workbooks. Those that depend on the day, the language or the locale are left out. */
+export const calculators: Record<string, Calculator> = {
+  SUM: (...args) => sum(numbersIn(args)),
+  AVERAGE: (...args) => average(numbersIn(args)),
+  MIN: (...args) => extreme(numbersIn(args), Math.min),
+  MAX: (...args) => extreme(numbersIn(args), Math.max),
+  COUNT: (...args) => numbersIn(args).length,
+  COUNTA: (...args) => args.flatMap(valuesIn).filter((value) => value !== undefined).length,
+  COUNTBLANK: (range) => valuesIn(range).filter((value) => (value ?? '') === '').length,
+  PRODUCT: (...args) => numbersIn(args).reduce((product, value) => product * value, 1),
+  MEDIAN: (...args) => median(numbersIn(args)),
+  SUMPRODUCT: (...args) => sumProduct(args.map(matrixOf)),
+  LARGE: (range, place) => ordered(range, place, (a, b) => b - a),
+  SMALL: (range, place) => ordered(range, place, (a, b) => a - b),
+  RANK: rank,
+  'RANK.EQ': rank,
+
+  ROUND: (value, digits) => round(numberOf(value), Math.trunc(numberOf(digits))),
+  ROUNDUP: (value, digits) => round(numberOf(value), Math.trunc(numberOf(digits)), Math.ceil),
+  ROUNDDOWN: (value, digits) => round(numberOf(value), Math.trunc(numberOf(digits)), Math.floor),
+  TRUNC: (value, digits = 0) => round(numberOf(value), Math.trunc(numberOf(digits)), Math.floor),
+  INT: (value) => Math.floor(exact(numberOf(value))),
+  ABS: (value) => Math.abs(numberOf(value)),
+  SIGN: (value) => Math.sign(numberOf(value)),
+  SQRT: (value) => Math.sqrt(numberOf(value)),
+  POWER: (base, exponent) => numberOf(base) ** numberOf(exponent),
+  MOD: (value, by) => {
+    const [number, divisor] = [numberOf(value), numberOf(by)]
+    if (divisor === 0) throw new CellError('#DIV/0!')
+    return exact(number - divisor * Math.floor(exact(number / divisor)))
+  },
+  PMT: payment,
+
+  AND: (...args) => args.every((arg) => truthOf(arg)),
+  OR: (...args) => args.some((arg) => truthOf(arg)),
+  NOT: (value) => !truthOf(value),
+
+  SUMIF: (range, criterion, summed = range) => sum(matching(summed, [range, criterion])),
+  COUNTIF: (range, criterion) => rowsMatching([range, criterion]).length,
+  AVERAGEIF: (range, criterion, averaged = range) => average(matching(averaged, [range, criterion])),
+  SUMIFS: (summed, ...conditions) => sum(matching(summed, conditions)),
+  COUNTIFS: (...conditions) => rowsMatching(conditions).length,
+  AVERAGEIFS: (averaged, ...conditions) => average(matching(averaged, conditions)),
+  MAXIFS: (range, ...conditions) => extreme(matching(range, conditions), Math.max),
+  MINIFS: (range, ...conditions) => extreme(matching(range, conditions), Math.min),
+
+  VLOOKUP: (key, table, column, isNear = true) => {
+    const rows = matrixOf(table)
+    const found = find(
+      valueOf(key),
+      rows.map(([first]) => first),
+      truthOf(isNear),
+    )
+    return cellAt(rows, found, Math.trunc(numberOf(column)) - 1)
+  },
+  XLOOKUP: (key, range, results, otherwise, ...more) => {
+    if (more.length > 0) throw new Uncertain()
+    try {
+      return valuesIn(results)[find(valueOf(key), valuesIn(range), false)]
+    } catch (error) {
+      if (otherwise === undefined || !(error instanceof CellError)) throw error
+      return otherwise
+    }
+  },
+  LOOKUP: (key, range, results = range) => valuesIn(results)[find(valueOf(key), valuesIn(range), true)],
+  MATCH: (key, range, way = 1) => {
+    if (numberOf(way) < 0) throw new Uncertain()
+    return find(valueOf(key), valuesIn(range), numberOf(way) !== 0) + 1
+  },
+  INDEX: (range, row, column) => {
+    const rows = matrixOf(range)
+    const isLine = rows.length === 1 && column === undefined
+    const [first, second] = [numberOf(row), column === undefined ? 1 : numberOf(column)]
+    if (first < 1 || second < 1) throw new Uncertain() // a whole row or column
+    return isLine ? cellAt(rows, 0, first - 1) : cellAt(rows, first - 1, second - 1)
+  },
+
+  CONCATENATE: (...args) => args.map(textOf).join(''),
+  CONCAT: (...args) => args.flatMap(valuesIn).map(textOf).join(''),
+  LEN: (text) => textOf(text).length,
+  LEFT: (text, length = 1) => textOf(text).slice(0, numberOf(length)),
+  RIGHT: (text, length = 1) => (numberOf(length) > 0 ? textOf(text).slice(-numberOf(length)) : ''),
+  MID: (text, start, length) =>
+    textOf(text)
+      .slice(numberOf(start) - 1)
+      .slice(0, numberOf(length)),
+  TRIM: (text) => textOf(text).trim().replace(/ +/g, ' '),
+}
+
+const valuesIn = (operand: Operand): Value[] => (isMatrix(operand) ? operand.flat() : [operand])
+const matrixOf = (operand: Operand): Matrix => (isMatrix(operand) ? operand : [[operand]])
+
+/** Of ranges only the numbers count; a value that stands in the formula itself counts as one. */
+function numbersIn(args: Operand[]): number[] {
+  return args.flatMap((arg) =>
+    isMatrix(arg) ? arg.flat().filter((value) => typeof value === 'number') : [numberOf(arg)],
+  )
+}
+
+const sum = (numbers: number[]) => exact(numbers.reduce((total, value) => total + value, 0))
+
+function average(numbers: number[]): number {
+  if (numbers.length === 0) throw new CellError('#DIV/0!')
+  return sum(numbers) / numbers.length
+}
+
+const extreme = (numbers: number[], choose: (a: number, b: number) => number) =>
+  numbers.length > 0 ? numbers.reduce((a, b) => choose(a, b)) : 0
+
+function median(numbers: number[]): number {
+  if (numbers.length === 0) throw new CellError('#NUM!')
+  const sorted = numbers.toSorted((a, b) => a - b)
+  const middle = (sorted.length - 1) / 2
+  return (sorted[Math.floor(middle)]! + sorted[Math.ceil(middle)]!) / 2
+}
+
+function sumProduct(factors: Matrix[]): number {
+  const [first] = factors
+  const isAlike = ({ length, 0: row }: Matrix) =>
+    length === first!.length && row?.length === first![0]?.length
+  if (!factors.every(isAlike)) throw new CellError('#VALUE!')
+  const numberAt = (factor: Matrix, row: number, column: number) => {
+    const value = factor[row]![column]
+    return typeof value === 'number' ? value : 0
+  }
+  const products = first!.flatMap((cells, row) =>
+    cells.map((_, column) => factors.reduce((product, factor) => product * numberAt(factor, row, column), 1)),
+  )
+  return sum(products)
+}
+
+function ordered(range: Operand, place: Operand, order: (a: number, b: number) => number): number {
+  const found = numbersIn([matrixOf(range)]).toSorted(order)[numberOf(place) - 1]
+  if (found === undefined) throw new CellError('#NUM!')
+  return found
+}
+
+function rank(value: Operand, range: Operand, isAscending: Operand = 0): number {
+  const [number, numbers] = [numberOf(value), numbersIn([matrixOf(range)])]
+  if (!numbers.includes(number)) throw new CellError('#N/A')
+  return numbers.filter((other) => (truthOf(isAscending) ? other < number : other > number)).length + 1
+}
+
+/** What is paid back of a loan in each period. */
+function payment(
+  rate: Operand,
+  periods: Operand,
+  loan: Operand,
+  left: Operand = 0,
+  isEarly: Operand = 0,
+): number {
+  const [share, count, begin, end] = [rate, periods, loan, left].map(numberOf) as [
+    number,
+    number,
+    number,
+    number,
+  ]
+  if (count === 0) throw new CellError('#NUM!')
+  if (share === 0) return -(begin + end) / count
+  const growth = (1 + share) ** count
+  return (-share * (begin * growth + end)) / (growth - 1) / (truthOf(isEarly) ? 1 + share : 1)
+}
+
+/** The numbers of a range in whose places all conditions hold. */
+function matching(range: Operand, conditions: Operand[]): number[] {
+  const values = valuesIn(range)
+  if (values.length !== valuesIn(conditions[0]).length) throw new Uncertain()
+  return rowsMatching(conditions).flatMap((place) => {
+    const value = values[place]
+    return typeof value === 'number' ? [value] : []
+  })
+}
+
+/** The places in which all conditions hold. They come in pairs: a range, and what is wanted in it. */
+function rowsMatching(conditions: Operand[]): number[] {
+  const pairs = Array.from({ length: conditions.length / 2 }, (_, pair) => ({
+    values: valuesIn(conditions[2 * pair]),
+    fits: criterion(valueOf(conditions[2 * pair + 1])),
+  }))
+  const places = [...pairs[0]!.values.keys()]
+  return places.filter((place) => pairs.every(({ values, fits }) => fits(values[place])))
+}
+
+function criterion(wanted: Value): (value: Value) => boolean {
+  const [, operator = '', operand = ''] = /^(<=|>=|<>|=|<|>)?(.*)$/s.exec(String(wanted ?? 0)) ?? []
+  if (/[*?~]/.test(operand) || (operator && !operand)) throw new Uncertain()
+  const number = operand.trim() !== '' && Number.isFinite(Number(operand)) ? Number(operand) : undefined
+  if (number === undefined && /^\d|%$/.test(operand)) throw new Uncertain() // a date, perhaps
+  const isLike = (value: Value) => {
+    if (number !== undefined && typeof value === 'string' && /^\s*\d/.test(value)) throw new Uncertain()
+    return typeof value === (number === undefined ? 'string' : 'number')
+  }
+  const difference = (value: Value) => compare(value, number ?? operand)
+  switch (operator) {
+    case '<>':
+      return (value) => !isLike(value) || difference(value) !== 0
+    case '<':
+      return (value) => isLike(value) && difference(value) < 0
+    case '>':
+      return (value) => isLike(value) && difference(value) > 0
+    case '<=':
+      return (value) => isLike(value) && difference(value) <= 0
+    case '>=':
+      return (value) => isLike(value) && difference(value) >= 0
+    default:
+      return (value) => isLike(value) && difference(value) === 0
+  }
+}
+
+/** Where a value stands in a list. The nearest below it is only found in a list that ascends. */
+function find(key: Value, list: Value[], isNear: boolean): number {
+  if (typeof key === 'string' && /[*?~]/.test(key)) throw new Uncertain()
+  const filled = list.filter((value) => value !== undefined)
+  const ascends = filled.every((value, index) => index === 0 || compare(filled[index - 1], value) <= 0)
+  if (isNear && !ascends) throw new Uncertain()
+  const found = isNear
+    ? list.findLastIndex((value) => typeof value === typeof key && compare(value, key) <= 0)
+    : list.findIndex((value) => value !== undefined && compare(value, key) === 0)
+  if (found < 0) throw new CellError('#N/A')
+  return found
+}
+
+function cellAt(rows: Matrix, row: number, column: number): Value {
+  if (row >= rows.length || column < 0 || column >= rows[0]!.length) throw new CellError('#REF!')
+  return rows[row]![column]
+}
