@@ -47,7 +47,10 @@ const withOrder = (state: LoopState, content: string) => withMessage(state, { ro
 function takeReply(state: LoopState, text: string): LoopState {
   const closing = readWrittenClosing(text)
   const records = closing ? [...state.records, closingRecord(closing)] : state.records
-  return { ...state, messages: state.messages.slice(0, -1), records, awaitsClosing: false, isClosed: true }
+  // Something else may have been told behind the question.
+  const asked = state.messages.findLastIndex(({ content }) => content === howDoesItEnd)
+  const messages = asked < 0 ? state.messages : state.messages.slice(0, asked)
+  return { ...state, messages, records, awaitsClosing: false, isClosed: true }
 }
 
 /** Whether the model has done something since it last closed its work, or has closed nothing yet in this run. */
