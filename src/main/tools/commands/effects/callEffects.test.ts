@@ -23,3 +23,16 @@ it.each([
   'curl localhost:3000',
   'ping -c1 example.com',
 ])('%s does something', (line) => expect(isLook(line)).toBe(false))
+
+it.each([
+  "yq -y -i '.a=5' 配置.yaml",
+  'find . -type f -empty -delete',
+  'find . -name a -fprint found.txt',
+  'fd a -x touch',
+  'tree -o tree.txt',
+  '[[ $(rm -rf src) ]]',
+  'while (( $(rm a) )); do ls; done',
+])('%s may write, so a snapshot is taken before it', (line) => {
+  const { mayWriteAnything, isLook } = callEffects(line, { folder: tmpdir(), workspace: tmpdir() })
+  expect({ mayWriteAnything, isLook }).toEqual({ mayWriteAnything: true, isLook: false })
+})

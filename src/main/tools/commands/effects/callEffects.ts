@@ -30,7 +30,7 @@ const showsText = /^(?:cat|head|tail|less|more|bat|nl|[ef]?grep|rg|ag|g?sed|[gm]
 function isLook({ name, args }: ShellCommand): boolean {
   const isGitLook =
     name === 'git' && /^(?:status|log|diff|show|blame|ls-files|rev-parse|grep)$/.test(args[0]?.text ?? '')
-  return isGitLook || onlyLooks(name)
+  return isGitLook || onlyLooks(name, args)
 }
 
 const showing: Record<string, RegExp> = {
@@ -41,7 +41,7 @@ const showing: Record<string, RegExp> = {
   pip: /^(?:list|show|freeze)$/,
   docker: /^(?:ps|images|logs|inspect|version)$/,
 }
-const printers = /^(?:g?sed|sort|uniq)$/
+const printers = /^(?:g?sed|sort|uniq|yq)$/
 /** What they find out is no part of this machine: it was tried. */
 const probes = /^(?:ping|dig|nslookup)$/
 

@@ -54,6 +54,12 @@ const rules: Record<string, FileRule> = {
   'sed gsed': { writes: all, only: '-i -I --in-place', valued: '-l', script: '-e -f --expression --file' },
   'perl ruby': { writes: all, only: '-i', valued: '-I -M', script: '-e -E' },
   sort: { into: '-o --output', valued: '-k -t -S -T --key --field-separator' },
+  yq: {
+    writes: all,
+    only: '-i --inplace --in-place',
+    valued: '--arg --argjson -p -o -I',
+    script: '--from-file',
+  },
   shuf: { into: '-o --output', valued: '-n -i' },
   'uniq xxd': { writes: second, valued: '-f -s -w -c -g -l -o' },
   split: { writes: second, valued: '-l -b -n -a -C' },
@@ -86,7 +92,7 @@ const rules: Record<string, FileRule> = {
 }
 
 /** They print what they find, and change nothing. */
-const onlookers = `cat ls dir head tail grep egrep fgrep rg ag wc diff cmp comm file stat du df tree less more bat jq yq cut tr
+const onlookers = `cat ls dir head tail grep egrep fgrep rg ag wc diff cmp comm file stat du df tree less more bat jq cut tr
   paste join column nl od hexdump strings md5sum sha1sum sha256sum sha512sum shasum md5 b2sum cksum base64 echo printf
   test [ which where type whatis man info help realpath readlink dirname basename pwd date ps top set unset export read
   cd chdir pushd popd find fd fdfind return exit sleep seq true false : lsof nslookup dig ping nm objdump ldd otool
@@ -117,9 +123,20 @@ export function fileRuleOf(name: string): FileRule {
 }
 
 const looking = new Set(onlookers.split(/\s+/))
+/** The options with which some of them write, delete or run something after all. */
+const deeds: Record<string, RegExp> = {
+  find: /^-(?:delete$|exec|ok|fprint|fls)/,
+  fd: /^(?:-[a-zA-Z]*[xX]|--exec)/,
+  fdfind: /^(?:-[a-zA-Z]*[xX]|--exec)/,
+  tree: /^-[a-zA-Z]*o/,
+  history: /^-[a-z]*[wacd]/,
+  date: /^(?:-[a-zA-Z]*s|--set)/,
+  rg: /^--pre\b/,
+}
 
-export function onlyLooks(name: string): boolean {
-  return looking.has(name)
+export function onlyLooks(name: string, args: readonly { text: string }[]): boolean {
+  const deed = deeds[name]
+  return looking.has(name) && !(deed && args.some(({ text }) => deed.test(text)))
 }
 
 /** Of an unknown program one name alone may be anything; the last of several is most likely what it makes. */

@@ -266,9 +266,17 @@ it('asks for what snapshots leave out, unless the task has made it or was told t
   const place = { folder: project, workspace: project, keeps }
   const judge = (command: string, more: Partial<CommandPlace> = {}) =>
     findLoss(readCommands(command, project), { ...place, ...more })
-  for (const command of ['rm -rf data', 'rm data/*.mov', 'echo > data/film.mov', 'rm -r bin', 'rm -rf lib'])
+  for (const command of [
+    ...['rm -rf data', 'rm data/*.mov', 'echo > data/film.mov', 'rm -r bin', 'rm -rf lib'],
+    ...["find lib -type f ! -name '*.docx' -delete", 'find lib -mtime +1 -exec rm {} +'],
+    ...['find lib -size +1k | xargs rm', 'find -L app -delete', '[[ $(rm -rf lib) ]]'],
+  ])
     expect([command, await judge(command)]).toMatchObject([command, { kind: 'confirm' }])
-  expect(await judge('rm -rf app')).toBeUndefined()
+  for (const command of [
+    ...['rm -rf app', "find lib -name '*.log' -delete", "find lib -name '*.a' -o -name '*.b' -delete"],
+    "find lib -type f -not -path '*/.git/*' -delete",
+  ])
+    expect([command, await judge(command)]).toEqual([command, undefined])
   expect(await judge('rm data/film.mov', { goal: '删除 film.mov' })).toBeUndefined()
   const earlierCalls = [{ timestamp: Date.now() - 60_000, duration: 60_000 }]
   expect(await judge('rm -rf data lib', { earlierCalls })).toBeUndefined()

@@ -121,7 +121,10 @@ export class ScriptReader {
       case 'ArithmeticFor':
         return this.readBranches([undefined, node.body], around)
       case 'TestCommand':
+        for (const script of scriptsWithin(node)) this.readBody(script, inside(around))
+        return nothing
       case 'ArithmeticCommand':
+        if (/\$\(|`/.test(node.body)) this.read(`: "${node.body}"`, inside(around))
         return nothing
     }
   }
@@ -202,6 +205,16 @@ export class ScriptReader {
     }
     return { redirects, input }
   }
+}
+
+/** The commands whose output a condition uses, as in `[[ $(git status) ]]`. */
+function scriptsWithin(node: object): Script[] {
+  const { script, parts } = node as { script?: Script; parts?: readonly object[] } // read on demand, so no own values
+  const inner: unknown[] = [...Object.values(node), ...(parts ?? [])]
+  return [
+    ...(script ? [script] : []),
+    ...inner.flatMap((part) => (typeof part === 'object' && part !== null ? scriptsWithin(part) : [])),
+  ]
 }
 
 function endsShell(node: Node): boolean {

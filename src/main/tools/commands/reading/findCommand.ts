@@ -1,4 +1,4 @@
-import type { ShellWord } from './words/ShellWord'
+import { unknownPart, type ShellWord } from './words/ShellWord'
 
 /** The commands that `find` and `fd` run on what they come upon; none for another program. */
 export function calledByFind(name: string, args: readonly ShellWord[]): ShellWord[][] {
@@ -20,14 +20,27 @@ export function foundBy(args: readonly ShellWord[]): ShellWord[] {
   const behindOptions = args.slice(args.findIndex(({ text }) => !/^-[HLPEX]+$/.test(text)))
   const end = behindOptions.findIndex(({ text }) => /^(?:[-(!]|$)/.test(text))
   const roots = behindOptions.slice(0, end < 0 ? undefined : end)
-  const names = args.flatMap((_word, at) =>
-    /^-i?name$/.test(args[at - 1]?.text ?? '') ? [args[at]!.text] : [],
-  )
-  // With these, things of other names are found too.
-  const isWider = args.some(({ text }) => /^(?:!|-not|-o|-or|,)$/.test(text))
-  const found = names.length > 0 && !isWider ? `**/${names.at(-1)}` : '*'
   const start = roots.length > 0 ? roots : [{ raw: '.', text: '.', isPattern: false, isUnknown: false }]
-  return start.map((root) => ({ ...root, text: `${root.text.replace(/\/$/, '')}/${found}`, isPattern: true }))
+  // Through links it comes to places that only the running command knows.
+  if (args.some(({ text }) => /^-(?:[HPEX]*L[HPEX]*|follow)$/.test(text)))
+    return start.map((root) => ({ ...root, text: unknownPart, isUnknown: true }))
+  const found = namesFoundBy(args.map(({ text }) => text))
+  return start.flatMap((root) =>
+    found.map((name) => ({ ...root, text: `${root.text.replace(/\/$/, '')}/${name}`, isPattern: true })),
+  )
+}
+
+function namesFoundBy(words: readonly string[]): string[] {
+  const isExcluding = words.some((word) => /^(?:!|-not|,)$/.test(word))
+  // Each side of an "or" finds things of its own.
+  const sides = words.join('\0').split(/\0-(?:o|or)\0/)
+  const names = sides.map((side) => /(?:^|\0)-i?name\0([^\0]+)/.exec(side)?.[1])
+  if (!isExcluding && names.every((name) => name !== undefined)) return names.map((name) => `**/${name}`)
+  // Two stars stand for hidden names too, unlike one. A call that is told to pass by a repository spares it.
+  const isPassingBy = words.some(
+    (word, at) => /\.git\b/.test(word) && /^-(?:i?name|path|wholename)$/.test(words[at - 1] ?? ''),
+  )
+  return [isPassingBy ? '*' : '**']
 }
 
 function withFound(word: ShellWord, args: readonly ShellWord[]): ShellWord[] {

@@ -44,9 +44,9 @@ it.each([
   ['if a; then b; elif c; then d; else e; fi; case $x in y) f;; esac', ['a', 'b', 'c', 'd', 'e', 'f']],
   [
     'find src -exec sh -c \'rm "$1"\' _ {} \\;',
-    ['find src -exec sh -c rm "$1" _ {} ;', 'sh -c rm "$1" _ src/*', 'rm src/*'],
+    ['find src -exec sh -c rm "$1" _ {} ;', 'sh -c rm "$1" _ src/**', 'rm src/**'],
   ],
-  ['eval "$(ssh-agent -s)"; [[ -n $(id) ]]', ['ssh-agent -s', 'eval : *', ': *']],
+  ['eval "$(ssh-agent -s)"; [[ -n $(id) ]]', ['ssh-agent -s', 'eval : *', ': *', 'id']],
   ['cat > a.sh <<\'E\'\nrm "$1"\nE\nbash a.sh src', ['cat', 'bash a.sh src', 'rm src']],
 ])('%s runs %j', (line, calls) => {
   expect(readCommands(line, '/w').map(commandLine)).toEqual(calls)
