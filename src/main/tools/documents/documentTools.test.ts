@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { getToolExamples } from '../registry/toolExamples'
 import { ToolRegistry } from '../registry/ToolRegistry'
 import type { ToolResultRecord } from '../registry/types'
+import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
 import { documentName } from './DocumentTool'
 import { registerDocumentTools } from './registerDocumentTools'
 import { openPackage } from './testPackage'
@@ -64,6 +65,26 @@ it('writes nothing when the content is refused or the task is stopped', async ()
   expect(await readdir(folder)).toEqual(before)
 })
 
+it('gives each document a name of its own, and replaces one only when asked, which can be undone', async () => {
+  initFileBackupService(folder)
+  const write = (text: string, more = {}) => {
+    const call = { title: '张三的合同', sections: [{ type: 'paragraph', text }], ...more }
+    return registry.executeTool('docx-generate', call) as Promise<ToolResultRecord>
+  }
+  const [first, second] = await Promise.all([write('甲'), write('乙')])
+  expect([first.filename, second.filename].toSorted()).toEqual(['张三的合同 (2).docx', '张三的合同.docx'])
+  const note = [first, second].find(({ filename }) => filename === '张三的合同 (2).docx')!.message
+  expect(note).toMatch(/^⚠️.*没有覆盖它，本文件存为「张三的合同 \(2\)」/s)
+
+  const path = join(folder, '张三的合同.docx')
+  const before = await readFile(path)
+  const replaced = await write('丙', { replace: true })
+  expect(replaced).toMatchObject({ path, message: expect.stringContaining('已替换原来的') })
+  expect(await readFile(path)).not.toEqual(before)
+  await getBackupService().undoLatest(path, replaced._backupId as string)
+  expect(await readFile(path)).toEqual(before)
+})
+
 it('writes an answer of the chat as a Word file', async () => {
   const path = join(folder, '回答.docx')
   const { html } = await writeWordFile({ title: '回答', markdown: '# 回答\n\n**重点**内容', path })
@@ -72,8 +93,9 @@ it('writes an answer of the chat as a Word file', async () => {
 })
 
 it.each([
-  [undefined, '帮我写一份劳动合同', '劳动合同'],
-  [undefined, 'x', 'Word文档'],
+  [undefined, '张三的合同', '张三的合同'],
+  [undefined, '2025年度工作总结，市场部', '2025年度工作总结，市场部'],
+  [undefined, ' . ', 'Word文档'],
   ['报告.DOCX', 't', '报告'],
   ['../../etc/a:b', 't', '_.._etc_a_b'],
   [' .. ', '劳动合同', '劳动合同'],

@@ -15,8 +15,9 @@ export const record = (properties: Record<string, JsonSchema>, required?: string
   ...(required && { required }),
 })
 
-/** What every document may be given beside its title. */
+/** How a document is saved. */
 export const named = {
-  author: text('作者（可选）'),
   filename: text('保存的文件名（不含扩展名，可选，默认用标题）'),
+  replace: flag('替换同名的旧文件（可选；默认不替换，另取一个名字）'),
 }
+export const author = text('作者（可选）')

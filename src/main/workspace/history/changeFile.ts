@@ -44,6 +44,12 @@ export function changeFile<Answer extends { text: string }>(
   })
 }
 
+/** Replaces a whole file that is no text. Returns what undoes it. */
+export function replaceBytes(path: string, bytes: Buffer, by: Changer): Promise<string | undefined> {
+  const file = realPathOf(path)
+  return fileQueue.run(file, () => withBackup(file, by, () => writeWhole(file, bytes)))
+}
+
 /** Deletes one file, or a link and not what it points to. */
 export function deleteFile(path: string, by: Changer): Promise<Changed<{ deleted: true }>> {
   const file = entryPathOf(path)

@@ -1,14 +1,13 @@
 import { basename } from 'node:path'
-import { writeWhole } from '../../../base/files/writeWhole'
 import type { ToolContext, ToolDisplay } from '../../registry/types'
-import { DocumentTool } from '../DocumentTool'
+import { DocumentTool, type Naming } from '../DocumentTool'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
 import { flag, list, named, record, text, texts } from '../schema'
 import { prepareWorkbook, type WorkbookContent } from './prepareWorkbook'
 import { workbookMarkdown } from './workbookMarkdown'
 
-type XlsxArgs = WorkbookContent & { filename?: string }
+type XlsxArgs = WorkbookContent & Naming
 
 const sheetsDescription = `工作表列表，每个工作表支持：
 - name: 工作表名
@@ -51,31 +50,34 @@ export class XlsxGenerateTool extends DocumentTool {
   readonly inputSchema = record(
     {
       title: text('电子表格标题（会作为默认文件名的一部分）'),
-      filename: named.filename,
+      ...named,
       sheets: list(sheetSchema, sheetsDescription),
     },
     ['title', 'sheets'],
   )
 
-  override async execute({ filename, ...given }: XlsxArgs, context: ToolContext = {}) {
+  override async execute({ filename, replace, ...given }: XlsxArgs, context: ToolContext = {}) {
     const { workbook, specs, notes } = prepareWorkbook(given)
     const { title, sheets } = workbook
-    const { base, reason } = await this.findPlace(context, { filename, title, fallback: '电子表格' })
-    const path = `${base}.xlsx`
 
     context.onProgress?.(`开始生成 Excel: ${title} (${sheets.length} 个工作表)`)
     const bytes = await packOfficeFile({ kind: 'workbook', document: workbook }, context)
-    await writeWhole(path, bytes)
+    const naming = { filename, replace, title, fallback: '电子表格' }
+    const {
+      notes: saved,
+      lines,
+      ...place
+    } = await this.save({ ...naming, files: { '.xlsx': bytes } }, context)
+    const { path } = place
 
     const totalRows = sheets.reduce((sum, sheet) => sum + sheet.rows.length, 0)
     return {
       success: true,
       message: resultMessage(
-        [`✅ Excel 电子表格已生成: ${path}`, `共 ${sheets.length} 个工作表，${totalRows} 条数据`],
-        notes,
+        [`✅ Excel 电子表格已生成: ${path}`, ...lines, `共 ${sheets.length} 个工作表，${totalRows} 条数据`],
+        [...notes, ...saved],
       ),
-      ...(reason && { note: reason }),
-      path,
+      ...place,
       filename: basename(path),
       size: bytes.length,
       sheetCount: sheets.length,

@@ -1,14 +1,13 @@
 import { basename } from 'node:path'
-import { writeWhole } from '../../../base/files/writeWhole'
 import type { ToolContext, ToolDisplay } from '../../registry/types'
-import { DocumentTool } from '../DocumentTool'
+import { DocumentTool, type Naming } from '../DocumentTool'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
-import { list, named, record, text, texts } from '../schema'
+import { author, list, named, record, text, texts } from '../schema'
 import { prepareDeck, slideTypes, themeNames, type DeckContent } from './prepareDeck'
 import { deckMarkdown } from './deckMarkdown'
 
-type PptxArgs = DeckContent & { filename?: string }
+type PptxArgs = DeckContent & Naming
 
 const slideSchema = record({
   title: text('幻灯片标题'),
@@ -30,6 +29,7 @@ export class PptxGenerateTool extends DocumentTool {
   readonly inputSchema = record(
     {
       title: text('演示文稿标题'),
+      author,
       ...named,
       theme: { type: 'string', enum: [...themeNames], description: '主题配色（可选，默认 light）' },
       slides: list(slideSchema, '幻灯片列表（按顺序排列）'),
@@ -37,31 +37,32 @@ export class PptxGenerateTool extends DocumentTool {
     ['title', 'slides'],
   )
 
-  override async execute({ filename, ...given }: PptxArgs, context: ToolContext = {}) {
+  override async execute({ filename, replace, ...given }: PptxArgs, context: ToolContext = {}) {
     const { deck, specs, leftOut } = prepareDeck(given)
     const { title, author, pages } = deck
-    const { base, reason } = await this.findPlace(context, { filename, title, fallback: '演示文稿' })
-    // A Word file of the same name has its own copy under the plain name.
-    const [path, mdPath] = [`${base}.pptx`, `${base}.pptx.md`]
 
     context.onProgress?.(`开始生成 PowerPoint: ${title} (${pages.length} 张幻灯片)`)
     const bytes = await packOfficeFile({ kind: 'slides', document: deck }, context)
-    await writeWhole(path, bytes)
     context.onProgress?.('保存 Markdown 版本...')
     const content = deckMarkdown({ title, author, slides: specs })
-    await writeWhole(mdPath, Buffer.from(content))
+    // A Word file of the same name has its own copy under the plain name.
+    const files = { '.pptx': bytes, '.pptx.md': Buffer.from(content) }
+    const naming = { filename, replace, title, fallback: '演示文稿' }
+    const { notes, lines, ...place } = await this.save({ ...naming, files }, context)
+    const { path } = place
 
     const message = resultMessage(
-      [`✅ PowerPoint 演示文稿已生成: ${path}`, `共 ${pages.length} 张幻灯片`],
-      leftOut,
-      '如需显示，请用该布局支持的字段，或放到单独的幻灯片中，重新生成。',
+      [`✅ PowerPoint 演示文稿已生成: ${path}`, ...lines, `共 ${pages.length} 张幻灯片`],
+      [...leftOut, ...notes],
+      leftOut.length > 0
+        ? '如需显示，请用该布局支持的字段，或放到单独的幻灯片中，带 replace: true 重新生成。'
+        : '',
     )
     return {
       success: true,
       message,
-      ...(reason && { note: reason }),
-      path,
-      mdPath,
+      ...place,
+      mdPath: `${path}.md`,
       filename: basename(path),
       size: bytes.length,
       slideCount: pages.length,

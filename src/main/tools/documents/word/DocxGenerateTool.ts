@@ -1,23 +1,22 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { ToolContext, ToolDisplay } from '../../registry/types'
-import { writeWhole } from '../../../base/files/writeWhole'
 import type { ResolveOutputDir } from '../../../workspace/folders/outputFolder'
 import { resolveToolPath } from '../../../workspace/folders/pathRules'
-import { DocumentTool } from '../DocumentTool'
+import { DocumentTool, type Naming } from '../DocumentTool'
 import type { DrawDiagram } from '../diagrams/createDiagramPainter'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
 import { verdictOn } from '../quality/findings'
 import { validateMarkdown } from '../quality/validateMarkdown'
-import { flag, list, named, number, record, text, texts } from '../schema'
+import { author, flag, list, named, number, record, text, texts } from '../schema'
 import { DOC_TYPE_STANDARDS } from './docSubTypes'
 import { toMarkdown } from './markdown/toMarkdown'
 import { generateHtml } from './generateHtml'
 import { findLeftOut, sectionTypes } from './section'
 import { prepareWordDocument, type WordContent } from './prepareWordDocument'
 
-type DocxArgs = WordContent & { filename?: string }
+type DocxArgs = WordContent & Naming
 
 const sectionSchema = record(
   {
@@ -44,6 +43,7 @@ export class DocxGenerateTool extends DocumentTool {
   readonly inputSchema = record(
     {
       title: text('文档标题'),
+      author,
       ...named,
       docSubType: {
         type: 'string',
@@ -73,38 +73,38 @@ export class DocxGenerateTool extends DocumentTool {
   }
 
   override async execute(args: DocxArgs, context: ToolContext = {}) {
-    const { filename, ...given } = args
+    const { filename, replace, ...given } = args
     const readPicture = (path: string) => pictureOf(resolveToolPath(path, context, 'read'))
     const sources = { readPicture, drawDiagram: this.drawDiagram }
     const { sections, document, notes } = await prepareWordDocument(given, sources)
     const { title } = given
-    const { base, reason } = await this.findPlace(context, { filename, title, fallback: 'Word文档' })
-    const [path, mdPath] = [`${base}.docx`, `${base}.md`]
-
     context.onProgress?.(`开始生成 Word 文档: ${title}`)
     const bytes = await packOfficeFile({ kind: 'word', document }, context)
-    await writeWhole(path, bytes)
     context.onProgress?.('保存 Markdown 版本...')
     const content = toMarkdown(sections)
-    await writeWhole(mdPath, Buffer.from(content))
+    const files = { '.docx': bytes, '.md': Buffer.from(content) }
+    const naming = { filename, replace, title, fallback: 'Word文档' }
+    const { notes: saved, lines, ...place } = await this.save({ ...naming, files }, context)
+    const { path } = place
+    const mdPath = path.replace(/docx$/, 'md')
 
     const isChinese = !document.format.isEnglish // others name their chapters differently
     const leftOut = findLeftOut(args.sections).map((place) => `未写入文档：${place}`)
     const message = resultMessage(
       [
         `✅ Word 文档已生成: ${path}`,
+        ...lines,
         `Markdown 文件已保存: ${mdPath}`,
         `文档包含 ${sections.length} 个段落/章节`,
         ...(isChinese ? verdictOn(validateMarkdown(content, given.docSubType)) : []),
       ],
-      [...leftOut, ...notes],
-      leftOut.length > 0 ? '如需写入，请改用该类型支持的字段，重新生成。' : '',
+      [...notes, ...leftOut, ...saved],
+      leftOut.length > 0 ? '如需写入，请改用该类型支持的字段，带 replace: true 重新生成。' : '',
     )
     return {
       success: true,
       message,
-      ...(reason && { note: reason }),
-      path,
+      ...place,
       mdPath,
       filename: basename(path),
       size: bytes.length,
