@@ -1,36 +1,50 @@
 import { posix } from 'node:path'
 import JSZip from 'jszip'
 import { readBlocks } from './readBlocks'
+import type { ShownDocument } from './readWord'
 import { readXml } from './readXml'
+import { type ShownBlock, showBlocks, textOfBlocks } from './shownLines'
 
 /** What stands on the slides, in their order, as Markdown. */
 export async function readSlides(bytes: Uint8Array): Promise<string> {
-  const file = await JSZip.loadAsync(bytes)
+  return textOfBlocks((await showSlides(await JSZip.loadAsync(bytes))).blocks)
+}
+
+export async function showSlides(file: JSZip): Promise<ShownDocument> {
   const read = async (name: string) => (await file.file(name)?.async('string')) ?? ''
-  const textOf = async (name: string) => readBlocks(await read(name), ({ text }) => text.trim())
-  /** What a part names, by the name that it gives it. */
-  const targetsOf = async (name: string) => {
-    const { dir, base } = posix.parse(name)
-    const relations = await read(`${dir}/_rels/${base}.rels`)
-    return new Map(
-      [...readXml(relations)].flatMap((piece) => {
-        if (piece.kind !== 'open' || piece.name !== 'Relationship') return []
-        const target = piece.attribute('Target') ?? ''
-        return [[piece.attribute('Id'), target.startsWith('/') ? target.slice(1) : posix.join(dir, target)]]
-      }),
-    )
+  const parts = new Map<string, string>()
+  const show = async (part: string, prefix = '') => {
+    const xml = await read(part)
+    parts.set(part, xml)
+    return showBlocks(readBlocks(xml), { part, prefixOf: () => prefix })
   }
   const presentation = 'ppt/presentation.xml'
-  const targets = await targetsOf(presentation)
+  const targets = await partsNamedBy(presentation, read)
   const slides = [...readXml(await read(presentation))].flatMap((piece) =>
     piece.kind === 'open' && piece.name === 'p:sldId' ? (targets.get(piece.attribute('r:id')) ?? []) : [],
   )
-  const pages: string[] = []
-  for (const [index, slide] of slides.entries()) {
-    const notes = [...(await targetsOf(slide)).values()].find((target) => target.includes('/notesSlides/'))
-    const said = notes ? await textOf(notes) : []
-    const spoken = said.map((text) => `> 备注：${text.replaceAll('\n', '\n> ')}`)
-    pages.push([`## 第 ${index + 1} 页`, ...(await textOf(slide)), ...spoken].join('\n\n'))
+  const blocks: ShownBlock[] = []
+  for (const [index, part] of slides.entries()) {
+    const named = [...(await partsNamedBy(part, read)).values()]
+    const notes = named.find((target) => target.includes('/notesSlides/'))
+    blocks.push([{ text: `## 第 ${index + 1} 页`, prefix: '', part }], ...(await show(part)))
+    if (notes) blocks.push(...(await show(notes, '> 备注：')))
   }
-  return pages.join('\n\n')
+  return { blocks, parts }
+}
+
+/** The parts that one part refers to, by the names that it gives them. */
+export async function partsNamedBy(
+  part: string,
+  read: (name: string) => Promise<string>,
+): Promise<Map<string | undefined, string>> {
+  const { dir, base } = posix.parse(part)
+  const relations = await read(`${dir}/_rels/${base}.rels`)
+  return new Map(
+    [...readXml(relations)].flatMap((piece) => {
+      if (piece.kind !== 'open' || piece.name !== 'Relationship') return []
+      const target = piece.attribute('Target') ?? ''
+      return [[piece.attribute('Id'), target.startsWith('/') ? target.slice(1) : posix.join(dir, target)]]
+    }),
+  )
 }

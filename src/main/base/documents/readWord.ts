@@ -1,22 +1,52 @@
 import JSZip from 'jszip'
 import { ListNumbers } from './listNumbers'
-import { type Paragraph, readBlocks } from './readBlocks'
+import { noteMark, type Paragraph, readBlocks } from './readBlocks'
 import { readXml } from './readXml'
+import { type ShownBlock, showBlocks, textOfBlocks } from './shownLines'
+
+/** An office document as it is read, and the XML of its parts. */
+export interface ShownDocument {
+  blocks: ShownBlock[]
+  parts: Map<string, string>
+}
 
 /** A Word file's text as Markdown. */
 export async function readWord(bytes: Uint8Array): Promise<string> {
-  const file = await JSZip.loadAsync(bytes)
+  return textOfBlocks((await showWord(await JSZip.loadAsync(bytes))).blocks)
+}
+
+export async function showWord(file: JSZip): Promise<ShownDocument> {
   const read = async (name: RegExp) => (await file.file(name)[0]?.async('string')) ?? ''
   const styles = readStyles(await read(/^word\/styles\.xml$/))
   const numbers = new ListNumbers(await read(/^word\/numbering\.xml$/))
-  const write = ({ style = '', text, ...own }: Paragraph) => {
+  const prefixOf = ({ style = '', ...own }: Paragraph) => {
     const { outlineLevel = 9, list } = { ...lookOf(style, styles), ...own }
-    const number = list?.id && list.id !== '0' && text.trim() ? numbers.next(list) : ''
-    const words = [number, text.trim()].filter(Boolean).join(' ')
-    if (outlineLevel < 6 && words) return `${'#'.repeat(outlineLevel + 1)} ${words.replaceAll('\n', ' ')}`
-    return number ? '  '.repeat(list?.level ?? 0) + words : words
+    const number = list?.id && list.id !== '0' ? numbers.next(list) : ''
+    const counted = number && `${number} `
+    return outlineLevel < 6
+      ? `${'#'.repeat(outlineLevel + 1)} ${counted}`
+      : counted && '  '.repeat(list?.level ?? 0) + counted
   }
-  return readBlocks(await read(/^word\/document\d*\.xml$/), write).join('\n\n')
+  const parts = new Map<string, string>()
+  const notes: string[] = []
+  const noteOf = ({ note = '' }: Paragraph) => `${noteMark(note, notes)}: `
+  const show = async (name: RegExp, prefix: (paragraph: Paragraph) => string) => {
+    const found = file.file(name).toSorted((a, b) => a.name.localeCompare(b.name))
+    const shown = found.map(async (part) => {
+      const xml = await part.async('string')
+      parts.set(part.name, xml)
+      return showBlocks(readBlocks(xml, notes), { part: part.name, prefixOf: prefix })
+    })
+    return (await Promise.all(shown)).flat()
+  }
+  const blocks = [
+    await show(/^word\/document\d*\.xml$/, prefixOf),
+    await show(/^word\/header\d*\.xml$/, () => '页眉：'),
+    await show(/^word\/footer\d*\.xml$/, () => '页脚：'),
+    await show(/^word\/footnotes\.xml$/, noteOf),
+    await show(/^word\/endnotes\.xml$/, noteOf),
+  ]
+  return { blocks: blocks.flat(), parts }
 }
 
 type Look = Pick<Paragraph, 'outlineLevel' | 'list'> & { basedOn?: string }
@@ -33,9 +63,16 @@ function readStyles(xml: string): Map<string, Look> {
     else if (name === 'w:outlineLvl') look.outlineLevel = Number(value)
     else if (name === 'w:numId') look.list = { ...look.list, id: value }
     else if (name === 'w:ilvl') look.list = { ...look.list, level: Number(value) }
-    else if (name === 'w:name' && value?.toLowerCase() === 'title') look.outlineLevel = 0
+    else if (name === 'w:name') look.outlineLevel = builtInLevel(value ?? '') ?? look.outlineLevel
   }
   return styles
+}
+
+/** Word knows its own heading styles by their names. */
+function builtInLevel(name: string): number | undefined {
+  if (/^title$/i.test(name)) return 0
+  const level = /^heading (\d)$/i.exec(name)?.[1]
+  return level ? Number(level) - 1 : undefined
 }
 
 /** With what it takes over from the styles that it is based on. */

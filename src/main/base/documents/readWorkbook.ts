@@ -1,57 +1,98 @@
-import type { Cell, CellValue, Worksheet } from 'exceljs'
+import type { CellObject, DenseWorkSheet, WorkSheet } from '@e965/xlsx'
 import { markdownTable } from './markdownTable'
 
 /** All sheets as Markdown, with the names of rows and columns, so that a cell can be spoken of. */
 export async function readWorkbook(bytes: Uint8Array): Promise<string> {
-  const { Workbook } = (await import('exceljs')).default
-  const workbook = new Workbook()
-  await workbook.xlsx.load(bytes.buffer as ArrayBuffer)
-  return workbook.worksheets.map(sheetText).join('\n\n')
+  const { sheets } = await openWorkbook(bytes)
+  return sheets.map(sheetText).join('\n\n')
+}
+
+export interface OpenSheet {
+  name: string
+  isHidden: boolean
+  /** All cells that hold something, row after row. */
+  cells: OpenCell[]
+}
+
+interface OpenCell {
+  /** From 1 on. */
+  row: number
+  column: number
+  letters: string
+  text: string
+  formula?: string
+  /** What its formula shows was stored. */
+  hasResult: boolean
+}
+
+/** Reads the workbooks of today and the former ones, also what only bears their name: a page or a text with tabs. */
+export async function openWorkbook(bytes: Uint8Array): Promise<{ sheets: OpenSheet[] }> {
+  const xlsx = await import('@e965/xlsx')
+  const isFormer = Buffer.from(bytes.subarray(0, 2)).toString('latin1') !== 'PK'
+  if (isFormer) xlsx.set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'))
+  const workbook = xlsx.read(bytes, { type: 'array', dense: true, cellNF: true, sheetStubs: true })
+  const { SSF, utils } = xlsx
+  const date1904 = workbook.Workbook?.WBProps?.date1904
+  const textOf = ({ v, t, z, w }: CellObject): string => {
+    if (t === 'z' || v === undefined || v === null) return ''
+    if (t === 'e') return w ?? ''
+    if (typeof v !== 'number') return typeof v === 'boolean' ? String(v).toUpperCase() : String(v)
+    const format = String(z ?? '')
+    if (format && SSF.is_date(format)) return dateText(SSF.parse_date_code(v, { date1904 })) ?? w ?? String(v)
+    return /%/.test(format) ? `${Number((v * 100).toFixed(2))}%` : String(Number(v.toPrecision(15)))
+  }
+  const sheets = workbook.SheetNames.map((name, index): OpenSheet => {
+    const isHidden = Boolean(workbook.Workbook?.Sheets?.[index]?.Hidden)
+    return { name, isHidden, cells: cellsOf(workbook.Sheets[name]!, textOf, utils.encode_col) }
+  })
+  return { sheets }
+}
+
+function cellsOf(
+  sheet: WorkSheet,
+  textOf: (cell: CellObject) => string,
+  lettersOf: (column: number) => string,
+): OpenCell[] {
+  const rows = (sheet as DenseWorkSheet)['!data'] ?? []
+  const cells: OpenCell[] = []
+  rows.forEach((row, rowIndex) =>
+    row?.forEach((cell, columnIndex) => {
+      if (!cell) return
+      const text = textOf(cell)
+      const place = { row: rowIndex + 1, column: columnIndex + 1, letters: lettersOf(columnIndex) }
+      if (text || cell.f)
+        cells.push({ ...place, text, hasResult: text !== '', ...(cell.f && { formula: cell.f }) })
+    }),
+  )
+  return cells
+}
+
+type DateParts = Record<'y' | 'm' | 'd' | 'H' | 'M' | 'S', number>
+
+/** A time alone has no day. */
+function dateText(date: DateParts | null | undefined): string | undefined {
+  if (!date) return undefined
+  const two = (value: number) => String(Math.floor(value)).padStart(2, '0')
+  const day = `${date.y}-${two(date.m)}-${two(date.d)}`
+  const time = [date.H, date.M, date.S].map(two).join(':')
+  if (date.y <= 1900 && date.d === 0) return time
+  return time === '00:00:00' ? day : `${day} ${time}`
 }
 
 /** Without empty columns: a stray cell at the far right would make thousands of them. */
-function sheetText(sheet: Worksheet): string {
-  const rows: { number: number; texts: Map<number, string> }[] = []
-  const used = new Set<number>()
-  sheet.eachRow((row, number) => {
-    const texts = new Map<number, string>()
-    row.eachCell((cell, column) => {
-      const text = textOf(cell)
-      if (text) texts.set(column, text)
-      if (text) used.add(column)
-    })
-    rows.push({ number, texts })
-  })
-  const columns = [...used].toSorted((a, b) => a - b)
-  const hidden = sheet.state === 'visible' ? '' : '，隐藏'
-  const title = `## ${sheet.name}（${rows.length} 行 × ${columns.length} 列${hidden}）`
-  if (rows.length === 0) return title
-  const head = ['', ...columns.map((column) => sheet.getColumn(column).letter)]
-  const table = rows.map(({ number, texts }) => [
+function sheetText({ name, isHidden, cells }: OpenSheet): string {
+  const letters = new Map(cells.map((cell) => [cell.column, cell.letters]))
+  const columns = [...letters.keys()].toSorted((a, b) => a - b)
+  const rows = new Map<number, Map<number, string>>()
+  for (const { row, column, text, formula } of cells) {
+    if (!rows.has(row)) rows.set(row, new Map())
+    rows.get(row)!.set(column, text || `=${formula}`)
+  }
+  const title = `## ${name}（${rows.size} 行 × ${columns.length} 列${isHidden ? '，隐藏' : ''}）`
+  if (rows.size === 0) return title
+  const table = [...rows].map(([number, texts]) => [
     String(number),
     ...columns.map((column) => texts.get(column) ?? ''),
   ])
-  return `${title}\n\n${markdownTable([head, ...table])}`
-}
-
-/** Merged cells share one value, which stands in the first. */
-const textOf = (cell: Cell): string =>
-  cell.isMerged && cell.master !== cell ? '' : valueText(cell.value, cell.numFmt)
-
-function valueText(value: CellValue, format = ''): string {
-  if (value === null || value === undefined) return ''
-  if (value instanceof Date)
-    return value
-      .toISOString()
-      .replace(/T00:00:00\.000Z$|\.000Z$/, '')
-      .replace('T', ' ')
-  if (typeof value === 'number')
-    return /%/.test(format) ? `${Number((value * 100).toFixed(2))}%` : String(Number(value.toPrecision(15)))
-  if (typeof value !== 'object') return String(value)
-  if ('richText' in value) return value.richText.map(({ text }) => text).join('')
-  if ('error' in value) return value.error
-  if ('hyperlink' in value) return valueText(value.text as CellValue)
-  const { result } = value
-  if (result !== undefined) return valueText(result, format)
-  return 'formula' in value ? `=${value.formula}` : ''
+  return `${title}\n\n${markdownTable([['', ...columns.map((column) => letters.get(column)!)], ...table])}`
 }

@@ -1,27 +1,37 @@
+/** Where something stands in an XML text. */
+export interface Span {
+  start: number
+  end: number
+}
+
 /** What an XML text consists of: a tag that opens or closes an element, or the text in between. */
-type XmlPiece =
-  | { kind: 'open' | 'close'; name: string; attribute: (name: string) => string | undefined }
-  | { kind: 'text'; text: string }
+type XmlPiece = Span &
+  (
+    | { kind: 'open' | 'close'; name: string; attribute: (name: string) => string | undefined }
+    | { kind: 'text'; text: string }
+  )
 
 const piece = /<(\/?)([\w:.-]+)((?:"[^"]*"|'[^']*'|[^'">])*)>|<[^>]*>|([^<]+)/g
 
 /** An empty element opens and closes. */
 export function* readXml(xml: string): Generator<XmlPiece> {
-  for (const [, closes, name, attributes = '', text] of xml.matchAll(piece)) {
-    if (text !== undefined) yield { kind: 'text', text: unescape(text) }
+  for (const match of xml.matchAll(piece)) {
+    const [whole, closes, name, attributes = '', text] = match
+    const span = { start: match.index, end: match.index + whole.length }
+    if (text !== undefined) yield { kind: 'text', text: unescapeXml(text), ...span }
     if (name === undefined) continue
     const attribute = (wanted: string) => {
       const value = new RegExp(`(?:^|\\s)${wanted}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`).exec(attributes)
-      return value ? unescape(value[1] ?? value[2] ?? '') : undefined
+      return value ? unescapeXml(value[1] ?? value[2] ?? '') : undefined
     }
-    if (!closes) yield { kind: 'open', name, attribute }
-    if (closes || attributes.endsWith('/')) yield { kind: 'close', name, attribute }
+    if (!closes) yield { kind: 'open', name, attribute, ...span }
+    if (closes || attributes.endsWith('/')) yield { kind: 'close', name, attribute, ...span }
   }
 }
 
 const entities: Record<string, string> = { lt: '<', gt: '>', quot: '"', apos: "'", amp: '&' }
 
-function unescape(text: string): string {
+function unescapeXml(text: string): string {
   return text.replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (whole, hex, decimal, name: string) => {
     if (name) return entities[name] ?? whole
     const code = hex ? parseInt(hex as string, 16) : Number(decimal)

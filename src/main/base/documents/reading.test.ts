@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { utils, write } from '@e965/xlsx'
 import { Workbook } from 'exceljs'
 import JSZip from 'jszip'
 import { expect, test } from 'vitest'
@@ -54,6 +55,65 @@ test('a contract from Word reads as it looks: with its numbers, and without what
     '价款两万<元>\t整',
     '| 合计 |  | 备注 |\n| --- | --- | --- |\n| a\\|b | 2 |  |',
   ])
+})
+
+test('pictures, charts, notes and headings stand where they are, and the contents are one line', async () => {
+  const drawing = (kind: string, title: string) =>
+    `<w:p><w:r><w:t>见下</w:t></w:r><w:r><w:drawing><wp:docPr id="1" name="x" descr="${title}"/><${kind}/></w:drawing></w:r></w:p>`
+  const field = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
+  const entry = (runs: string) => `<w:p>${runs}<w:r><w:t>销量\t1</w:t></w:r></w:p>`
+  const note = (id: number, text: string) => `<w:footnote w:id="${id}">${paragraph(text)}</w:footnote>`
+  const text = await readWord(
+    await wordFile({
+      styles: '<w:styles><w:style w:styleId="H"><w:name w:val="heading 2"/></w:style></w:styles>',
+      footnotes: note(0, '') + note(5, '来自年鉴'),
+      document: [
+        entry(`${field('begin')}<w:r><w:instrText>TOC \\o</w:instrText></w:r>${field('separate')}`),
+        entry(''),
+        `<w:p>${field('end')}</w:p>`,
+        paragraph('销量', '<w:pStyle w:val="H"/>'),
+        '<w:p><w:r><w:t>增长</w:t></w:r><w:r><w:footnoteReference w:id="5"/></w:r></w:p>',
+        drawing('c:chart', '按月'),
+        drawing('pic:pic', ''),
+      ].join(''),
+    }),
+  )
+  expect(text.split('\n\n')).toEqual([
+    '[目录]',
+    '## 销量',
+    '增长[^1]',
+    '见下[图表：按月]',
+    '见下[图片]',
+    '[^1]: 来自年鉴',
+  ])
+})
+
+test('a workbook is read whatever program wrote its chart, and so is one of the former kind', async () => {
+  const workbook = utils.book_new(
+    utils.aoa_to_sheet([
+      ['品名', '单价'],
+      ['纸', 12.5],
+    ]),
+    '库存',
+  )
+  const rows = '| 1 | 品名 | 单价 |\n| 2 | 纸 | 12.5 |'
+  const former = write(workbook, { type: 'buffer', bookType: 'biff8' }) as Buffer
+  expect(
+    (await readDocumentBytes('a.xls', new Uint8Array(former))).replace('| --- | --- | --- |\n', ''),
+  ).toContain(rows)
+
+  const file = await JSZip.loadAsync(write(workbook, { type: 'buffer', bookType: 'xlsx' }) as Buffer)
+  const sheet = await file.file('xl/worksheets/sheet1.xml')!.async('string')
+  file.file('xl/worksheets/sheet1.xml', sheet.replace('</worksheet>', '<drawing r:id="rId1"/></worksheet>'))
+  const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/drawing'
+  file.file(
+    'xl/worksheets/_rels/sheet1.xml.rels',
+    `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${type}" Target="../drawings/drawing1.xml"/></Relationships>`,
+  )
+  const namespace = 'http://schemas.openxmlformats.org/drawingml/2006/spreadsheetDrawing'
+  file.file('xl/drawings/drawing1.xml', `<wsDr xmlns="${namespace}"><oneCellAnchor/></wsDr>`)
+  const bytes = await file.generateAsync({ type: 'uint8array' })
+  expect((await readDocumentBytes('a.xlsx', bytes)).replace('| --- | --- | --- |\n', '')).toContain(rows)
 })
 
 test('slides and sheets are read with what lies beside them: notes, and the names of cells', async () => {

@@ -30,7 +30,8 @@ const longestOutput = 10_485_760
 
 export class CodeExecutionTool extends BaseTool {
   readonly name = 'code-exec'
-  readonly description = '在沙箱中执行代码（仅支持 Node.js）并返回结果'
+  readonly description =
+    '在沙箱中执行代码（仅支持 Node.js）并返回结果。可用 require 加载 jszip（直接改已有 Office 文件里的 XML，其余内容原样保留）、docx 和 pptxgenjs（新建）；不要用 exceljs 保存已有的工作簿，图表会丢失'
   readonly securityLevel = 'high'
   override readonly display: ToolDisplay = { icon: 'Terminal', label: '执行代码' }
   /** The code's own limit ends it before. */

@@ -6,6 +6,7 @@ import type { JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry
 import { FILE_PATH, FileTool } from './FileTool'
 import { readLineRange } from '../../workspace/files/readLineRange'
 import { missingFileError } from './missingFileError'
+import { isEditableDocument } from '../documents/edit/editDocument'
 import { nextOffset } from './nextOffset'
 import { readDocument } from '../../base/documents/readDocument'
 import { requireFile } from '../../workspace/files/requireFile'
@@ -35,7 +36,7 @@ type Args = {
 export class FileReadTool extends FileTool<Args> {
   readonly name = 'file-read'
   readonly description =
-    '读取文本文件的内容（不带行号的原文），以及 Word、Excel、PowerPoint 和 PDF 文件中的文字。大文件请用 offset/limit 分页读取：结果中的 nextOffset 是下一页的起始行号。'
+    '读取文本文件的内容（不带行号的原文），以及 Word、Excel、PowerPoint 和 PDF 文件中的文字（改 Office 文件用 replace-in-file，它做不到的用 code-exec 加载 jszip、docx 或 pptxgenjs）。大文件请用 offset/limit 分页读取：结果中的 nextOffset 是下一页的起始行号。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'FileText', label: '读取' }
   override readonly showsFiles = true
@@ -58,7 +59,7 @@ export class FileReadTool extends FileTool<Args> {
     if (!(await stat(path).catch(ignoreAbsent)))
       throw await missingFileError(path, context, this.services.search)
     await requireFile(path)
-    if (/\.(?:doc|xls|ppt)$/i.test(path)) throw new Error(`不是文本文件：${path}\n${formerFormat}`)
+    if (/\.(?:doc|ppt)$/i.test(path)) throw new Error(`不是文本文件：${path}\n${formerFormat}`)
     const start = Math.max(1, Math.floor(args.offset ?? 1))
     const count = args.limit && args.limit > 0 ? Math.ceil(args.limit) : Infinity
     const range = isReadableDocument(path)
@@ -71,7 +72,7 @@ export class FileReadTool extends FileTool<Args> {
       endLine: Math.min(totalLines, start + count - 1),
       totalLines,
       nextOffset: nextOffset(content, start, totalLines),
-      note: isReadableDocument(path) ? documentNote : undefined,
+      note: noteOn(path),
       encodingWarning: encodingWarning(range.encoding),
       content,
     }
@@ -85,7 +86,15 @@ export class FileReadTool extends FileTool<Args> {
 }
 
 const formerFormat = '请先用 shell-exec 执行 soffice --headless --convert-to 转成新格式（需要 LibreOffice）'
-const documentNote = '这是文件中的文字，不含图片和版式；文件工具不能修改这种文件'
+
+/** How what was read can be changed. */
+function noteOn(path: string): string | undefined {
+  if (!isReadableDocument(path)) return undefined
+  if (!isEditableDocument(path)) return '这是文件中的文字，不含图片和版式；文件工具不能修改这种文件'
+  return /\.xls.$/i.test(path)
+    ? '用 replace-in-file 改单元格时，oldString 写地址，如 预算!C2'
+    : '标题前的 #、自动编号和表格线是读取时加上的；用 replace-in-file 改文字时照样写出即可'
+}
 
 /** What was read from a document, in the form in which the lines of a text file are read. */
 function linesOf(text: string, start: number, count: number) {

@@ -6,6 +6,7 @@ import type { FolderAccess } from '../../workspace/folders/folderAccess'
 import { resolveToolPath, type PathUse } from '../../workspace/folders/pathRules'
 import type { FolderSearch } from '../../workspace/search/FolderSearch'
 import type { LanguageServers } from './languageServers'
+import { requireTextFormat } from './requireTextFormat'
 
 export const FILE_PATH: JsonSchema = {
   type: 'string',
@@ -45,6 +46,11 @@ export abstract class FileTool<Args extends object> extends BaseTool {
 
   protected abstract run(path: string, args: Args, context: ToolContext): Promise<Answer>
 
+  /** Whether the tool changes an office file as such, and not as plain text. */
+  protected changesDocument(_path: string): boolean {
+    return false
+  }
+
   override effects(args: FileArgs, context: ToolContext): CallEffects {
     try {
       return { ...NO_EFFECTS, [effectOf[this.use]]: [this.pathOf(args, context)] }
@@ -56,7 +62,10 @@ export abstract class FileTool<Args extends object> extends BaseTool {
   async execute(args: Args & FileArgs, context: ToolContext = {}): Promise<ToolResultRecord> {
     const path = this.pathOf(args, context)
     const run = async () => {
-      if (this.use === 'write') await requireSmall(path)
+      if (this.use === 'write' && !this.changesDocument(path)) {
+        requireTextFormat(path)
+        await requireSmall(path)
+      }
       return this.run(path, args, context)
     }
     const { backupId, ...answer } = await this.services.access(

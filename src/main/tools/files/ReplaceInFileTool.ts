@@ -4,7 +4,8 @@ import { missingFileError } from './missingFileError'
 import { refuseOmission } from './edits/omissions'
 import { replaceSymbol } from './edits/replaceSymbol'
 import { replaceText } from './edits/replaceText'
-import { changeFile } from '../../workspace/history/changeFile'
+import { editDocument, isEditableDocument } from '../documents/edit/editDocument'
+import { changeBytes, changeFile } from '../../workspace/history/changeFile'
 
 type Args = {
   oldString?: string
@@ -16,7 +17,7 @@ type Args = {
 export class ReplaceInFileTool extends FileTool<Args> {
   readonly name: string = 'replace-in-file'
   readonly description =
-    '把文件中的一段原文替换为新内容。oldString 必须与文件内容逐字一致（含缩进）且只出现一次；要替换所有出现处请设 replaceAll。替换整个函数、类或方法时，可用 symbol 写出它的名称，不必抄写原文。'
+    '把文件中的一段原文替换为新内容。oldString 必须与文件内容逐字一致（含缩进）且只出现一次；要替换所有出现处请设 replaceAll。替换整个函数、类或方法时，可用 symbol 写出它的名称，不必抄写原文。也能修改 Word 和 PowerPoint 中的文字（按 file-read 显示的写）和 Excel 单元格（oldString 写地址，如 预算!C2），其余内容和版式不变。'
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '修改' }
   override readonly needsFreshRead = true
@@ -51,7 +52,12 @@ export class ReplaceInFileTool extends FileTool<Args> {
     }
   }
 
+  protected override changesDocument(path: string): boolean {
+    return isEditableDocument(path)
+  }
+
   protected run(path: string, args: Args, context: ToolContext) {
+    if (this.changesDocument(path)) return this.changeDocument(path, args, context)
     return changeFile(path, context, async (before) => {
       if (before === undefined) throw await missingFileError(path, context, this.services.search)
       const { oldString = '', symbol, newString, replaceAll = false } = args
@@ -61,6 +67,17 @@ export class ReplaceInFileTool extends FileTool<Args> {
           : replaceText(before, oldString, newString, replaceAll)
       refuseOmission(changed.text, before)
       return changed
+    })
+  }
+
+  private changeDocument(path: string, args: Args, context: ToolContext) {
+    const { oldString = '', newString, replaceAll = false } = args
+    if (!oldString) throw new Error('Office 文件里没有函数和类：请用 oldString 写出要替换的原文')
+    return changeBytes(path, context, async (bytes) => {
+      if (!bytes) throw await missingFileError(path, context, this.services.search)
+      const replacement = { oldString, newString, replaceAll }
+      const edited = await editDocument({ path, bytes, replacement }, context.signal)
+      return { bytes: Buffer.from(edited.bytes), answer: { replaced: edited.replaced } }
     })
   }
 }

@@ -248,8 +248,27 @@ test('a long file is read in pages that join without a gap', async () => {
   await expect(call('file-read', { path: 'image.bin' })).rejects.toThrow('不是文本文件')
   put('报价.xlsx', Buffer.from('PK\x03\x04\0\0'))
   await expect(call('file-read', { path: '报价.xlsx' })).rejects.toThrow('文件已损坏')
-  put('旧报价.xls', Buffer.from('d0cf11e0', 'hex'))
-  await expect(call('file-read', { path: '旧报价.xls' })).rejects.toThrow('soffice')
+  put('旧合同.doc', Buffer.from('d0cf11e0', 'hex'))
+  await expect(call('file-read', { path: '旧合同.doc' })).rejects.toThrow('soffice')
+})
+
+test.each([
+  ['合同.docx', 'replace-in-file，新建请用 docx-generate'],
+  ['报价.XLSX', 'xlsx-generate'],
+  ['发布.ppt', 'pptx-generate'],
+  ['发票.pdf', 'PDF 文件'],
+  ['标志.png', 'image-gen'],
+])('plain text neither replaces nor makes %s', async (path, advice) => {
+  const before = Buffer.from('PK\x03\x04\0\0')
+  for (const tool of ['file-write', 'write-to-file', 'file-append']) {
+    const args = { [tool === 'write-to-file' ? 'filePath' : 'path']: path, content: '付款分三期' }
+    rmSync(inside(path), { force: true })
+    await expect(call(tool, args)).rejects.toThrow(advice)
+    expect(existsSync(inside(path))).toBe(false)
+    put(path, before)
+    await expect(call(tool, args)).rejects.toThrow(advice)
+    expect(readFileSync(inside(path)).equals(before)).toBe(true)
+  }
 })
 
 test('a missing file is answered with files of that name, else with files that mention it', async () => {

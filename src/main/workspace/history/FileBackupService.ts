@@ -1,14 +1,16 @@
 import { randomBytes } from 'node:crypto'
 import { chmod, lstat, readFile, readlink } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { basename, dirname, extname } from 'node:path'
 import type { BackupDiff } from '../../../shared/agent/work'
+import { isReadableDocument } from '../../../shared/isReadableDocument'
+import { readDocumentBytes } from '../../base/documents/readDocument'
 import { ignoreAbsent, isFolder } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { fileQueue } from './fileQueue'
 import { readBytes } from '../files/readText'
 import { textOf } from '../files/textFormat'
 import type { Kept } from '../snapshots/snapshot'
-import { BackupHistory, backupsFolder } from './BackupHistory'
+import { type Backup, BackupHistory, backupsFolder } from './BackupHistory'
 import { type Change, isSame, putBack, stateBefore, withoutChanges } from './withoutChanges'
 
 /** What the user saves within this time is one change: a hundred savings must not push out those of tasks. */
@@ -64,6 +66,10 @@ export function getBackupService(): FileBackupService {
     throw new Error('FileBackupService not initialized. Call initFileBackupService(workspaceRoot) first.')
   return service
 }
+
+/** Whether a file was there before its latest change. */
+export const wasThereBefore = async (path: string): Promise<boolean> =>
+  (await service?.latestChange(path))?.existed ?? false
 
 /** Keeps what each write replaced, so that it can be undone, also after a restart. */
 export class FileBackupService {
@@ -133,10 +139,8 @@ export class FileBackupService {
         id === undefined ? (await changesOf(found)).at(-1) : found.all.find(({ backup }) => backup.id === id)
       if (!change) return undefined
       const { history, backup } = change
-      return {
-        original: shown(await history.contentBefore(backup)),
-        modified: shown((await history.contentAfter(backup)) ?? (await readBytes(found.file))),
-      }
+      const after = (await history.contentAfter(backup)) ?? (await readBytes(found.file))
+      return await shownTexts(found.file, await history.contentBefore(backup), after)
     } catch {
       return undefined // copies that were cleared away
     }
@@ -151,8 +155,9 @@ export class FileBackupService {
       const found = await this.historyOf(path)
       const first = (await changesOf(found)).find(({ backup }) => backup.taskId === taskId)
       if (!first) return undefined
-      const original = shown(await first.history.contentBefore(first.backup))
-      return { original, modified: shown(await readBytes(found.file)), isNewFile: !first.backup.existed }
+      const before = await first.history.contentBefore(first.backup)
+      const texts = await shownTexts(found.file, before, await readBytes(found.file))
+      return { ...texts, isNewFile: !first.backup.existed }
     } catch {
       return undefined // copies that were cleared away
     }
@@ -165,13 +170,15 @@ export class FileBackupService {
       const [first] = changes
       const last = changes.find(({ backup }) => backup.id === lastId)
       if (!first || !last) return undefined
-      return {
-        original: shown(await first.history.contentBefore(first.backup)),
-        modified: shown(await last.history.contentAfter(last.backup)),
-      }
+      const before = await first.history.contentBefore(first.backup)
+      return await shownTexts(path, before, await last.history.contentAfter(last.backup))
     } catch {
       return undefined // copies that were cleared away
     }
+  }
+
+  async latestChange(path: string): Promise<Backup | undefined> {
+    return (await this.historyOf(path)).all.at(-1)?.backup
   }
 
   /** How many changes of tasks can be undone. */
@@ -218,7 +225,8 @@ export class FileBackupService {
       }
       await putBack(file, restored)
       await drop(undone)
-      return { original: shown(current), restored: shown(restored.content), ...(kept && { kept }) }
+      const { original, modified } = await shownTexts(file, current, restored.content)
+      return { original, restored: modified, ...(kept && { kept }) }
     })
   }
 
@@ -321,8 +329,14 @@ async function drop(changes: Change[]): Promise<void> {
   for (const history of new Set(changes.map((change) => change.history))) await history.drop(ids)
 }
 
-function shown(bytes: Buffer | undefined): string {
-  return bytes ? textOf(bytes) : ''
+/** What the page compares: of an office file its words. One that came or went is not read. */
+async function shownTexts(file: string, before?: Buffer, after?: Buffer): Promise<BackupDiff> {
+  if (!isReadableDocument(file) || extname(file).toLowerCase() === '.pdf')
+    return { original: before ? textOf(before) : '', modified: after ? textOf(after) : '' }
+  if (!before || !after) return { original: '', modified: '' }
+  const read = (bytes: Buffer) => readDocumentBytes(basename(file), new Uint8Array(bytes)).catch(() => '')
+  const [original, modified] = await Promise.all([read(before), read(after)])
+  return { original, modified }
 }
 
 function foldersAbove(file: string): string[] {

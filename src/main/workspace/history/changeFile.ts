@@ -30,17 +30,27 @@ export function changeFile<Answer extends { text: string }>(
   edit: (before: string | undefined) => Answer | Promise<Answer>,
   { isWhole = false } = {},
 ): Promise<Changed<Answer>> {
-  const file = realPathOf(path)
-  return fileQueue.run(file, async () => {
-    const bytes = await readBytes(file)
+  return changeBytes(path, by, async (bytes) => {
     const before = bytes && decodeText(bytes)
     if (before && !isWhole) {
       if (before.text.includes('\0')) throw new Error(`不是文本文件：${path}`)
       if (!before.format) throw new Error(`文件不是 UTF-8、UTF-16 或 GBK 编码，修改会损坏它：${path}`)
     }
     const { text, ...answer } = await edit(before?.text)
-    const after = encodeText(text, before?.format)
-    return { backupId: await withBackup(file, by, () => writeWhole(file, after)), ...answer }
+    return { answer, bytes: encodeText(text, before?.format) }
+  })
+}
+
+/** The same for a file that is no text. */
+export function changeBytes<Answer>(
+  path: string,
+  by: Changer,
+  edit: (before: Buffer | undefined) => Promise<{ bytes: Buffer; answer: Answer }>,
+): Promise<Answer & { backupId?: string }> {
+  const file = realPathOf(path)
+  return fileQueue.run(file, async () => {
+    const { bytes, answer } = await edit(await readBytes(file))
+    return { backupId: await withBackup(file, by, () => writeWhole(file, bytes)), ...answer }
   })
 }
 

@@ -1,30 +1,30 @@
 import type { Worksheet } from 'exceljs'
+import { openWorkbook, type OpenSheet } from '../../../base/documents/readWorkbook'
 import type { Findings } from './findings'
 
 const leastHeaderHeight = 20
 
 /** Grades header, borders, frozen rows and filters of a workbook's sheets. */
 export async function checkWorkbook(bytes: Uint8Array, _subType: unknown, findings: Findings): Promise<void> {
+  const { sheets } = await openWorkbook(bytes)
+  if (sheets.length === 0) findings.add('critical', '工作簿中没有任何工作表')
+  for (const sheet of sheets) checkRows(sheet, findings)
   const { default: ExcelJS } = await import('exceljs')
   const workbook = new ExcelJS.Workbook()
-  await workbook.xlsx.load(bytes as unknown as ArrayBuffer)
-  if (workbook.worksheets.length === 0) findings.add('critical', '工作簿中没有任何工作表')
-  for (const sheet of workbook.worksheets) checkRows(sheet, findings)
-  const filled = workbook.worksheets.find(({ rowCount }) => rowCount > 1)
+  // It can't read the pictures and charts of some other programs: then the looks are left as they are.
+  const isRead = await workbook.xlsx.load(bytes as unknown as ArrayBuffer).catch(() => undefined)
+  const filled = isRead && workbook.worksheets.find(({ rowCount }) => rowCount > 1)
   if (filled) checkLooks(filled, findings) // the others mostly look alike
 }
 
-const named = ({ name }: Worksheet, detail: string) => `工作表 "${name}" ${detail}`
-
-function checkRows(sheet: Worksheet, findings: Findings): void {
+function checkRows({ name, cells }: OpenSheet, findings: Findings): void {
+  const rows = new Set(cells.map(({ row }) => row))
   const problem =
-    sheet.rowCount === 0
-      ? '无任何数据行'
-      : sheet.getRow(1).cellCount === 0
-        ? '缺少表头行'
-        : sheet.rowCount < 2 && '仅有表头，缺少数据行'
-  if (problem) findings.add('major', named(sheet, problem))
+    rows.size === 0 ? '无任何数据行' : !rows.has(1) ? '缺少表头行' : rows.size < 2 && '仅有表头，缺少数据行'
+  if (problem) findings.add('major', named({ name }, problem))
 }
+
+const named = ({ name }: { name: string }, detail: string) => `工作表 "${name}" ${detail}`
 
 function checkLooks(sheet: Worksheet, findings: Findings): void {
   const add = (detail: string) => findings.add('minor', named(sheet, detail))

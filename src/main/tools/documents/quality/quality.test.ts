@@ -1,6 +1,7 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import JSZip from 'jszip'
 import { afterAll, expect, it } from 'vitest'
 import { ToolRegistry } from '../../registry/ToolRegistry'
 import type { ToolResultRecord } from '../../registry/types'
@@ -88,6 +89,16 @@ it('finds no fault with the looks that the program itself gives a file', async (
   ]
   for (const path of paths)
     expect(verdictOn(await checkOfficeFile({ path, subType: 'thesis' })), path).toEqual([])
+})
+
+it('asks of a file that was there before only that it opens', async () => {
+  const path = await make('xlsx-generate', { sheets: [{ name: '表', headers: ['月份'], rows: [] }] })
+  expect(await checkOfficeFile({ path, wasThere: true })).toEqual([])
+  const file = await JSZip.loadAsync(await readFile(path))
+  file.file('xl/workbook.xml', '<workbook><sheets></workbook>')
+  await writeFile(path, await file.generateAsync({ type: 'uint8array' }))
+  const [issue] = await checkOfficeFile({ path, wasThere: true })
+  expect(issue?.detail).toContain('xl/workbook.xml 的 XML 已损坏')
 })
 
 it('tells of a file that will not open, and of a workbook without data', async () => {

@@ -1,0 +1,309 @@
+import type { Cell, Paragraph, Row, Table } from '../../../base/documents/readBlocks'
+import { readBlocks } from '../../../base/documents/readBlocks'
+import type { ShownLine, ShownRow, ShownText } from '../../../base/documents/shownLines'
+import { compareLines } from '../../../../shared/text/diff/compareLines'
+import { changedWords, changeParagraph, newRun, type TextChange } from './changeParagraph'
+import { pairLines } from './pairLines'
+import { XmlEdits } from './XmlEdits'
+
+const textIn = ({ source }: ShownLine): ShownText | undefined =>
+  source && 'paragraph' in source ? source : undefined
+const rowIn = ({ source }: ShownLine): ShownRow | undefined =>
+  source && 'row' in source ? source : undefined
+
+/** The cell in which lines stand, and its part of the file. */
+interface CellPlace {
+  cell: Cell
+  part: string
+}
+
+/** Carries changed lines back into the XML of the parts that they show. */
+export class ChangedDocument {
+  private readonly parts: Map<string, XmlEdits>
+  private readonly texts = new Map<Paragraph, { part: string; changes: TextChange[] }>()
+  private readonly goneLines = new Map<Paragraph, number>()
+  private readonly goneRows = new Map<Table, { part: string; rows: Row[] }>()
+
+  constructor(
+    parts: ReadonlyMap<string, string>,
+    private readonly contents: readonly Paragraph[] = [],
+  ) {
+    this.parts = new Map([...parts].map(([name, xml]) => [name, new XmlEdits(xml)]))
+  }
+
+  /** The new XML of all parts that have changed. */
+  finish(): Map<string, string> {
+    for (const [table, { part, rows }] of this.goneRows) {
+      const gone = rows.length === table.rows.length ? [table] : rows
+      for (const element of gone) this.xmlOf(part).replace(element, '')
+    }
+    for (const [paragraph, { part, changes }] of this.texts)
+      changeParagraph(paragraph, changes, this.xmlOf(part))
+    const changed = [...this.parts].filter(([, xml]) => !xml.isEmpty)
+    return new Map(changed.map(([name, xml]) => [name, xml.apply()]))
+  }
+
+  changeLines(lines: readonly ShownLine[], fresh: readonly string[], place?: CellPlace): void {
+    const old = lines.map(({ text }) => text)
+    for (const { from, to, newFrom, newTo } of compareLines(old, fresh)) {
+      const texts = joinedRows(lines.slice(from, to), fresh.slice(newFrom, newTo))
+      let last = from - 1
+      let added: string[] = []
+      const add = () => {
+        if (added.length > 0) this.addLines(lines, last, added, place)
+        added = []
+      }
+      for (const pair of pairLines(old.slice(from, to), texts)) {
+        if (pair.old === undefined) {
+          added.push(texts[pair.fresh!]!)
+          continue
+        }
+        add()
+        last = from + pair.old
+        if (pair.fresh === undefined) this.removeLine(lines, last, place)
+        else if (texts[pair.fresh] !== old[last]) this.changeLine(lines[last]!, texts[pair.fresh]!)
+      }
+      add()
+    }
+  }
+
+  /** Gives a cell of a copied row its own text. */
+  refill({ cell, part }: CellPlace, text: string): void {
+    const [first, ...others] = cell.blocks.filter((block) => block.kind === 'paragraph')
+    for (const other of others) this.xmlOf(part).replace(other, '')
+    if (first) this.changeText(first, part, [{ from: 0, to: first.text.length, text: withLineEnds(text) }])
+  }
+
+  private xmlOf(part: string): XmlEdits {
+    return this.parts.get(part)!
+  }
+
+  private changeLine(line: ShownLine, text: string): void {
+    const shown = textIn(line)
+    const row = rowIn(line)
+    if (shown) {
+      const { paragraph, from, to } = shown
+      const before = paragraph.text.slice(from, to)
+      const isHeading = levelOf(line.prefix) > 0
+      const words = withoutPrefix(text, line)
+      const changes = changedWords(isHeading ? before.replaceAll('\n', ' ') : before, words, from)
+      this.changeText(paragraph, line.part, changes)
+      if (isHeading) this.changeContents(before, words, line.part)
+    } else if (row) this.changeRow(row, text, line.part)
+    else if (!isRule(text) || !isRule(line.text))
+      throw new Error(`没有写入：“${line.text}” 是读取时加上的，文件里没有这段文字`)
+  }
+
+  /** Word only writes the table of contents anew when it's told to. */
+  private changeContents(heading: string, words: string, part: string): void {
+    for (const entry of this.contents) {
+      const title = entry.text.replace(/\t\d*\s*$/, '')
+      if (title.endsWith(heading))
+        this.changeText(entry, part, changedWords(heading, words, title.length - heading.length))
+    }
+  }
+
+  private changeText(paragraph: Paragraph, part: string, changes: TextChange[]): void {
+    const earlier = this.texts.get(paragraph)?.changes ?? []
+    this.texts.set(paragraph, { part, changes: [...earlier, ...changes] })
+  }
+
+  private changeRow({ columns }: ShownRow, text: string, part: string): void {
+    const cells = cellsOf(text)
+    while (cells.length > columns.length && cells.at(-1) === '') cells.pop()
+    if (cells.length !== columns.length)
+      throw new Error(
+        `没有写入：表格这一行有 ${columns.length} 列，newString 里有 ${cells.length} 列。加减列请用 code-exec（可加载 jszip）`,
+      )
+    for (const [index, column] of columns.entries()) {
+      const fresh = cells[index]!
+      if (!column && fresh) throw new Error(`没有写入：“${fresh}” 所在的列和左边的单元格合并在一起`)
+      if (!column) continue
+      const lines = column.lines.map((line) => ({ ...line, text: line.text.trim() }))
+      const texts = withLineEnds(fresh).split('\n')
+      const filled = texts.map((line) => line.trim()).filter(Boolean)
+      this.changeLines(lines, filled, { cell: column.cell, part })
+    }
+  }
+
+  private removeLine(lines: readonly ShownLine[], at: number, place?: CellPlace): void {
+    const line = lines[at]!
+    const row = rowIn(line)
+    if (row) {
+      const rows = this.goneRows.get(row.table)?.rows ?? []
+      this.goneRows.set(row.table, { part: line.part, rows: [...rows, row.row] })
+    }
+    const shown = textIn(line)
+    if (!shown) return // it goes with its table
+    const { paragraph, from, to } = shown
+    const gone = (this.goneLines.get(paragraph) ?? 0) + 1
+    this.goneLines.set(paragraph, gone)
+    const all = lines.filter((other) => textIn(other)?.paragraph === paragraph)
+    const { source } = this.xmlOf(line.part)
+    if (all.length === gone && canGo(paragraph, source, place?.cell)) {
+      this.texts.delete(paragraph)
+      this.xmlOf(line.part).replace(paragraph, marksOf(source.slice(paragraph.start, paragraph.end)))
+      return
+    }
+    // A line goes with the break before it, the first one with the break after it.
+    const isFirst = all[0] === line
+    const span = all.length === 1 ? { from, to } : isFirst ? { from, to: to + 1 } : { from: from - 1, to }
+    this.changeText(paragraph, line.part, [{ ...span, text: '' }])
+  }
+
+  private addLines(lines: readonly ShownLine[], after: number, texts: string[], place?: CellPlace): void {
+    const anchor = lines[after]
+    const next = lines[after + 1]
+    const row = anchor && (rowIn(anchor) ?? (isRule(anchor.text) ? rowIn(lines[after - 1]!) : undefined))
+    if (row && texts.every(isTableRow)) return this.addRows(row, texts, anchor.part)
+    const before = anchor && textIn(anchor)
+    if (before && next && before.paragraph === textIn(next)?.paragraph) {
+      const text = `\n${texts.join('\n')}`
+      return this.changeText(before.paragraph, anchor.part, [{ from: before.to, to: before.to, text }])
+    }
+    const isFirst = placeOf(anchor) === undefined
+    const beside = isFirst ? next : anchor
+    const spot = placeOf(beside, isFirst ? 'start' : 'end')
+    if (!beside || spot === undefined) return this.fill(texts, place)
+    const paragraphs = texts.map((text) => this.newParagraph(lines, beside, text))
+    this.xmlOf(beside.part).insert(spot, paragraphs.join(''))
+  }
+
+  /** The first words of an empty cell. */
+  private fill(texts: string[], place?: CellPlace): void {
+    const paragraph = place?.cell.blocks.find((block) => block.kind === 'paragraph')
+    if (!paragraph) throw new Error('没有写入：文件里没有可以放这段文字的位置')
+    this.changeText(paragraph, place!.part, [{ from: 0, to: 0, text: texts.join('\n') }])
+  }
+
+  /** Looks like the nearest paragraph of its kind: a heading of that level, or plain text. */
+  private newParagraph(lines: readonly ShownLine[], beside: ShownLine, text: string): string {
+    if (isTableRow(text)) throw new Error(`没有写入：新表格请用 code-exec 加入（可加载 jszip 和 docx）`)
+    const wanted = levelOf(text)
+    const place = lines.indexOf(beside)
+    const distanceTo = (line: ShownLine) => Math.abs(lines.indexOf(line) - place)
+    const alike = lines.filter(
+      (line) => line.part === beside.part && textIn(line) && levelOf(line.prefix) === wanted,
+    )
+    const counted = alike.filter((line) => line.prefix && withoutPrefix(text, line) !== plain(text))
+    const model = (counted.length > 0 ? counted : alike).reduce<ShownLine | undefined>(
+      (a, b) => (a && distanceTo(a) <= distanceTo(b) ? a : b),
+      undefined,
+    )
+    if (!model && wanted > 0) throw new Error(`没有写入：文件里没有这一级标题可以参照：${text}`)
+    const prefix = beside.part.startsWith('ppt/') ? 'a' : 'w'
+    if (!model) return `<${prefix}:p>${newRun(text, '', prefix)}</${prefix}:p>`
+    const { start, end, pieces, look } = textIn(model)!.paragraph
+    const longest = pieces
+      .filter(({ kind }) => kind === 'text')
+      .reduce((a, b) => (b.text.length > a.text.length ? b : a), { text: '', look })
+    const properties = propertiesOf(this.xmlOf(model.part).source.slice(start, end))
+    return `<${prefix}:p>${properties}${newRun(withoutPrefix(text, model), longest.look, prefix)}</${prefix}:p>`
+  }
+
+  /** New rows look like the one above, but not like the table's head. */
+  private addRows({ row, table }: ShownRow, texts: string[], part: string): void {
+    const model = row === table.rows[0] ? (table.rows[1] ?? row) : row
+    const xml = this.xmlOf(part)
+    const source = xml.source.slice(model.start, model.end)
+    const fresh = texts.filter((text) => !isRule(text)).map((text) => filledRow(source, text))
+    xml.insert(row.end, fresh.join(''))
+  }
+}
+
+const isTableRow = (text: string) => /^\s*\|.*\|\s*$/.test(text)
+const isRule = (text: string) => /^\s*\|(?:\s*:?-+:?\s*\|)+\s*$/.test(text)
+const levelOf = (text: string) => /^(#+) /.exec(text)?.[1]?.length ?? 0
+
+/** As a Markdown table writes the line ends in a cell. */
+const withLineEnds = (text: string) => text.replace(/<br\s*\/?>/g, '\n')
+
+/** The texts of a Markdown row's cells. */
+export function cellsOf(text: string): string[] {
+  const inner = text
+    .trim()
+    .replace(/^\|/, '')
+    .replace(/(?<!\\)\|$/, '')
+  return inner.split(/(?<!\\)\|/).map((cell) => cell.trim().replaceAll('\\|', '|'))
+}
+
+/** A text with line ends that was put into one cell, as a row writes it. */
+function joinedRows(old: readonly ShownLine[], fresh: readonly string[]): readonly string[] {
+  const columns = old.length === 1 ? rowIn(old[0]!)?.columns.length : undefined
+  if (!columns || fresh.length < 2 || fresh.every(isTableRow)) return fresh
+  const joined = fresh.join('<br>')
+  return cellsOf(joined).length === columns ? [joined] : fresh
+}
+
+/** The end, or the start, of what a line shows. */
+function placeOf(line: ShownLine | undefined, side: 'start' | 'end' = 'end'): number | undefined {
+  const source = line?.source
+  if (!source) return undefined
+  return 'paragraph' in source ? source.paragraph[side] : source.table[side]
+}
+
+const plain = (text: string) => text.replace(/^\s*#+ /, '')
+
+const numerals = '零〇一二三四五六七八九十百千两'
+
+/** The text without what only its reading puts before it. A number may be another one now. */
+function withoutPrefix(text: string, { prefix }: ShownLine): string {
+  const level = levelOf(text)
+  if (level > 0 && level !== levelOf(prefix))
+    throw new Error(`没有写入：标题级别不能这样改。请用 code-exec（可加载 jszip）改这一段的样式：${text}`)
+  const words = plain(text)
+  const number = prefix.replace(/^#+ /, '').trim()
+  if (!number) return words
+  const pattern = number
+    .replace(/[.*+?^${}()|[\]\\/-]/g, '\\$&')
+    .replace(/\d+/g, '\\d+')
+    .replace(new RegExp(`[${numerals}]+`, 'g'), `[${numerals}\\d]+`)
+    .replace(/(?<!\\)[A-Za-z]+/g, '[A-Za-z]+')
+  return words.replace(new RegExp(`^\\s*${pattern === '\\-' ? '[-*•]' : pattern}\\s*`), '')
+}
+
+/** The last paragraph of a cell must stay, and one that ends a section. A field or tracked change may not lose its half. */
+function canGo({ start, end }: Paragraph, source: string, cell?: Cell): boolean {
+  const xml = source.slice(start, end)
+  const count = (mark: string) => xml.split(mark).length
+  if (count('w:fldCharType="begin"') !== count('w:fldCharType="end"'))
+    throw new Error('没有写入：要删的段落里有一个域的开头或结尾，删掉它会损坏文件')
+  const isInCell = cell?.blocks.filter(({ kind }) => kind === 'paragraph').length === 1
+  return !isInCell && !xml.includes('<w:sectPr')
+}
+
+/** Bookmarks and comments that reach beyond a paragraph outlive it. */
+function marksOf(xml: string): string {
+  const marks = xml.match(/<w:(?:bookmark|commentRange)(?:Start|End)\b[^>]*\/>/g) ?? []
+  const idOf = (mark: string) =>
+    `${/w:(?:bookmark|comment)/.exec(mark)?.[0]} ${/w:id="([^"]*)"/.exec(mark)?.[1]}`
+  return marks.filter((mark) => marks.filter((other) => idOf(other) === idOf(mark)).length === 1).join('')
+}
+
+/** How a paragraph looks and counts, but not the section that it ends. */
+function propertiesOf(paragraph: string): string {
+  const plain = paragraph.replace(/<w:(pPrChange|sectPr)\b(?:[^>]*\/>|[^]*?<\/w:\1>)/g, '')
+  return /^<[wa]:p\b[^>]*>\s*(<([wa]:pPr)\b(?:[^>]*\/>|[^]*?<\/\2>))/.exec(plain)?.[1] ?? ''
+}
+
+/** A row of the same form with other texts. What may be there only once is left out. */
+function filledRow(row: string, text: string): string {
+  const source = row
+    .replace(/ w14:(?:paraId|textId)="[^"]*"/g, '')
+    .replace(/<w:(?:bookmark|commentRange)(?:Start|End)\b[^>]*\/>|<a:extLst>[^]*?<\/a:extLst>/g, '')
+  const prefix = source.startsWith('<a:') ? 'a' : 'w'
+  const [open, close] = [`<${prefix}:tbl>`, `</${prefix}:tbl>`]
+  const part = 'row'
+  const xml = open + source + close
+  const changed = new ChangedDocument(new Map([[part, xml]]))
+  const [table] = readBlocks(xml)
+  const cells = cellsOf(text)
+  const columns = (table?.kind === 'table' ? (table.rows[0]?.cells ?? []) : []).flatMap((cell) => [
+    cell,
+    ...new Array<undefined>(cell.columns - 1).fill(undefined),
+  ])
+  if (cells.length !== columns.length)
+    throw new Error(`没有写入：表格有 ${columns.length} 列，新的一行有 ${cells.length} 列：${text}`)
+  for (const [index, cell] of columns.entries()) if (cell) changed.refill({ cell, part }, cells[index]!)
+  return (changed.finish().get(part) ?? xml).slice(open.length, -close.length)
+}

@@ -1,0 +1,169 @@
+import type { Paragraph, Piece } from '../../../base/documents/readBlocks'
+import { compareLines } from '../../../../shared/text/diff/compareLines'
+import { textWidth } from '../text/textWidth'
+import { escapeXml, type XmlEdits } from './XmlEdits'
+
+/** Characters of a paragraph, from `from` to `to`, and what takes their place. */
+export interface TextChange {
+  from: number
+  to: number
+  text: string
+}
+
+/** A bracketed word may stand for a picture or a note. */
+const word = /\[[^[\]\n]*\]|(?:(?!\p{Script=Han})[\p{L}\p{N}])+(?:[.,]\d+)*|[^]/gu
+
+/** The words that differ, so that all others keep their looks. */
+export function changedWords(before: string, after: string, offset = 0): TextChange[] {
+  const old = before.match(word) ?? []
+  const fresh = after.match(word) ?? []
+  const places = [offset]
+  for (const part of old) places.push(places.at(-1)! + part.length)
+  return compareLines(old, fresh).map(({ from, to, newFrom, newTo }) => ({
+    from: places[from]!,
+    to: places[to]!,
+    text: fresh.slice(newFrom, newTo).join(''),
+  }))
+}
+
+type PlacedPiece = Piece & {
+  from: number
+  to: number
+  /** What its element shows once it is changed. */
+  now: string
+  /** A text that follows an element which is none itself. */
+  added: string
+}
+
+/** Changes the text of a paragraph, and nothing else of it. Throws when that would reach into what isn't plain text. */
+export function changeParagraph(paragraph: Paragraph, changes: TextChange[], xml: XmlEdits): void {
+  let length = 0
+  const pieces = paragraph.pieces.map((piece): PlacedPiece => {
+    const from = length
+    length += piece.text.length
+    return { ...piece, from, to: length, now: piece.text, added: '' }
+  })
+  for (const wanted of changes.toSorted((a, b) => b.from - a.from || b.to - a.to)) {
+    refuseMarks(wanted.text)
+    const change = overBlank(wanted, pieces)
+    const touched = pieces.filter(({ from, to }) => from < change.to && to > change.from)
+    if (!paragraph.isContents) refuseBounds(touched, pieces)
+    const owner = ownerOf(change, touched, pieces, paragraph.isContents)
+    if (!owner) return fillParagraph(paragraph, change.text, xml)
+    for (const piece of new Set([...touched, owner])) {
+      const own = piece === owner ? change.text : ''
+      if (piece.kind !== 'text') {
+        if (touched.includes(piece)) piece.now = ''
+        piece.added = own + piece.added
+        continue
+      }
+      const start = Math.max(0, Math.min(change.from, piece.to) - piece.from)
+      const end = Math.max(start, Math.min(change.to, piece.to) - piece.from)
+      piece.now = piece.now.slice(0, start) + own + piece.now.slice(end)
+    }
+  }
+  for (const piece of pieces) {
+    if (piece.now === piece.text && !piece.added) continue
+    const before = piece.kind === 'text' ? '' : piece.now && xml.source.slice(piece.start, piece.end)
+    const text = piece.kind === 'text' ? piece.now : piece.added
+    const isBetweenRuns = piece.kind === 'break' && xml.source.startsWith('<a:', piece.start)
+    const fresh =
+      isBetweenRuns && text ? newRun(text, piece.look, 'a') : textElements(text, piece, xml.source)
+    xml.replace(piece, before + fresh)
+    if (piece.bound?.placeholder) endPlaceholder(piece, xml)
+  }
+}
+
+/** Underlined spaces are a line to write on: they give way to what is written there. */
+function overBlank(change: TextChange, pieces: PlacedPiece[]): TextChange {
+  const { from, to, text } = change
+  const line = pieces.find((piece) => piece.from === to && piece.look.includes('<w:u '))
+  const blanks = /^[ \u00a0\u3000]{3,}/.exec(line?.text ?? '')?.[0].length ?? 0
+  return from === to && blanks > 0 ? { from, to: to + Math.min(blanks, textWidth(text)), text } : change
+}
+
+/** What stays of the text beside a change takes it in, the text before it first. */
+function ownerOf(
+  { from, to }: TextChange,
+  touched: PlacedPiece[],
+  pieces: PlacedPiece[],
+  isContents?: boolean,
+) {
+  const isOpen = ({ bound, kind }: Piece) => (isContents || !bound?.isFixed) && kind !== 'deleted'
+  const beside = [
+    ...touched.filter(({ kind }) => kind === 'text'),
+    ...pieces.filter((piece) => piece.from < from && piece.to >= from && isOpen(piece)),
+    ...pieces.filter((piece) => piece.from <= to && piece.to > to && isOpen(piece)),
+  ]
+  return beside.find(({ kind }) => kind === 'text') ?? beside[0]
+}
+
+function refuseMarks(text: string): void {
+  const [mark] = /\[(?:图片|图表|图示|嵌入对象)(?:：[^\]]*)?\]|\[\^(?:尾注)?\d+\]/.exec(text) ?? []
+  if (mark) throw new Error(`没有写入：${mark} 是文件里的图片、图表或脚注，不能用文字新加或移动。${byCode}`)
+}
+
+function refuseBounds(touched: PlacedPiece[], pieces: PlacedPiece[]): void {
+  const [first] = touched
+  if (!first) return
+  const fixed = touched.find(({ bound }) => bound?.isFixed)?.bound
+  if (fixed) throw new Error(`没有写入：要改的文字在${fixed.reason}里。${byCode}`)
+  const crossed = touched.find(({ bound }) => bound !== first.bound)
+  const between = pieces.slice(pieces.indexOf(first), pieces.indexOf(touched.at(-1)!))
+  const hasDeleted = between.some(({ kind }) => kind === 'deleted')
+  const reason = crossed ? (crossed.bound ?? first.bound)?.reason : hasDeleted && '修订标记'
+  if (reason)
+    throw new Error(`没有写入：要改的文字跨过${reason}的边界。请分开改它里面和外面的文字；${byCode}`)
+}
+
+const byCode = '需要时请用 code-exec（可加载 jszip）直接修改文件里的 XML'
+
+/** The first text of a paragraph that has none. */
+function fillParagraph({ start, end, look }: Paragraph, text: string, xml: XmlEdits): void {
+  const source = xml.source.slice(start, end)
+  const prefix = source.startsWith('<a:') ? 'a' : 'w'
+  const run = newRun(text, look, prefix)
+  if (source.endsWith('/>')) return xml.replace({ start, end }, `${source.slice(0, -2)}>${run}</${prefix}:p>`)
+  const last = prefix === 'a' ? source.lastIndexOf('<a:endParaRPr') : -1
+  xml.insert(start + (last >= 0 ? last : source.lastIndexOf('</')), run)
+}
+
+/** @param look the looks of a run beside it, or of the paragraph's end */
+export function newRun(text: string, look: string, prefix: 'w' | 'a'): string {
+  const own = look
+    .replace(/<w:(?:ins|del|rPrChange)\b(?:[^>]*\/>|[^]*?<\/w:(?:ins|del|rPrChange)>)/g, '')
+    .replaceAll('a:endParaRPr', 'a:rPr')
+  return `<${prefix}:r>${own}${textElements(text, { look: own }, `<${prefix}:`)}</${prefix}:r>`
+}
+
+/** Inside of a run. On slides a line break stands between two runs. */
+function textElements(
+  text: string,
+  { look, start = 0 }: Pick<Piece, 'look'> & { start?: number },
+  source: string,
+): string {
+  if (!text) return ''
+  if (source.startsWith('<a:', start)) {
+    const between = `</a:t></a:r><a:br>${look}</a:br><a:r>${look}<a:t>`
+    return `<a:t>${text.split('\n').map(escapeXml).join(between)}</a:t>`
+  }
+  return text
+    .split(/([\n\t])/)
+    .filter(Boolean)
+    .map((part) =>
+      part === '\n'
+        ? '<w:br/>'
+        : part === '\t'
+          ? '<w:tab/>'
+          : `<w:t xml:space="preserve">${escapeXml(part)}</w:t>`,
+    )
+    .join('')
+}
+
+/** A form control that was filled in no longer shows its text as a hint. */
+function endPlaceholder({ bound, look, start }: Piece, xml: XmlEdits): void {
+  xml.replace(bound!.placeholder!, '')
+  const place = look ? xml.source.lastIndexOf(look, start) : -1
+  if (place >= 0)
+    xml.replace({ start: place, end: place + look.length }, look.replace(/<w:rStyle [^>]*\/>/, ''))
+}

@@ -1,0 +1,179 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import JSZip from 'jszip'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { readDocument } from '../../../base/documents/readDocument'
+import { getBackupService, initFileBackupService } from '../../../workspace/history/FileBackupService'
+import { registerFileTools } from '../../files/registerFileTools'
+import { ToolRegistry } from '../../registry/ToolRegistry'
+import type { ToolResultRecord } from '../../registry/types'
+import { openPackage } from '../testPackage'
+
+const folder = mkdtempSync(join(tmpdir(), 'office-'))
+const registry = new ToolRegistry()
+const close = registerFileTools(registry, (_reason, _path, action) => action())
+beforeAll(() => initFileBackupService(folder))
+afterAll(() => {
+  close()
+  rmSync(folder, { recursive: true })
+})
+
+const inside = (name: string) => join(folder, name)
+
+async function put(name: string, parts: Record<string, string>): Promise<Buffer> {
+  const file = new JSZip()
+  file.file('[Content_Types].xml', '<Types/>')
+  for (const [part, xml] of Object.entries(parts)) file.file(part, xml)
+  const bytes = await file.generateAsync({ type: 'nodebuffer', compression: 'DEFLATE' })
+  writeFileSync(inside(name), bytes)
+  return bytes
+}
+
+const replace = async (filePath: string, oldString: string, newString: string, replaceAll = false) =>
+  (await registry.executeTool(
+    'replace-in-file',
+    { filePath, oldString, newString, replaceAll },
+    { workspacePath: folder, taskId: 't' },
+  )) as ToolResultRecord
+
+const run = (text: string, look = '') => `<w:r>${look && `<w:rPr>${look}</w:rPr>`}<w:t>${text}</w:t></w:r>`
+const paragraph = (runs: string, looks = '') => `<w:p><w:pPr>${looks}</w:pPr>${runs}</w:p>`
+const row = (...texts: string[]) =>
+  `<w:tr>${texts.map((text) => `<w:tc><w:tcPr/><w:p>${text && run(text)}</w:p></w:tc>`).join('')}</w:tr>`
+const listed = (level: number) => `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="7"/></w:numPr>`
+const level = (depth: number, text: string) =>
+  `<w:lvl w:ilvl="${depth}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/></w:lvl>`
+const field = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
+const contract = {
+  'word/styles.xml': `<w:styles><w:style w:styleId="1"><w:name w:val="Heading 1"/></w:style></w:styles>`,
+  'word/numbering.xml': `<w:numbering><w:abstractNum w:abstractNumId="3">${level(0, '%1.')}${level(1, '%1.%2')}</w:abstractNum><w:num w:numId="7"><w:abstractNumId w:val="3"/></w:num></w:numbering>`,
+  'word/header1.xml': `<w:hdr>${paragraph(run('编号 HT-18'))}</w:hdr>`,
+  'word/media/logo.png': 'picture',
+  'word/document.xml': `<w:document><w:body>${[
+    paragraph(
+      `${field('begin')}<w:r><w:instrText> TOC \\o </w:instrText></w:r>${field('separate')}${run('付款')}`,
+    ),
+    paragraph(field('end')),
+    paragraph(run('付款'), `<w:pStyle w:val="1"/>`),
+    paragraph(
+      run('甲方在', '<w:b/>') + run(' 30 日内一次') + run('付清 &lt;全款&gt;。', '<w:i/>'),
+      listed(1),
+    ),
+    paragraph(run('乙方：') + run('          ', '<w:u w:val="single"/>')),
+    paragraph(`${run('日期：')}<w:ins w:id="1">${run('今年')}</w:ins>${run('三月')}`),
+    `<w:tbl>${row('期次', '比例')}${row('一', '')}</w:tbl>`,
+  ].join('')}<w:sectPr/></w:body></w:document>`,
+}
+
+test.each([
+  ['在 30 日内一次付清', '分三期付清', '1.1 甲方分三期付清 <全款>。'],
+  ['  1.1 甲方在', '  1.1 乙方 & 甲方在', '1.1 乙方 & 甲方在 30'],
+  ['<全款>。', '<全款>：\n\n1.2 首付 30%；\n\n1.3 尾款 70%。', '1.2 首付 30%；\n\n  1.3 尾款 70%。'],
+  ['# 付款\n', '# 付款方式\n\n见下。\n', '# 付款方式\n\n  1.1 见下。\n\n  1.2 甲方'],
+  ['乙方：', '乙方：云桥公司', '乙方：云桥公司'],
+  ['今年三月', '明年四月', '日期：明年四月'],
+  ['| 一 |  |', '| 一 | 30% |\n| 二 | 70% |', '| 期次 | 比例 |\n| --- | --- |\n| 一 | 30% |\n| 二 | 70% |'],
+  ['  1.1 甲方在 30 日内一次付清 <全款>。\n\n', '', '# 付款\n\n乙方：'],
+  ['HT-18', 'HT-19', '页眉：编号 HT-19'],
+])('of a contract, %j becomes %j and all else stays', async (old, fresh, shown) => {
+  const before = await put('合同.docx', contract)
+  await replace('合同.docx', old, fresh)
+  expect(await readDocument(inside('合同.docx'))).toContain(shown)
+  const parts = await openPackage(readFileSync(inside('合同.docx')))
+  const changed = Object.entries(contract).filter(([name, xml]) => parts[name] !== xml)
+  expect(changed.map(([name]) => name)).toEqual([old === 'HT-18' ? 'word/header1.xml' : 'word/document.xml'])
+  await getBackupService().undoLatest(inside('合同.docx'))
+  expect(readFileSync(inside('合同.docx')).equals(before)).toBe(true)
+})
+
+test('words keep their looks, the contents follow a heading, and the page gets the texts to compare', async () => {
+  await put('合同.docx', contract)
+  const { _backupId: id } = await replace('合同.docx', '30 日内一次付清', '60 日内分次付清')
+  expect(await getBackupService().getDiff(inside('合同.docx'), id)).toEqual({
+    original: expect.stringContaining('甲方在 30 日内一次付清') as string,
+    modified: expect.stringContaining('甲方在 60 日内分次付清') as string,
+  })
+  await replace('合同.docx', '# 付款', '# 支付')
+  const { 'word/document.xml': xml } = await openPackage(readFileSync(inside('合同.docx')))
+  expect(xml).toContain('<w:rPr><w:b/></w:rPr><w:t>甲方在</w:t>')
+  expect(xml).toContain('<w:rPr><w:i/></w:rPr><w:t>付清 &lt;全款&gt;。</w:t>')
+  expect(xml!.match(/>支付</g)).toHaveLength(2)
+})
+
+test.each([
+  ['年三', '天', '修订标记的边界'],
+  ['[目录]', '目次', '读取时加上的'],
+  ['付款方式', '支付', '未找到 oldString'],
+  ['| 一 |  |', '| 一 | 30% | 五月 |', '有 2 列'],
+  ['# 付款', '## 付款', '标题级别'],
+])('refuses to change %j to %j', async (old, fresh, reason) => {
+  const before = await put('合同.docx', contract)
+  await expect(replace('合同.docx', old, fresh)).rejects.toThrow(reason)
+  expect(readFileSync(inside('合同.docx')).equals(before)).toBe(true)
+})
+
+const shape = (...texts: string[]) =>
+  `<p:sp><p:txBody>${texts.map((text) => `<a:p><a:pPr lvl="1"/><a:r><a:rPr b="1"/><a:t>${text}</a:t></a:r><a:endParaRPr/></a:p>`).join('')}</p:txBody></p:sp>`
+const relation = (id: string, target: string) =>
+  `<Relationships><Relationship Id="${id}" Target="${target}"/></Relationships>`
+
+test('a line is added on a slide in the looks of the one before it', async () => {
+  await put('发布.pptx', {
+    'ppt/presentation.xml': '<p:presentation><p:sldIdLst><p:sldId r:id="r1"/></p:sldIdLst></p:presentation>',
+    'ppt/_rels/presentation.xml.rels': relation('r1', 'slides/slide1.xml'),
+    'ppt/slides/slide1.xml': `<p:sld>${shape('目标', '三月上线')}</p:sld>`,
+  })
+  await replace('发布.pptx', '三月上线', '四月上线\n五月推广')
+  const { 'ppt/slides/slide1.xml': xml } = await openPackage(readFileSync(inside('发布.pptx')))
+  const line = (text: string) => `<a:p><a:pPr lvl="1"/><a:r><a:rPr b="1"/><a:t>${text}</a:t></a:r>`
+  expect(xml).toContain(`${line('四月上线')}<a:endParaRPr/></a:p>${line('五月推广')}</a:p>`)
+})
+
+const main =
+  'xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"'
+const kind = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
+const override = (part: string, type: string) =>
+  `<Override PartName="/xl/${part}.xml" ContentType="${kind}.${type}+xml"/>`
+const budget = {
+  '[Content_Types].xml': `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">${override('workbook', 'sheet.main')}${override('worksheets/sheet1', 'worksheet')}${override('worksheets/sheet2', 'worksheet')}</Types>`,
+  'xl/workbook.xml': `<workbook ${main}><sheets><sheet name="预算" sheetId="1" r:id="r1"/><sheet name="汇总" sheetId="2" r:id="r2"/></sheets></workbook>`,
+  'xl/_rels/workbook.xml.rels':
+    '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="r1" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/worksheet" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/worksheet" Target="worksheets/sheet2.xml"/></Relationships>',
+  'xl/styles.xml': `<styleSheet ${main}><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="9"/></cellXfs></styleSheet>`,
+  'xl/drawings/drawing1.xml': '<wsDr><oneCellAnchor/></wsDr>',
+  'xl/worksheets/sheet1.xml': `<worksheet ${main}><sheetData><row r="1"><c r="A1"><v>2</v></c><c r="B1"><f t="shared" ref="B1:B2" si="0">A1*2</f><v>4</v></c><c r="C1" s="1"><v>45000</v></c><c r="D1" s="2"><v>0.5</v></c></row><row r="2"><c r="A2"><v>3</v></c><c r="B2"><f t="shared" si="0"/><v>6</v></c></row></sheetData><mergeCells><mergeCell ref="A4:B4"/></mergeCells></worksheet>`,
+  'xl/worksheets/sheet2.xml': `<worksheet ${main}><sheetData><row r="1"><c r="A1"><f>预算!B1+1</f><v>5</v></c><c r="B1"><f>预算!A2</f><v>3</v></c></row></sheetData></worksheet>`,
+}
+
+test.each([
+  ['预算!A1', '7', '<c r="A1"><v>7</v></c>', ['A1', 'B1']],
+  ['预算!C1:D1', '2026-03-01\t30%', '<c r="C1" s="1"><v>46082</v></c><c r="D1" s="2"><v>0.3</v></c>', []],
+  ['预算!B1', '9', '<c r="B1"><v>9</v></c>', ['A1']],
+  ['预算!A3', '0012', '<row r="3"><c r="A3" t="inlineStr">', []],
+  ['预算!C2', '=A2&"元"', '<c r="C2" s="1"><f>A2&amp;"元"</f></c></row>', []],
+])('the cell %s becomes %j, and no outdated result stays', async (address, value, xml, dependent) => {
+  await put('预算.xlsx', budget)
+  await replace('预算.xlsx', address, value)
+  const parts = await openPackage(readFileSync(inside('预算.xlsx')))
+  expect(parts['xl/worksheets/sheet1.xml']).toContain(xml)
+  const results = parts['xl/worksheets/sheet2.xml']!
+  expect(results.includes('<f>预算!B1+1</f><v>5</v>')).toBe(dependent.length === 0)
+  expect(results).toContain('<f>预算!A2</f><v>3</v>')
+  expect(parts['xl/worksheets/sheet1.xml']!.includes('<v>4</v>')).toBe(
+    !dependent.includes('B1') && address !== '预算!B1',
+  )
+  // The second cell of a shared formula gets its own when the first one goes.
+  if (address === '预算!B1') expect(parts['xl/worksheets/sheet1.xml']).toContain('<f>A2*2</f><v>6</v>')
+  expect(parts['xl/drawings/drawing1.xml']).toBe(budget['xl/drawings/drawing1.xml'])
+})
+
+test.each([
+  ['45000', '1', 'oldString 写单元格或区域'],
+  ['A1', '1', '请写出工作表名'],
+  ['预算!B4', '1', '合并的单元格'],
+  ['预算!A1:B1', '1', '1 行 2 列'],
+])('refuses to write %s', async (address, value, reason) => {
+  await put('预算.xlsx', budget)
+  await expect(replace('预算.xlsx', address, value)).rejects.toThrow(reason)
+})

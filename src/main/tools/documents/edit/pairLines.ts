@@ -1,0 +1,48 @@
+import { letterPairs, likeness } from '../../../base/text/likeness'
+
+/** An old line and the new one that takes its place; a line alone goes, or comes. */
+export interface LinePair {
+  old?: number
+  fresh?: number
+}
+
+/** So many pairs are compared; of longer lists each line simply meets the next. */
+const mostCompared = 250_000
+
+const isRow = (line: string) => /^\s*\|.*\|\s*$/.test(line)
+
+/** Pairs lines in their order, as many as possible, the most alike ones together. A table's row only meets another. */
+export function pairLines(old: readonly string[], fresh: readonly string[]): LinePair[] {
+  const isShort = old.length * fresh.length <= mostCompared
+  const pairsOf = (lines: readonly string[]) => (isShort ? lines.map(letterPairs) : [])
+  const [oldPairs, freshPairs] = [pairsOf(old), pairsOf(fresh)]
+  const scoreOf = (at: number, newAt: number) => {
+    if (isRow(old[at]!) !== isRow(fresh[newAt]!)) return -1
+    return isShort ? 1 + likeness(oldPairs[at]!, freshPairs[newAt]!) : 1
+  }
+  if (!isShort) return inOrder(old.length, fresh.length)
+  const best = Array.from({ length: old.length + 1 }, () => new Float64Array(fresh.length + 1))
+  for (let at = old.length - 1; at >= 0; at--)
+    for (let newAt = fresh.length - 1; newAt >= 0; newAt--)
+      best[at]![newAt] = Math.max(
+        best[at + 1]![newAt]!,
+        best[at]![newAt + 1]!,
+        scoreOf(at, newAt) + best[at + 1]![newAt + 1]!,
+      )
+  const pairs: LinePair[] = []
+  for (let at = 0, newAt = 0; at < old.length || newAt < fresh.length;) {
+    const score = at < old.length && newAt < fresh.length ? scoreOf(at, newAt) : -1
+    if (score > 0 && best[at]![newAt] === score + best[at + 1]![newAt + 1]!)
+      pairs.push({ old: at++, fresh: newAt++ })
+    else if (newAt === fresh.length || (at < old.length && best[at]![newAt] === best[at + 1]![newAt]))
+      pairs.push({ old: at++ })
+    else pairs.push({ fresh: newAt++ })
+  }
+  return pairs
+}
+
+const inOrder = (old: number, fresh: number): LinePair[] =>
+  Array.from({ length: Math.max(old, fresh) }, (_, at) => ({
+    ...(at < old && { old: at }),
+    ...(at < fresh && { fresh: at }),
+  }))

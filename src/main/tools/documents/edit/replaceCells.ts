@@ -1,0 +1,330 @@
+import type JSZip from 'jszip'
+import { partsNamedBy } from '../../../base/documents/readSlides'
+import { readXml, type Span } from '../../../base/documents/readXml'
+import { openWorkbook } from '../../../base/documents/readWorkbook'
+import { colNumToLetter, isOneCell, overlaps, parseRange, type CellRange } from '../sheets/address'
+import { cellsOf } from './ChangedDocument'
+import { dependentCells } from './dependentCells'
+import type { TextReplacement } from './replaceShownText'
+import { escapeXml, XmlEdits } from './XmlEdits'
+
+/**
+ * Writes cells of a workbook, and nothing else in it. Their address takes the place of the text that is replaced.
+ * @returns how many cells were written
+ */
+export async function replaceCells(file: JSZip, { oldString, newString }: TextReplacement): Promise<number> {
+  const read = async (name: string) => (await file.file(name)?.async('string')) ?? ''
+  const book = await read('xl/workbook.xml')
+  const parts = await partsNamedBy('xl/workbook.xml', read)
+  const sheets = [...readXml(book)].flatMap((piece) => {
+    if (piece.kind !== 'open' || !/^(?:\w+:)?sheet$/.test(piece.name)) return []
+    return [{ name: piece.attribute('name') ?? '', part: parts.get(piece.attribute('r:id')) ?? '' }]
+  })
+  const { sheets: opened } = await openWorkbook(await file.generateAsync({ type: 'uint8array' }))
+  const [, quoted, plain, area = ''] =
+    /^(?:(?:'((?:[^']|'')+)'|([^!]+))!)?([^!]+)$/.exec(oldString.trim()) ?? []
+  const range = parseRange(area)
+  if (!range) throw new Error(notAnAddress(oldString, opened))
+  const wanted = quoted?.replaceAll("''", "'") ?? plain ?? (sheets.length === 1 ? sheets[0]!.name : undefined)
+  const sheet = sheets.find(({ name }) => name.toLowerCase() === wanted?.toLowerCase())
+  if (!sheet)
+    throw new Error(
+      `没有写入：请写出工作表名，如 ${sheets[0]?.name}!${area}。文件里有：${sheets.map(({ name }) => name).join('、')}`,
+    )
+
+  const values = valuesFor(range, newString)
+  const source = await read(sheet.part)
+  const formats = readFormats(await read('xl/styles.xml'))
+  const changed = new ChangedSheet(source, formats)
+  const formulasBefore = opened.find(({ name }) => name === sheet.name)?.cells ?? []
+  changed.requireFree(range)
+  changed.keepShared(range, formulasBefore)
+  values.forEach((row, down) =>
+    row.forEach((value, right) => changed.write(range.top + down, range.left + right, value)),
+  )
+  file.file(sheet.part, changed.finish())
+  if (changed.hasOtherFormulas) await dropCalculationOrder(file, read)
+
+  const dependent = dependentCells(opened, { sheet: sheet.name, range })
+  for (const { name, part } of sheets) {
+    const cells = dependent.get(name)
+    if (cells) file.file(part, withoutResults(await read(part), cells))
+  }
+  if (dependent.size > 0 || changed.hasOtherFormulas) file.file('xl/workbook.xml', calculatingOnLoad(book))
+  return values.flat().length
+}
+
+function notAnAddress(text: string, sheets: Awaited<ReturnType<typeof openWorkbook>>['sheets']): string {
+  const wanted = text.trim()
+  const found = sheets.flatMap(({ name, cells }) =>
+    cells
+      .filter((cell) => wanted && cell.text.includes(wanted))
+      .map(({ letters, row }) => `${name}!${letters}${row}`),
+  )
+  const places = found.length > 0 ? `\n“${wanted.slice(0, 50)}” 在 ${found.slice(0, 5).join('、')}` : ''
+  return `没有写入：Excel 文件按地址修改，oldString 写单元格或区域（如 ${sheets[0]?.name ?? '预算'}!C2 或 ${sheets[0]?.name ?? '预算'}!C2:D3），newString 写新的值或以 = 开头的公式；一个区域里，行用换行、列用制表符分开。${places}`
+}
+
+/** The new values, row by row. */
+function valuesFor(range: CellRange, text: string): string[][] {
+  if (isOneCell(range)) return [[text.trim()]]
+  const [height, width] = [range.bottom - range.top + 1, range.right - range.left + 1]
+  if (!text.trim() && height * width <= 100_000)
+    return Array.from({ length: height }, () => new Array<string>(width).fill(''))
+  const rows = text
+    .replace(/\r?\n$/, '')
+    .split(/\r?\n/)
+    .map((row) => (/^\s*\|.*\|\s*$/.test(row) ? cellsOf(row) : row.split('\t').map((cell) => cell.trim())))
+  if (rows.length !== height || rows.some(({ length }) => length !== width))
+    throw new Error(
+      `没有写入：区域有 ${height} 行 ${width} 列，newString 里有 ${rows.length} 行 ${rows[0]?.length} 列（行用换行、列用制表符分开）`,
+    )
+  return rows
+}
+
+type NumberKind = 'text' | 'date' | 'percent' | 'number'
+
+/** What each style of cells shows its numbers as. */
+function readFormats(styles: string): NumberKind[] {
+  const codes = new Map<number, string>()
+  const kinds: NumberKind[] = []
+  let isCellStyle = false
+  for (const piece of readXml(styles)) {
+    if (piece.kind === 'text') continue
+    const name = piece.name.replace(/^\w+:/, '')
+    if (name === 'cellXfs') isCellStyle = piece.kind === 'open'
+    if (piece.kind === 'close') continue
+    if (name === 'numFmt') codes.set(Number(piece.attribute('numFmtId')), piece.attribute('formatCode') ?? '')
+    if (name === 'xf' && isCellStyle) kinds.push(kindOf(Number(piece.attribute('numFmtId') ?? 0), codes))
+  }
+  return kinds
+}
+
+function kindOf(id: number, codes: Map<number, string>): NumberKind {
+  const code = codes.get(id)?.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, '') ?? ''
+  if (id === 49 || code === '@') return 'text'
+  if (id === 9 || id === 10 || code.includes('%')) return 'percent'
+  const isDate = (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 50 && id <= 58)
+  return isDate || /[ymd]/i.test(code) ? 'date' : 'number'
+}
+
+interface FoundCell extends Span {
+  column: number
+  style?: string
+  xml: string
+}
+
+interface FoundRow extends Span {
+  number: number
+  /** Where its cells end; an empty element has no room for any. */
+  contentEnd?: number
+  cells: FoundCell[]
+}
+
+class ChangedSheet {
+  hasOtherFormulas = false
+  private readonly edits: XmlEdits
+  private readonly rows: FoundRow[] = []
+  private readonly merged: CellRange[] = []
+  private readonly arrays: CellRange[] = []
+  private readonly added = new Map<number, { column: number; xml: string }[]>()
+  /** The prefix that some writers give to all elements. */
+  private readonly prefix: string
+  private dataEnd = 0
+
+  constructor(
+    private readonly source: string,
+    private readonly kinds: readonly NumberKind[],
+  ) {
+    this.edits = new XmlEdits(source)
+    this.prefix = /<(\w+:)?worksheet\b/.exec(source)?.[1] ?? ''
+    this.findCells()
+  }
+
+  private findCells(): void {
+    for (const piece of readXml(this.source)) {
+      if (piece.kind === 'text') continue
+      const { name, attribute, start, end } = piece
+      const isOpen = piece.kind === 'open'
+      const row = this.rows.at(-1)
+      const cell = row?.cells.at(-1)
+      if (name === `${this.prefix}row`) {
+        if (isOpen) {
+          const number = Number(attribute('r')) || (row?.number ?? 0) + 1
+          this.rows.push({ number, start, end, cells: [] })
+        } else if (row) {
+          if (start !== row.start) row.contentEnd = start
+          row.end = end
+        }
+      } else if (name === `${this.prefix}c` && row) {
+        if (isOpen) {
+          const column = parseRange(attribute('r') ?? '')?.left ?? (cell?.column ?? 0) + 1
+          const style = attribute('s')
+          row.cells.push({ column, start, end, xml: '', ...(style && { style }) })
+        } else if (cell) {
+          cell.end = end
+          cell.xml = this.source.slice(cell.start, end)
+        }
+      } else if (name === `${this.prefix}sheetData` && !isOpen) this.dataEnd = start
+      else if (isOpen && name === `${this.prefix}mergeCell`) this.note(this.merged, attribute('ref'))
+      else if (isOpen && name === `${this.prefix}f` && /^(?:array|dataTable)$/.test(attribute('t') ?? ''))
+        this.note(this.arrays, attribute('ref'))
+    }
+  }
+
+  private note(ranges: CellRange[], ref = ''): void {
+    const range = parseRange(ref)
+    if (range) ranges.push(range)
+  }
+
+  /** Throws where Excel itself would write nothing. */
+  requireFree(range: CellRange): void {
+    const nameOf = ({ left, top }: CellRange) => `${colNumToLetter(left)}${top}`
+    const merged = this.merged.find(
+      (area) =>
+        overlaps(area, range) &&
+        !(
+          area.left >= range.left &&
+          area.top >= range.top &&
+          area.left <= range.right &&
+          area.top <= range.bottom
+        ),
+    )
+    if (merged) throw new Error(`没有写入：这里是合并的单元格，请改它的第一格 ${nameOf(merged)}`)
+    const array = this.arrays.find((area) => overlaps(area, range) && !isOneCell(area))
+    if (array) throw new Error(`没有写入：这里是从 ${nameOf(array)} 开始的数组公式的一部分，不能只改其中一格`)
+  }
+
+  /** Cells may share the formula of one of them: when that one goes, each gets its own. */
+  keepShared(range: CellRange, formulas: readonly { row: number; column: number; formula?: string }[]): void {
+    const isInside = ({ column }: FoundCell, row: number) =>
+      column >= range.left && column <= range.right && row >= range.top && row <= range.bottom
+    const shared = /<(?:\w+:)?f\b[^>]*\bt="shared"[^>]*\bsi="(\d+)"[^>]*?(?:\/>|>([^<]*)<\/(?:\w+:)?f>)/
+    const groupOf = ({ xml }: FoundCell) =>
+      shared.exec(xml.replace(/(<(?:\w+:)?f\b[^>]*?)( si="\d+")([^>]*? t="shared")/, '$1$3$2'))
+    const all = this.rows.flatMap((row) => row.cells.map((cell) => ({ cell, row: row.number })))
+    const lost = new Set(
+      all
+        .filter(({ cell, row }) => isInside(cell, row) && groupOf(cell)?.[2])
+        .map(({ cell }) => groupOf(cell)![1]),
+    )
+    if (lost.size === 0) return
+    const known = new Map(formulas.map(({ row, column, formula }) => [`${row} ${column}`, formula]))
+    for (const { cell, row } of all) {
+      const group = groupOf(cell)?.[1]
+      const formula = known.get(`${row} ${cell.column}`)
+      if (!group || !lost.has(group) || isInside(cell, row) || formula === undefined) continue
+      const own = `<${this.prefix}f>${escapeXml(formula)}</${this.prefix}f>`
+      this.edits.replace(
+        cell,
+        cell.xml.replace(/<(?:\w+:)?f\b(?:[^>]*\/>|[^>]*>[^<]*<\/(?:\w+:)?f>)/, () => own),
+      )
+    }
+  }
+
+  write(row: number, column: number, value: string): void {
+    const found = this.rows.find(({ number }) => number === row)
+    const cell = found?.cells.find((cell) => cell.column === column)
+    const style = cell?.style ?? this.styleAbove(row, column)
+    const xml = this.cellXml(`${colNumToLetter(column)}${row}`, value, style)
+    if (/<(?:\w+:)?f\b/.test(cell?.xml ?? '') || value.startsWith('=')) this.hasOtherFormulas = true
+    if (cell) this.edits.replace(cell, xml)
+    else if (value) this.added.set(row, [...(this.added.get(row) ?? []), { column, xml }])
+  }
+
+  /** A new cell at the end of a column looks like the one above it. */
+  private styleAbove(row: number, column: number): string | undefined {
+    const above = this.rows.findLast(({ number }) => number < row && number >= row - 2)
+    return above?.cells.find((cell) => cell.column === column)?.style
+  }
+
+  private cellXml(address: string, value: string, style?: string): string {
+    const p = this.prefix
+    const open = `<${p}c r="${address}"${style ? ` s="${style}"` : ''}`
+    if (!value) return `${open}/>`
+    if (/^=./.test(value)) return `${open}><${p}f>${escapeXml(value.slice(1))}</${p}f></${p}c>`
+    const number = numberFrom(value, this.kinds[Number(style ?? 0)] ?? 'number')
+    if (number !== undefined) return `${open}><${p}v>${number}</${p}v></${p}c>`
+    const text = `<${p}t xml:space="preserve">${escapeXml(value)}</${p}t>`
+    return `${open} t="inlineStr"><${p}is>${text}</${p}is></${p}c>`
+  }
+
+  finish(): string {
+    const p = this.prefix
+    for (const [number, cells] of [...this.added].toSorted(([a], [b]) => a - b)) {
+      const xml = cells.toSorted((a, b) => a.column - b.column)
+      const row = this.rows.find((row) => row.number === number)
+      if (row?.contentEnd !== undefined) {
+        for (const cell of xml) {
+          const next = row.cells.find(({ column }) => column > cell.column)
+          this.edits.insert(next?.start ?? row.contentEnd, cell.xml)
+        }
+        continue
+      }
+      const content = xml.map((cell) => cell.xml).join('')
+      const next = this.rows.find((row) => row.number > number)
+      if (row) {
+        const open = this.source.slice(row.start, row.end).replace(/\s*\/>$/, '>')
+        this.edits.replace(row, `${open}${content}</${p}row>`)
+      } else this.edits.insert(next?.start ?? this.dataEnd, `<${p}row r="${number}">${content}</${p}row>`)
+    }
+    return this.edits.apply()
+  }
+}
+
+const day = 86_400_000
+
+/** The number that a text means in a cell of that kind; undefined for what stays a text. */
+function numberFrom(value: string, kind: NumberKind): number | undefined {
+  if (kind === 'text') return undefined
+  const [, y, m, d, H = 0, M = 0, S = 0] =
+    /^(\d{4})[-/.年](\d{1,2})[-/.月](\d{1,2})日?(?:[ T](\d{1,2}):(\d{2})(?::(\d{2}))?)?$/.exec(value) ?? []
+  if (y && kind === 'date')
+    return (
+      (Date.UTC(Number(y), Number(m) - 1, Number(d), Number(H), Number(M), Number(S)) -
+        Date.UTC(1899, 11, 30)) /
+      day
+    )
+  const [, amount, percent] =
+    /^([-+]?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?(?:e[-+]?\d+)?)(%?)$/i.exec(value) ?? []
+  // A number that begins with 0, or has more digits than Excel keeps, names something.
+  if (!amount || /^0\d/.test(amount) || amount.replace(/\D/g, '').length > 15) return undefined
+  const number = Number(amount.replaceAll(',', ''))
+  if (!percent) return number
+  return kind === 'percent' ? Number((number / 100).toPrecision(15)) : undefined
+}
+
+/** Results that were worked out from former values. */
+function withoutResults(source: string, cells: ReadonlySet<string>): string {
+  return source.replace(
+    /<((?:\w+:)?c)\b([^>]*[^/>])>([^]*?)<\/\1>/g,
+    (whole, name: string, attributes: string, content: string) => {
+      const address = /\br="([^"]*)"/.exec(attributes)?.[1]
+      if (!address || !cells.has(address) || !/<(?:\w+:)?f\b/.test(content)) return whole
+      const plain = content.replace(/<((?:\w+:)?v)\b(?:[^>]*\/>|[^>]*>[^<]*<\/\1>)/, '')
+      return `<${name}${attributes.replace(/\st="[^"]*"/, '')}>${plain}</${name}>`
+    },
+  )
+}
+
+/** Excel then calculates what has no result. */
+function calculatingOnLoad(book: string): string {
+  if (/<(?:\w+:)?calcPr\b[^>]*fullCalcOnLoad=/.test(book))
+    return book.replace(/fullCalcOnLoad="[^"]*"/, 'fullCalcOnLoad="1"')
+  if (/<(?:\w+:)?calcPr\b/.test(book)) return book.replace(/<((?:\w+:)?calcPr)\b/, '<$1 fullCalcOnLoad="1"')
+  const before = ['definedNames', 'externalReferences', 'functionGroups', 'sheets']
+  const last = before.map((name) => new RegExp(`</(\\w+:)?${name}>`).exec(book)).find(Boolean)
+  if (!last) return book
+  const place = last.index + last[0].length
+  return `${book.slice(0, place)}<${last[1] ?? ''}calcPr fullCalcOnLoad="1"/>${book.slice(place)}`
+}
+
+/** The list of all formulas, which Excel makes anew when there is none. A wrong one counts as damage. */
+async function dropCalculationOrder(file: JSZip, read: (name: string) => Promise<string>): Promise<void> {
+  if (!file.file('xl/calcChain.xml')) return
+  file.remove('xl/calcChain.xml')
+  const drop = async (part: string, element: RegExp) =>
+    file.file(part, (await read(part)).replace(element, ''))
+  await drop('[Content_Types].xml', /<Override\b[^>]*calcChain[^>]*\/>/)
+  await drop('xl/_rels/workbook.xml.rels', /<Relationship\b[^>]*calcChain[^>]*\/>/)
+}
