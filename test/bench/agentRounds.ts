@@ -57,7 +57,8 @@ export async function runAgentRounds(): Promise<AgentRounds> {
 /** Writes a file in one round and reads it in the next. A model takes its time before it answers. */
 function turnOf(round: number): Turn {
   const wait = 50
-  if (round === rounds - 1) return { wait, text: '全部写好了。' }
+  if (round === rounds - 1)
+    return { wait, text: '全部写好了。', calls: [{ name: 'task_complete', args: {} }] }
   const path = `page-${Math.floor(round / 2)}.html`
   const content = `<p>第 ${round} 轮</p>\n`.repeat(100)
   const call =
@@ -83,7 +84,7 @@ function runTask(page: Page, baseUrl: string, workspacePath: string) {
       hostApi.agent.onEvent(({ type, data }) => {
         if (type === 'stream' && data.metadata.isStreaming && !firstPieces.has(data.metadata.streamGroupId))
           firstPieces.set(data.metadata.streamGroupId, Date.now() - data.timestamp)
-        if (type === 'complete') toolMs = data.toolExecutions.map(({ duration }) => duration)
+        if (type === 'complete') toolMs = data.toolExecutions.slice(0, -1).map(({ duration }) => duration)
       })
       const answer = await hostApi.agent.execute({
         taskId: 'rounds',
