@@ -71,7 +71,7 @@ async function answer(
 ): ReturnType<ChatApi['send']> {
   try {
     const client = modelRegistry.createProvider(choice)
-    const asked = readableBy(client, await withOwnFiles(messages))
+    const asked = readableBy(client, await withOwnFiles(messages, !imageProblem(client.config)))
     const { content, tokenUsage, finishReason } = await chatWithNewest(client, asked, options)
     return { success: true, data: { content, tokenUsage, isCutShort: finishReason === 'length' } }
   } catch (error) {

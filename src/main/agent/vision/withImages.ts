@@ -1,5 +1,6 @@
 import { applyVisionContext, collectMarkedImages } from './visionContext'
 import type { AgentState } from '../task/state/AgentState'
+import { imageProblem } from '../../models/request/imageProblem'
 import type { LLMMessage, ProviderConfig } from '../../models/request/types'
 
 /** Images of older answers have been shown. */
@@ -9,14 +10,14 @@ const recentMessages = 20
 export async function withImages(
   conversation: LLMMessage[],
   { visionImagePaths, visionDesignSpec }: AgentState,
-  { visionTransport }: ProviderConfig,
+  config: ProviderConfig,
   shownImages: Set<string>,
 ): Promise<LLMMessage[]> {
-  const marked = collectMarkedImages(conversation.slice(-recentMessages))
+  const marked = imageProblem(config) ? [] : collectMarkedImages(conversation.slice(-recentMessages))
   if (visionImagePaths.length === 0 && marked.length === 0) return conversation
   const request = [...conversation]
   await applyVisionContext(request, visionImagePaths, shownImages, marked, {
-    attachRefsToFirstUser: visionTransport !== 'files-field' || visionDesignSpec === '',
+    attachRefsToFirstUser: config.visionTransport !== 'files-field' || visionDesignSpec === '',
   })
   return request
 }

@@ -1,4 +1,5 @@
 import { getDocumentProxy } from 'unpdf'
+import { picturePage } from './readPages'
 
 /** How Chinese fonts number their characters, which many files take for known. */
 class CharacterMaps {
@@ -10,10 +11,12 @@ class CharacterMaps {
   }
 }
 
+export const openPdf = (bytes: Uint8Array): ReturnType<typeof getDocumentProxy> =>
+  getDocumentProxy(bytes, { BinaryDataFactory: CharacterMaps, useWorkerFetch: false, verbosity: 0 })
+
 /** The text of each page. */
 export async function readPdf(bytes: Uint8Array): Promise<string> {
-  const options = { BinaryDataFactory: CharacterMaps, useWorkerFetch: false, verbosity: 0 }
-  const file = await getDocumentProxy(bytes, options)
+  const file = await openPdf(bytes)
   const pages: string[] = []
   for (let number = 1; number <= file.numPages; number++) {
     const page = await file.getPage(number)
@@ -22,6 +25,5 @@ export async function readPdf(bytes: Uint8Array): Promise<string> {
     pages.push(text.trim())
     page.cleanup()
   }
-  if (!pages.some(Boolean)) return `这份 PDF 有 ${pages.length} 页，但没有文字，多半是扫描件。`
-  return pages.map((text, index) => `## 第 ${index + 1} 页\n\n${text}`).join('\n\n')
+  return pages.map((text, index) => `## 第 ${index + 1} 页\n\n${text || picturePage}`).join('\n\n')
 }

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { inflateSync } from 'node:zlib'
 import { utils, write } from '@e965/xlsx'
 import { Workbook } from 'exceljs'
 import JSZip from 'jszip'
@@ -10,6 +11,7 @@ import { prepareWorkbook } from '../../tools/documents/sheets/prepareWorkbook'
 import { packSlides } from '../../tools/documents/slides/packSlides'
 import { prepareDeck } from '../../tools/documents/slides/prepareDeck'
 import { readDocument, readDocumentBytes } from './readDocument'
+import { picturePagesIn, readPages } from './readPages'
 import { readPdf } from './readPdf'
 import { readSlides } from './readSlides'
 import { readWord } from './readWord'
@@ -129,14 +131,14 @@ test('slides and sheets are read with what lies beside them: notes, and the name
   expect(pages[1]).toMatch(/^第 2 页\n\n要点\n\n续约\n\n> 备注：讲慢/)
   expect(pages[2]).toContain('| 项目 |\n| --- |\n| 收入 |')
 
-  const rows = [['纸', '2025-03-01'], [], ['合计', { formula: 'SUM(C1)' }]]
+  const rows = [['纸', '2025-03-01'], [], ['合计', { formula: 'TODAY()' }]]
   const { workbook } = prepareWorkbook({
     title: '库存',
     sheets: [{ name: '库存', headers: ['品名', '日期'], rows }],
   })
   const sheet = await readWorkbook(await packWorkbook(workbook))
   expect(sheet).toContain('|  | A | B |\n| --- | --- | --- |\n| 1 | 品名 | 日期 |\n| 2 | 纸 | 2025-03-01 |')
-  expect(sheet).toContain('| 4 | 合计 | =SUM(C1) |')
+  expect(sheet).toContain('| 4 | 合计 | =TODAY() |')
 })
 
 test('a stray cell at the far right costs no thousands of empty columns', async () => {
@@ -168,6 +170,40 @@ function invoice(): Buffer {
 
 test('a Chinese PDF is read also when it holds no font', async () => {
   expect(await readPdf(new Uint8Array(invoice()))).toBe('## 第 1 页\n\n价税合计：1280元')
+})
+
+/** A page that is one picture of two by two pixels, upside down in the file, with an empty page behind it. */
+function scan(): Buffer {
+  const pixels = 'ff0000 00ff00 0000ff 202020'.replaceAll(' ', '')
+  const content = 'q 200 0 0 -400 0 400 cm /I Do Q'
+  const page = '/Type/Page/Parent 2 0 R/MediaBox[0 0 200 400]'
+  const objects = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R 6 0 R]/Count 2>>',
+    `<<${page}/Resources<</XObject<</I 5 0 R>>>>/Contents 4 0 R>>`,
+    `<</Length ${content.length}>>stream\n${content}\nendstream`,
+    `<</Type/XObject/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode/Length ${pixels.length + 1}>>stream\n${pixels}>\nendstream`,
+    `<<${page}>>`,
+  ]
+  const body = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`).join('')
+  return Buffer.from(`%PDF-1.4\n${body}trailer<</Size 7/Root 1 0 R>>\n%%EOF`)
+}
+
+test('scanned pages of a PDF come as pictures, empty ones don’t', async () => {
+  const text = await readPdf(new Uint8Array(scan()))
+  const { pages } = picturePagesIn(text)
+  expect(pages).toEqual([1, 2])
+  const drawn = await readPages({ name: 'a.pdf', bytes: new Uint8Array(scan()), pages })
+  expect(drawn.map(({ number }) => number)).toEqual([1])
+  const png = Buffer.from(drawn[0]!.png)
+  const [width, height] = [png.readUInt32BE(16), png.readUInt32BE(20)]
+  expect([width, height]).toEqual([800, 1600])
+  const start = png.indexOf('IDAT')
+  const rows = inflateSync(png.subarray(start + 4, start + 4 + png.readUInt32BE(start - 4)))
+  const colorAt = (x: number, y: number) =>
+    rows.subarray(y * (width * 3 + 1) + 1 + x * 3).toString('hex', 0, 3)
+  const corners = [colorAt(9, 9), colorAt(790, 9), colorAt(9, 1590), colorAt(790, 1590)]
+  expect(corners).toEqual(['0000ff', '222222', 'ff0000', '00ff00'])
 })
 
 test('a file that can’t be read says why', async () => {

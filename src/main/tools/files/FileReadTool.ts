@@ -1,5 +1,5 @@
-import { stat } from 'node:fs/promises'
-import { basename } from 'node:path'
+import { mkdtemp, stat, writeFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import { isReadableDocument } from '../../../shared/isReadableDocument'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import type { JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
@@ -8,6 +8,9 @@ import { readLineRange } from '../../workspace/files/readLineRange'
 import { missingFileError } from './missingFileError'
 import { isEditableDocument } from '../documents/edit/editDocument'
 import { nextOffset } from './nextOffset'
+import { privateTempFolder } from '../../base/files/privateTempFolder'
+import { picturePagesIn, readPages } from '../../base/documents/readPages'
+import { imageMarker } from '../registry/imageMarker'
 import { readDocument } from '../../base/documents/readDocument'
 import { requireFile } from '../../workspace/files/requireFile'
 
@@ -40,6 +43,8 @@ export class FileReadTool extends FileTool<Args> {
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'FileText', label: '读取' }
   override readonly showsFiles = true
+  /** The scanned pages of a PDF. */
+  override readonly showsImages = true
   protected readonly use = 'read'
   readonly inputSchema: JsonSchema = {
     type: 'object',
@@ -72,7 +77,7 @@ export class FileReadTool extends FileTool<Args> {
       endLine: Math.min(totalLines, start + count - 1),
       totalLines,
       nextOffset: nextOffset(content, start, totalLines),
-      note: noteOn(path),
+      ...(/\.pdf$/i.test(path) ? await this.showPages(path, content) : { note: noteOn(path) }),
       encodingWarning: encodingWarning(range.encoding),
       content,
     }
@@ -82,6 +87,24 @@ export class FileReadTool extends FileTool<Args> {
     )
       throw new Error(tooLong(length, count))
     return result
+  }
+
+  private async showPages(path: string, text: string) {
+    const { pages, hasMore } = picturePagesIn(text)
+    const drawn = await readPages({ name: path, pages })
+    if (drawn.length === 0) return { note: noteOn(path) }
+    const folder = await mkdtemp(join(privateTempFolder('pages'), 'pdf-'))
+    const shownImages = await Promise.all(
+      drawn.map(async ({ number, png }) => {
+        const file = join(folder, `${number}.png`)
+        await writeFile(file, png)
+        return file
+      }),
+    )
+    const names = drawn.map(({ number }) => number).join('、')
+    const more = hasMore ? `其余的扫描页请从第 ${pages.at(-1)! + 1} 页所在的行开始，用 offset 继续读取。` : ''
+    const note = `第 ${names} 页是扫描的图片，下一轮会附上给你看（模型能看图时）。${more}${shownImages.map(imageMarker).join('')}`
+    return { shownImages, note }
   }
 }
 

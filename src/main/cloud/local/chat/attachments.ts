@@ -1,6 +1,7 @@
 import type { AskedMessage, AttachedFile } from '../../../../shared/hostApi/chat'
 import { isReadableDocument } from '../../../../shared/isReadableDocument'
 import { readDocumentBytes } from '../../../base/documents/readDocument'
+import { picturePagesIn, readPages } from '../../../base/documents/readPages'
 
 type Block = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
 
@@ -21,14 +22,25 @@ export async function attachFiles(messages: unknown, files: readonly AttachedFil
   return asked && files.length > 0 ? all.with(at, await withFiles(asked, files)) : all
 }
 
-/** A conversation in which each question has brought its own files. */
-export const withOwnFiles = (messages: readonly AskedMessage[]): Promise<Message[]> =>
-  Promise.all(messages.map(({ role, content, files }) => withFiles({ role, content }, readFiles(files))))
+/**
+ * A conversation in which each question has brought its own files.
+ * @param seesPages whether the model can be shown the scanned pages of a PDF
+ */
+export const withOwnFiles = (messages: readonly AskedMessage[], seesPages = false): Promise<Message[]> =>
+  Promise.all(
+    messages.map(({ role, content, files }) => withFiles({ role, content }, readFiles(files), seesPages)),
+  )
 
-async function withFiles(message: Message, files: readonly AttachedFile[]): Promise<Message> {
-  const pictures = files
-    .filter(isPicture)
-    .map(({ base64: url }) => ({ type: 'image_url' as const, image_url: { url } }))
+async function withFiles(
+  message: Message,
+  files: readonly AttachedFile[],
+  seesPages = false,
+): Promise<Message> {
+  const pages = seesPages ? (await Promise.all(files.map(scannedPages))).flat() : []
+  const pictures = [...files.filter(isPicture).map(({ base64 }) => base64), ...pages].map((url) => ({
+    type: 'image_url' as const,
+    image_url: { url },
+  }))
   const others = files.filter((file) => !isPicture(file))
   const heading = `\n用户上传了 ${others.length} 个文件，内容如下：\n`
   const texts = others.length > 0 ? heading + (await Promise.all(others.map(describeFile))).join('') : ''
@@ -53,8 +65,21 @@ async function describeFile(file: AttachedFile): Promise<string> {
 /** In characters. Of a whole book no model reads more at once. */
 const longestDocument = 100_000
 
-async function textOfFile({ name, base64 }: AttachedFile): Promise<string | undefined> {
-  const bytes = Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64')
+const bytesOf = ({ base64 }: AttachedFile) => Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64')
+
+/** As addresses that hold the whole picture. */
+async function scannedPages(file: AttachedFile): Promise<string[]> {
+  const { name } = file
+  if (!/\.pdf$/i.test(name)) return []
+  const bytes = new Uint8Array(bytesOf(file))
+  const { pages } = picturePagesIn(await readDocumentBytes(name, bytes).catch(() => ''))
+  const drawn = await readPages({ name, bytes, pages })
+  return drawn.map(({ png }) => `data:image/png;base64,${Buffer.from(png).toString('base64')}`)
+}
+
+async function textOfFile(file: AttachedFile): Promise<string | undefined> {
+  const { name } = file
+  const bytes = bytesOf(file)
   if (isReadableDocument(name)) {
     const text = await readDocumentBytes(name, new Uint8Array(bytes)).catch(
       (error: Error) => `（${error.message}）`,
