@@ -64,7 +64,7 @@ export class DebugSession {
     const { child, hasEnded } = this
     if (!child) return
     this.isStopped = true
-    this.client?.disconnect()
+    // The debugger stays connected until then: a paused program runs on as soon as it leaves.
     await killProcessTree(child.pid)
     await hasEnded
   }

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -202,6 +202,23 @@ it('says that its port is taken, and never debugs whoever has it', async () => {
   expect(await call('stop', first.sessionId)).toEqual({ success: true })
   expect(states().at(-1)).toMatchObject({ sessionId: first.sessionId, state: 'stopped' })
   await start(config) // the port is free again
+})
+
+it.each([
+  ['stopped', (sessionId: string) => call('stop', sessionId)],
+  ['left by its page', async () => window.userReloads()],
+  ['ended with the workbench', () => end()],
+])('runs no further line of a paused program that is %s', async (_, stop) => {
+  write('precious.txt', 'x')
+  write('clean.js', "const target = 'precious.txt'\nrequire('node:fs').rmSync(target)\n")
+  const { sessionId } = await start({ program: 'clean.js', inspect: true })
+  await paused(1)
+  await call('setBreakpoints', sessionId, join(folder, 'clean.js'), [{ line: 2 }])
+  await call('continue', sessionId)
+  await paused(2)
+  await stop(sessionId)
+  await stopped()
+  expect(existsSync(join(folder, 'precious.txt'))).toBe(true)
 })
 
 it('ends a program whose page was loaded anew, which knows of none', async () => {
