@@ -10,6 +10,7 @@ beforeAll(async () => {
   write('list.md', '# List\n')
   write('long.txt', long)
   write('other.md', 'one\n')
+  write('plan.md', 'plan\n')
   await page.evaluate(() => localStorage.setItem('editor.autoSave', '0'))
   await openInEditor(page, folder)
 })
@@ -116,6 +117,34 @@ test('of two texts that two windows have left for one file, both come back', asy
     await page.locator(`.editor-tab[title="${title}"] [role="tab"]`).click()
     await shown(text!)
   }
+})
+
+test('text that the user does not want saved stays out of its file, however the tab is closed', async () => {
+  await page.evaluate(() => localStorage.setItem('editor.autoSave', '1'))
+  await page.reload()
+  await showEditor(page)
+  const ways = [
+    () => pressKeys(page, 'Control', 'w'),
+    () => page.locator('.editor-tab[data-active] [aria-label="关闭"]').click(),
+    async () => {
+      await page.locator('.editor-tab[data-active]').click({ button: 'right' })
+      await page.locator('.popup-menu [role="menuitem"]::-p-text(关闭)').click()
+    },
+  ]
+  for (const close of ways) {
+    await openFile(page, 'plan.md')
+    await typeAtEnd('不要')
+    await close()
+    await page.waitForSelector('dialog ::-p-text(不保存)')
+    await page.evaluate(() => window.dispatchEvent(new Event('blur'))) // the user looks something up elsewhere
+    await page.locator('dialog button::-p-text(不保存)').click()
+    await expect.poll(openTabs).not.toContain('plan.md')
+    expect(read('plan.md')).toBe('plan\n')
+  }
+  await openFile(page, 'plan.md')
+  await typeAtEnd('要')
+  await page.locator('.workspace-side [role="treeitem"]').click()
+  await expect.poll(() => read('plan.md')).toBe('plan\n要')
 })
 
 /** As the program would find them after a kill. */

@@ -15,12 +15,15 @@ export function toggleAutoSave(): void {
   showToast(isOn ? '✅ 已开启自动保存（失焦时保存）' : '已关闭自动保存')
 }
 
+/** What stands over the editor or acts on its tabs. Whoever closes a tab there decides about its text first. */
+const NOT_ELSEWHERE = '.monaco-editor, .editor-tab, dialog, [role="menu"]'
+
 /** Saves what has a file whenever the user turns to something else: another tab, the chat, another window. */
 export function saveWhenLeft(): void {
   const save = () => void (isAutoSaveOn() && saveSilently())
   for (const event of ['blur', 'beforeunload']) window.addEventListener(event, save)
   window.addEventListener('focusin', ({ target }) => {
-    if (!(target as Element).closest('.monaco-editor')) save()
+    if (!(target as Element).closest(NOT_ELSEWHERE)) save()
   })
   useTabs.subscribe(({ activeTabId }, { activeTabId: left }) => {
     if (left && left !== activeTabId && tabById(left)?.isModified && isAutoSaveOn())

@@ -1,6 +1,6 @@
 import { askToSave } from '../../controls/overlays/askToSave'
 import { openPathInTab } from './openFile'
-import { saveSilently, saveTab } from './saveTab'
+import { saveSilently, saveTab, whileAsking } from './saveTab'
 import { removeTabs, tabAt, tabById, useTabs, type EditorTab } from './useTabs'
 
 export const requestCloseTab = (id: string): Promise<boolean> => closeTabs([id])
@@ -45,7 +45,13 @@ export async function reopenClosedFile(): Promise<void> {
 /** Asks once when text would be lost. A tab that is to be saved stays when that fails. */
 async function closeTabs(ids: string[]): Promise<boolean> {
   const modified = ids.map(tabById).filter((tab) => tab?.isModified) as EditorTab[]
-  const choice = modified.length > 0 ? await askToSave(modified.map(({ name }) => name)) : 'drop'
+  const choice =
+    modified.length > 0
+      ? await whileAsking(
+          modified.map(({ id }) => id),
+          () => askToSave(modified.map(({ name }) => name)),
+        )
+      : 'drop'
   if (!choice) return false
   if (choice === 'drop') {
     close(ids)

@@ -60,9 +60,23 @@ export async function saveAllTabs(): Promise<void> {
 export const savableModifiedTabs = (): EditorTab[] =>
   useTabs.getState().tabs.filter((tab) => tab.isModified && isSavable(tab))
 
+/** Tabs about whose text the user is being asked. */
+const undecided = new Set<string>()
+
+/** Saves none of these tabs by itself until the user has answered. */
+export async function whileAsking<Answer>(ids: string[], ask: () => Promise<Answer>): Promise<Answer> {
+  for (const id of ids) undecided.add(id)
+  try {
+    return await ask()
+  } finally {
+    for (const id of ids) undecided.delete(id)
+  }
+}
+
 /** All of them at once: the page may be on its way out. */
 export async function saveSilently(): Promise<void> {
-  await Promise.all(savableModifiedTabs().map(({ id }) => saveTab(id, { silent: true })))
+  const tabs = savableModifiedTabs().filter(({ id }) => !undecided.has(id))
+  await Promise.all(tabs.map(({ id }) => saveTab(id, { silent: true })))
 }
 
 const isSavable = ({ path, readOnly, kind }: EditorTab): boolean =>
