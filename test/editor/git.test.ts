@@ -122,6 +122,36 @@ test('an open file follows the branch, and what was typed in it goes with a disc
   expect(git('branch', '--show-current').trim()).toBe('功能/优惠券')
 })
 
+test('a merge takes no other change along, and can be given up while nothing is left to solve', async () => {
+  git('reset', '-q', '--hard')
+  write('应用/i.txt', '我们的')
+  git('commit', '-qam', '我们的')
+  git('switch', '-q', 'main')
+  write('应用/i.txt', '他们的')
+  git('commit', '-qam', '他们的')
+  const begin = async () => {
+    expect(() => git('merge', '功能/优惠券')).toThrow()
+    await page.waitForSelector('.git-unfinished ::-p-text(改好有冲突的文件)')
+  }
+  await begin()
+  write('应用/i.txt', '他们的')
+  git('add', '-A')
+  await page.waitForSelector('.git-unfinished ::-p-text(提交就能完成它)')
+  await page.locator('.git-unfinished ::-p-text(放弃合并)').click()
+  await page.locator('dialog ::-p-text(放弃合并)').click()
+  await page.waitForSelector('.git-unfinished', { hidden: true })
+
+  await begin()
+  write('应用/i.txt', '大家的')
+  write('价格.txt', '还没想好')
+  write('应用/草稿.txt', '还没写完')
+  await page.locator('.git-commit-box [data-kind="primary"]').click()
+  await page.waitForSelector('.git-unfinished', { hidden: true })
+  expect(git('log', '-1', '--format=%p %s')).toMatch(/^\w+ \w+ Merge branch/)
+  expect(git('show', 'HEAD:应用/i.txt')).toBe('大家的')
+  await panelAgrees(2)
+})
+
 test('a repository is cloned from the side bar, and the chat goes on in it', async () => {
   await page.locator('.sidebar .list-row::-p-text(工作空间)').hover()
   await page.locator('[aria-label="添加工作空间"]').click()
@@ -131,7 +161,9 @@ test('a repository is cloned from the side bar, and the chat goes on in it', asy
   mkdirSync(join(program.home, '副本'))
   await choosePlace(page, join(program.home, '副本'))
   await page.waitForSelector(`.sidebar [title="${join(program.home, '副本/商店 a')}"]`)
-  expect(readFileSync(join(program.home, '副本/商店 a/应用/i.txt'), 'utf8')).toBe('第一版')
+  expect(readFileSync(join(program.home, '副本/商店 a/应用/i.txt'), 'utf8')).toBe(
+    git('show', 'HEAD:应用/i.txt'),
+  )
   await page.waitForSelector('.composer ::-p-text(商店 a)')
 })
 

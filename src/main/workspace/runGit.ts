@@ -10,13 +10,20 @@ const LONGEST_ERROR = 400
 const LOCK_PAUSES_MS = [50, 150, 400, 1000]
 
 const environment = {
-  GIT_LITERAL_PATHSPECS: '1', // a file may be called "[id].ts"
   GIT_OPTIONAL_LOCKS: '0', // looking changes nothing, or whoever watches the folder would look again
   GIT_TERMINAL_PROMPT: '0', // nobody would see the question
 }
 
-interface GitOptions extends Pick<RunOptions, 'env' | 'input' | 'timeoutMs' | 'signal'> {
+/**
+ * A path as git is to read it, letter by letter: a file may be called "[id].ts". The variable that says so for a whole
+ * call would reach the project's hooks, whose own patterns then match nothing.
+ */
+export const literalPath = (path: string) => `:(literal)${path}`
+
+interface GitOptions extends Pick<RunOptions, 'env' | 'input' | 'timeoutMs' | 'signal' | 'onOutput'> {
   folder?: string
+  /** The files that the command is about. */
+  paths?: Iterable<string>
 }
 
 /**
@@ -35,14 +42,16 @@ export async function runGit(args: string[], options?: GitOptions): Promise<stri
   return runOnce(args, options)
 }
 
-async function runOnce(args: string[], { folder, env, ...options }: GitOptions = {}): Promise<string> {
+async function runOnce(args: string[], { folder, paths, env, ...options }: GitOptions = {}): Promise<string> {
   const proxy = proxyAddress()
   const settings = [
     'core.fsmonitor=false', // a repository's settings may name a program there
     ...(proxy ? [`http.proxy=${proxy}`] : []),
   ]
   const place = folder === undefined ? [] : ['-C', folder]
-  const run = runProgram('git', [...place, ...settings.flatMap((setting) => ['-c', setting]), ...args], {
+  const files = paths ? ['--', ...Array.from(paths, literalPath)] : []
+  const command = [...place, ...settings.flatMap((setting) => ['-c', setting]), ...args, ...files]
+  const run = runProgram('git', command, {
     maxOutput: MOST_OUTPUT,
     ...options,
     env: { ...environment, ...env },
@@ -57,9 +66,10 @@ async function runOnce(args: string[], { folder, env, ...options }: GitOptions =
 
 const endings: Record<string, string> = { timeout: 'git 超时', output: 'git 的输出过长', abort: '已取消' }
 
-/** They tell how to go on at a command line. */
+/** Hints tell how to go on at a command line; each report of progress is written over the last. */
 const withoutHints = (text: string): string =>
   text
+    .replace(/[^\n]*\r(?!\n)/g, '')
     .replace(/^(?:hint:.*|\s*)\n/gm, '')
     .trim()
     .slice(0, LONGEST_ERROR)

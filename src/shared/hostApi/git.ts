@@ -1,4 +1,4 @@
-import type { AnswerWith, OperationResult } from '../result'
+import type { AnswerWith, OperationResult, Subscribe } from '../result'
 
 /** A changed file, as `git status` tells of it. */
 export interface GitFile {
@@ -11,7 +11,11 @@ export interface GitFile {
   working_dir: string
 }
 
+/** What git has begun in a folder and waits for the user to finish or give up, mostly because of conflicts. */
+export type GitUnfinished = 'merge' | 'rebase' | 'cherry-pick' | 'revert'
+
 export interface GitStatus {
+  unfinished?: GitUnfinished
   /** The branch, or "HEAD" when none is checked out. */
   current: string
   files: GitFile[]
@@ -67,6 +71,10 @@ export interface GitApi {
   unstage(repo: string, paths: string[]): Promise<OperationResult>
   /** Takes back what isn't staged. */
   restore(repo: string, paths: string[]): Promise<OperationResult>
+  /**
+   * Also finishes what git has begun, such as a merge; then the message may be empty, and git's own stands. A rebase
+   * goes on with its next commit.
+   */
   commit(repo: string, message: string): Promise<OperationResult>
   /** Commits into the last commit. */
   amend(repo: string, message: string): Promise<OperationResult>
@@ -78,13 +86,18 @@ export interface GitApi {
   /** Only a branch that is merged. */
   branchDelete(repo: string, name: string): Promise<OperationResult>
   merge(repo: string, branch: string): Promise<OperationResult>
-  /** Takes everything back to before a merge that ended in conflicts. */
+  /** Takes everything back to before the merge, or whatever else is unfinished. */
   abortMerge(repo: string): Promise<OperationResult>
 
   remoteAdd(repo: string, name: string, url: string): Promise<OperationResult>
   fetch(repo: string): Promise<OperationResult>
+  /** Merges when both sides have commits, unless the user has set another way. */
   pull(repo: string): Promise<OperationResult>
+  /** Never merges: fails while the remote has commits that the branch lacks. */
   push(repo: string): Promise<OperationResult>
-  /** Asks where to. */
+  /** Asks where to. Only one runs at a time for a window. */
   clone(url: string): Promise<AnswerWith<{ path: string; name: string }> | { canceled: true }>
+  stopCloning(): Promise<void>
+  /** How far it is, in percent of its present step. */
+  onCloneProgress: Subscribe<[{ step: string; percent: number }]>
 }

@@ -36,7 +36,7 @@ const noIdentity = /tell me who you are|empty ident/i
 
 /** A commit now would become a part of the merge, rebase or bisection that the user has begun. */
 async function isInTheMiddle(workspace: string): Promise<boolean> {
-  const folder = (await git(workspace, 'rev-parse', '--absolute-git-dir')).trim()
+  const folder = (await git(workspace, ['rev-parse', '--absolute-git-dir'])).trim()
   const marks = [
     'MERGE_HEAD',
     'CHERRY_PICK_HEAD',
@@ -50,13 +50,13 @@ async function isInTheMiddle(workspace: string): Promise<boolean> {
 
 /** What git doesn't know yet is only announced to it: a commit that fails leaves nothing staged. */
 async function commit(workspace: string, message: string, files: string[]): Promise<void> {
-  const known = new Set((await git(workspace, 'ls-files', '-z', '--', ...files)).split('\0'))
+  const known = new Set((await git(workspace, ['ls-files', '-z'], files)).split('\0'))
   const added = files.filter((path) => !known.has(path) && existsSync(join(workspace, path)))
-  if (added.length > 0) await git(workspace, 'add', '--intent-to-add', '--', ...added)
+  if (added.length > 0) await git(workspace, ['add', '--intent-to-add'], added)
   try {
-    await git(workspace, 'commit', '-m', message, '--', ...files)
+    await git(workspace, ['commit', '-m', message], files)
   } catch (error) {
-    if (added.length > 0) await git(workspace, 'reset', '-q', '--', ...added)
+    if (added.length > 0) await git(workspace, ['reset', '-q'], added)
     throw error
   }
 }
@@ -70,7 +70,7 @@ async function committable({ workspacePath, toolExecutions, taskId }: AgentState
   }
   if (before.size === 0) return []
   const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all']
-  const status = await git(workspacePath, 'status', ...options, '--', ...before.keys())
+  const status = await git(workspacePath, ['status', ...options], before.keys())
   const files: string[] = []
   for (const line of status.split('\0')) {
     const name = line.slice(3)
@@ -84,7 +84,7 @@ async function committable({ workspacePath, toolExecutions, taskId }: AgentState
 
 /** Null where the last commit has no such file. */
 const committedText = (workspace: string, name: string): Promise<string | null> =>
-  git(workspace, 'cat-file', 'blob', `HEAD:./${name}`).catch(() => null)
+  git(workspace, ['cat-file', 'blob', `HEAD:./${name}`]).catch(() => null)
 
 /** Git may keep other line ends than the disk. */
 function isSameText(one: string | null, other: string | null): boolean {
@@ -92,4 +92,5 @@ function isSameText(one: string | null, other: string | null): boolean {
   return plain(one) === plain(other)
 }
 
-const git = (folder: string, ...args: string[]) => runGit(args, { folder, timeoutMs: 15_000 })
+const git = (folder: string, args: string[], paths?: Iterable<string>) =>
+  runGit(args, { folder, paths, timeoutMs: 15_000 })

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import {
   chmodSync,
   existsSync,
@@ -10,9 +11,11 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
+
+import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { GitApi, GitFile } from '../../../shared/hostApi/git'
 import { Bridge } from '../../bridge/bridge'
 import { TestWindow } from '../../bridge/testWindow'
@@ -138,6 +141,93 @@ it('stages no file in which a conflict is still marked, and goes back to before 
   write('both', 'repo/应用 a/x.txt')
   expect(await ask('add', ['-A'])).toEqual(success)
   expect(await ask('commit', '合并')).toEqual(success)
+})
+
+it("runs the project's hooks as a terminal does, and takes names with patterns letter by letter", async () => {
+  const hook = `#!/bin/sh\ntest -z "$(git diff --cached --name-only -- '*.ts')" || { echo 不许提交 >&2; exit 1; }\n`
+  write(hook, 'repo/.git/hooks/pre-commit')
+  chmodSync(at('repo/.git/hooks/pre-commit'), 0o755)
+  write('changed', 'repo/应用 a/[id].ts')
+  write('changed', 'repo/应用 a/i.ts')
+  expect(await ask('add', ['[id].ts'])).toEqual(success)
+  expect(git('diff', '--cached', '--name-only', '-z')).toBe('应用 a/[id].ts\0')
+  expect(await ask('commit', 'second')).toEqual(failed('不许提交'))
+  expect(await ask('amend', 'second')).toEqual(failed('不许提交'))
+})
+
+/** Another clone of the repository's remote, in which a colleague works. */
+function colleague(): (...args: string[]) => string {
+  execFileSync('git', ['init', '-q', '-b', 'main', '--bare', at('remote.git')])
+  git('remote', 'add', 'origin', at('remote.git'))
+  git('push', '-qu', 'origin', 'main')
+  execFileSync('git', ['clone', '-q', at('remote.git'), at('beside')])
+  const run = (...args: string[]) =>
+    execFileSync('git', args, { cwd: at('beside'), encoding: 'utf8', stdio: 'pipe' })
+  run('config', 'user.name', 'b')
+  run('config', 'user.email', 'b@b.test')
+  return run
+}
+
+it('brings together what two people have committed, and pushes only after that', async () => {
+  const theirs = colleague()
+  write('theirs', 'beside/x.txt')
+  theirs('commit', '-qam', '同事的')
+  theirs('push', '-q')
+  write('mine', 'repo/应用 a/x.txt')
+  git('commit', '-qam', '我的')
+  write('not yet', 'repo/应用 a/i.ts')
+
+  const before = git('rev-parse', 'HEAD')
+  expect(await ask('push')).toEqual(failed('请先拉取'))
+  expect(git('rev-parse', 'HEAD')).toBe(before)
+  expect(await ask('pull')).toEqual(success)
+  expect(readFileSync(at('repo/x.txt'), 'utf8')).toBe('theirs')
+  expect(await files()).toEqual([' M i.ts'])
+  expect(await ask('push')).toEqual(success)
+  theirs('pull', '-q')
+  expect(readFileSync(at('beside/应用 a/x.txt'), 'utf8')).toBe('mine')
+})
+
+it.each([
+  { setting: undefined, unfinished: 'merge', commits: 4 },
+  { setting: 'pull.rebase', unfinished: 'rebase', commits: 3 },
+])('finishes and gives up a pull with conflicts: $unfinished', async ({ setting, unfinished, commits }) => {
+  const theirs = colleague()
+  write('theirs', 'beside/x.txt')
+  theirs('commit', '-qam', '同事的')
+  theirs('push', '-q')
+  write('mine', 'repo/x.txt')
+  git('commit', '-qam', '我的')
+  if (setting) git('config', setting, 'true')
+
+  expect(await ask('pull')).toEqual(failed('x.txt'))
+  expect(await ask('status')).toMatchObject({ status: { unfinished } })
+  expect(await ask('abortMerge')).toEqual(success)
+  expect(readFileSync(at('repo/x.txt'), 'utf8')).toBe('mine')
+  expect(await ask('status')).toEqual({ status: { current: 'main', files: [] } })
+
+  expect(await ask('pull')).toEqual(failed('x.txt'))
+  write('both', 'repo/x.txt')
+  expect(await ask('add', ['../x.txt'])).toEqual(success)
+  expect(await ask('commit', '')).toEqual(success)
+  expect(await ask('status')).toEqual({ status: { current: 'main', files: [] } })
+  expect(git('log', '--format=%s').trim().split('\n')).toHaveLength(commits)
+  expect(await ask('push')).toEqual(success)
+})
+
+it('stops a clone from a server that never answers, and leaves nothing of it', async () => {
+  const server = createServer(() => {}).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  chosen = root
+  const cloning = window.call(
+    'git.clone',
+    `git://127.0.0.1:${(server.address() as AddressInfo).port}/shop.git`,
+  )
+  await vi.waitFor(() => expect(window.events.map(({ name }) => name)).toContain('git.onCloneProgress'))
+  await window.call('git.stopCloning')
+  expect(await cloning).toEqual({ canceled: true })
+  expect(existsSync(at('shop'))).toBe(false)
+  server.close()
 })
 
 it('tells how far a branch is ahead, and gives a new one a place at its remote', async () => {

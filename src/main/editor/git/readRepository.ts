@@ -1,10 +1,12 @@
-import { posix } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join, posix } from 'node:path'
 import type {
   GitBranchSummary,
   GitFile,
   GitLogEntry,
   GitRemote,
   GitStatus,
+  GitUnfinished,
 } from '../../../shared/hostApi/git'
 import { messageOf } from '../../../shared/result'
 import { runGit } from '../../workspace/runGit'
@@ -21,10 +23,35 @@ export async function isRepository(folder: string): Promise<boolean> {
 }
 
 export async function readStatus(folder: string): Promise<GitStatus> {
-  const prefix = await runGit(['rev-parse', '--show-prefix'], { folder })
+  const place = await runGit(['rev-parse', '--show-prefix', '--absolute-git-dir'], { folder })
+  const [prefix = '', gitFolder = ''] = place.split('\n')
   const current = await runGit(['branch', '--show-current'], { folder }) // also before the first commit
   const printed = await runGit(['status', '--porcelain', '-u', '-z'], { folder })
-  return { current: current.trimEnd() || 'HEAD', files: filesOf(printed, prefix.slice(0, -1)) }
+  const files = filesOf(printed, prefix.slice(0, -1))
+  return { current: current.trimEnd() || 'HEAD', files, unfinished: unfinishedIn(gitFolder) }
+}
+
+/** git's own notes on what it has begun. */
+const notes: [name: string, GitUnfinished][] = [
+  ['rebase-merge', 'rebase'],
+  ['rebase-apply', 'rebase'],
+  ['MERGE_HEAD', 'merge'],
+  ['CHERRY_PICK_HEAD', 'cherry-pick'],
+  ['REVERT_HEAD', 'revert'],
+]
+
+const unfinishedIn = (gitFolder: string): GitUnfinished | undefined =>
+  notes.find(([name]) => existsSync(join(gitFolder, name)))?.[1]
+
+export const readUnfinished = async (folder: string): Promise<GitUnfinished | undefined> =>
+  unfinishedIn((await runGit(['rev-parse', '--absolute-git-dir'], { folder })).slice(0, -1))
+
+/** Files that both sides have changed, by their names from the top of the repository. */
+export async function readConflicts(folder: string): Promise<string[]> {
+  const entries = (await runGit(['ls-files', '--unmerged', '--full-name', '-z', ':/'], { folder })).split(
+    '\0',
+  )
+  return [...new Set(entries.filter(Boolean).map((entry) => entry.slice(entry.indexOf('\t') + 1)))]
 }
 
 /** git names files from the top of the repository; the folder may lie further down. */
@@ -72,7 +99,7 @@ export async function countAhead(folder: string): Promise<number> {
 
 /** Programs that a repository's settings name for the comparison aren't run. */
 export const readDiff = (folder: string, options: string[], paths: string[]): Promise<string> =>
-  runGit(['diff', '--no-color', '--no-ext-diff', '--no-textconv', ...options, '--', ...paths], { folder })
+  runGit(['diff', '--no-color', '--no-ext-diff', '--no-textconv', ...options], { folder, paths })
 
 /** One whose addresses for fetching and pushing differ is listed with both. */
 export async function readRemotes(folder: string): Promise<GitRemote[]> {

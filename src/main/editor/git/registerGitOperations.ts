@@ -1,18 +1,23 @@
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { failure, messageOf, succeeded } from '../../../shared/result'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import type { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { DesktopShell } from '../../desktop/DesktopShell'
 import { absolutePath, placeIn } from '../../workspace/folders/pathRules'
-import { runGit } from '../../workspace/runGit'
+import { literalPath, runGit } from '../../workspace/runGit'
 import { refuseMarkedConflicts } from './refuseMarkedConflicts'
 import {
   countAhead,
   isRepository,
   readBranches,
+  readConflicts,
   readDiff,
   readLog,
   readRemotes,
   readStatus,
+  readUnfinished,
 } from './readRepository'
 
 /** Answers `git.*` with the user's own git. */
@@ -20,7 +25,7 @@ export function registerGitOperations(bridge: Bridge, shell: Pick<DesktopShell, 
   answerReading(bridge)
   answerChanges(bridge)
   answerRemotes(bridge)
-  bridge.handle('git', { clone: (url) => clone(url, shell).catch(failure) })
+  answerCloning(bridge, shell)
 }
 
 function answerReading(bridge: Bridge): void {
@@ -66,7 +71,15 @@ function answerChanges(bridge: Bridge): void {
   /** A command line has no room for thousands of paths. */
   const changePaths = async (repo: string, args: string[], paths: string[]) => {
     if (paths.length === 0) return
-    await change(repo, [...args, '--pathspec-from-file=-', '--pathspec-file-nul'], paths.join('\0'))
+    const input = paths.map(literalPath).join('\0')
+    await change(repo, [...args, '--pathspec-from-file=-', '--pathspec-file-nul'], input)
+  }
+  const commit = async (repo: string, message: string) => {
+    const unfinished = await readUnfinished(absolutePath(repo))
+    if (message) await change(repo, ['commit', '-m', message])
+    else if (unfinished !== 'rebase') await change(repo, ['commit', '--no-edit', '--cleanup=strip'])
+    if (unfinished === 'rebase')
+      await orConflicts(repo, () => change(repo, [...noEditor, 'rebase', '--continue']))
   }
   bridge.handle('git', {
     init: done((repo) => change(repo, ['init'])),
@@ -82,9 +95,9 @@ function answerChanges(bridge: Bridge): void {
     }),
     unstage: done((repo, paths) => changePaths(repo, ['reset', '-q'], paths)),
     restore: done((repo, paths) => changePaths(repo, ['restore'], paths)),
-    commit: done((repo, message) => change(repo, ['commit', '-m', message])),
+    commit: done(commit),
     amend: done((repo, message) => change(repo, ['commit', '--amend', '-m', message])),
-    revert: done((repo, hash) => change(repo, ['revert', '--no-edit', named(hash)])),
+    revert: done((repo, hash) => orConflicts(repo, () => change(repo, ['revert', '--no-edit', named(hash)]))),
     reset: done((repo, mode, target) => {
       if (!['soft', 'mixed', 'hard'].includes(mode)) throw new Error(`没有这种重置方式：${mode}`)
       return change(repo, ['reset', `--${mode}`, named(target), '--'])
@@ -92,8 +105,11 @@ function answerChanges(bridge: Bridge): void {
     checkout: done((repo, branch) => change(repo, ['checkout', named(branch), '--'])),
     branchCreate: done((repo, name) => change(repo, ['branch', '--', named(name)])),
     branchDelete: done((repo, name) => change(repo, ['branch', '-d', '--', named(name)])),
-    merge: done((repo, branch) => change(repo, ['merge', '--', named(branch)])),
-    abortMerge: done((repo) => change(repo, ['reset', '--merge'])),
+    merge: done((repo, branch) => orConflicts(repo, () => change(repo, ['merge', '--', named(branch)]))),
+    abortMerge: done(async (repo) => {
+      const isRebase = (await readUnfinished(absolutePath(repo))) === 'rebase'
+      await change(repo, isRebase ? ['rebase', '--abort'] : ['reset', '--merge'])
+    }),
   })
 }
 
@@ -102,20 +118,112 @@ function answerRemotes(bridge: Bridge): void {
   bridge.handle('git', {
     remoteAdd: done((repo, name, url) => git(repo, 'remote', 'add', '--', named(name), named(url))),
     fetch: done((repo) => git(repo, 'fetch')),
-    pull: done((repo) => git(repo, 'pull')),
-    // A new branch has nowhere to go yet.
-    push: done((repo) => git(repo, '-c', 'push.autoSetupRemote=true', 'push')),
+    pull: done(async (repo) => {
+      const way = (await hasOwnWayToPull(absolutePath(repo))) ? [] : ['--no-rebase']
+      await orConflicts(repo, () => git(repo, ...noEditor, 'pull', ...way))
+    }),
+    push: done((repo) => push(absolutePath(repo))),
   })
 }
 
-async function clone(url: string, shell: Pick<DesktopShell, 'chooseFolder'>) {
+const noEditor = ['-c', 'core.editor=true']
+
+/** Without one, git refuses to bring two sides together. */
+async function hasOwnWayToPull(folder: string): Promise<boolean> {
+  const branch = (await runGit(['branch', '--show-current'], { folder })).trimEnd()
+  const settings = ['pull.rebase', 'pull.ff', `branch.${branch}.rebase`]
+  const set = settings.map((name) =>
+    runGit(['config', '--get', name], { folder }).then(
+      () => true,
+      () => false,
+    ),
+  )
+  return (await Promise.all(set)).includes(true)
+}
+
+async function push(folder: string): Promise<void> {
+  try {
+    // A new branch has nowhere to go yet.
+    await runGit(['-c', 'push.autoSetupRemote=true', 'push'], { folder })
+  } catch (error) {
+    if (/^\s*! \[/m.test(messageOf(error)) && (await isBehind(folder)))
+      throw new Error('远程有这里还没有的提交，请先拉取，再推送', { cause: error })
+    throw error
+  }
+}
+
+/** Whether the remote has commits that the branch lacks. */
+async function isBehind(folder: string): Promise<boolean> {
+  try {
+    await runGit(['fetch'], { folder })
+    return Number(await runGit(['rev-list', '--count', 'HEAD..@{push}'], { folder })) > 0
+  } catch {
+    return false
+  }
+}
+
+/** Names the files that wait for the user when that is why git has stopped. */
+async function orConflicts(repo: string, run: () => Promise<unknown>): Promise<void> {
+  try {
+    await run()
+  } catch (error) {
+    const names = await readConflicts(absolutePath(repo)).catch(() => [])
+    if (names.length === 0) throw error
+    const files =
+      names.length > 3 ? `${names.slice(0, 3).join('、')} 等 ${names.length} 个文件` : names.join('、')
+    throw new Error(`有冲突（CONFLICT）：${files}。改好后提交，或者放弃`, { cause: error })
+  }
+}
+
+function answerCloning(bridge: Bridge, shell: Pick<DesktopShell, 'chooseFolder'>): void {
+  const running = new Map<ShellWindow, AbortController>()
+  bridge.handle('git', {
+    async clone(url) {
+      const window = bridge.callingWindow()!
+      const stop = new AbortController()
+      running.set(window, stop)
+      const forgetPage = window.onPageGone(() => stop.abort())
+      try {
+        return await clone(url, shell, stop.signal, (progress) =>
+          bridge.send(window, 'git', 'onCloneProgress', progress),
+        )
+      } catch (error) {
+        return stop.signal.aborted ? { canceled: true } : failure(error)
+      } finally {
+        forgetPage()
+        if (running.get(window) === stop) running.delete(window)
+      }
+    },
+    stopCloning: () => running.get(bridge.callingWindow()!)?.abort(),
+  })
+}
+
+async function clone(
+  url: string,
+  shell: Pick<DesktopShell, 'chooseFolder'>,
+  signal: AbortSignal,
+  onProgress: (progress: { step: string; percent: number }) => void,
+) {
   const address = named(url)
   const parent = await shell.chooseFolder({ title: '选择克隆目标文件夹', canCreate: true })
   if (!parent) return { canceled: true as const }
   const last = address.split(/[/\\:]/).findLast(Boolean) ?? ''
   const name = last.replace(/\.git$/, '') || 'repo'
   const path = placeIn(parent, name)
-  await runGit(['clone', '--quiet', '--', address, path])
+  let said = ''
+  const onOutput = (text: string) => {
+    said = (said + text).slice(-200)
+    const [, step = '', percent] = [...said.matchAll(/([^\r\n:]+):\s+(\d+)%/g)].at(-1) ?? []
+    if (percent) onProgress({ step: step.trim(), percent: Number(percent) })
+  }
+  onProgress({ step: '', percent: 0 })
+  const wasThere = existsSync(path)
+  try {
+    await runGit(['clone', '--quiet', '--progress', '--', address, path], { signal, onOutput })
+  } catch (error) {
+    if (signal.aborted && !wasThere) await rm(path, { recursive: true, force: true }).catch(() => {}) // git does so if it has time
+    throw error
+  }
   return { success: true as const, path, name }
 }
 

@@ -21,7 +21,7 @@ export async function undoBesideGit<Undone>(
 /** Undefined outside a repository. */
 async function git(file: string, ...args: string[]): Promise<string | undefined> {
   const folder = nearestFolder(file)
-  return runGit([...args, '--', file], { folder, timeoutMs: 5000 }).catch(() => undefined)
+  return runGit(args, { folder, paths: [file], timeoutMs: 5000 }).catch(() => undefined)
 }
 
 /** The file may have gone with its folder. */

@@ -27,6 +27,7 @@ export function Changes() {
   return (
     <section aria-label="更改" className="git-changes">
       <Actions hasStaged={lists.some(({ id }) => id === 'staged')} />
+      <Unfinished hasConflicts={lists.some(({ id }) => id === 'conflicts')} />
       {files.length === 0 && <p className="git-note">✓ 工作区干净，无更改</p>}
       <VirtualList
         items={rows}
@@ -43,6 +44,25 @@ export function Changes() {
       </VirtualList>
       {shown && <ChangeDialog file={shown} onClose={() => setShown(undefined)} />}
     </section>
+  )
+}
+
+const begun = { merge: '合并', rebase: '变基', 'cherry-pick': '拣选', revert: '撤销提交' }
+
+/** git waits for the user, also when nothing is left to solve. */
+function Unfinished({ hasConflicts }: { hasConflicts: boolean }) {
+  const unfinished = useGit(({ unfinished }) => unfinished)
+  if (!unfinished && !hasConflicts) return null
+  const name = begun[unfinished ?? 'merge']
+  return (
+    <div className="git-unfinished" role="status">
+      <p>
+        {name}还没有完成：{hasConflicts ? '改好有冲突的文件，然后提交。' : '提交就能完成它。'}
+      </p>
+      <Button kind="quiet" onClick={() => void abortMerge(name)}>
+        放弃{name}
+      </Button>
+    </div>
   )
 }
 
@@ -91,19 +111,21 @@ const titles = { conflicts: '合并冲突', staged: '暂存的更改', changes: 
 
 function ListHead({ list: { id, files } }: { list: ChangeList }) {
   const actions = {
-    conflicts: { label: '放弃合并', run: abortMerge },
+    conflicts: undefined,
     staged: { label: '全部取消暂存', run: () => unstage(files) },
     changes: { label: '全部暂存', run: () => stage(EVERYTHING) },
     untracked: { label: '全部暂存', run: () => stage(EVERYTHING) },
   }
-  const { label, run } = actions[id]
+  const action = actions[id]
   return (
     <div className="git-list-head">
       <h4>{titles[id]}</h4>
       <data>{files.length}</data>
-      <Button kind="quiet" onClick={() => void run()}>
-        {label}
-      </Button>
+      {action && (
+        <Button kind="quiet" onClick={() => void action.run()}>
+          {action.label}
+        </Button>
+      )}
     </div>
   )
 }

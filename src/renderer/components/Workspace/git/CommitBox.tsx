@@ -3,12 +3,14 @@ import { Button } from '../../controls/buttons/Button'
 import { TextArea } from '../../controls/Fields'
 import { isComposing } from '../../controls/isComposing'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
-import { commitDraft, useDraft } from './actions/commits'
+import { commitDraft, isCommittable, useDraft } from './actions/commits'
 import { pull, sync } from './actions/remotes'
+import { useGit } from './useGit'
 
 export function CommitBox() {
   const { message, isAmending, isRunning } = useDraft()
-  const isOff = isRunning || !message.trim()
+  const unfinished = useGit(({ unfinished }) => unfinished)
+  const isOff = isRunning || !isCommittable(message, unfinished)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return
     event.preventDefault()
@@ -19,7 +21,7 @@ export function CommitBox() {
       <TextArea
         rows={2}
         aria-label="提交消息"
-        placeholder="输入提交消息（Enter 提交）"
+        placeholder={unfinished ? '提交消息（可以不填，Enter 提交）' : '输入提交消息（Enter 提交）'}
         value={message}
         onChange={(message) => useDraft.setState({ message })}
         onKeyDown={onKeyDown}

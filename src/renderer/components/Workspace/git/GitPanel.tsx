@@ -25,12 +25,12 @@ export function GitPanel() {
     // What a terminal did is seen, too, also where git's own files lie above the open folder.
     <div className="git-panel" onPointerEnter={() => void refreshGit()}>
       <Header />
+      <CommitBox />
+      <Changes />
+      <History />
       <Branches />
       <Remotes />
       <Reset />
-      <Changes />
-      <CommitBox />
-      <History />
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import type { GitFile, GitLogEntry, GitRemote } from '../../../../shared/hostApi/git'
+import type { GitFile, GitLogEntry, GitRemote, GitUnfinished } from '../../../../shared/hostApi/git'
 import { onFilesChanged } from '../folder/changes'
 import { folderPath, useFolder } from '../folder/useFolder'
 
@@ -16,6 +16,8 @@ interface Git {
   /** Commits that are not pushed. */
   ahead: number
   files: GitFile[]
+  /** What git has begun and the user is to finish. */
+  unfinished?: GitUnfinished
   /** The newest first. */
   log: GitLogEntry[]
   remotes: GitRemote[]
@@ -59,7 +61,7 @@ async function read(): Promise<void> {
     isRepo,
     error,
     ahead,
-    ...('status' in status && { files: status.status.files }),
+    ...('status' in status && { files: status.status.files, unfinished: status.status.unfinished }),
     ...('branches' in branch && { branch: branch.branches.current, branches: branch.branches.all }),
     ...('log' in log && log),
     ...('remotes' in remotes && remotes),

@@ -23,6 +23,8 @@ interface Question<Answer> {
   children?: ReactNode
   /** Nobody has just asked for it: only its choices answer it, and no click that was on its way. */
   comesByItself?: boolean
+  /** Takes the question away once it has settled. */
+  until?: Promise<unknown>
 }
 
 interface TextQuestion {
@@ -58,6 +60,7 @@ function ask<Answer>(asked: Asked): Promise<Answer | null> {
       resolve(value as Answer | null)
     }
     useQuestions.setState(({ open }) => ({ open: [...open, { ...asked, id, answer }] }))
+    if (asked.kind === 'choice') void asked.question.until?.finally(() => answer(null))
   })
 }
 

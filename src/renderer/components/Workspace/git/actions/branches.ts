@@ -32,15 +32,16 @@ export const mergeBranch = (name: string) =>
     makesCommit: true,
   })
 
-export async function abortMerge(): Promise<void> {
+/** `name` says what has begun: a merge, or something like it. */
+export async function abortMerge(name: string): Promise<void> {
   const isSure = await askIfSure(
-    '确定要放弃这次合并吗？',
-    '放弃合并',
-    '文件会回到合并之前的样子，已解决的冲突和之后暂存的更改都会丢掉。',
+    `确定要放弃这次${name}吗？`,
+    `放弃${name}`,
+    '文件会回到之前的样子，已解决的冲突和之后暂存的更改都会丢掉。',
   )
   if (!isSure) return
   await act((folder) => hostApi.git.abortMerge(folder), {
-    done: '✅ 已回到合并之前',
-    failed: '❌ 放弃合并失败: ',
+    done: `✅ 已回到${name}之前`,
+    failed: `❌ 放弃${name}失败: `,
   })
 }

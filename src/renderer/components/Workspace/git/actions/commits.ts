@@ -4,7 +4,9 @@ import { askForText, askToChoose } from '../../../controls/overlays/ask'
 import { isAutoSaveOn } from '../../tabs/autoSave'
 import { savableModifiedTabs, saveAllTabs, saveSilently } from '../../tabs/saveTab'
 import { act } from './act'
-import { EVERYTHING, stagedNow } from './staging'
+import { isConflicted } from '../files'
+import { useGit } from '../useGit'
+import { EVERYTHING, stagedIn, statusNow } from './staging'
 
 interface Draft {
   message: string
@@ -19,12 +21,16 @@ export const useDraft = create<Draft>()(() => ({ message: '', isAmending: false,
 /** What is staged, or else all there is. `next` goes on when that has worked. */
 export async function commitDraft(next?: { name: string; run(): Promise<unknown> }): Promise<void> {
   const { message, isAmending, isRunning } = useDraft.getState()
-  if (!message.trim() || isRunning) return
+  if (isRunning || !isCommittable(message)) return
   useDraft.setState({ isRunning: true })
   const isDone = await record(message.trim(), isAmending, next && `✅ 提交成功，正在${next.name}...`)
   useDraft.setState({ isRunning: false, ...(isDone && { message: '', isAmending: false }) })
   if (isDone) await next?.run()
 }
+
+/** What git has begun, it can also name. */
+export const isCommittable = (message: string, unfinished = useGit.getState().unfinished): boolean =>
+  message.trim() !== '' || unfinished !== undefined
 
 /** Asks for the message. */
 export async function commit(): Promise<void> {
@@ -41,7 +47,8 @@ async function record(message: string, isAmending = false, done?: string): Promi
       makesCommit: true,
     })
   const commit = async (folder: string) => {
-    const added = (await stagedNow()).length === 0 && (await hostApi.git.add(folder, EVERYTHING))
+    const paths = await pathsToStage(folder)
+    const added = paths.length > 0 && (await hostApi.git.add(folder, paths))
     return added && !added.success ? added : hostApi.git.commit(folder, message)
   }
   return act(commit, {
@@ -49,6 +56,14 @@ async function record(message: string, isAmending = false, done?: string): Promi
     failed: '❌ 提交失败: ',
     makesCommit: true,
   })
+}
+
+/** Everything, unless the user has chosen. A merge takes only what belongs to it: the files that had conflicts. */
+async function pathsToStage(folder: string): Promise<string[]> {
+  const { files, unfinished } = await statusNow(folder)
+  const conflicted = files.filter(isConflicted).map(({ path }) => path)
+  if (unfinished || conflicted.length > 0) return conflicted
+  return stagedIn(files).length > 0 ? [] : EVERYTHING
 }
 
 /** Texts that aren't in their files can't go into a commit. */

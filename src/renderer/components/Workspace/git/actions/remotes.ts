@@ -3,6 +3,7 @@ import { cloneRepository } from '../../../controls/files/cloneRepository'
 import { showToast } from '../../../controls/overlays/Toast'
 import { openFolder } from '../../folder/useFolder'
 import { act } from './act'
+import { useGit } from '../useGit'
 import { EVERYTHING } from './staging'
 
 export const fetchAll = () =>
@@ -17,7 +18,10 @@ export const pull = () =>
     before: '⏳ 正在拉取...',
     done: '✅ 拉取成功',
     failed: '❌ 拉取失败: ',
+    makesCommit: hasOwnCommits(), // a merge, if others have some, too
   })
+
+const hasOwnCommits = () => useGit.getState().ahead > 0
 
 export const push = () =>
   act((folder) => hostApi.git.push(folder), {
@@ -26,12 +30,15 @@ export const push = () =>
     failed: '❌ 推送失败: ',
   })
 
-/** Stages, pulls and pushes; ends with the first that fails. */
+/** Pulls, stages and pushes; ends with the first that fails. git merges nothing into what is staged already. */
 export async function sync(): Promise<void> {
-  showToast('🔄 同步中 (暂存 → 拉取 → 推送)...')
+  showToast('🔄 同步中 (拉取 → 暂存 → 推送)...')
   const isDone =
+    (await act((folder) => hostApi.git.pull(folder), {
+      failed: '❌ 拉取失败: ',
+      makesCommit: hasOwnCommits(),
+    })) &&
     (await act((folder) => hostApi.git.add(folder, EVERYTHING), { failed: '❌ 暂存失败: ' })) &&
-    (await act((folder) => hostApi.git.pull(folder), { failed: '❌ 拉取失败: ' })) &&
     (await act((folder) => hostApi.git.push(folder), { failed: '❌ 推送失败: ' }))
   if (isDone) showToast('✅ 同步成功')
 }

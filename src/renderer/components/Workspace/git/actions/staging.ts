@@ -1,4 +1,4 @@
-import type { GitFile } from '../../../../../shared/hostApi/git'
+import type { GitFile, GitStatus } from '../../../../../shared/hostApi/git'
 import { askIfSure } from '../../../controls/overlays/ask'
 import { folderPath } from '../../folder/useFolder'
 import { rereadTab } from '../../tabs/rereadTab'
@@ -24,18 +24,19 @@ export const unstage = (files: GitFile[], done?: string) =>
 const bothNames = ({ from, path }: GitFile) => (from === undefined ? [path] : [from, path])
 
 export async function unstageAll(): Promise<void> {
-  const files = await stagedNow()
+  const folder = folderPath()
+  const files = folder ? stagedIn((await statusNow(folder)).files) : []
   if (files.length > 0) await unstage(files, '✅ 已取消暂存所有更改')
 }
 
-/** Others may have staged something since the last look. */
-export async function stagedNow(): Promise<GitFile[]> {
-  const folder = folderPath()
-  if (!folder) return []
+/** Others may have changed something since the last look. */
+export async function statusNow(folder: string): Promise<Pick<GitStatus, 'files' | 'unfinished'>> {
   const answer = await hostApi.git.status(folder)
-  const files = 'status' in answer ? answer.status.files : useGit.getState().files
-  return changeLists(files).find(({ id }) => id === 'staged')?.files ?? []
+  return 'status' in answer ? answer.status : useGit.getState()
 }
+
+export const stagedIn = (files: GitFile[]): GitFile[] =>
+  changeLists(files).find(({ id }) => id === 'staged')?.files ?? []
 
 /** Takes the file back to what is staged or committed, with what was typed since. */
 export async function discard({ path }: GitFile): Promise<void> {

@@ -1,0 +1,67 @@
+import { useEffect, useState } from 'react'
+import type { Workspace } from '../../../../shared/hostApi/workspace'
+import { failure } from '../../../../shared/result'
+import { askForText, askToChoose } from '../overlays/ask'
+import { showToast } from '../overlays/Toast'
+
+/** Nobody needs to watch a small one. */
+const SHORT_MS = 400
+
+/** Asks for a repository's address and for a folder to copy it into. Answers where it lies then. */
+export async function cloneRepository(): Promise<Workspace | null> {
+  const url = await askForText({ title: '克隆 Git 仓库', placeholder: '输入 Git 仓库 URL...' })
+  if (!url) return null
+  let isDone = false
+  const stopListening = hostApi.git.onCloneProgress(() => {
+    stopListening() // the folder is chosen, and git has begun
+    setTimeout(() => isDone || void showProgress(url, cloning), SHORT_MS)
+  })
+  const cloning = hostApi.git.clone(url).catch(failure)
+  const answer = await cloning
+  isDone = true
+  stopListening()
+  if ('canceled' in answer) return null
+  if (!answer.success) {
+    showToast(`❌ 克隆失败: ${answer.error}`)
+    return null
+  }
+  const { path, name } = answer
+  showToast(`✅ 克隆成功: ${name}`)
+  await hostApi.workspace.addRecent(path, name)
+  return { path, name }
+}
+
+/** A large repository takes minutes: the user can stop it, or go on with other things meanwhile. */
+async function showProgress(url: string, until: Promise<unknown>): Promise<void> {
+  const choice = await askToChoose({
+    title: '正在克隆仓库',
+    message: url,
+    choices: [
+      { label: '停止', answer: 'stop' },
+      { label: '在后台继续', answer: 'hide' },
+    ],
+    children: <CloneProgress />,
+    comesByItself: true,
+    until,
+  })
+  if (choice === 'stop') await hostApi.git.stopCloning()
+}
+
+/** git's own names for what it does. */
+const steps: Record<string, string> = {
+  'Receiving objects': '正在接收文件',
+  'Resolving deltas': '正在整理',
+  'Updating files': '正在写入文件',
+}
+
+function CloneProgress() {
+  const [progress, setProgress] = useState<{ step: string; percent: number }>()
+  useEffect(() => hostApi.git.onCloneProgress(setProgress), [])
+  const text = progress ? `${steps[progress.step] ?? '服务器正在准备'} ${progress.percent}%` : '正在连接...'
+  return (
+    <>
+      <progress max={100} value={progress?.percent} aria-label="克隆进度" style={{ width: '100%' }} />
+      <p role="status">{text}</p>
+    </>
+  )
+}
