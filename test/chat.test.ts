@@ -72,6 +72,7 @@ test('an answer is written out at the speed that is set, though all of it has co
 test('a task that is stopped while it asks for its folder takes the question along', async () => {
   await newChat()
   await chooseMode(page, '智能体')
+  models.play([{ calls: [{ name: 'file-write', args: { path: 'a.md', content: '# 一' } }] }])
   await say('写一个文件')
   await page.waitForSelector('.card-prompt ::-p-text(浏览…)')
   await press('停止')

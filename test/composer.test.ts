@@ -57,21 +57,21 @@ test('files and choices go along with a question, the files once', async () => {
   const chooser = await page.$('input[type="file"]')
   await chooser!.uploadFile(join(folder, '报价.csv'))
   await page.waitForSelector('.attachment-chip ::-p-text(报价.csv)')
+  const skill = join(program.home, '.rezazevar', 'skills', 'monthly')
+  mkdirSync(skill, { recursive: true })
+  writeFileSync(join(skill, 'SKILL.md'), '---\nname: 月报\ndescription: 写月报\n---\n先列数字，再说原因。\n')
   await page.locator('.composer textarea').click()
   await page.keyboard.type('/')
-  await page.waitForSelector('.picker')
-  for (const key of ['Enter', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key)
+  await page.waitForSelector('.picker ::-p-text(月报)')
+  for (const key of ['Enter', 'Enter'] as const) await page.keyboard.press(key)
+  await page.waitForSelector('.attachment-chip ::-p-text(月报)')
   expect(await typed()).toBe('')
   await page.locator('[aria-label^="深度思考"]').click()
   await ask('桌子多少钱？')
   expect(await page.$('.attachment-chip')).toBeNull()
   const told = JSON.stringify(lastAsked().messages)
-  for (const part of ['桌子,300', '**电子表格处理**', '深入、全面地思考']) expect(told).toContain(part)
-
-  await page.keyboard.press('Backspace') // gives the skill back
+  for (const part of ['桌子,300', '先列数字，再说原因。', '深入、全面地思考']) expect(told).toContain(part)
   await page.locator('[aria-label^="深度思考"]').click()
-  await ask('椅子呢？')
-  expect(JSON.stringify(lastAsked().messages)).not.toContain('电子表格处理')
 })
 
 test('pictures are pasted and files dropped; words that are copied with a picture stay words', async () => {

@@ -94,7 +94,7 @@ test('in a narrow window it makes way, and looks out of the menu bar', async () 
   models.play([{ text: '你好！' }])
   await say('打个招呼')
   await ended()
-  await spoken('任务「打个招呼」完成啦')
+  await spoken('任务「打个招呼」有回答了')
 
   await page.setViewport({ width: 900, height: 640 })
   await page.waitForSelector('.mascot[data-in-bar]')

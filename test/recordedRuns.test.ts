@@ -42,7 +42,7 @@ test('a recorded run reads as what the agent did, and is taken up again from a s
   await page.locator('.runs nav ::-p-text(看看价格表)').click()
   await page.waitForSelector('.timeline li')
   const steps = await page.$$eval('.timeline li strong', (all) => all.map(({ textContent }) => textContent))
-  expect(steps).toEqual(expect.arrayContaining(['工具结果', '已完成']))
+  expect(steps).toEqual(expect.arrayContaining(['工具结果', '已回答']))
   const last = (await page.$$('.timeline li')).at(-1)!
   await last.hover()
   await (await last.$('.button'))!.click()

@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { connectModel, register, shownIn } from './user'
+import { chooseMode, connectModel, register, shownIn } from './user'
 
 /** The one program that the tests of a file work with, as a user who goes on from one thing to the next. */
 export let program: Program
@@ -33,6 +33,7 @@ export function startChat({ environment, isConnected = true, folderName = 'shop'
     folder = join(program.home, folderName)
     mkdirSync(folder)
     await register(page)
+    await chooseMode(page, '对话')
     if (isConnected) await connectModel(page)
   })
   afterAll(async () => {
@@ -59,7 +60,10 @@ export async function say(text: string): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
-export const newChat = (place?: { path: string; name: string }) =>
-  page.evaluate((detail) => {
+/** In a folder the agent works; without one the model only answers. */
+export async function newChat(place?: { path: string; name: string }): Promise<void> {
+  await page.evaluate((detail) => {
     document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
   }, place)
+  if (!place) await chooseMode(page, '对话')
+}

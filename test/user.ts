@@ -3,8 +3,9 @@ import type { Browser, KeyInput, Page, Target } from 'puppeteer-core'
 /** What a new user does on the login page. The mascot stays away: it would speak up in between. */
 export async function register(page: Page, username = 'tester'): Promise<void> {
   await page.evaluate(() => localStorage.setItem('quorvel_mascot_hidden', '1'))
-  await page.waitForNetworkIdle({ idleTime: 100 }) // who comes first is offered an account at once
-  if (!(await page.$('[autocomplete="new-password"]'))) await page.locator('::-p-text(立即注册)').click()
+  // Who comes first is offered an account at once.
+  const isOffered = page.waitForSelector('[autocomplete="new-password"]', { timeout: 3000 })
+  await isOffered.catch(() => page.locator('::-p-text(立即注册)').click())
   await enter(page, username, 'new-password')
 }
 

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findBrowser } from '../src/main/desktop/browser/browser'
 import { ModelService } from './modelService'
 import { launch } from './program'
-import { connectModel, editorWindow, register } from './user'
+import { chooseMode, connectModel, editorWindow, register } from './user'
 
 const isLinux = process.platform === 'linux'
 const noDisplay = { DISPLAY: '', WAYLAND_DISPLAY: '', QUORVEL_BROWSER_ARGS: '' }
@@ -117,6 +117,7 @@ describe.runIf(isLinux)('another browser', () => {
     const page = await visit(await printedAddress())
     await register(page)
     await connectModel(page)
+    await chooseMode(page, '对话')
     await page.locator('.composer textarea').fill('记住这句话')
     await page.keyboard.press('Enter')
     await page.waitForSelector('.row-said')

@@ -8,7 +8,7 @@ export interface SkillsApi {
   installToProject(slug: string, project?: string): Promise<OperationResult>
   /** Deletes it from the project; the library keeps its own. */
   uninstallFromProject(slug: string, project?: string): Promise<OperationResult>
-  /** Puts the skills of a repository, or the text of a SKILL.md, into the project. Answers their names. */
+  /** Puts the skills of a repository, or the text of a SKILL.md, into the project, or without one into the user's library. Answers their names. */
   import(source: string, project?: string): Promise<OperationResult<string[]>>
   /** Whether the agent may use by itself what the project has brought along. */
   allowProject(isAllowed: boolean, project?: string): Promise<OperationResult>

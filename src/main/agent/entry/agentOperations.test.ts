@@ -184,7 +184,7 @@ test('without a known folder the user is asked, and a stop ends the question', a
     { path: workspace, name: 'project' },
     { path: join(home, 'gone'), name: 'gone' },
   ]
-  const task = start({ context: {} })
+  const task = start({ mode: 'plan', context: {} }) // which looks at what is there first
   await until(() => expect(questions()).toHaveLength(1))
   expect(questions()[0]).toMatchObject({ taskId: 'task-1', options: [workspace], textInput: true })
   await call('respondToPrompt', 'task-1', join(home, 'nowhere'))

@@ -134,8 +134,9 @@ async function prepare(
   const isWork = Boolean(context.checkpoint) || executionMode(goal, metadata) === 'pipeline'
   const workspacePath = await workspaceFor(task, request, isWork, services)
   const allowedPaths = foldersNamedIn(goal).filter((folder) => folder !== workspacePath)
-  if (isWork) services.watchFolders([workspacePath, ...allowedPaths])
-  const noteFolder = isWork ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
+  if (isWork) services.watchFolders([workspacePath, ...allowedPaths].filter(Boolean))
+  const hasFolder = isWork && workspacePath !== ''
+  const noteFolder = hasFolder ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
   metadata.visionImagePaths = await saveReferences(request.images, noteFolder, task.taskId)
   const files = await saveReferences(readFiles(context.attachedFiles), noteFolder, task.taskId)
   metadata.conversationContext = withPaths(metadata.conversationContext, files)
@@ -154,10 +155,11 @@ function withPaths(attachments = '', paths: string[]): string | undefined {
 
 async function workspaceFor(
   task: Task,
-  { goal, context }: AcceptedRequest,
+  request: AcceptedRequest,
   isWork: boolean,
   services: EntryServices,
 ): Promise<string> {
+  const { goal, context } = request
   const begunIn = context.checkpoint?.workspacePath
   // The conversation may have another folder by now.
   const workspacePath = begunIn && isFolder(begunIn) ? begunIn : (context.workspacePath ?? begunIn)
@@ -165,9 +167,26 @@ async function workspaceFor(
   if (found) return found
   // A question is answered without touching a file: no need to ask where.
   if (!isWork) return getDefaultWorkspacePath()
-  const chosen = await askForWorkspace(task.decisionMgr, await services.recentFolders(), workspacePath)
+  const ask = async () => askForWorkspace(task.decisionMgr, await services.recentFolders(), workspacePath)
+  if (mayBeginWithoutFolder(request, workspacePath)) {
+    task.askForWorkspace = async () => {
+      const folder = (await ask()) ?? getDefaultWorkspacePath()
+      services.watchFolders([folder])
+      return folder
+    }
+    return ''
+  }
+  const chosen = await ask()
   if (chosen) return chosen
   task.outcome.report({ kind: 'error' })
   task.cancel()
   throw new Error('The task has no folder') // which ends its preparation
 }
+
+/** A plan looks at what is there first, each role of a team needs to know where it works, and attached files lie there. */
+const mayBeginWithoutFolder = (request: AcceptedRequest, refusedPath?: string): boolean =>
+  !refusedPath &&
+  (request.mode ?? 'craft') === 'craft' &&
+  request.roleIds.length === 0 &&
+  !request.context.isUnattended &&
+  !request.context.attachedFiles?.length

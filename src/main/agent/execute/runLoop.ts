@@ -25,6 +25,7 @@ export async function runLoop(
     told: loop.told,
     stop: loop.stop ?? '',
     allowedPaths: loop.allowedPaths,
+    workspacePath: loop.workspacePath,
     humanInterventionAction: '', // it has been followed
   }
   return { loop, made }

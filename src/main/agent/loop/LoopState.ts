@@ -27,6 +27,8 @@ export interface LoopState {
   memory: CallMemory
   /** Folders outside the workspace for which the user was asked. */
   askedFolders: readonly AskedFolder[]
+  /** The folder that the user has chosen for a task without one; empty until then. */
+  workspacePath: string
   /** "<file>:<position>" of the JSON errors that were explained. */
   explainedErrors: readonly string[]
   /** Rounds since the last call that brought something new. */
@@ -63,6 +65,7 @@ export function newLoopState(
     lastTokens: 0,
     memory,
     askedFolders: [],
+    workspacePath: '',
     explainedErrors: [],
     idleRounds: 0,
     unreadable: 0,

@@ -37,6 +37,8 @@ function writableFolders(workspacePath: string, allowedPaths: string[]): string 
   const list = folders.map((folder) => `- ${folder}${folder === workspacePath ? '（工作区）' : ''}`)
   const own = getAppRoot()
   const isOwn = own !== undefined && workspacePath !== '' && isSubPath(own, workspacePath)
+  if (workspacePath === '')
+    return '还没有选定工作区。读写文件、运行命令时直接用相对路径：第一次用到时，程序会请用户选文件夹。'
   return [
     '可以写入的目录：',
     ...(list.length > 0 ? list : ['- （没有）']),

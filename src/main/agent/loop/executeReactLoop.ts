@@ -27,6 +27,8 @@ export interface ReactLoopResult {
   rounds: number
   /** All folders in which the task may work, when the user has opened another. */
   allowedPaths?: string[]
+  /** Chosen by the user meanwhile, where the task had begun without one. */
+  workspacePath: string
   told: readonly string[]
   /** Why the program has ended the run; absent when the model did. */
   stop?: string
@@ -44,7 +46,7 @@ export async function executeReactLoop({
   const memory = await startCallMemory(task.conversationId, task.toolExecutions)
   const { state, failure } = await runRounds(newLoopState(task.messages, memory, task.told), run)
   await Promise.all(run.tellings)
-  const { allowedPaths } = withOpenFolders(run, state).task
+  const { allowedPaths, workspacePath } = withOpenFolders(run, state).task
   if (!failure) tellCost(state, run)
   return {
     ...(state.isCompacted && { compacted: state.earlier }),
@@ -55,6 +57,7 @@ export async function executeReactLoop({
     tokenUsage: state.tokenUsage,
     rounds: state.round,
     ...(allowedPaths !== task.allowedPaths && { allowedPaths }),
+    workspacePath,
     told: state.told,
     stop: state.stop,
     ...(failure !== undefined && { failure }),

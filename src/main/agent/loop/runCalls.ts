@@ -10,6 +10,8 @@ import { keep, type LoopRun } from './LoopRun'
 import { type LoopState, withMessage } from './LoopState'
 import { explainToolPurposes } from './explainToolPurposes'
 import { bringsNothing } from './repetition/bringsNothing'
+import { withWorkspace } from './orientation/askForWorkspace'
+import { withOpenFolders } from './orientation/orient'
 import { repetitionNote } from './repetition/isRepeated'
 import type { ModelAnswer } from './askModel'
 
@@ -46,9 +48,10 @@ interface RunBatch {
   hints: string[]
 }
 
-async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Promise<RunBatch> {
+async function runBatch(before: LoopState, calls: ToolCall[], runBefore: LoopRun): Promise<RunBatch> {
   const toRun = calls.filter((call) => !isClosing(call))
-  let state = before
+  let state = await withWorkspace(before, toRun, runBefore)
+  const run = withOpenFolders(runBefore, state)
   const onAnswer = (message: LLMMessage, record?: ToolExecutionRecord) => {
     const earlier = state.records
     const note = record && repetitionNote(record, earlier)

@@ -65,6 +65,8 @@ export class Task implements TaskContext {
   /** Only tasks of several roles can wait between two of them. */
   pause?: () => void
   resume?: () => void
+  /** Has the user choose the folder of a task that has begun without one. */
+  askForWorkspace?: () => Promise<string>
   /** Settles when the task has answered. */
   ended: Promise<unknown> = Promise.resolve()
   private readonly inner = new Set<Task>()

@@ -7,7 +7,8 @@ import { isNamedInside } from '../../base/files/paths'
 import { toFileName } from '../../../shared/text/fileName'
 import { cloneRepository, type Repository } from './cloneRepository'
 import { parseSkillMd } from './parseSkillMd'
-import { addToProject, projectSkills } from './projectSkills'
+import { skillLibrary } from '../../base/program/appFolders'
+import { addSkill, addToProject, projectSkills } from './projectSkills'
 
 const MOST = 30
 const DEEPEST = 4
@@ -18,18 +19,20 @@ const DEEPEST = 4
  */
 export async function importSkills(
   source: string,
-  project: string,
+  /** Without one, the user's library gets them: every project sees them there. */
+  project: string | undefined,
   clone: (repository: Repository, folder: string) => Promise<void> = cloneRepository,
 ): Promise<string[]> {
   const text = source.trim()
   const folder = await mkdtemp(join(tmpdir(), 'skill-import-'))
   try {
     const found = /^\S+$/.test(text) ? await download(text, folder, clone) : [await writeSkill(text, folder)]
-    const own = projectSkills(project)
+    const own = project ? projectSkills(project) : skillLibrary()
     const names = new Map(found.map((skill) => [basename(skill), skill])) // some repositories hold copies
     const fresh = [...names].filter(([name]) => !own || !existsSync(join(own, name)))
-    if (fresh.length === 0) throw new Error(`项目中已有同名的技能：${[...names.keys()].join('、')}`)
-    for (const [, skill] of fresh) await addToProject(project, skill)
+    if (fresh.length === 0) throw new Error(`已有同名的技能：${[...names.keys()].join('、')}`)
+    for (const [, skill] of fresh)
+      await (project ? addToProject(project, skill) : addSkill(skillLibrary(), skill))
     return fresh.map(([name]) => name)
   } finally {
     await rm(folder, { recursive: true, force: true })

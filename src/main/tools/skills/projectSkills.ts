@@ -19,8 +19,13 @@ export function projectSkills(project: string): string | undefined {
 export async function addToProject(project: string, source: string): Promise<void> {
   const skills = projectSkills(project)
   if (!skills) throw new Error('这个项目的技能目录指向别处，不能在这里安装技能')
+  await addSkill(skills, source)
+}
+
+/** The same in any folder of skills, such as the user's library. */
+export async function addSkill(skills: string, source: string): Promise<void> {
   const target = join(skills, basename(source))
-  if (await lstat(target).catch(ignoreAbsent)) throw new Error(`项目中已有同名的文件夹：${target}`)
+  if (await lstat(target).catch(ignoreAbsent)) throw new Error(`已有同名的文件夹：${target}`)
   await mkdir(skills, { recursive: true })
   const copy = join(dirname(skills), `.${randomBytes(6).toString('hex')}.tmp`)
   try {

@@ -40,7 +40,7 @@ function answerFolders(bridge: Bridge): void {
         await rm(skill.dir, { recursive: true })
         await setAllowed(skill.dir, undefined)
       }),
-    import: (source, project) => attempt(() => importSkills(source, placeOf(project))),
+    import: (source, project) => attempt(() => importSkills(source, project)),
     allowProject: (isAllowed, project) =>
       attempt(async () => {
         const skills = projectSkills(placeOf(project))

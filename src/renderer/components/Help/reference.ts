@@ -1,47 +1,10 @@
-interface ShortcutGroup {
-  name: string
-  shortcuts: [keys: string, description: string][]
-}
-
-export const SHORTCUT_GROUPS: ShortcutGroup[] = [
-  {
-    name: '文件',
-    shortcuts: [
-      ['Ctrl+N', '新建对话'],
-      ['Ctrl+O', '打开文件夹'],
-      ['Ctrl+,', '设置'],
-      ['Ctrl+Q', '退出'],
-    ],
-  },
-  {
-    name: '编辑',
-    shortcuts: [
-      ['Ctrl+Z', '撤销'],
-      ['Ctrl+Shift+Z', '重做'],
-      ['Ctrl+X', '剪切'],
-      ['Ctrl+C', '复制'],
-      ['Ctrl+V', '粘贴'],
-      ['Ctrl+A', '全选'],
-    ],
-  },
-  {
-    name: '窗口',
-    shortcuts: [
-      ['Ctrl+B', '切换侧边栏'],
-      ['F11', '全屏模式'],
-      ['Ctrl+=', '放大'],
-      ['Ctrl+-', '缩小'],
-      ['Ctrl+0', '重置缩放'],
-    ],
-  },
-  {
-    name: '对话',
-    shortcuts: [
-      ['Enter', '发送消息'],
-      ['Shift+Enter', '换行'],
-      ['Escape', '取消/关闭'],
-    ],
-  },
+/** What the text field of the chat does with keys; all others stand in the window's menu. */
+export const CHAT_KEYS: [keys: string, description: string][] = [
+  ['Enter', '发送消息'],
+  ['Shift+Enter', '换行'],
+  ['@', '引用文件、Git 变更等'],
+  ['/', '选择技能'],
+  ['Escape', '取消/关闭'],
 ]
 
 /** Newest first. */
@@ -49,6 +12,13 @@ export const CHANGELOG = [
   {
     version: 'v1.0.0',
     date: '2026-05-18',
-    changes: ['🎉 首次发布', '⌨️ 完整快捷键支持', '📚 产品文档与帮助中心'],
+    changes: [
+      '🎉 首次发布',
+      '🧑‍💻 代码编辑器：终端、Git、调试、搜索',
+      '🧩 技能与插件',
+      '⏰ 自动化：按计划运行任务',
+      '⌨️ 完整快捷键支持',
+      '📚 产品文档与帮助中心',
+    ],
   },
 ]

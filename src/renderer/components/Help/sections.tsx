@@ -1,9 +1,12 @@
+import { useEffect, useState } from 'react'
+import { keysLabel } from '../../../bridge/menuBar/menuKeys'
+import type { DrawnMenu, DrawnMenuItem } from '../../../shared/hostApi/desktop'
 import logo from '../../assets/agent-icon-flow.svg'
 import { sendPageEvent } from '../../pageEvents'
 import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/buttons/Button'
 import { ProgramVersions } from '../About/ProgramVersions'
-import { CHANGELOG, SHORTCUT_GROUPS } from './reference'
+import { CHANGELOG, CHAT_KEYS } from './reference'
 
 export const Docs = () => (
   <>
@@ -15,9 +18,9 @@ export const Docs = () => (
     <h4>快速开始</h4>
     <ol>
       <li>在对话窗口连接一个模型：选择服务，填写 API Key。</li>
-      <li>选择智能体工作的文件夹。</li>
       <li>说出目标，例如“做一个记账网页”或“把这份表格写成总结”。</li>
-      <li>看它怎么做：删除前会先问你，每一处修改都能撤销。</li>
+      <li>要写文件时，它会问你放在哪个文件夹；也可以先在输入框下方选好。</li>
+      <li>看它怎么做：每一处修改都能撤销，撤销不了的会先问你。</li>
     </ol>
     <h4>常用功能</h4>
     <ul>
@@ -32,6 +35,18 @@ export const Docs = () => (
       </li>
       <li>
         <b>文档</b>：生成 Word、PPT 和 Excel 文件。
+      </li>
+      <li>
+        <b>编辑器</b>：看和改代码，带搜索、Git、终端和调试；智能体写的内容会马上出现。
+      </li>
+      <li>
+        <b>技能</b>：教智能体按你的方式做一类工作，例如月报；在输入框里按 / 也能选用。
+      </li>
+      <li>
+        <b>自动化</b>：让任务按时运行，窗口要开着。
+      </li>
+      <li>
+        <b>插件</b>：给智能体添加新的工具。
       </li>
     </ul>
   </>
@@ -62,35 +77,39 @@ export const ApiGuide = () => (
   </>
 )
 
-/** For reading only: the keys belong to the menu and to what holds the focus. */
-export const Shortcuts = () =>
-  SHORTCUT_GROUPS.map(({ name, shortcuts }) => (
-    <section key={name}>
-      <h4>{name}</h4>
-      <table>
-        <tbody>
-          {shortcuts.map(([keys, description]) => (
-            <tr key={keys}>
-              <td>
-                <Keys keys={keys} />
-              </td>
-              <td>{description}</td>
-            </tr>
-          ))}
-        </tbody>
-      </table>
-    </section>
-  ))
-
-function Keys({ keys }: { keys: string }) {
-  const isMac = window.hostApi?.platform === 'darwin'
-  return keys.split('+').map((key, at) => (
-    <span key={key}>
-      {at > 0 && ' + '}
-      <kbd>{isMac && key === 'Ctrl' ? '⌘' : key}</kbd>
-    </span>
-  ))
+/** The keys of this window's menu, and those of the chat. */
+export function Shortcuts() {
+  const [menus, setMenus] = useState<DrawnMenu[]>([])
+  useEffect(() => void window.hostApi?.desktop.getMenu().then(setMenus), [])
+  const groups = menus.map(({ label, items }) => ({ name: label, shortcuts: shortcutsIn(items) }))
+  return [...groups, { name: '对话', shortcuts: CHAT_KEYS }].map(
+    ({ name, shortcuts }) =>
+      shortcuts.length > 0 && (
+        <section key={name}>
+          <h4>{name}</h4>
+          <table>
+            <tbody>
+              {shortcuts.map(([keys, description]) => (
+                <tr key={`${keys} ${description}`}>
+                  <td>
+                    <kbd>{keys}</kbd>
+                  </td>
+                  <td>{description}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </section>
+      ),
+  )
 }
+
+const shortcutsIn = (items: DrawnMenuItem[]): [keys: string, description: string][] =>
+  items.flatMap((item) => {
+    if (item === 'separator') return []
+    const keys = item.keys && keysLabel(item.keys, window.hostApi?.platform === 'darwin')
+    return [...(keys ? [[keys, item.label] as [string, string]] : []), ...shortcutsIn(item.items ?? [])]
+  })
 
 export const Changelog = () => (
   <>

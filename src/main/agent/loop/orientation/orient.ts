@@ -9,13 +9,16 @@ export async function orient(state: LoopState, run: LoopRun): Promise<LoopState>
   return explainJsonError(await askForFolders(state, run), run)
 }
 
-/** The run with the folders that the user has opened meanwhile. */
-export function withOpenFolders(run: LoopRun, { askedFolders }: LoopState): LoopRun {
-  const { allowedPaths } = run.task
+/** The run with the folders that the user has chosen or opened meanwhile. */
+export function withOpenFolders(
+  run: LoopRun,
+  { askedFolders, workspacePath: chosen }: Pick<LoopState, 'askedFolders' | 'workspacePath'>,
+): LoopRun {
+  const { allowedPaths, workspacePath } = run.task
   const opened = askedFolders.flatMap(({ path, isOpen }) =>
     isOpen && !allowedPaths.includes(path) ? [path] : [],
   )
-  return opened.length === 0
-    ? run
-    : { ...run, task: { ...run.task, allowedPaths: [...allowedPaths, ...opened] } }
+  if (opened.length === 0 && (workspacePath || !chosen)) return run
+  const folders = { workspacePath: workspacePath || chosen, allowedPaths: [...allowedPaths, ...opened] }
+  return { ...run, task: { ...run.task, ...folders } }
 }

@@ -22,7 +22,6 @@ import { ModeMenu } from './ModeMenu'
 import { ModelMenu } from './models/ModelMenu'
 import { ReferencePicker } from './pickers/ReferencePicker'
 import { SkillPicker } from './pickers/SkillPicker'
-import { Tags } from './pickers/Tags'
 import { SendControls } from './SendControls'
 import { TextInput, type Picker } from './TextInput'
 import { TeamButton } from '../team/TeamButton'
@@ -88,9 +87,19 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
     <div ref={keepClear} className="chat-input-area" onBlur={leave}>
       <DropArea conversationId={id} />
       <AttachmentBar conversation={conversation} />
-      {picker === 'references' && <ReferencePicker onChosen={closePicker} onClose={closePicker} />}
+      {picker === 'references' && (
+        <ReferencePicker
+          conversation={conversation}
+          onChosen={() => {
+            dropTrigger(id)
+            closePicker()
+          }}
+          onClose={closePicker}
+        />
+      )}
       {picker === 'skills' && (
         <SkillPicker
+          conversation={conversation}
           onChosen={() => {
             dropTrigger(id)
             closePicker()
@@ -102,7 +111,6 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
         <ToolsBar conversationId={id} isQuestion={mode === 'chat'} onReference={() => toggle('references')}>
           {mayBeTeam && <TeamButton conversation={conversation} onSend={send} />}
         </ToolsBar>
-        <Tags />
         <TextInput
           ref={input}
           conversationId={id}
@@ -155,10 +163,10 @@ const AgentModel = ({ agent: { name, model } }: { agent: AgentDefinition }) => (
   </Button>
 )
 
-/** The slash that opened the picker was no part of the message. */
+/** The sign that opened the picker was no part of the message. */
 function dropTrigger(conversationId: string): void {
   const text = useChatStore.getState().drafts[conversationId] ?? ''
-  if (text.endsWith('/')) setDraft(conversationId, text.slice(0, -1))
+  if (/[@/]$/.test(text)) setDraft(conversationId, text.slice(0, -1))
 }
 
 /** Whoever is asked may answer where all else is said; a folder is better chosen. */

@@ -3,7 +3,6 @@ import { setDraft, useChatStore } from '../state/chatStore'
 import { isComposing } from '../../controls/isComposing'
 import { beginComposition, endComposition } from '../state/composition'
 import { readAttachments } from './attachments/readAttachments'
-import { dropLastChoice } from '../state/choices'
 
 const MOST_CHARACTERS = 100_000
 
@@ -42,7 +41,6 @@ export function TextInput({ ref, conversationId, placeholder, picker, onPicker, 
     if (picker && (key === 'ArrowDown' || (key === 'Enter' && onlyOpensPicker))) return goToPicker
     if (key === 'Enter' && !shiftKey) return onSend
     if (key === 'Escape' && picker) return () => onPicker(undefined)
-    if ((key === 'Backspace' || key === 'Delete') && !text) return dropLastChoice
     return undefined
   }
   const paste = (event: ClipboardEvent) => {

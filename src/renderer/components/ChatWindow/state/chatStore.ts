@@ -56,7 +56,7 @@ export function startNewConversation(folder?: Workspace | null): void {
   if (!useConversationStore.getState().summaries) return
   const now = Date.now()
   const id = unusedConversation()?.id ?? `conv-${now}`
-  beginConversation({ id, title: NEW_TITLE, messages: [], createdAt: now, ...folderFields(folder) })
+  beginConversation({ id, title: NEW_TITLE, messages: [], createdAt: now, mode: 'craft', ...placeOf(folder) })
   takeUnusedDraft()
   activate(id)
   if (!isServiceOwn()) hostApi.deepseek.newConversation().catch(() => {}) // it keeps one for each account
@@ -124,9 +124,4 @@ export function takeFromDraft(id: string, said: string): void {
 export const placeOf = (folder?: Workspace | null) => ({
   workspacePath: folder?.path,
   workspaceName: folder?.name,
-})
-
-const folderFields = (folder?: Workspace | null) => ({
-  mode: folder ? 'craft' : 'chat',
-  ...placeOf(folder),
 })

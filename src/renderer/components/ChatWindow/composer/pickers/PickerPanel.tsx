@@ -1,9 +1,11 @@
 import type { ReactNode } from 'react'
+import type { ConversationPart } from '../../../../../shared/conversation'
 import { Icon } from '../../../../theme/Icon'
 import { moveFocus } from '../../../controls/lists/moveFocus'
 import './picker.css'
 
 export interface PickerProps {
+  conversation: ConversationPart
   onChosen(): void
   /** It is left without a choice. */
   onClose(): void
@@ -49,30 +51,19 @@ function fit(panel: HTMLElement | null) {
 interface PickerRowProps {
   icon: string
   label: string
-  /** How the same is typed. */
-  syntax?: string
   description: string
-  /** It can be taken once. */
-  isUsed: boolean
+  isDisabled?: boolean
   onChoose(): void
 }
 
-export function PickerRow({ icon, label, syntax, description, isUsed, onChoose }: PickerRowProps) {
+export function PickerRow({ icon, label, description, isDisabled, onChoose }: PickerRowProps) {
   return (
-    <button
-      type="button"
-      role="menuitem"
-      className={isUsed ? 'used' : undefined}
-      disabled={isUsed}
-      onClick={onChoose}
-    >
+    <button type="button" role="menuitem" disabled={isDisabled} onClick={onChoose}>
       <Icon name={icon} />
       <span>
         {label}
-        {syntax && <code>{syntax}</code>}
         <small>{description}</small>
       </span>
-      {isUsed && '✓'}
     </button>
   )
 }

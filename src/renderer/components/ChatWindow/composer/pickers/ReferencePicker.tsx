@@ -1,23 +1,27 @@
-import { addReference, useChoices } from '../../state/choices'
-import { CONTEXT_REFERENCE_TYPES } from '../../state/contextReferenceTypes'
 import { PickerPanel, PickerRow, type PickerProps } from './PickerPanel'
+import { mayRefer, REFERENCES } from './references'
 
-/** What can be named with an at sign. */
-export function ReferencePicker({ onChosen, onClose }: PickerProps) {
-  const references = useChoices(({ references }) => references)
+/** What can be named with an at sign. It goes along with the next message as an attachment. */
+export function ReferencePicker({ conversation, onChosen, onClose }: PickerProps) {
+  const { id, workspacePath = '' } = conversation
   return (
     <PickerPanel onClose={onClose} label="引用上下文">
-      {CONTEXT_REFERENCE_TYPES.map(({ type, ...texts }) => (
-        <PickerRow
-          key={type}
-          {...texts}
-          isUsed={references.includes(type)}
-          onChoose={() => {
-            addReference(type)
-            onChosen()
-          }}
-        />
-      ))}
+      {REFERENCES.map((reference) => {
+        const isPossible = mayRefer(reference, conversation)
+        return (
+          <PickerRow
+            key={reference.label}
+            icon={reference.icon}
+            label={reference.label}
+            description={isPossible ? reference.description : '先在输入框下面选择文件夹'}
+            isDisabled={!isPossible}
+            onChoose={() => {
+              void reference.attach(id, workspacePath)
+              onChosen()
+            }}
+          />
+        )
+      })}
     </PickerPanel>
   )
 }

@@ -1,25 +1,40 @@
-import { useInstalledSkills } from '../../../../stores/skillStates'
-import { switchSkill, useChoices } from '../../state/choices'
+import { useEffect, useState } from 'react'
+import type { SkillListEntry } from '../../../../../shared/hostApi/skills'
+import { showToast } from '../../../controls/overlays/Toast'
+import { attachFromEditor } from '../attachments/readAttachments'
 import { PickerPanel, PickerRow, type PickerProps } from './PickerPanel'
-import { BUILTIN_SKILL_CATALOG } from '../../state/skillCatalog'
 
-/** The skills that are installed; one that is chosen is in use from then on. */
-export function SkillPicker({ onChosen, onClose }: PickerProps) {
-  const active = useChoices(({ skills }) => skills)
-  const installed = useInstalledSkills(BUILTIN_SKILL_CATALOG)
+/** The skills that the page 技能 lists for the conversation's folder. The guide of a chosen one goes along with the next message. */
+export function SkillPicker({ conversation, onChosen, onClose }: PickerProps) {
+  const { id, workspacePath } = conversation
+  const [skills, setSkills] = useState<SkillListEntry[]>()
+  useEffect(() => {
+    void hostApi.skills.list(workspacePath).then((answer) => setSkills(answer.success ? answer.data : []))
+  }, [workspacePath])
+  const choose = async ({ slug, name }: SkillListEntry) => {
+    onChosen()
+    const guide = await hostApi.skills.getMd(slug, workspacePath)
+    if (!guide.success) return showToast(guide.error)
+    await attachFromEditor(id, {
+      path: `技能/${slug}/SKILL.md`,
+      name: `技能：${name}.md`,
+      content: guide.data,
+    })
+  }
+  const usable = skills?.filter(({ isEnabled, isHeldBack }) => isEnabled && !isHeldBack) ?? []
   return (
-    <PickerPanel onClose={onClose} label="选择技能" emptyText="暂无已安装技能，请前往技能市场安装">
-      {installed.map(({ id, icon, name, description }) => (
+    <PickerPanel
+      onClose={onClose}
+      label="选择技能"
+      emptyText={skills ? '还没有技能：可以在侧边栏的「技能」里导入' : '正在查看…'}
+    >
+      {usable.map((skill) => (
         <PickerRow
-          key={id}
-          icon={icon}
-          label={name}
-          description={description}
-          isUsed={active.includes(id)}
-          onChoose={() => {
-            switchSkill(id, true)
-            onChosen()
-          }}
+          key={skill.slug}
+          icon="Wrench"
+          label={skill.name}
+          description={skill.description}
+          onChoose={() => void choose(skill)}
         />
       ))}
     </PickerPanel>

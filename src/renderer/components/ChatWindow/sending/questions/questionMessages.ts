@@ -3,12 +3,11 @@ import type { AskedMessage, AttachedFile } from '../../../../../shared/hostApi/c
 import { bytesToBase64 } from '../../../../../shared/text/bytesToBase64'
 import { getSystemPrompt } from '../../../../services/models/aiConfig'
 import { formatMemoriesPrompt, getCachedMemories } from '../../../../services/memoriesClient'
-import { useChoices } from '../../state/choices'
-import { describeSkills } from '../../state/skillCatalog'
 import { contentOf } from './contentOf'
 import { soon } from '../soon'
 
-const NO_TOOLS = '这次没有工具可用：不要声称读写了文件、运行了命令或查了网页。'
+const NO_TOOLS = `你在「对话」方式里，只回答，没有工具：不要声称读写了文件、运行了命令或查了网页。
+用户要文档时写出全文，程序会把它存成文件。做网页、改代码、处理文件、运行命令，这个程序的「智能体」方式都能做：用户想要这些时，请他在输入框下方换成「智能体」再说一次。`
 
 /** By its heading the page knows an answer that is to be kept as a document. */
 const DOCUMENT_HEADING =
@@ -18,10 +17,9 @@ const DOCUMENT_HEADING =
 export async function questionMessages(said: ChatMessage[]): Promise<AskedMessage[]> {
   const memories = formatMemoriesPrompt(await soon(getCachedMemories(), []))
   const system = [getSystemPrompt(), NO_TOOLS, DOCUMENT_HEADING, memories].filter(Boolean).join('\n\n')
-  const skills = describeSkills(useChoices.getState().skills)
-  const messages = said.map((message, at) => ({
+  const messages = said.map((message) => ({
     role: message.role,
-    content: (at === said.length - 1 ? skills : '') + contentOf(message),
+    content: contentOf(message),
     ...(message.files && { files: message.files.map(toFile) }),
   }))
   return [

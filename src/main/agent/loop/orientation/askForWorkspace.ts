@@ -1,0 +1,25 @@
+import type { ToolCall } from '../../../models/request/types'
+import { readArguments } from '../../calls/arguments/readArguments'
+import { runningTask } from '../../task/runningTasks'
+import type { LoopRun } from '../LoopRun'
+import type { LoopState } from '../LoopState'
+
+/** A task may begin without a folder. The user is asked for one as soon as a call works on files or runs something. */
+export async function withWorkspace(state: LoopState, calls: ToolCall[], run: LoopRun): Promise<LoopState> {
+  const { task } = run
+  const ask = runningTask(task.taskId)?.askForWorkspace
+  if (task.workspacePath || state.workspacePath || !ask) return state
+  if (!calls.some((call) => needsFolder(call, run))) return state
+  const workspacePath = await ask()
+  run.signal.throwIfAborted()
+  return { ...state, workspacePath }
+}
+
+function needsFolder(call: ToolCall, { toolRegistry }: LoopRun): boolean {
+  const { name } = call.function
+  const tool = toolRegistry.getTool(name)
+  if (!tool) return false
+  const args = toolRegistry.normalizeArgs(name, readArguments(call).args)
+  const { reads, writes, deletes, mayWriteAnything } = tool.effects(args, {})
+  return mayWriteAnything || reads.length + writes.length + deletes.length > 0
+}
