@@ -9,21 +9,26 @@ export interface HiddenPage {
   close(): Promise<void>
 }
 
+/** Whether the user agrees to what a page says. */
+type AskForPage = (type: string, message: string) => Promise<boolean>
+
 /** A second browser that never shows a window: a page in the first one would open a visible one. */
 export class HiddenPages {
   private browser: Promise<BrowserPipe> | undefined
 
   constructor(private readonly profile: string) {}
 
-  async open(size: { width: number; height: number }): Promise<HiddenPage> {
+  /** `ask` answers what the page asks by its `alert`, `confirm` or `prompt`; without it nobody does. */
+  async open(size: { width: number; height: number }, ask?: AskForPage): Promise<HiddenPage> {
     const browser = await this.started()
     const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' })
     const session = await browser.attach(targetId)
     await session.send('Page.enable')
     await session.send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false })
     // A page's alert or question would wait for ever.
-    session.on('Page.javascriptDialogOpening', () => {
-      session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {}) // the page may be gone
+    session.on('Page.javascriptDialogOpening', async ({ type, message }) => {
+      const accept = (await ask?.(type, message).catch(() => false)) ?? false
+      session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {}) // the page may be gone
     })
     return {
       session,

@@ -10,7 +10,10 @@ import { existing } from '../../system/openOutside'
 import { drawPickers } from './drawPickers'
 import { handOverPickers, type PickerWorld } from './handOverPickers'
 
-export type PreviewShell = Pick<DesktopShell, 'openAddress' | 'offerSite' | 'chooseFile'>
+/** A page that goes on for ever would hold up the whole window. */
+const MOST_MESSAGES = 30
+
+export type PreviewShell = Pick<DesktopShell, 'openAddress' | 'offerSite' | 'chooseFile' | 'messageBox'>
 
 /** Where our own scripts stand in a page, which can't reach them. */
 const OWN_WORLD = 'quorvel'
@@ -52,8 +55,23 @@ export class Preview {
     this.page.catch(() => {}) // whoever uses it is told
   }
 
+  private messages = 0
+
+  /** What the page's own `alert` or `confirm` would show. */
+  private async ask(type: string, message: string): Promise<boolean> {
+    if (type === 'beforeunload') return true
+    if (++this.messages > MOST_MESSAGES) return false
+    const isQuestion = type === 'confirm'
+    const answer = await this.shell.messageBox({
+      text: message || '网页的消息',
+      detail: type === 'prompt' ? '预览里不能输入：请点「在外部浏览器中打开」' : '来自预览中的网页',
+      buttons: isQuestion ? ['确定', '取消'] : ['好'],
+    })
+    return type !== 'prompt' && answer === 0
+  }
+
   private async start(pages: HiddenPages) {
-    const page = await pages.open(this.size)
+    const page = await pages.open(this.size, (type, message) => this.ask(type, message))
     const { session } = page
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       this.bridge.send(this.window, 'previewBrowser', 'onFrame', { image: data })

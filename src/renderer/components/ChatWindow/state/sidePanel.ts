@@ -43,8 +43,8 @@ export const readFile = (tab: FileTab, file: ShownFile): void =>
 export const backToList = (tab: FileTab): void =>
   setState(({ shown }) => ({ shown: { ...shown, [tab]: undefined } }))
 
-/** Another conversation has other files. */
-export const leaveFiles = (): void => setState({ shown: {} })
+/** Another conversation has other files and pages. */
+export const leaveFiles = (): void => setState({ shown: {}, address: '' })
 
 export const previewPage = (address: string): void =>
   setState(({ visits }) => ({ isOpen: true, tab: 'preview', address, visits: visits + 1 }))
