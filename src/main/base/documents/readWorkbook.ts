@@ -14,15 +14,15 @@ export interface OpenSheet {
   cells: OpenCell[]
 }
 
-interface OpenCell {
+export interface OpenCell {
   /** From 1 on. */
   row: number
   column: number
   letters: string
   text: string
+  /** What it holds; of a formula, its stored result. */
+  value?: string | number | boolean
   formula?: string
-  /** What its formula shows was stored. */
-  hasResult: boolean
 }
 
 /** Reads the workbooks of today and the former ones, also what only bears their name: a page or a text with tabs. */
@@ -59,9 +59,16 @@ function cellsOf(
     row?.forEach((cell, columnIndex) => {
       if (!cell) return
       const text = textOf(cell)
-      const place = { row: rowIndex + 1, column: columnIndex + 1, letters: lettersOf(columnIndex) }
-      if (text || cell.f)
-        cells.push({ ...place, text, hasResult: text !== '', ...(cell.f && { formula: cell.f }) })
+      if (!text && !cell.f) return
+      const isStored = cell.t === 'n' || cell.t === 's' || cell.t === 'b'
+      cells.push({
+        row: rowIndex + 1,
+        column: columnIndex + 1,
+        letters: lettersOf(columnIndex),
+        text,
+        ...(isStored && { value: cell.v as OpenCell['value'] }),
+        ...(cell.f && { formula: cell.f }),
+      })
     }),
   )
   return cells

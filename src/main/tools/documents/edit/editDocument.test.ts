@@ -147,24 +147,26 @@ const budget = {
 }
 
 test.each([
-  ['预算!A1', '7', '<c r="A1"><v>7</v></c>', ['A1', 'B1']],
-  ['预算!C1:D1', '2026-03-01\t30%', '<c r="C1" s="1"><v>46082</v></c><c r="D1" s="2"><v>0.3</v></c>', []],
-  ['预算!B1', '9', '<c r="B1"><v>9</v></c>', ['A1']],
-  ['预算!A3', '0012', '<row r="3"><c r="A3" t="inlineStr">', []],
-  ['预算!C2', '=A2&"元"', '<c r="C2" s="1"><f>A2&amp;"元"</f></c></row>', []],
-])('the cell %s becomes %j, and no outdated result stays', async (address, value, xml, dependent) => {
+  ['预算!A1', '7', '<c r="A1"><v>7</v></c>', '<v>15</v>'],
+  [
+    '预算!C1:D1',
+    '2026-03-01\t30%',
+    '<c r="C1" s="1"><v>46082</v></c><c r="D1" s="2"><v>0.3</v></c>',
+    '<v>5</v>',
+  ],
+  // The other cell of a shared formula gets its own.
+  ['预算!B1', '9', '<c r="B1"><v>9</v></c>', '<v>10</v>', '<f>A2*2</f><v>6</v>'],
+  ['预算!B1', '=TODAY()', '<c r="B1"><f>TODAY()</f></c>', ''],
+  ['预算!A3', '0012', '<row r="3"><c r="A3" t="inlineStr">', '<v>5</v>'],
+  ['预算!C2', '=A2&"元"', '<c r="C2" s="1" t="str"><f>A2&amp;"元"</f><v>3元</v></c></row>', '<v>5</v>'],
+])('the cell %s becomes %j, and results follow', async (address, value, xml, result, more = '') => {
   await put('预算.xlsx', budget)
   await replace('预算.xlsx', address, value)
   const parts = await openPackage(readFileSync(inside('预算.xlsx')))
   expect(parts['xl/worksheets/sheet1.xml']).toContain(xml)
-  const results = parts['xl/worksheets/sheet2.xml']!
-  expect(results.includes('<f>预算!B1+1</f><v>5</v>')).toBe(dependent.length === 0)
-  expect(results).toContain('<f>预算!A2</f><v>3</v>')
-  expect(parts['xl/worksheets/sheet1.xml']!.includes('<v>4</v>')).toBe(
-    !dependent.includes('B1') && address !== '预算!B1',
-  )
-  // The second cell of a shared formula gets its own when the first one goes.
-  if (address === '预算!B1') expect(parts['xl/worksheets/sheet1.xml']).toContain('<f>A2*2</f><v>6</v>')
+  expect(parts['xl/worksheets/sheet1.xml']).toContain(more)
+  const other = budget['xl/worksheets/sheet2.xml'].replace('<v>5</v>', result)
+  expect(parts['xl/worksheets/sheet2.xml']).toBe(other)
   expect(parts['xl/drawings/drawing1.xml']).toBe(budget['xl/drawings/drawing1.xml'])
 })
 

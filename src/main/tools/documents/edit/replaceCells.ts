@@ -4,7 +4,7 @@ import { readXml, type Span } from '../../../base/documents/readXml'
 import { openWorkbook } from '../../../base/documents/readWorkbook'
 import { colNumToLetter, isOneCell, overlaps, parseRange, type CellRange } from '../sheets/address'
 import { cellsOf } from './ChangedDocument'
-import { dependentCells } from './dependentCells'
+import { newResults, type Result } from './newResults'
 import type { TextReplacement } from './replaceShownText'
 import { escapeXml, XmlEdits } from './XmlEdits'
 
@@ -20,11 +20,11 @@ export async function replaceCells(file: JSZip, { oldString, newString }: TextRe
     if (piece.kind !== 'open' || !/^(?:\w+:)?sheet$/.test(piece.name)) return []
     return [{ name: piece.attribute('name') ?? '', part: parts.get(piece.attribute('r:id')) ?? '' }]
   })
-  const { sheets: opened } = await openWorkbook(await file.generateAsync({ type: 'uint8array' }))
+  const open = async () => (await openWorkbook(await file.generateAsync({ type: 'uint8array' }))).sheets
   const [, quoted, plain, area = ''] =
     /^(?:(?:'((?:[^']|'')+)'|([^!]+))!)?([^!]+)$/.exec(oldString.trim()) ?? []
   const range = parseRange(area)
-  if (!range) throw new Error(notAnAddress(oldString, opened))
+  if (!range) throw new Error(notAnAddress(oldString, await open()))
   const wanted = quoted?.replaceAll("''", "'") ?? plain ?? (sheets.length === 1 ? sheets[0]!.name : undefined)
   const sheet = sheets.find(({ name }) => name.toLowerCase() === wanted?.toLowerCase())
   if (!sheet)
@@ -36,21 +36,22 @@ export async function replaceCells(file: JSZip, { oldString, newString }: TextRe
   const source = await read(sheet.part)
   const formats = readFormats(await read('xl/styles.xml'))
   const changed = new ChangedSheet(source, formats)
-  const formulasBefore = opened.find(({ name }) => name === sheet.name)?.cells ?? []
   changed.requireFree(range)
-  changed.keepShared(range, formulasBefore)
+  const hasShared = source.includes('t="shared"')
+  if (hasShared)
+    changed.keepShared(range, (await open()).find(({ name }) => name === sheet.name)?.cells ?? [])
   values.forEach((row, down) =>
     row.forEach((value, right) => changed.write(range.top + down, range.left + right, value)),
   )
   file.file(sheet.part, changed.finish())
   if (changed.hasOtherFormulas) await dropCalculationOrder(file, read)
 
-  const dependent = dependentCells(opened, { sheet: sheet.name, range })
+  const results = newResults(await open(), { sheet: sheet.name, range })
   for (const { name, part } of sheets) {
-    const cells = dependent.get(name)
-    if (cells) file.file(part, withoutResults(await read(part), cells))
+    const fresh = results.get(name)
+    if (fresh) file.file(part, withResults(await read(part), fresh))
   }
-  if (dependent.size > 0 || changed.hasOtherFormulas) file.file('xl/workbook.xml', calculatingOnLoad(book))
+  if (results.size > 0 || changed.hasOtherFormulas) file.file('xl/workbook.xml', calculatingOnLoad(book))
   return values.flat().length
 }
 
@@ -294,17 +295,26 @@ function numberFrom(value: string, kind: NumberKind): number | undefined {
   return kind === 'percent' ? Number((number / 100).toPrecision(15)) : undefined
 }
 
-/** Results that were worked out from former values. */
-function withoutResults(source: string, cells: ReadonlySet<string>): string {
-  return source.replace(
-    /<((?:\w+:)?c)\b([^>]*[^/>])>([^]*?)<\/\1>/g,
-    (whole, name: string, attributes: string, content: string) => {
-      const address = /\br="([^"]*)"/.exec(attributes)?.[1]
-      if (!address || !cells.has(address) || !/<(?:\w+:)?f\b/.test(content)) return whole
-      const plain = content.replace(/<((?:\w+:)?v)\b(?:[^>]*\/>|[^>]*>[^<]*<\/\1>)/, '')
-      return `<${name}${attributes.replace(/\st="[^"]*"/, '')}>${plain}</${name}>`
-    },
-  )
+/** Gives formulas their new results. One that is uncertain has none until Excel calculates it. */
+function withResults(source: string, results: ReadonlyMap<string, Result>): string {
+  const cell = /<((?:\w+:)?c)\b([^>]*[^/>])>([^]*?)<\/\1>/g
+  return source.replace(cell, (whole, name: string, attributes: string, content: string) => {
+    const address = /\br="([^"]*)"/.exec(attributes)?.[1] ?? ''
+    const formula = /<(?:\w+:)?f\b(?:[^>]*\/>|[^>]*>[^<]*<\/(?:\w+:)?f>)/.exec(content)?.[0]
+    if (!formula || !results.has(address)) return whole
+    const result = / t="array"/.test(formula) ? undefined : results.get(address)
+    const [type, value] = storedAs(result)
+    const prefix = name.slice(0, -1)
+    const stored = value === undefined ? '' : `<${prefix}v>${escapeXml(value)}</${prefix}v>`
+    return `<${name}${attributes.replace(/\st="[^"]*"/, '')}${type}>${formula}${stored}</${name}>`
+  })
+}
+
+function storedAs(result: Result): [type: string, value?: string] {
+  if (result === undefined) return ['']
+  if (typeof result === 'object') return [' t="e"', result.error]
+  if (typeof result === 'boolean') return [' t="b"', result ? '1' : '0']
+  return [typeof result === 'string' ? ' t="str"' : '', String(result)]
 }
 
 /** Excel then calculates what has no result. */
