@@ -52,6 +52,7 @@ export async function replaceCells(file: JSZip, { oldString, newString }: TextRe
     if (fresh) file.file(part, withResults(await read(part), fresh))
   }
   if (results.size > 0 || changed.hasOtherFormulas) file.file('xl/workbook.xml', calculatingOnLoad(book))
+  await refreshPivots(file, sheet.name, range)
   return values.flat().length
 }
 
@@ -327,6 +328,22 @@ function calculatingOnLoad(book: string): string {
   if (!last) return book
   const place = last.index + last[0].length
   return `${book.slice(0, place)}<${last[1] ?? ''}calcPr fullCalcOnLoad="1"/>${book.slice(place)}`
+}
+
+/** Excel works out pivot tables anew only when it's told to. */
+async function refreshPivots(file: JSZip, sheet: string, changed: CellRange): Promise<void> {
+  for (const part of file.file(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/)) {
+    const xml = await part.async('string')
+    const source = [...readXml(xml)].find(
+      (piece) => piece.kind === 'open' && piece.name.endsWith('worksheetSource'),
+    )
+    if (source?.kind !== 'open') continue
+    const range = parseRange(source.attribute('ref') ?? '')
+    const isOther = (source.attribute('sheet') ?? sheet) !== sheet || (range && !overlaps(range, changed))
+    if (isOther) continue
+    const plain = xml.replace(/ refreshOnLoad="[^"]*"/, '')
+    file.file(part.name, plain.replace(/<((?:\w+:)?pivotCacheDefinition)\b/, '<$1 refreshOnLoad="1"'))
+  }
 }
 
 /** The list of all formulas, which Excel makes anew when there is none. A wrong one counts as damage. */
