@@ -4,22 +4,22 @@ import { basename, extname } from 'node:path'
 const formats = [
   {
     names: 'docx docm doc dotx dot wps odt',
-    kind: 'Word 文件',
+    kind: ' Word 文件',
     advice: '改已有文件中的内容请用 replace-in-file，新建请用 docx-generate',
   },
   {
     names: 'xlsx xlsm xlsb xls xltx et ods',
-    kind: 'Excel 文件',
+    kind: ' Excel 文件',
     advice: '改已有文件中的单元格请用 replace-in-file，新建请用 xlsx-generate',
   },
   {
     names: 'pptx pptm ppt potx ppsx dps odp',
-    kind: 'PowerPoint 文件',
+    kind: ' PowerPoint 文件',
     advice: '改已有文件中的文字请用 replace-in-file，新建请用 pptx-generate',
   },
   {
     names: 'pdf',
-    kind: 'PDF 文件',
+    kind: ' PDF 文件',
     advice: '请用 docx-generate 生成 Word 文件，或用 code-exec、shell-exec 生成 PDF',
   },
   {

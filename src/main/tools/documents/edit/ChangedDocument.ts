@@ -4,6 +4,7 @@ import type { ShownLine, ShownRow, ShownText } from '../../../base/documents/sho
 import { compareLines } from '../../../../shared/text/diff/compareLines'
 import { changedWords, changeParagraph, newRun, type TextChange } from './changeParagraph'
 import { pairLines } from './pairLines'
+import { tableForm } from './tableForm'
 import { XmlEdits } from './XmlEdits'
 
 const textIn = ({ source }: ShownLine): ShownText | undefined =>
@@ -155,7 +156,8 @@ export class ChangedDocument {
     const anchor = lines[after]
     const next = lines[after + 1]
     const row = anchor && (rowIn(anchor) ?? (isRule(anchor.text) ? rowIn(lines[after - 1]!) : undefined))
-    if (row && texts.every(isTableRow)) return this.addRows(row, texts, anchor.part)
+    const isNewTable = texts.some(isRule)
+    if (row && texts.every(isTableRow) && !isNewTable) return this.addRows(row, texts, anchor.part)
     const before = anchor && textIn(anchor)
     if (before && next && before.paragraph === textIn(next)?.paragraph) {
       const text = `\n${texts.join('\n')}`
@@ -165,8 +167,41 @@ export class ChangedDocument {
     const beside = isFirst ? next : anchor
     const spot = placeOf(beside, isFirst ? 'start' : 'end')
     if (!beside || spot === undefined) return this.fill(texts, place)
-    const paragraphs = texts.map((text) => this.newParagraph(lines, beside, text))
-    this.xmlOf(beside.part).insert(spot, paragraphs.join(''))
+    const isBesideTable = (line?: ShownLine) => line !== undefined && rowIn(line) !== undefined
+    let xml = ''
+    for (let at = 0; at < texts.length; at++) {
+      const end = texts.findIndex((text, index) => index >= at && !isTableRow(text))
+      const rows = texts.slice(at, end < 0 ? texts.length : end)
+      if (rows.length === 0) xml += this.newParagraph(lines, beside, texts[at]!)
+      else {
+        // Two tables that touch would become one.
+        const isFirstBlock = at === 0 && (row !== undefined || isBesideTable(anchor))
+        at += rows.length - 1
+        const isLastBlock = at === texts.length - 1 && isBesideTable(next)
+        const table = this.newTable(lines, beside, rows)
+        xml += `${isFirstBlock ? '<w:p/>' : ''}${table}${isLastBlock ? '<w:p/>' : ''}`
+      }
+    }
+    this.xmlOf(beside.part).insert(spot, xml)
+  }
+
+  /** Looks like the table before it, or the first one. */
+  private newTable(lines: readonly ShownLine[], beside: ShownLine, texts: string[]): string {
+    if (!beside.part.startsWith('word/'))
+      throw new Error('没有写入：幻灯片上的新表格请用 code-exec 加入（可加载 jszip）')
+    const tables = lines.flatMap((line) => (line.part === beside.part ? (rowIn(line)?.table ?? []) : []))
+    const place = placeOf(beside) ?? 0
+    const model = tables.findLast(({ start }) => start <= place) ?? tables[0]
+    const { source } = this.xmlOf(beside.part)
+    const rows = texts.filter((text) => !isRule(text))
+    const columns = Math.max(...rows.map((text) => cellsOf(text).length))
+    const xmlOfSpan = ({ start, end }: Row | Table) => source.slice(start, end)
+    const { open, head, body } = tableForm(
+      columns,
+      model && xmlOfSpan(model),
+      model?.rows.slice(0, 2).map(xmlOfSpan),
+    )
+    return `${open}${rows.map((text, index) => filledRow(index === 0 ? head : body, text)).join('')}</w:tbl>`
   }
 
   /** The first words of an empty cell. */
@@ -178,7 +213,6 @@ export class ChangedDocument {
 
   /** Looks like the nearest paragraph of its kind: a heading of that level, or plain text. */
   private newParagraph(lines: readonly ShownLine[], beside: ShownLine, text: string): string {
-    if (isTableRow(text)) throw new Error(`没有写入：新表格请用 code-exec 加入（可加载 jszip 和 docx）`)
     const wanted = levelOf(text)
     const place = lines.indexOf(beside)
     const distanceTo = (line: ShownLine) => Math.abs(lines.indexOf(line) - place)
