@@ -1,5 +1,6 @@
 import type { ConversationPart } from '../../../../shared/conversation'
 import { factsOf } from '../../../services/models/customModels'
+import { isLeftOpen } from '../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { useChoice } from '../../../services/models/chosenModel'
 import { contextLengthOf, tokensOf } from '../sending/contextLength'
@@ -38,9 +39,7 @@ export function ContextMeter({ conversation }: { conversation: ConversationPart 
 function useTokensIn({ id, messages }: ConversationPart): number {
   const counted = useTaskStore(
     ({ tasks }) =>
-      tasks.find(
-        (task) => task.conversationId === id && (task.status === 'executing' || task.status === 'completed'),
-      )?.tokenUsage?.lastPrompt,
+      tasks.find((task) => task.conversationId === id && !isLeftOpen(task))?.tokenUsage?.lastPrompt,
   )
   return counted || messages.reduce((sum, message) => sum + tokensOf(message), 0)
 }
