@@ -41,7 +41,7 @@ it('writes an answer as a Word file, with its text beside it, and tells the page
     outputFolder: () => join(folder, 'output'),
     writeWordFile: async ({ markdown, path }: { markdown: string; path: string }) => {
       await writeFile(path, markdown)
-      return { html: '<p>正文</p>' }
+      return { html: '<p>正文</p>', notes: [] }
     },
     announce,
   }
@@ -49,6 +49,8 @@ it('writes an answer as a Word file, with its text beside it, and tells the page
   expect(answer).toMatchObject({ success: true, name: '周报_七月.docx', size: 6 })
   if (answer.success) expect(answer.path.startsWith(join(folder, 'output') + sep)).toBe(true)
   expect(announce.mock.calls[0]?.[1]).toMatchObject({ source: 'auto-gen', html: '<p>正文</p>' })
+  const next = await writeDocument(services, '别的正文', '周报/七月', 'docx', '../x')
+  expect(next).toMatchObject({ name: '周报_七月 (2).docx' })
   const broken = { ...services, writeWordFile: () => Promise.reject(new Error('磁盘已满')) }
   expect(await writeDocument(broken, '正文', '周报', 'docx')).toEqual({ success: false, error: '磁盘已满' })
 })

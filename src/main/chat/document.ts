@@ -1,17 +1,27 @@
 import { mkdir, stat, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { ArtifactInfo, DocxPreviewUpdate } from '../../shared/hostApi/artifact'
 import type { ChatApi } from '../../shared/hostApi/chat'
+import { KeyedQueue } from '../../shared/KeyedQueue'
 import { failure } from '../../shared/result'
-import { newName, titleName } from './exportName'
+import { entryAt } from '../base/files/fileEntry'
+import { freeName } from '../base/files/freeName'
+import { titleName } from './exportName'
 
 export interface DocumentServices {
   outputFolder: () => string
-  /** Writes a Word file from Markdown and answers how it looks. */
-  writeWordFile: (document: { markdown: string; title: string; path: string }) => Promise<{ html: string }>
+  /** Writes a Word file from Markdown. Returns how it looks, and what isn't as it was written. */
+  writeWordFile: (document: {
+    markdown: string
+    title: string
+    path: string
+  }) => Promise<{ html: string; notes: string[] }>
   /** Tells the page of the new file. */
   announce: (artifact: ArtifactInfo, preview: DocxPreviewUpdate) => void
 }
+
+/** Two answers with one title must not choose the same free name. */
+const naming = new KeyedQueue()
 
 /** Turns an answer of the chat into a Word file, with its Markdown beside it. */
 export async function writeDocument(
@@ -22,18 +32,23 @@ export async function writeDocument(
     if (format !== 'docx') return failure(`不支持的文档格式：${format}`)
     if (!markdown.trim()) return failure('没有可写入文档的内容')
     const folder = subDir ? join(outputFolder(), titleName(subDir)) : outputFolder()
-    const base = join(folder, newName(title))
-    const [path, mdPath] = [`${base}.docx`, `${base}.md`]
     await mkdir(folder, { recursive: true })
-    await writeFile(mdPath, markdown)
-    const { html } = await writeWordFile({ markdown, title, path })
+    const mdPath = await naming.run(folder, async () => {
+      const isTaken = (name: string) =>
+        ['.md', '.docx'].some((ending) => entryAt(join(folder, name + ending)) !== undefined)
+      const path = join(folder, `${freeName(titleName(title), isTaken)}.md`)
+      await writeFile(path, markdown)
+      return path
+    })
+    const path = mdPath.replace(/md$/, 'docx')
+    const { html, notes } = await writeWordFile({ markdown, title, path })
     const { size } = await stat(path)
-    const name = `${titleName(title)}.docx`
+    const name = basename(path)
     announce(
       { name, path, type: 'docx', html, size, conversationId: '' },
       { title, html, docxPath: path, size, source: 'auto-gen' },
     )
-    return { success: true, path, name, size, mdPath }
+    return { success: true, path, name, size, mdPath, notes }
   } catch (error) {
     return failure(error, '文档生成失败')
   }

@@ -60,12 +60,13 @@ export interface ChatApi {
     title: string
     messages: ExportedMessage[]
   }): Promise<AnswerWith<{ jsonPath: string; mdPath: string }>>
+  /** `notes` tell what of the text isn't in the file, such as a picture. */
   genDocFromStream(
     content: string,
     title: string,
     format: string,
     subDir?: string,
-  ): Promise<AnswerWith<{ path: string; name: string; size: number; mdPath: string }>>
+  ): Promise<AnswerWith<{ path: string; name: string; size: number; mdPath: string; notes: string[] }>>
 }
 
 export interface DeepseekApi {

@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { toFileName } from '../../../shared/text/fileName'
 import { entryAt } from '../../base/files/fileEntry'
+import { freeName } from '../../base/files/freeName'
 import { writeWhole } from '../../base/files/writeWhole'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
@@ -82,10 +83,4 @@ export function documentName({
 }: Pick<NewDocument, 'filename' | 'title' | 'fallback'>): string {
   const given = toFileName(filename.trim().replace(/\.(?:docx|pptx|xlsx|md)$/i, ''))
   return given || toFileName(title.trim().split('\n', 1)[0]!) || fallback
-}
-
-function freeName(wanted: string, isTaken: (name: string) => boolean): string {
-  let name = wanted
-  for (let number = 2; isTaken(name); number++) name = `${wanted} (${number})`
-  return name
 }

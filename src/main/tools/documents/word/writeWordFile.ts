@@ -5,7 +5,7 @@ import { markdownToDocxSections } from './markdown/markdownToDocxSections'
 import { generateHtml } from './generateHtml'
 import { prepareWordDocument } from './prepareWordDocument'
 
-/** Writes Markdown as a Word file and answers how it looks. */
+/** Writes Markdown as a Word file. Returns how it looks, and what isn't as it was written. */
 export async function writeWordFile({
   markdown,
   title,
@@ -16,9 +16,9 @@ export async function writeWordFile({
   title: string
   path: string
   drawDiagram?: DrawDiagram
-}): Promise<{ html: string }> {
+}): Promise<{ html: string; notes: string[] }> {
   const sections = markdownToDocxSections(markdown)
-  const { document } = await prepareWordDocument({ title, sections }, { drawDiagram })
+  const { document, notes } = await prepareWordDocument({ title, sections }, { drawDiagram })
   await writeWhole(path, await packOfficeFile({ kind: 'word', document }))
-  return { html: generateHtml(document) }
+  return { html: generateHtml(document), notes }
 }

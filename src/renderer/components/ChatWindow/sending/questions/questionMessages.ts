@@ -11,7 +11,7 @@ const NO_TOOLS = `你在「对话」方式里，只回答，没有工具：不�
 
 /** By its heading the page knows an answer that is to be kept as a document. */
 const DOCUMENT_HEADING =
-  '用户要的是一份文档（通知、合同、报告、方案等）时，回答只写文档本身，第一行是「# 文档标题」。其他回答不用一级标题。'
+  '用户要一份文档（通知、合同、报告、方案等，包括 Word 文件）时，程序会把你的回答存成 Word 文件交给用户：不要说自己不能生成文件，只写文档本身，第一行是「# 文档标题」。其他回答不用一级标题。'
 
 /** What a model is sent so that it answers the last of these messages. */
 export async function questionMessages(said: ChatMessage[]): Promise<AskedMessage[]> {
