@@ -89,13 +89,13 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     hiddenPages,
     languageServers: languages.servers,
   })
-  const { toolRegistry, tracker, drawDiagram, devServers, ends } = tools
+  const { toolRegistry, tracker, painters, devServers, ends } = tools
   registerPluginOperations(bridge, { shell, toolRegistry, folder: join(folder, 'plugins') })
   registerModelOperations(bridge)
   hideStoredKeys(secrets).catch(() => {}) // a locked store: those in use are hidden all the same
   registerChatOperations(bridge, {
     outputFolder: () => join(folder, 'quorvel-output'),
-    writeWordFile: (document) => writeWordFile({ ...document, drawDiagram }),
+    writeWordFile: (document) => writeWordFile({ ...document, painters }),
   })
   registerWorkflowOperations(bridge, shell.windows)
   registerMemoryOperations(bridge)

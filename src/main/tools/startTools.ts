@@ -9,6 +9,8 @@ import type { WithFolderGrantRetry } from '../workspace/folders/folderGrant'
 import { createFolderAccess } from '../workspace/folders/folderAccess'
 import { createOutputDirResolver } from '../workspace/folders/outputFolder'
 import { createDiagramPainter } from './documents/diagrams/createDiagramPainter'
+import { drawPicture } from './documents/pictures/drawOffline'
+import type { Painters } from './documents/pictures/painters'
 import { readAsWritten } from './documents/readAsWritten'
 import { registerDocumentTools } from './documents/registerDocumentTools'
 import { ChangeTracker } from '../workspace/history/ChangeTracker'
@@ -61,8 +63,11 @@ export function startTools(surroundings: Surroundings) {
   toolRegistry.registerTool(new HttpClientTool())
   const ownImages = join(userDataFolder(), 'quorvel-output/images')
   toolRegistry.registerTool(new ImageGenerationTool(resolveOutputDir, ownImages))
-  const drawDiagram = createDiagramPainter(hiddenPages, toolRegistry)
-  registerDocumentTools(toolRegistry, resolveOutputDir, drawDiagram)
+  const painters: Painters = {
+    drawDiagram: createDiagramPainter(hiddenPages, toolRegistry),
+    drawPicture: (picture) => drawPicture(hiddenPages, picture),
+  }
+  registerDocumentTools(toolRegistry, resolveOutputDir, painters)
   toolRegistry.registerTool(new ReadMediaFileTool(createFolderAccess(withFolderGrantRetry)))
   toolRegistry.registerTool(new ScreenshotPageTool(hiddenPages))
   registerClosingTools(toolRegistry)
@@ -78,7 +83,7 @@ export function startTools(surroundings: Surroundings) {
   return {
     toolRegistry,
     tracker,
-    drawDiagram,
+    painters,
     devServers,
     ends: {
       mcpServers: endMcpServers,

@@ -1,5 +1,5 @@
 import type { ResolveOutputDir } from '../../workspace/folders/outputFolder'
-import type { DrawDiagram } from './diagrams/createDiagramPainter'
+import type { Painters } from './pictures/painters'
 import type { ToolRegistry } from '../registry/ToolRegistry'
 import { XlsxGenerateTool } from './sheets/XlsxGenerateTool'
 import { PptxGenerateTool } from './slides/PptxGenerateTool'
@@ -9,9 +9,9 @@ import { DocxGenerateTool } from './word/DocxGenerateTool'
 export function registerDocumentTools(
   registry: ToolRegistry,
   resolveOutputDir: ResolveOutputDir,
-  drawDiagram?: DrawDiagram,
+  painters?: Painters,
 ): void {
-  registry.registerTool(new DocxGenerateTool(resolveOutputDir, drawDiagram))
+  registry.registerTool(new DocxGenerateTool(resolveOutputDir, painters))
   registry.registerTool(new PptxGenerateTool(resolveOutputDir))
   registry.registerTool(new XlsxGenerateTool(resolveOutputDir))
 }

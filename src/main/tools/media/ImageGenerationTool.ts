@@ -34,7 +34,8 @@ const apiAnswer = z.object({
 
 export class ImageGenerationTool extends BaseTool {
   readonly name = 'image-gen'
-  readonly description = '通过 AI 模型生成图像（DALL-E / 内置引擎），返回图像文件路径或 base64 数据'
+  readonly description =
+    '通过 AI 模型生成图像（DALL-E / 内置引擎），图像存为文件，files 是它们的路径，可直接放进文档和网页'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'Image', label: '生成图像' }
   override readonly makesDocuments = true
@@ -48,7 +49,11 @@ export class ImageGenerationTool extends BaseTool {
         description: '图像尺寸，默认 "1024x1024"',
       },
       n: { type: 'number', description: '生成数量，默认 1' },
-      format: { type: 'string', enum: ['url', 'b64_json', 'file'], description: '返回格式，默认 "url"' },
+      format: {
+        type: 'string',
+        enum: ['url', 'b64_json', 'file'],
+        description: '返回格式，默认 "url"（文件之外还给出地址）',
+      },
       engine: {
         type: 'string',
         enum: ['dall-e-3', 'dall-e-2', 'builtin'],
@@ -102,16 +107,18 @@ async function generate(request: ImageRequest, folder: string): Promise<JsonReco
   if (engine === 'builtin' || !key) return generateBuiltin(request, folder)
   const { created, data } = await askApi(request, key)
   if (data.length === 0) throw new Error('图像生成 API 没有返回图像')
-  // The model can make nothing of an image's bytes.
-  if (format === 'url' && data.every(({ url }) => url)) {
-    const images = data.map(({ url, revised_prompt }) => ({ url, revisedPrompt: revised_prompt }))
-    return { engine, created, images }
-  }
   const sources = data
     .map(({ url, b64_json }) => url || b64_json)
     .filter((source) => typeof source === 'string')
-  const images = await Promise.all(sources.map((source) => readImage(source, request.signal)))
-  return { engine, files: await saveImages(images, { folder, prompt, extension: 'png' }) }
+  const save = async () => {
+    const images = await Promise.all(sources.map((source) => readImage(source, request.signal)))
+    return saveImages(images, { folder, prompt, extension: 'png' })
+  }
+  // The model can make nothing of an image's bytes.
+  if (format !== 'url' || !data.every(({ url }) => url)) return { engine, files: await save() }
+  const images = data.map(({ url, revised_prompt }) => ({ url, revisedPrompt: revised_prompt }))
+  const files = await save().catch(() => undefined) // the addresses are good for an hour or so
+  return { engine, created, ...(files && { files }), images }
 }
 
 async function generateBuiltin(request: ImageRequest, folder: string): Promise<JsonRecord> {
@@ -122,14 +129,11 @@ async function generateBuiltin(request: ImageRequest, folder: string): Promise<J
       ? '内置引擎只生成写有提示词的占位图，不是真正的图像'
       : '未配置 API Key，使用内置占位图生成'
   const answer = { engine: 'builtin', notice }
-  if (format === 'file') {
-    const files = await saveImages(
-      images.map(({ svg }) => svg),
-      { folder, prompt, extension: 'svg' },
-    )
-    return { ...answer, files }
-  }
-  return { ...answer, images }
+  const files = await saveImages(
+    images.map(({ svg }) => svg),
+    { folder, prompt, extension: 'svg' },
+  )
+  return { ...answer, files, ...(format !== 'file' && { images }) }
 }
 
 async function askApi(request: ImageRequest, key: string): Promise<z.output<typeof apiAnswer>> {

@@ -1,6 +1,6 @@
 import { deflateRawSync } from 'node:zlib'
 import { deployment } from '../../../../shared/deployment'
-import { imageSize } from '../word/file/imageSize'
+import { imageSize } from '../pictures/imageSize'
 
 const longestMs = 20_000
 

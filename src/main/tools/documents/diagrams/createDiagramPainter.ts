@@ -1,15 +1,16 @@
 import type { HiddenPages } from '../../../desktop/browser/hiddenPages'
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import type { ToolRegistry } from '../../registry/ToolRegistry'
-import { imageSize } from '../word/file/imageSize'
+import { imageSize } from '../pictures/imageSize'
 import { askDiagramServices } from './askDiagramServices'
-import { drawInPage, type Diagram } from './drawInPage'
+import type { Drawing } from '../pictures/drawOffline'
+import { drawInPage } from './drawInPage'
 
 /** A tool that an installed plugin may bring. */
 const pluginTool = 'plugin:mermaid-render:render-mermaid'
 
 /** Draws the Mermaid source of a diagram; rejects with what is wrong in it. */
-export type DrawDiagram = (source: string) => Promise<Diagram>
+export type DrawDiagram = (source: string) => Promise<Drawing>
 
 /** The user's plugin comes first, then this machine's browser, then a service if one is set up. */
 export function createDiagramPainter(pages: HiddenPages, registry: ToolRegistry): DrawDiagram {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import { HiddenPages } from '../../../desktop/browser/hiddenPages'
-import { imageSize } from '../word/file/imageSize'
+import { imageSize } from '../pictures/imageSize'
 import { drawInPage } from './drawInPage'
 
 const profile = mkdtempSync(join(tmpdir(), 'diagrams-'))

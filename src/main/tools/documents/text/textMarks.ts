@@ -13,6 +13,20 @@ export interface InlineRun {
   /** The footnote that it refers to: its name, and its text once that is found. */
   footnote?: string
   note?: string
+  /** The address that it leads to. */
+  link?: string
+  /** Where the picture comes from whose description the text is; in a finished document its data. */
+  image?: string
+}
+
+/** Office programs refuse a file with a longer address. */
+const longestLink = 2000
+
+/** Only links to the web and to mail; an address that no program can read would break the file. */
+export function safeLink(address: string | undefined): string | undefined {
+  if (!address || !/^(?:https?|mailto):/i.test(address.trim()) || !URL.canParse(address)) return undefined
+  const { href } = new URL(address)
+  return href.length <= longestLink ? href : undefined
 }
 
 /** Backslashes in it are no escapes. */
@@ -27,7 +41,7 @@ const dollarFormula = [
 
 /**
  * The marks of Markdown, each with what it marks as its only group. Marks inside words and beside blanks are plain
- * characters, so that `max_retry_count`, `3 * 4 * 5` and the gaps of "____年__月__日" stay what they are. What is marked
+ * characters, so that `max_retry_count`, `__init__.py`, `3 * 4 * 5` and the gaps of "____年__月__日" stay what they are. What is marked
  * holds no other opening mark of its kind: else a long text full of them would take minutes.
  */
 const marks = [
@@ -38,13 +52,15 @@ const marks = [
   ['formula', String.raw`\\\[((?:(?!\\[[\]]).)+)\\\]`],
   ['formula', String.raw`\\\(((?:(?!\\[()]).)+)\\\)`],
   ['formula', String.raw`(?<![\\$\w])\$(?=[^\s$])(${dollarFormula})(?<=[^\s\\])\$(?![\d$])`],
+  ['link', String.raw`(!?\[[^\][\n]*(?:\[[^\][\n]*\][^\][\n]*)*\]\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\))`],
+  ['address', String.raw`<((?:https?://|mailto:)[^\s<>]+)>`],
   ['footnote', String.raw`\[\^([^\]\s]{1,20})\]`],
   ['superscript', String.raw`<sup>([^<]+)</sup>`],
   ['subscript', String.raw`<sub>([^<]+)</sub>`],
   ['bold', String.raw`(?<!\*)\*\*(?=\*?[^\s*])((?:[^*]|\*(?!\*)|\*(?=\*\*(?!\*)))+?)(?<=[^\s\\])\*\*(?!\*)`],
   [
     'bold',
-    String.raw`(?<![\p{L}\p{N}_])__(?=[\p{L}\p{N}])((?:[^_]|_(?!_))+)(?<=[^\s_\\])__(?![\p{L}\p{N}_])`,
+    String.raw`(?<![\p{L}\p{N}_])__(?=[\p{L}\p{N}])(?![a-z\d_]+__)((?:[^_]|_(?!_))+)(?<=[^\s_\\])__(?![\p{L}\p{N}_])`,
   ],
   ['italic', String.raw`(?<![\w*])\*(?=[^\s*])((?:[^*\\]|\\.)+)(?<=[^\s\\])\*(?![\w*])`],
   [
@@ -76,6 +92,9 @@ function parse(text: string, look: Omit<InlineRun, 'text'>): InlineRun[] {
     plain += text.slice(end, match.index)
     if (kind === 'plain') plain += content
     else if (kind === 'bold' || kind === 'italic') add(...parse(content, { ...look, [kind]: true }))
+    else if (kind === 'link') add(...parseLink(content, look))
+    else if (kind === 'address')
+      add({ ...look, text: content.replace(/^mailto:/, ''), link: safeLink(content) })
     else if (kind === 'footnote') add({ ...look, text: `[${content}]`, superscript: true, footnote: content })
     else add({ ...look, text: content.trim(), [kind]: true })
     end = match.index + match[0].length
@@ -83,6 +102,17 @@ function parse(text: string, look: Omit<InlineRun, 'text'>): InlineRun[] {
   plain += text.slice(end)
   add()
   return runs
+}
+
+/** "[label](address)", or, with "!" before it, a picture. What can't be a link keeps its address to be read. */
+function parseLink(source: string, look: Omit<InlineRun, 'text'>): InlineRun[] {
+  const [, mark, label = '', address = ''] =
+    /^(!?)\[(.*)\]\(\s*<?(.*?)>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)$/.exec(source) ?? []
+  if (mark) return [{ ...look, text: label, image: address }]
+  const link = safeLink(address)
+  if (link) return parse(label || address, { ...look, link })
+  const isInside = address.startsWith('#') || address === label
+  return parse(isInside ? label : `${label} (${address})`, look)
 }
 
 const blockMarkEscape = new RegExp(

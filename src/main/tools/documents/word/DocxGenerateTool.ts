@@ -1,10 +1,11 @@
-import { readFile, stat } from 'node:fs/promises'
-import { basename, extname } from 'node:path'
-import type { ToolContext, ToolDisplay } from '../../registry/types'
+import { basename } from 'node:path'
+import { NO_EFFECTS } from '../../registry/BaseTool'
+import type { ConsentRequest, ToolContext, ToolDisplay } from '../../registry/types'
 import type { ResolveOutputDir } from '../../../workspace/folders/outputFolder'
 import { resolveToolPath } from '../../../workspace/folders/pathRules'
 import { DocumentTool, type Naming } from '../DocumentTool'
-import type { DrawDiagram } from '../diagrams/createDiagramPainter'
+import type { Painters } from '../pictures/painters'
+import { readPicture } from '../pictures/readPicture'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
 import { verdictOn } from '../quality/findings'
@@ -67,15 +68,28 @@ export class DocxGenerateTool extends DocumentTool {
 
   constructor(
     resolveOutputDir: ResolveOutputDir,
-    private readonly drawDiagram?: DrawDiagram,
+    private readonly painters: Painters = {},
   ) {
     super(resolveOutputDir)
   }
 
+  override effects({ sections }: Partial<DocxArgs> = {}) {
+    return { ...NO_EFFECTS, usesNetwork: webPictures(sections).length > 0 }
+  }
+
+  /** A query could carry off what the task has read. */
+  override consentFor({ sections }: Partial<DocxArgs>): ConsentRequest | undefined {
+    const asked = webPictures(sections).filter((address) => address.includes('?'))
+    if (asked.length === 0) return undefined
+    return { reason: '文档要从网上下载图片，地址中的参数会发给对方', subject: asked.join('\n') }
+  }
+
   override async execute(args: DocxArgs, context: ToolContext = {}) {
     const { filename, replace, ...given } = args
-    const readPicture = (path: string) => pictureOf(resolveToolPath(path, context, 'read'))
-    const sources = { readPicture, drawDiagram: this.drawDiagram }
+    const { drawDiagram, drawPicture } = this.painters
+    const resolvePath = (path: string) => resolveToolPath(path, context, 'read')
+    const access = { resolvePath, drawPicture, signal: context.signal }
+    const sources = { readPicture: (source: string) => readPicture(source, access), drawDiagram }
     const { sections, document, notes } = await prepareWordDocument(given, sources)
     const { title } = given
     context.onProgress?.(`开始生成 Word 文档: ${title}`)
@@ -114,15 +128,11 @@ export class DocxGenerateTool extends DocumentTool {
   }
 }
 
-/** Pictures are larger than this only by mistake, and Word gets slow with them. */
-const largestPicture = 20 * 1024 * 1024
-
-async function pictureOf(path: string): Promise<string> {
-  const { size } = await stat(path).catch(() => {
-    throw new Error('文件不存在')
-  })
-  if (size > largestPicture) throw new Error('图片超过 20 MB')
-  const type = extname(path).slice(1).toLowerCase().replace('jpg', 'jpeg')
-  if (!['png', 'jpeg', 'gif', 'bmp'].includes(type)) throw new Error('Word 只显示 PNG、JPEG、GIF 和 BMP 图片')
-  return `data:image/${type};base64,${await readFile(path, 'base64')}`
+/** The addresses of the pictures that come from the web. */
+function webPictures(sections: DocxArgs['sections'] = []): string[] {
+  const written = JSON.stringify(sections).matchAll(/!\[[^\]]*\]\(<?(https?:[^\s)>]+)/gi)
+  const given = sections.flatMap(({ type, url }) =>
+    type === 'image' && /^https?:/i.test(url ?? '') ? [url!] : [],
+  )
+  return [...new Set([...given, ...Array.from(written, ([, address]) => address!)])]
 }

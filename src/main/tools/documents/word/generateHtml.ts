@@ -135,17 +135,18 @@ function cellHtml(runs: InlineRun[], alignment: ColumnAlignment = 'left'): strin
   return `<td${style}>${runsHtml(runs)}</td>`
 }
 
-/** Opening the preview must not read local files or reach other kinds of address. */
 function imageHtml({ source, caption, width }: Extract<Block, { type: 'image' }>): string {
-  if (!/^(?:data:image\/|https?:)/i.test(source)) return ''
   const below = caption && `<figcaption>${escapeText(caption)}</figcaption>`
   return `<figure><img src="${escapeAttribute(source)}" alt="${escapeAttribute(caption || '图片')}"${width ? ` width="${width}"` : ''}>${below}</figure>`
 }
 
 function runsHtml(runs: InlineRun[]): string {
   return runs
-    .map(({ text, bold, italic, code, superscript, subscript, mathMl }) => {
+    .map(({ text, bold, italic, code, superscript, subscript, mathMl, link, image }): string => {
       if (mathMl) return mathMl
+      if (link)
+        return `<a href="${escapeAttribute(link)}">${runsHtml([{ text, bold, italic, code, image }])}</a>`
+      if (image) return `<img src="${escapeAttribute(image)}" alt="${escapeAttribute(text)}">`
       let html = escapeText(text)
       if (code) html = `<code>${html}</code>`
       if (superscript) html = `<sup>${html}</sup>`

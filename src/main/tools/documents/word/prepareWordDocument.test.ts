@@ -72,7 +72,7 @@ it('puts pictures of the workspace in, and tells what it could not do', async ()
     { title: '图', sections },
     {
       readPicture: async (path) => {
-        if (path === 'a.png') return 'data:image/png;base64,AA=='
+        if (path === 'a.png' || path.startsWith('data:')) return 'data:image/png;base64,AA=='
         throw new Error('文件不存在')
       },
       drawDiagram: async (source) => {
@@ -82,13 +82,35 @@ it('puts pictures of the workspace in, and tells what it could not do', async ()
     },
   )
   expect(document.blocks[0]).toMatchObject({ source: 'data:image/png;base64,AA==' })
-  expect(document.blocks[2]).toMatchObject({ source: 'https://example.com/c.png' })
+  expect(document.blocks[2]).toMatchObject({ runs: [{ text: '［缺少图片：图三］' }] })
   expect(document.blocks[3]).toMatchObject({ type: 'image', caption: '登录流程', width: 80 })
   expect(document.blocks[5]).toMatchObject({ type: 'code', code: 'graph', language: 'mermaid' })
   expect(generateHtml(document)).toContain('<math><mfrac><mrow><mi>a</mi></mrow>')
   expect(notes).toEqual([
-    '图片 b.png 未放入文档：文件不存在',
+    '缺少图片 b.png：文件不存在',
+    '缺少图片 https://example.com/c.png：文件不存在',
     'Mermaid 图表未能绘制，已保留源码：第 1 行读不懂',
     expect.stringContaining('公式「\\nonsense{x}」无法识别，已按原文写入'),
   ])
+})
+
+it('takes links and pictures that stand in texts, lists and cells as such', async () => {
+  const png = 'data:image/png;base64,AA=='
+  const { document, notes } = await prepareWordDocument(
+    {
+      title: '图',
+      sections: [
+        { type: 'paragraph', text: '见[官网](https://a.cn)。\n![整行](a.png)' },
+        { type: 'list-item', items: ['![标志](a.png) 说明'] },
+        { type: 'table', headers: ['图'], rows: [['![缺](b.png)']] },
+      ],
+    },
+    { readPicture: async (path) => (path === 'a.png' ? png : Promise.reject(new Error('文件不存在'))) },
+  )
+  const [paragraph, picture, list, table] = document.blocks
+  expect(paragraph).toMatchObject({ runs: [{}, { text: '官网', link: 'https://a.cn/' }, {}] })
+  expect(picture).toEqual({ type: 'image', caption: '整行', source: png })
+  expect(list).toMatchObject({ items: [{ runs: [{ text: '标志', image: png }, { text: ' 说明' }] }] })
+  expect(table).toMatchObject({ rows: [[[{ text: '［缺少图片：缺］' }]]] })
+  expect(notes).toEqual(['缺少图片 b.png：文件不存在'])
 })

@@ -1,4 +1,5 @@
 import type { DrawDiagram } from '../diagrams/createDiagramPainter'
+import { readPicture } from '../pictures/readPicture'
 import { cleanTexts } from '../text/cleanTexts'
 import { findStandIns } from './contents/findStandIns'
 import { documentForm } from './documentForm'
@@ -10,6 +11,7 @@ import { ensureBackMatterOrder, ensureHeadingNumbering } from './structure/headi
 import { mapRuns } from './structure/mapRuns'
 import { takeFootnotes } from './structure/takeFootnotes'
 import { toBlocks, type Block } from './structure/toBlocks'
+import { wordsOf, type Words } from './words'
 import { wordFormat, type FormatOverrides, type WordFormat } from './wordFormat'
 
 export type WordContent = {
@@ -21,8 +23,8 @@ export type WordContent = {
 }
 
 export interface PictureSources {
-  /** Answers a picture on this machine as a data URI; throws with why it can't. */
-  readPicture?: (path: string) => Promise<string>
+  /** Returns a picture by its address, path or data as a data URI that Word shows; throws why it can't. */
+  readPicture?: (source: string) => Promise<string>
   drawDiagram?: DrawDiagram
 }
 
@@ -49,22 +51,20 @@ export async function prepareWordDocument(
 
   const titleAt = findTitleHeading(sections, title)
   const { sections: shown, footnotes } = takeFootnotes(sections.filter((_, index) => index !== titleAt))
-  const pictured = await Promise.all(
+  const drawn = await Promise.all(
     shown.map(async (section) =>
-      withPicture(section, sources).catch((error: Error) => {
-        const problem = section.url ? `图片 ${section.url} 未放入文档` : 'Mermaid 图表未能绘制，已保留源码'
-        notes.push(`${problem}：${error.message}`)
+      withDiagram(section, sources).catch((error: Error) => {
+        notes.push(`Mermaid 图表未能绘制，已保留源码：${error.message}`)
         return section
       }),
     ),
   )
   const format = wordFormat(docSubType, formatOverrides, form)
-  const blocks = await withFormulas(
-    toBlocks(pictured, isEnglish).map((block) =>
-      mapRuns(block, (run) => (run.footnote ? { ...run, note: footnotes[run.footnote] } : run)),
-    ),
-    notes,
+  const noted = toBlocks(drawn, isEnglish).map((block) =>
+    mapRuns(block, (run) => (run.footnote ? { ...run, note: footnotes[run.footnote] } : run)),
   )
+  const { missingImage } = wordsOf(isEnglish)
+  const blocks = await withFormulas(await withPictures(noted, { ...sources, missingImage }, notes), notes)
   notes.push(...splitTables(blocks, format))
   const fonts = hasContents ? await findStandIns([format.bodyFont, format.headingFont]) : []
   const isLetter = isEnglish && /letter$/i.test(title) && !hasContents // its reader knows that it is one
@@ -83,17 +83,58 @@ export async function prepareWordDocument(
   }
 }
 
-async function withPicture(section: DocxSection, sources: PictureSources): Promise<DocxSection> {
-  const { type, url = '', imageData, language, text = '' } = section
-  const { readPicture, drawDiagram } = sources
+async function withDiagram(section: DocxSection, { drawDiagram }: PictureSources): Promise<DocxSection> {
+  const { type, language, text = '' } = section
   if (type === 'code-block' && language === 'mermaid' && drawDiagram) {
     const { png, width } = await drawDiagram(text)
     const [, caption] = /^\s*%%(?!\{)\s*(\S.*)/.exec(text) ?? [] // a diagram's title is written as a comment
     const imageData = `data:image/png;base64,${png.toString('base64')}`
     return { type: 'image', text: caption?.trim(), imageData, imageWidth: width }
   }
-  const isFile = type === 'image' && !imageData && url && !/^(?:https?|data):/i.test(url)
-  return isFile && readPicture ? { ...section, imageData: await readPicture(url) } : section
+  return section
+}
+
+/** Puts the pictures in. Those that are missing are told before all else. */
+async function withPictures(
+  blocks: Block[],
+  { readPicture = readData, missingImage }: PictureSources & Pick<Words, 'missingImage'>,
+  notes: string[],
+): Promise<Block[]> {
+  const sources = new Set<string>()
+  for (const block of blocks) {
+    if (block.type === 'image') sources.add(block.source)
+    mapRuns(block, (run) => {
+      if (run.image) sources.add(run.image)
+      return run
+    })
+  }
+  const pictures = new Map<string, string>()
+  const missing: string[] = []
+  const find = async (source: string) => {
+    try {
+      pictures.set(source, await readPicture(source))
+    } catch (error) {
+      missing.push(`缺少图片 ${source.slice(0, 100) || '（没有给出地址）'}：${(error as Error).message}`)
+    }
+  }
+  await Promise.all(Array.from(sources, find))
+  notes.unshift(...missing)
+  return blocks.map((block): Block => {
+    if (block.type !== 'image')
+      return mapRuns(block, ({ image, ...run }) => {
+        if (!image) return run
+        const picture = pictures.get(image)
+        return picture ? { ...run, image: picture } : { ...run, text: missingImage(run.text) }
+      })
+    const source = pictures.get(block.source)
+    const note = { text: missingImage(block.caption) }
+    return source ? { ...block, source } : { type: 'paragraph', role: 'caption', runs: [note] }
+  })
+}
+
+async function readData(source: string): Promise<string> {
+  if (!source.startsWith('data:')) throw new Error('这里只能放入自带数据的图片')
+  return readPicture(source, {})
 }
 
 /** A formula that can't be read stays the text that it was. */

@@ -6,9 +6,7 @@ export interface Words {
   figure: (caption: string) => string
   image: string
   mermaid: string
-  missingImage: string
-  svgImage: string
-  brokenImage: string
+  missingImage: (caption: string) => string
 }
 
 const chinese: Words = {
@@ -17,9 +15,7 @@ const chinese: Words = {
   figure: (caption) => (/^图\s*[\d一二三四五六七八九十A-Z：:]/.test(caption) ? caption : `图：${caption}`),
   image: '图片',
   mermaid: 'Mermaid 图表（请查看 Markdown 版本查看渲染后的流程图）',
-  missingImage: '（图片内容详见导出的 HTML/Markdown 版本）',
-  svgImage: '（SVG 图片无法嵌入 DOCX，请查看 HTML/Markdown 版本）',
-  brokenImage: '（图片嵌入失败，请查看 HTML/Markdown 版本）',
+  missingImage: (caption) => `［缺少图片${caption && `：${caption}`}］`,
 }
 
 const english: Words = {
@@ -28,9 +24,7 @@ const english: Words = {
   figure: (caption) => (/^fig(?:ure|\.)/i.test(caption) ? caption : `Figure: ${caption}`),
   image: 'Image',
   mermaid: 'Mermaid diagram (drawn in the Markdown version)',
-  missingImage: '(See the HTML or Markdown version for this image)',
-  svgImage: '(SVG images can’t be embedded here; see the HTML or Markdown version)',
-  brokenImage: '(This image could not be embedded; see the HTML or Markdown version)',
+  missingImage: (caption) => `[Missing image${caption && `: ${caption}`}]`,
 }
 
 export const wordsOf = (isEnglish: boolean): Words => (isEnglish ? english : chinese)

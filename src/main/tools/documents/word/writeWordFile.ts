@@ -1,5 +1,6 @@
 import { writeWhole } from '../../../base/files/writeWhole'
-import type { DrawDiagram } from '../diagrams/createDiagramPainter'
+import type { Painters } from '../pictures/painters'
+import { readPicture, type DrawPicture } from '../pictures/readPicture'
 import { packOfficeFile } from '../packOfficeFile'
 import { markdownToDocxSections } from './markdown/markdownToDocxSections'
 import { generateHtml } from './generateHtml'
@@ -10,15 +11,24 @@ export async function writeWordFile({
   markdown,
   title,
   path,
-  drawDiagram,
+  painters: { drawDiagram, drawPicture } = {},
 }: {
   markdown: string
   title: string
   path: string
-  drawDiagram?: DrawDiagram
+  painters?: Painters
 }): Promise<{ html: string; notes: string[] }> {
   const sections = markdownToDocxSections(markdown)
-  const { document, notes } = await prepareWordDocument({ title, sections }, { drawDiagram })
+  const { document, notes } = await prepareWordDocument(
+    { title, sections },
+    { drawDiagram, readPicture: (source) => readPublic(source, drawPicture) },
+  )
   await writeWhole(path, await packOfficeFile({ kind: 'word', document }))
   return { html: generateHtml(document), notes }
+}
+
+/** A query could carry off what the answer knows, so nothing is fetched with one. */
+async function readPublic(source: string, drawPicture: DrawPicture | undefined): Promise<string> {
+  if (/^https?:[^?]*\?/i.test(source)) throw new Error('地址带有参数，没有自动下载')
+  return readPicture(source, { drawPicture })
 }

@@ -16,6 +16,7 @@ import { textWidth } from '../../text/textWidth'
 import type { TableBlock } from '../structure/toBlocks'
 import { fontOf, type WordFormat } from '../wordFormat'
 import { cellMargin, type TableFit, type TablePart } from './fitTable'
+import { twipsInPixel } from './imageParagraphs'
 import { textRuns } from './textRuns'
 
 const alignments = {
@@ -59,7 +60,11 @@ function writeTable(
           alignment: isHeader ? AlignmentType.CENTER : alignments[alignment[columns[place]!] ?? 'left'],
           keepNext: keepNext || undefined,
           spacing: isForSigning ? { before: 160, after: 160 } : { after: 0 },
-          children: textRuns(runs, look, { isHeader, keepsNumbers: wraps(runs, widths[place]!, size) }),
+          children: textRuns(runs, look, {
+            isHeader,
+            keepsNumbers: wraps(runs, widths[place]!, size),
+            mostWidth: (widths[place]! - 2 * cellMargin(size)) / twipsInPixel,
+          }),
         }),
       ],
     })

@@ -1,4 +1,5 @@
 import {
+  ExternalHyperlink,
   FootnoteReferenceRun,
   NoBreakHyphen,
   Paragraph,
@@ -8,6 +9,7 @@ import {
 } from 'docx'
 import type { InlineRun } from '../../text/textMarks'
 import { formula } from '../formula/formula'
+import { pictureRun } from './imageParagraphs'
 
 export const codeFont = 'Courier New'
 
@@ -17,16 +19,24 @@ interface Wishes {
   isHeader?: boolean
   /** Whether amounts and dates stay in one line. */
   keepsNumbers?: boolean
+  /** Of pictures, in pixels. */
+  mostWidth?: number
 }
 
+export const linkLook = { style: 'Hyperlink', color: '0563C1', underline: { type: 'single' } } as const
+/** As wide as a picture within a text may be, where there is no narrower room. */
+const usualWidth = 400
+
 /** The runs in one look, with a line break for each line feed. */
-export function textRuns(
-  runs: InlineRun[],
-  look: Look,
-  { isHeader, keepsNumbers }: Wishes = {},
-): ParagraphChild[] {
+export function textRuns(runs: InlineRun[], look: Look, wishes: Wishes = {}): ParagraphChild[] {
+  const { isHeader, keepsNumbers, mostWidth = usualWidth } = wishes
   return runs.flatMap((run): ParagraphChild[] => {
-    const { text, bold, italic, code, superscript, subscript, note } = run
+    const { text, bold, italic, code, superscript, subscript, note, link, image } = run
+    if (link) {
+      const children = textRuns([{ ...run, link: undefined }], { ...look, ...linkLook }, wishes)
+      return [new ExternalHyperlink({ link, children })]
+    }
+    if (image) return [pictureRun(image, { name: text, mostWidth })]
     if (run.formula) return [formula(text)]
     if (note) return [footnote(note, look)]
     return text.split('\n').map(

@@ -20,7 +20,7 @@ import { formulaLine } from '../formula/formula'
 import { headingStyle } from './headingStyle'
 import { imageParagraphs } from './imageParagraphs'
 import { tableChildren } from './tableChildren'
-import { textRuns } from './textRuns'
+import { linkLook, textRuns } from './textRuns'
 
 const headingLevels = [
   HeadingLevel.HEADING_1,
@@ -143,7 +143,11 @@ function writeHeading(
 function writeParagraph({ runs, link, role }: ParagraphBlock, format: WordFormat, place: Place): Paragraph {
   const { size, chinese, spacing } = bodyText(format, place.zone)
   const look = { font: fontOf(format, chinese), size }
-  const linkLook = { ...look, style: 'Hyperlink', color: '0563C1', underline: { type: 'single' } } as const
+  const linked = () =>
+    textRuns(
+      runs.map((run) => ({ ...run, link: undefined })),
+      { ...look, ...linkLook },
+    )
   const [first] = runs
   const isOnlyFormula = role === 'formula' && runs.length === 1
   return new Paragraph({
@@ -153,7 +157,7 @@ function writeParagraph({ runs, link, role }: ParagraphBlock, format: WordFormat
     keepNext: place.keepsNext || undefined,
     ...(role && roleLooks[role]),
     children: link
-      ? [new ExternalHyperlink({ link, children: textRuns(runs, linkLook) })]
+      ? [new ExternalHyperlink({ link, children: linked() })]
       : isOnlyFormula
         ? [formulaLine(first!.text)]
         : textRuns(runs, role === 'caption' ? { ...look, size: Math.min(size, 21), bold: true } : look),

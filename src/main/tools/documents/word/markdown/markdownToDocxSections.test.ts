@@ -118,7 +118,7 @@ it.each([
     'links, images, quotes and rules',
     '见 [文档](docs/a.md) 与 `[x](y)`\n![图](data:image/png;base64,AA==)\n![](a.png)\n> 引用\n---',
     [
-      { type: 'paragraph', text: '见 文档 (docs/a.md) 与 `[x](y)`' },
+      { type: 'paragraph', text: '见 [文档](docs/a.md) 与 `[x](y)`' },
       { type: 'image', text: '图', imageData: 'data:image/png;base64,AA==', imageType: 'image/png' },
       { type: 'image', text: '图片', url: 'a.png' },
       { type: 'quote', text: '引用' },
@@ -137,6 +137,23 @@ it.each([
   ['\\*注\\* 与 **5\\*3**', [{ text: '*注* 与 ' }, { text: '5*3', bold: true }]],
   ['D:\\_a\\_b，**重点**', [{ text: 'D:\\_a\\_b，' }, { text: '重点', bold: true }]],
   ['max_retry_count 为 3 * 4 * 5', [{ text: 'max_retry_count 为 3 * 4 * 5' }]],
+  [
+    '见[官网 **首页**](https://a.cn/x_(1) "题")、[条款](a.md)与<https://b.cn>',
+    [
+      { text: '见' },
+      { text: '官网 ', link: 'https://a.cn/x_(1)' },
+      { text: '首页', bold: true, link: 'https://a.cn/x_(1)' },
+      { text: '、' },
+      { text: '条款 (a.md)' },
+      { text: '与' },
+      { text: 'https://b.cn', link: 'https://b.cn/' },
+    ],
+  ],
+  ['图![一](my a.png)', [{ text: '图' }, { text: '一', image: 'my a.png' }]],
+  [
+    '运行 __init__.py 或 __main__，__重点__',
+    [{ text: '运行 __init__.py 或 __main__，' }, { text: '重点', bold: true }],
+  ],
   ...['签字：________', '日期：____年__月__日', '138****5678 或 139****1234'].map(
     (text): [string, InlineRun[]] => [text, [{ text }]],
   ),

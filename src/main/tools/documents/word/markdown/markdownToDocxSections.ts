@@ -1,4 +1,4 @@
-import { withoutMarkEscapes } from '../../text/textMarks'
+import { parseInlineRuns, withoutMarkEscapes } from '../../text/textMarks'
 import type { ColumnAlignment, DocxSection } from '../section'
 
 /**
@@ -131,8 +131,8 @@ class SectionReader {
 }
 
 function readBlock(text: string): DocxSection {
-  const [, alt = '', source] = /^!\[([^\]]*)\]\(([^)]*)\)$/.exec(text) ?? []
-  if (source !== undefined) return imageSection(alt, source)
+  const [first, ...others] = text.startsWith('![') ? parseInlineRuns(text) : []
+  if (first?.image && others.length === 0) return imageSection(first.text, first.image)
   const [, hashes, title] = /^(#{1,6})\s+(.+?)(?:\s+#+)?$/.exec(text) ?? []
   if (hashes && title) return heading(title, hashes.length)
   const [, quote] = /^>\s+(.+)$/.exec(text) ?? []
@@ -142,7 +142,8 @@ function readBlock(text: string): DocxSection {
 }
 
 function heading(text: string, level: number): DocxSection {
-  return { type: 'heading', text: processInlineMarkdown(text).replaceAll('**', ''), level }
+  const plain = text.replace(/!?\[([^\][]*)\]\([^)]*\)/g, '$1').replaceAll('**', '')
+  return { type: 'heading', text: processInlineMarkdown(plain), level }
 }
 
 function imageSection(alt: string, source: string): DocxSection {
@@ -152,19 +153,12 @@ function imageSection(alt: string, source: string): DocxSection {
   return { type: 'image', text, imageData: source, imageType }
 }
 
-/** Links and images as plain text; what stands between backticks is left alone. */
+/** Marks that stand for characters; what stands between backticks is left alone. */
 function processInlineMarkdown(text: string): string {
   const plain = text
     .replace(/^\[ \]\s/, '☐ ')
     .replace(/^\[x\]\s/i, '☑ ')
-    .replace(
-      /`[^`]+`|!\[([^\][]*)\]\([^)]*\)|\[([^\][]+)\]\(([^)]*)\)|<br\s*\/?>/gi,
-      (whole, alt: string | undefined, label: string | undefined, address: string) => {
-        if (alt !== undefined) return `(图片:${alt || 'image'})`
-        if (label !== undefined) return label === address ? label : `${label} (${address})`
-        return whole.startsWith('<') ? '\n' : whole
-      },
-    )
+    .replace(/`[^`]+`|<br\s*\/?>/gi, (whole) => (whole.startsWith('<') ? '\n' : whole))
   return withoutMarkEscapes(plain)
 }
 

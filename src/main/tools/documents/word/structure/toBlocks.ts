@@ -1,5 +1,5 @@
 import { areAmounts } from '../../text/areAmounts'
-import { parseInlineRuns, splitListMark, type InlineRun } from '../../text/textMarks'
+import { parseInlineRuns, safeLink, splitListMark, type InlineRun } from '../../text/textMarks'
 import { columnCount, type ColumnAlignment, type DocxSection } from '../section'
 import { isReferencesTitle, plainTitle } from './headingTitles'
 import { withRoles, type ParagraphRole } from './paragraphRoles'
@@ -54,7 +54,8 @@ function toBlock(section: DocxSection, isEnglish: boolean): Block | Block[] {
       const runs = paragraphRuns(section)
       // A line break in a justified paragraph would stretch the line before it. English ones aren't justified.
       const lines = isEnglish ? [runs] : splitLines(runs)
-      return lines.map((line) => ({ type, runs: line, link: safeLink(section.url) }))
+      const link = safeLink(section.url)
+      return lines.flatMap((line) => picturesOf(line) ?? { type, runs: line, link })
     }
     case 'list-item':
       return { type: 'list', items: listItems(section) }
@@ -109,6 +110,13 @@ function paragraphRuns({ text = '', runs, bold, italic }: DocxSection): InlineRu
   }))
 }
 
+/** A line that holds nothing but pictures. */
+function picturesOf(runs: InlineRun[]): Block[] | undefined {
+  const filled = runs.filter((run) => run.image || run.text.trim())
+  if (filled.length === 0 || !filled.every((run) => run.image)) return undefined
+  return filled.map(({ text, image }) => ({ type: 'image', caption: text, source: image! }))
+}
+
 /** The runs of each line of a paragraph. */
 function splitLines(runs: InlineRun[]): InlineRun[][] {
   const lines: InlineRun[][] = [[]]
@@ -153,14 +161,4 @@ function tableBlock(section: DocxSection): TableBlock {
 
 function isTotal([name = '']: string[]): boolean {
   return /^(?:合\s*计|总\s*计|total)$/i.test(name.trim())
-}
-
-/** Office programs refuse a file with a longer address. */
-const longestLink = 2000
-
-/** Only links to the web and to mail; an address that no program can read would break the file. */
-function safeLink(address: string | undefined): string | undefined {
-  if (!address || !/^(?:https?|mailto):/i.test(address.trim()) || !URL.canParse(address)) return undefined
-  const { href } = new URL(address)
-  return href.length <= longestLink ? href : undefined
 }
