@@ -75,6 +75,8 @@ export interface GateResult {
   before?: string
   /** The model hears of it once and then has the last word: an old failure, or a matter of style. */
   isMinor?: true
+  /** All that it found was wrong before the task already. */
+  isOld?: true
   /** What each of them answered, where the task has changed several projects. */
   projects?: GateResult[]
 }

@@ -63,7 +63,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
     }
     signal.throwIfAborted()
   }
-  return { hasFailures, hints: await hintsOf({ ...batch, trace }) }
+  return { hasFailures, hints: hintsOf({ ...batch, trace }) }
 }
 
 /** What was written to a file before was to be judged with this call, and may be broken without it. */

@@ -119,13 +119,10 @@ function passOver(
 }
 
 /** One that was sent back is told what the checks have found. The goal itself was told before, as was what waits for the user's reply. */
-function ordersFor(
-  { requirementRetryCount: retries, verificationReport, goal, isReply, iterationCount }: AgentState,
-  requirement: Requirement,
-  place: string,
-): LLMMessage[] {
+function ordersFor(state: AgentState, requirement: Requirement, place: string): LLMMessage[] {
+  const { requirementRetryCount: retries, goal, isReply, iterationCount } = state
   const { description, steps = [] } = requirement
-  if (retries > 0) return [{ role: 'user', content: failureReport(verificationReport) }]
+  if (retries > 0) return [{ role: 'user', content: failureReport(state) }]
   const wasTold = isReply && iterationCount === 0 && requirement.need !== undefined
   if (wasTold || (description === goal && steps.length === 0)) return []
   return [{ role: 'user', content: requirementOrder(requirement, place) }]

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import type { GateResult, ToolExecutionRecord } from '../../../shared/agent/work'
 import { type AgentState, emptyState } from '../task/state/AgentState'
 import { contextOf } from '../testAgent'
 import { nodeCompletionCheck } from './nodeCompletionCheck'
@@ -19,6 +19,15 @@ const failing: Partial<AgentState> = {
   toolExecutions: [write, complete],
 }
 const toldBefore = { ...failing, executeRetryCount: 1, callsWhenTold: 2 }
+
+it('asks for a repair only where something new is wrong', async () => {
+  const orders = async (test: GateResult) => {
+    const state = { ...emptyState(), ...failing, gateResults: { deps: { ok: true, detail: '' }, test } }
+    return (await nodeCompletionCheck(state, contextOf().context)).messages?.[0]?.content
+  }
+  expect(await orders({ ok: false, detail: 'x' })).toContain('请修好')
+  expect(await orders({ ok: false, detail: 'x', isMinor: true, isOld: true })).not.toContain('请修好')
+})
 
 it.each<[string, Partial<AgentState>, string]>([
   ['nothing was found', { overallStatus: 'deploy-ready' }, 'completed'],

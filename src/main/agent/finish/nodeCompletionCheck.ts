@@ -6,7 +6,7 @@ import { actionsOf } from '../work/evidence'
 
 /** Tells the model what the checks have found, as long as it does something about it. After that it has the last word. */
 export const nodeCompletionCheck: AgentNode = async (state, { stream }) => {
-  const { overallStatus, verificationReport, targetPriority, toolExecutions, stop } = state
+  const { overallStatus, targetPriority, toolExecutions, stop } = state
   const { executeRetryCount: retries, maxExecuteRetries, callsWhenTold } = state
   const hasGivenUp = stop !== '' || declarationOf(toolExecutions)?.kind === 'incomplete'
   const hasTried = retries === 0 || actionsOf(toolExecutions.slice(callsWhenTold)).length > 0
@@ -18,6 +18,6 @@ export const nodeCompletionCheck: AgentNode = async (state, { stream }) => {
     executeRetryCount: retries + 1,
     callsWhenTold: toolExecutions.length,
     answerWhenTold: extractFinalContent(state),
-    messages: [{ role: 'user', content: failureReport(verificationReport) }],
+    messages: [{ role: 'user', content: failureReport(state) }],
   }
 }

@@ -81,6 +81,7 @@ it('commits just what the task has changed, once it was checked', async () => {
   const toolExecutions = [...written, removed, wrote('gone.ts')]
 
   await finalize({ ...verified, overallStatus: 'in-progress', toolExecutions })
+  await finalize({ ...verified, stop: '已达到 5 轮的上限', toolExecutions })
   expect(git('log', '--format=%s')).toBe('first\n')
   const { lines } = await finalize({ ...verified, toolExecutions })
   expect(lines).toContain(

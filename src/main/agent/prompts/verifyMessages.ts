@@ -1,7 +1,14 @@
-/** What a model is told after it has called its work complete, and a check of the project fails that passed before. */
-export const failureReport = (report: string): string =>
-  `程序检查了你的改动，结果如下：
+import type { AgentState } from '../task/state/AgentState'
 
-${report}
+/** What a model is told after it has called its work complete, and a check of the project fails. */
+export function failureReport({
+  verificationReport,
+  gateResults,
+}: Pick<AgentState, 'verificationReport' | 'gateResults'>): string {
+  const isOld = Object.values(gateResults).every(({ ok, isOld }) => ok || isOld)
+  const parts = ['程序检查了你的改动，结果如下：', verificationReport, isOld ? '' : repairOrder]
+  return parts.filter(Boolean).join('\n\n')
+}
 
-请修好你的改动带来的问题。确实修不好，或它与你的改动无关时，说明原因并再次收尾，用户会看到这个结果。`
+const repairOrder =
+  '请修好你的改动带来的问题。确实修不好，或它与你的改动无关时，说明原因并再次收尾，用户会看到这个结果。'

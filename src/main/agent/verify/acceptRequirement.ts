@@ -25,17 +25,18 @@ export function acceptRequirement(state: Judged, stream: StreamingManager): Stat
   }
 }
 
-/** `brief` is for the user, where the reason is long. */
+/** Sends the requirement back to the model. `failure` is what the user is told; empty when nothing new is wrong. */
 export function rejectRequirement(
   state: Judged,
   reason: string,
   stream: StreamingManager,
-  brief = reason,
+  failure: string,
 ): StateUpdate {
   const attempt = state.requirementRetryCount + 1
-  stream.emitOperation(
-    `❌ 验证器：${requirementLabel(state)} 未通过验收（第 ${attempt}/${state.maxRequirementRetries} 次）：${brief.slice(0, 120)}`,
-  )
+  if (failure)
+    stream.emitOperation(
+      `❌ 验证器：${requirementLabel(state)} 未通过验收（第 ${attempt}/${state.maxRequirementRetries} 次）：${failure.slice(0, 120)}`,
+    )
   return {
     requirements: changeRequirement(state.requirements, state.currentRequirementIndex, { reason }),
     requirementVerified: false,

@@ -1,8 +1,10 @@
 import { isFolder } from '../../base/files/fileEntry'
 import type { AgentNode } from '../task/nodes'
+import type { StateUpdate } from '../task/state/AgentState'
 import { declarationOf } from '../work/declaration'
 import { acceptRequirement, rejectRequirement, requirementLabel } from './acceptRequirement'
 import type { GateParts } from './gates/GateRun'
+import { briefFailure } from './gates/gateReport'
 import { runGates } from './gates/runGates'
 import { sourcesChangedBy } from './project/changedSources'
 import { resolveVerifyDir } from './project/resolveVerifyDir'
@@ -29,10 +31,10 @@ export const nodeVerify =
     stream.emitOperation(`🔍 验证器：验收 ${requirementLabel(state)}`)
     // A project is whole only once its last requirement is done.
     const isLast = index === requirements.length - 1
-    const gates =
+    const gates: StateUpdate =
       isLast && canBeGated ? await runGates(parts) : { verificationReport: '', targetPriority: '' }
-    const { verificationReport: report, targetPriority: brief } = gates
+    const { verificationReport: report, gateResults = {} } = gates
     return report
-      ? { ...gates, ...rejectRequirement(state, report, stream, brief) }
+      ? { ...gates, ...rejectRequirement(state, report, stream, briefFailure(gateResults)) }
       : { ...gates, ...acceptRequirement(state, stream) }
   }

@@ -56,13 +56,10 @@ export function unsaidResult(task: AgentTask): string | undefined {
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
   const said = lastSaid(task)
   if (!said || !(result.includes(said) || said.includes(result.trim()))) return withoutOutcome(result)
-  if (status === 'error') return withoutOutcome(result.replace(said, '')).replace(causeOf(task), '').trim()
-  const warnings = result
-    .split(said)
-    .at(-1)
-    ?.split('\n\n')
-    .filter((part) => /^(?:⚠|🧹)/u.test(part))
-  return result.includes(said) ? warnings?.join('\n\n') : undefined
+  const unsaid = result.includes(said) ? result.split(said).at(-1)! : ''
+  if (status === 'error') return withoutOutcome(unsaid).replace(causeOf(task), '').trim()
+  const warnings = unsaid.split('\n\n').filter((part) => /^(?:⚠|🧹)/u.test(part))
+  return warnings.join('\n\n')
 }
 
 /** That it failed is said below it. */

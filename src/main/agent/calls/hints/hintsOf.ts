@@ -1,14 +1,11 @@
 import type { BatchSurroundings } from '../BatchSurroundings'
-import { relatedFiles } from './relatedFiles'
 
 /** What the model is told behind the answers of a batch. */
-export async function hintsOf(around: Omit<BatchSurroundings, 'isWrittenAgain'>): Promise<string[]> {
-  const { task, memory, trace } = around
+export function hintsOf({ task, memory, trace }: Omit<BatchSurroundings, 'isWrittenAgain'>): string[] {
   const files = [...new Set(trace.writes.map(({ path }) => path))]
   const findings = memory.projectChecks.take(files)
   memory.projectChecks.begin(files, task.workspacePath)
-  const relatives = await relatedFiles(files, around)
-  return [...(findings.length > 0 ? [findingsText(findings)] : []), ...relatives]
+  return findings.length > 0 ? [findingsText(findings)] : []
 }
 
 const findingsText = (findings: string[]) =>

@@ -104,7 +104,8 @@ async function withRelatives(
   const isWhole = result.startLine === 1 && result.endLine === result.totalLines && !result.nextOffset
   if (!isWhole) return result
   const room = longestRead - JSON.stringify(result, null, 2).length - 500 // the headings
-  const [dependencyPreview] = await relatedFiles(effects.reads, around, room)
+  const [file] = effects.reads
+  const dependencyPreview = file && (await relatedFiles(file, around, room))
   return dependencyPreview ? { ...result, dependencyPreview } : result
 }
 

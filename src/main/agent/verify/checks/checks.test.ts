@@ -5,6 +5,7 @@ import { afterAll, expect, it } from 'vitest'
 import type { CheckRun } from './checkRunner'
 import { wasKnown } from '../project/knownFailures'
 import { resolveVerifyDir } from '../project/resolveVerifyDir'
+import { tellingPart } from './tellingPart'
 import { judgeTests } from './verifyProjectTests'
 
 it.each<[string, Partial<CheckRun>, boolean]>([
@@ -40,6 +41,17 @@ it.each([
   ],
 ])('knows "%s" from "%s": %s', (now, before, isKnown) => {
   expect(wasKnown(now, before)).toBe(isKnown)
+})
+
+it('tells a fault in whole lines, without the frames of the runtime', () => {
+  const fault = `not ok 1 - adds
+    at sum (/app/a.js:3:5)
+    Test.run (node:internal/test_runner/test:796:25)
+    node:internal/process/task_queues:140:7
+# fail 1`
+  const told = 'not ok 1 - adds\n    at sum (/app/a.js:3:5)\n# fail 1'
+  expect(tellingPart(fault, 500)).toBe(told)
+  expect(tellingPart(`${'ok 0 - old\n'.repeat(20)}${fault}`, told.length + 5)).toBe(told)
 })
 
 const root = mkdtempSync(join(tmpdir(), 'places-'))

@@ -183,7 +183,12 @@ export class GateRun {
       : `${name}里有任务开始前就存在的失败${about && `：${about}`}`
     const isKnown = isSeen || !toldFailures.add(added ? taskId : conversation, folder, key)
     const told = added ?? `${oldFailures}\n${tellingPart(whole, longestOld)}`
-    return { ...resultOf({ ok: isKnown, output: told, note }), before, isMinor: true }
+    return {
+      ...resultOf({ ok: isKnown, output: told, note }),
+      before,
+      isMinor: true,
+      ...(!added && { isOld: true }),
+    }
   }
 
   /** What a check says of the project as it was before the task; empty where there was none or nothing was wrong. */

@@ -41,12 +41,14 @@ function together(results: [string, GateResult][]): GateResult {
   const notes = results.flatMap(([name, { note }]) => (note ? [`${name}：${note}`] : []))
   const calls = results.flatMap(([, { calls }]) => calls ?? [])
   const isMinor = failed.length > 0 && failed.every(([, { isMinor }]) => isMinor)
+  const isOld = isMinor && failed.every(([, { isOld }]) => isOld)
   return {
     ok: failed.length === 0,
     detail: told.map(([name, { detail }]) => `${name}：${detail}`).join('\n\n'),
     ...(notes.length > 0 && { note: notes.join('；') }),
     ...(calls.length > 0 && { calls: Math.max(...calls) }),
     ...(isMinor && { isMinor }),
+    ...(isOld && { isOld }),
     projects: results.map(([, result]) => result),
   }
 }

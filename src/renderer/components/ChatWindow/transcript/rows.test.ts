@@ -59,6 +59,17 @@ test.each([
   expect(textsOf({ steps, status: 'error', result })).toEqual(['做不了。', open])
 })
 
+test('an answer before the last words is not told again when a check fails', () => {
+  const steps = [
+    said('标题改好了。', 1),
+    said('测试与此无关。', 2),
+    told('⚠️ 任务未完成：测试没有通过：adds'),
+  ]
+  const result = '标题改好了。\n\n测试与此无关。\n\n⚠️ 任务未完成：测试没有通过：adds\n\nnot ok 1 - adds'
+  const texts = ['标题改好了。', '测试与此无关。', 'not ok 1 - adds']
+  expect(textsOf({ steps, status: 'error', result })).toEqual(texts)
+})
+
 test('a text that is only a heading or brackets is left out, unless it is the answer', () => {
   expect(textsOf({ steps: [said('【分析】', 1), said('（）', 2), said('[]', 3)] })).toEqual(['[]'])
 })
