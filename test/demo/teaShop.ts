@@ -138,7 +138,7 @@ const about =
 export function answerForShop({ body: { tools = [], messages } }: Asked): Turn {
   const pace = { wait: 600, piecesPerSecond: 12, pieceLength: 3 }
   const begin = messages.findLastIndex(({ content }) => /【当前需求/.test(String(content)))
-  if (begin < 0 && tools.length === 0 && String(messages[0]?.content).includes('需求分析'))
+  if (begin < 0 && tools.length === 0 && String(messages[0]?.content).includes('"requirements"'))
     return { text: JSON.stringify(analysis), reasoning: '有四件事：首页、算总价、旧页面、通知。', wait: 600 }
   const title = /】(\S+)/.exec(String(messages[begin]?.content))?.[1] ?? ''
   const round = messages.slice(begin).filter(({ role }) => role === 'assistant').length
