@@ -58,11 +58,13 @@ test.each(answers)(
   '%s is read at the end of an answer, and quoted anywhere else',
   (_, before, end, calls) => {
     const text = `${before}\n${end}`
-    expect(writtenCalls(text)?.calls).toEqual(calls)
-    expect(text.slice(0, writtenCalls(text)?.start).trim()).toBe(before)
-    expect(writtenCalls(`${text}\n就是这样写。`)).toBeUndefined()
-    if (!end.startsWith('```')) expect(writtenCalls(`${before}\n${fenced(end, 'xml')}`)).toBeUndefined()
-    expect(writtenCalls(text, true)?.calls).toEqual(end.startsWith('```') ? calls : undefined)
+    const isFenced = end.startsWith('```')
+    const found = writtenCalls(text, isFenced)
+    expect(found?.calls).toEqual(calls)
+    expect(text.slice(0, found?.start).trim()).toBe(before)
+    expect(writtenCalls(`${text}\n就是这样写。`, isFenced)).toBeUndefined()
+    if (!isFenced) expect(writtenCalls(`${before}\n${fenced(end, 'xml')}`)).toBeUndefined()
+    expect(writtenCalls(text, !isFenced)).toBeUndefined()
   },
 )
 
@@ -84,7 +86,7 @@ test.each([
   '<invoke name="file-write"><parameter name="content">写到一半',
   '<function=file-read>{"path": "a.ts"',
 ])('%s breaks off in a call', (text) => {
-  expect(writtenCalls(`好\n${text}`)).toEqual({ start: 2, calls: [] })
+  expect(writtenCalls(`好\n${text}`, text.startsWith('```'))).toEqual({ start: 2, calls: [] })
 })
 
 test('a long answer full of open brackets is read in no time', () => {

@@ -6,12 +6,11 @@ import { markupCallsAtEnd } from './markupCallsAtEnd'
 import { onlyWrappers, withWrappers } from './markupTags'
 
 /**
- * Reads the tool calls that a model has written at the end of its answer. What anything follows is quoted, and so is all
- * that stands in a block of code, except a fenced `{"tool_calls": […]}`.
+ * Reads the tool calls that a model has written at the end of its answer. Whatever stands before other text is quoted, and
+ * so is all code in a block, except the fenced `{"tool_calls": […]}` of a model that was told to call like that.
  */
-export function writtenCalls(text: string, onlyFenced = false): WrittenCalls | undefined {
-  const fenced = fencedCalls(text)
-  return fenced || onlyFenced ? fenced : (markupCallsAtEnd(text) ?? bareCalls(text))
+export function writtenCalls(text: string, callsInFences = false): WrittenCalls | undefined {
+  return callsInFences ? fencedCalls(text) : (markupCallsAtEnd(text) ?? bareCalls(text))
 }
 
 const keys = envelopeKeys.join('|')

@@ -37,6 +37,7 @@ it.each<[string, string, Partial<ChatResult>, LLMMessage[]]>([
   ['of such a tool that breaks off', unknown.slice(0, -2), {}, []],
   ['by a model that has called a tool before', written, {}, called(list)],
   ['that stands in a file that was read', written, {}, shown(`# 用法\n${written}\n`)],
+  ['that is fenced where tools are offered properly', fenced, {}, []],
   ['that is not fenced where tools stand in the prompt', written, { hasToolsInText: true }, []],
 ])('a call %s is text', (_case, text, given, conversation) => {
   expect(read(text, given, conversation)).toEqual({ text, names: [], hasBrokenCall: false })
