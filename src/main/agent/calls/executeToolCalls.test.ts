@@ -66,6 +66,7 @@ async function inLoop(
   registry.registerTool(Object.assign(new ShellExecutionTool(servers), { timeoutMs: shellTimeoutMs }))
   const events: AgentEvent[] = []
   const answered: string[] = []
+  const tellings: Promise<void>[] = []
   const records: ToolExecutionRecord[] = []
   const memory = await startCallMemory('')
   let batches = 0
@@ -82,7 +83,7 @@ async function inLoop(
         stream: task.stream,
         decisionMgr: undefined,
         signal: task.signal,
-        tellings: [],
+        tellings,
         earlierCalls: [],
         onAnswer({ content }, record) {
           answered.push(String(content))
@@ -97,11 +98,13 @@ async function inLoop(
       return answered.slice(known)
     }
     await work(run, task, records)
+    await Promise.all(tellings)
   }).finally(() => Promise.all([close(), servers.cleanupAllDevServers()]))
   const statuses = events.flatMap(({ type, data }) =>
     type === 'step' && data.type === 'tool_result' ? [data.metadata.status] : [],
   )
-  return { slow, statuses, answered, records, memory }
+  const changes = events.filter(({ type }) => type === 'file_change').length
+  return { slow, statuses, changes, answered, records, memory }
 }
 
 const textOf = (path: string) => readFile(join(folder, path), 'utf8')
@@ -131,7 +134,7 @@ it('tells a command that is not allowed from one that has failed', async () => {
 })
 
 it('takes back a write that breaks a file, tells of it, and lets any file go', async () => {
-  const { statuses } = await inLoop(
+  const { statuses, changes } = await inLoop(
     async (run) => {
       await writeFile(join(folder, 'a.json'), '{"a": [1]}')
       const [answer] = await run([
@@ -159,6 +162,7 @@ it('takes back a write that breaks a file, tells of it, and lets any file go', a
     { goal: '删除 a.json' },
   )
   expect(statuses).toEqual(['error', 'success', 'success', 'success', 'error', 'success'])
+  expect(changes).toBe(3) // nothing is offered for undo that was taken back
 })
 
 it('an edit that was taken back stays to be made', async () => {

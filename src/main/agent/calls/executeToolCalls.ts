@@ -1,7 +1,7 @@
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage, ToolCall } from '../../models/request/types'
 import { admitCall } from './guards/admitCall'
-import type { BatchSurroundings, BatchTrace } from './BatchSurroundings'
+import { type BatchSurroundings, type BatchTrace, tellChanges } from './BatchSurroundings'
 import { answerOutcome } from './results/answerOutcome'
 import { answerRefusal, type CallAnswer, notBegun } from './results/answerRefusal'
 import { afterRestoring, judgeWrites } from './results/judgeResult'
@@ -32,6 +32,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
   const trace: BatchTrace = {
     writes: [],
     unjudged: new Map(),
+    untold: [],
     roomForRelatives: 12_000, // the model can read what else it needs
     isSkipped: false,
   }
@@ -57,11 +58,16 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
       const { answer, success, record } = answered.success
         ? answered
         : await withEarlierFault(answered, call, around)
+      tellChanges(around)
       batch.onAnswer({ role: 'tool', tool_call_id: call.id, content: answer }, record)
       if (record) records.push(record)
       hasFailures ||= !success
     }
-    signal.throwIfAborted()
+    if (signal.aborted) {
+      trace.unjudged.clear() // nobody takes those edits back any more
+      tellChanges(around)
+      signal.throwIfAborted()
+    }
   }
   return { hasFailures, hints: hintsOf({ ...batch, trace }) }
 }

@@ -39,7 +39,7 @@ export async function answerOutcome(
   if (!fault?.isUndone) {
     if (write) trace.writes.push(write)
     const place = { taskId: pageTaskId(task.taskId), toolName: call.name, toolCallId: call.id }
-    around.tellings.push(tellFileChange(stream, place, result))
+    trace.untold.push({ path: write?.path, tell: () => tellFileChange(stream, place, result) })
   }
   const record = {
     ...recordOf(call, ended, judgement),
