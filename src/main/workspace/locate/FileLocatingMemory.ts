@@ -75,12 +75,15 @@ export class FileLocatingMemory {
 
 export const fileLocatingMemory = new FileLocatingMemory()
 
-/** The part of a path by which other wrong paths to the same file are known. */
+/**
+ * The part of a path by which other wrong paths to the same file are known. Inside the workspace that is all of it: other
+ * packages have files of the same name.
+ */
 export function normalizeQuery(query: string, workspacePath?: string): string {
+  if (workspacePath && isNamedInside(workspacePath, query)) return relative(workspacePath, query)
   const parts = query.split(/[\\/]+/).filter(Boolean)
   const anchor = Math.max(...LOCATE_ANCHOR_DIRS.map((name) => parts.slice(0, -1).indexOf(name)))
   if (anchor >= 0) return parts.slice(anchor).join('/')
-  if (workspacePath && isNamedInside(workspacePath, query)) return relative(workspacePath, query)
   return parts.slice(-3).join('/')
 }
 

@@ -46,6 +46,7 @@ it.each([
   ['/Users/amy/shop/src/components/Cart.tsx', undefined, 'components/Cart.tsx'],
   ['C:\\proj\\lib\\util.js', undefined, 'lib/util.js'],
   ['/w/app2/README.md', '/w/app2', 'README.md'],
+  ['/w/packages/b/src/config.json', '/w', 'packages/b/src/config.json'],
   ['/x/y/z/w.txt', undefined, 'y/z/w.txt'],
   ['/', undefined, ''],
 ])('%s is remembered as %s', (path, workspace, query) => {
