@@ -7,6 +7,8 @@ export interface TaskCheckpoint {
   conversationId: string
   goal: string
   workspacePath: string
+  /** Folders outside it in which the task may work. */
+  allowedPaths?: string[]
   /** Model messages without their images. */
   messages: unknown[]
   plan: PlanStep[]
@@ -32,6 +34,7 @@ export interface StoredToolExecution {
   /** The file was not there before. */
   beforeContent?: null
   document?: string
+  refusedPath?: string
   isLook?: true
   missed?: MissedChange
   isDeclined?: true

@@ -133,7 +133,8 @@ async function prepare(
   }
   const isWork = Boolean(context.checkpoint) || executionMode(goal, metadata) === 'pipeline'
   const workspacePath = await workspaceFor(task, request, isWork, services)
-  const allowedPaths = foldersNamedIn(goal).filter((folder) => folder !== workspacePath)
+  const said = [goal, context.reply].join('\n')
+  const allowedPaths = foldersNamedIn(said).filter((folder) => folder !== workspacePath)
   if (isWork) services.watchFolders([workspacePath, ...allowedPaths].filter(Boolean))
   const hasFolder = isWork && workspacePath !== ''
   const noteFolder = hasFolder ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')

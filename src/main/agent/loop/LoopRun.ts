@@ -16,12 +16,29 @@ export interface LoopRun extends NodeContext {
   tellings: Promise<void>[]
 }
 
+/** The run with the folders that the user has chosen or opened meanwhile. */
+export function withOpenFolders(
+  run: LoopRun,
+  { askedFolders, workspacePath: chosen }: Pick<LoopState, 'askedFolders' | 'workspacePath'>,
+): LoopRun {
+  const { allowedPaths, workspacePath } = run.task
+  const opened = askedFolders.flatMap(({ path, isOpen }) =>
+    isOpen && !allowedPaths.includes(path) ? [path] : [],
+  )
+  if (opened.length === 0 && (workspacePath || !chosen)) return run
+  const folders = { workspacePath: workspacePath || chosen, allowedPaths: [...allowedPaths, ...opened] }
+  return { ...run, task: { ...run.task, ...folders } }
+}
+
 /** What has been done must not be done again after a crash: it is stored at once. */
-export function keep(state: LoopState, { task }: LoopRun): LoopState {
+export function keep(state: LoopState, run: LoopRun): LoopState {
+  const { task } = withOpenFolders(run, state)
   const running = runningTask(task.taskId)
   if (running) running.calls = state.records
   saveCheckpoint({
     taskId: task.taskId,
+    workspacePath: task.workspacePath,
+    allowedPaths: task.allowedPaths,
     messages: [...state.earlier, ...state.messages],
     toolExecutions: state.records.map(storedExecution),
     tokenUsage: state.tokenUsage,

@@ -5,10 +5,9 @@ import { startCallMemory } from '../calls/CallMemory'
 import { buildLoopSystemPrompt } from './buildLoopSystemPrompt'
 import type { NodeContext } from '../task/nodes'
 import { type AgentState, roundsLeft } from '../task/state/AgentState'
-import { keep, type LoopRun } from './LoopRun'
+import { keep, type LoopRun, withOpenFolders } from './LoopRun'
 import { type LoopState, newLoopState } from './LoopState'
 import { makeRoom, makeRoomAfter } from './model/makeRoom'
-import { withOpenFolders } from './orientation/orient'
 import { runRound } from './runRound'
 
 interface ReactLoopInput extends NodeContext {

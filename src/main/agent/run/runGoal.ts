@@ -15,7 +15,11 @@ export async function runGoal(run: TaskRun): Promise<TaskWork> {
   const { task, goal, options } = run
   const metadata = options.metadata ?? {}
   const restored = restore(run)
-  if (restored) return runPipeline(run, { ...initialState(run), ...restored })
+  if (restored) {
+    const state = initialState(run)
+    const allowedPaths = [...new Set([...state.allowedPaths, ...(restored.allowedPaths ?? [])])]
+    return runPipeline(run, { ...state, ...restored, allowedPaths })
+  }
   switch (executionMode(goal, metadata)) {
     case 'empty':
       return answered(await answerEmptyGoal(run))

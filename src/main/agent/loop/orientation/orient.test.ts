@@ -11,9 +11,9 @@ import { locatingCommand } from '../../prompts/corrections/jsonErrorMessage'
 import { StreamingManager } from '../../task/stream/StreamingManager'
 import { emptyState } from '../../task/state/AgentState'
 import { scriptedProvider } from '../../testAgent'
-import type { LoopRun } from '../LoopRun'
+import { type LoopRun, withOpenFolders } from '../LoopRun'
 import { type LoopState, newLoopState } from '../LoopState'
-import { orient, withOpenFolders } from './orient'
+import { orient } from './orient'
 
 let home = ''
 const place = (...names: string[]) => join(home, ...names)

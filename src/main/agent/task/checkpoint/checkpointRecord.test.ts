@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { WorkStatus } from '../../../../shared/agent/work'
-import { restoreCheckpoint, storedExecution } from './checkpointRecord'
+import { emptyState } from '../state/AgentState'
+import { completeRecord, restoreCheckpoint, storedExecution } from './checkpointRecord'
 
 test.each<[WorkStatus[], number, number, WorkStatus[]]>([
   [['done', 'failed', 'running', 'pending'], 2, 2, ['done', 'failed', 'running', 'pending']],
@@ -22,4 +23,11 @@ test('a file that the task has made is still known as new when it goes on', () =
   ].map(storedExecution)
   const restored = restoreCheckpoint({ messages: [{ role: 'user', content: '' }], toolExecutions })
   expect(restored?.toolExecutions?.map(({ beforeContent }) => beforeContent)).toEqual([null, undefined])
+})
+
+test('folders that the user has opened stay open when a task goes on', () => {
+  const messages = [{ role: 'user' as const, content: '改一下' }]
+  const record = completeRecord({ taskId: 't', allowedPaths: ['/w/lib'] }, { ...emptyState(), messages })
+  expect(restoreCheckpoint(record)?.allowedPaths).toEqual(['/w/lib'])
+  expect(restoreCheckpoint({ ...record, allowedPaths: ['/', '/w/lib'] })?.allowedPaths).toEqual(['/w/lib'])
 })

@@ -4,6 +4,7 @@ import { isRecord, type JsonRecord, parseRecord } from '../../../../shared/recor
 import type { LLMMessage, ToolCall } from '../../../models/request/types'
 import type { AgentState } from '../state/AgentState'
 import { shortenTexts } from '../../../base/text/shortenTexts'
+import { mayBeWorkedIn } from '../../../workspace/folders/pathRules'
 
 /** What a node knows of its task when it saves; the rest is taken from the task's state. */
 export type CheckpointPart = Partial<TaskCheckpoint> & { taskId: string }
@@ -27,7 +28,7 @@ export function checkpointKey(record: unknown): string {
 /** The state from which a checkpoint's task goes on; undefined when the record can't be used. */
 export function restoreCheckpoint(record: unknown, reply = ''): Partial<AgentState> | undefined {
   if (!isRecord(record)) return undefined
-  const { messages, plan = [], requirements = [], toolExecutions = [] } = record
+  const { messages, plan = [], requirements = [], toolExecutions = [], allowedPaths } = record
   if (!isListOf(messages, isMessage) || messages.length === 0) return undefined
   if (!isListOf(plan, isPlanStep) || !isListOf(requirements, isRequirement)) return undefined
   return {
@@ -36,6 +37,7 @@ export function restoreCheckpoint(record: unknown, reply = ''): Partial<AgentSta
     ...openRequirements(requirements, countOf(record.currentRequirementIndex)),
     ...(plan.length > 0 && { plan }),
     ...(typeof record.goal === 'string' && record.goal && { goal: record.goal }),
+    ...(isListOf(allowedPaths, isText) && { allowedPaths: allowedPaths.filter(mayBeWorkedIn) }),
     requirementRetryCount: countOf(record.requirementRetryCount),
     toolExecutions: isListOf(toolExecutions, isStoredExecution) ? toolExecutions.map(restoreExecution) : [],
   }
@@ -71,7 +73,8 @@ export function completeRecord(part: CheckpointPart, state: AgentState): TaskChe
     taskId: part.taskId,
     conversationId: state.conversationId,
     goal: state.goal,
-    workspacePath: state.workspacePath,
+    workspacePath: part.workspacePath ?? state.workspacePath,
+    allowedPaths: part.allowedPaths ?? state.allowedPaths,
     messages: storedMessages((part.messages as LLMMessage[] | undefined) ?? state.messages),
     // With requirements the loop only sees the steps of the current one.
     plan: state.requirements.length > 0 ? state.plan : (part.plan ?? state.plan),
@@ -134,7 +137,7 @@ export function storedExecution(record: ToolExecutionRecord): StoredToolExecutio
 
 function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
   const { name, args, result, success, changedFiles, beforeContent, document } = record
-  const { isLook, missed, isDeclined, finalCwd } = record
+  const { isLook, missed, isDeclined, finalCwd, refusedPath } = record
   return {
     name,
     args: JSON.stringify(shortenTexts(args, maxTextLength)),
@@ -144,6 +147,7 @@ function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
     ...(changedFiles && { changedFiles }),
     ...(beforeContent === null && { beforeContent }),
     ...(document && { document }),
+    ...(refusedPath && { refusedPath }),
     ...(isLook && { isLook }),
     ...(missed && { missed }),
     ...(isDeclined && { isDeclined }),
