@@ -231,7 +231,7 @@ it('takes no word for a write that broke off, until it was made', async () => {
 it('runs calls that a model without tool calls writes into its answer', async () => {
   const call =
     '{"tool_calls":[{"function":{"name":"file-write","arguments":{"path":"a.txt","content":"1"}}}]}'
-  const { events, result } = start(model(`好的\n\`\`\`json\n${call}\n\`\`\``, '写好了').provider, '写 a.txt')
+  const { events, result } = start(model(`好的\n${call}`, '写好了').provider, '写 a.txt')
   expect((await result).success).toBe(true)
   expect(completion(events)[0]?.files).toHaveLength(1)
   const live = events.flatMap(({ type, data }) =>
