@@ -72,6 +72,7 @@ test.each([
   ['data', '配置如下：\n```json\n{"name": "my-app", "version": "1.0.0"}\n```'],
   ['a fenced call that is no envelope', fenced(bareRead)],
   ['a quoted page that ends in an envelope', `\`\`\`\`md\n# 用法\n${fenced(envelope)}\n\`\`\`\``],
+  ['an indented call', `例如：\n\n    ${bareRead}`],
   ['markup in a line', '写成 `<function=file-read>{"path": "a.ts"}</function>`'],
   ['a link', '见 [说明](http://a.cn/{id}) 与 if (a) { b[0] = 1 }'],
   ['an open tag', '看 <invoke name="x"> 后文'],

@@ -56,11 +56,14 @@ function jsonCalls(text: string, from: number): WrittenCalls | undefined {
   for (let line = lineWithJson.exec(text); line && unclosed < MAX_UNCLOSED; line = lineWithJson.exec(text)) {
     const start = line.index + line[0].length
     const goesOn = found && onlyWrappers.test(text.slice(end, start))
-    const first = found && goesOn ? found : { start: withWrappers(text, line.index), calls: [] }
+    const head = withWrappers(text, line.index)
+    // What is indented by itself is an example in a list, or a block of code.
+    const isExample = line[0].length > 1 && !goesOn && head === line.index
+    const first = found && goesOn ? found : { start: head, calls: [] }
     const valueEnd = endOfJson(text, start)
-    if (valueEnd < 0 && beginsCall(text, start)) return { ...first, calls: [] }
+    if (valueEnd < 0 && !isExample && beginsCall(text, start)) return { ...first, calls: [] }
     if (valueEnd < 0) unclosed++
-    const calls = valueEnd < 0 ? [] : callsIn(text.slice(start, valueEnd))
+    const calls = valueEnd < 0 || isExample ? [] : callsIn(text.slice(start, valueEnd))
     found = calls.length > 0 ? { ...first, calls: [...first.calls, ...calls] } : undefined
     lineWithJson.lastIndex = end = Math.max(start + 1, valueEnd)
   }
