@@ -56,7 +56,7 @@ async function runBatch(before: LoopState, calls: ToolCall[], runBefore: LoopRun
     const note = record && repetitionNote(record, earlier)
     const content = note ? `${textOf(message)}\n${note}` : message.content
     state = withMessage(state, { ...message, content }, record)
-    if (record?.success && !bringsNothing(record, earlier)) state = { ...state, idleRounds: 0 }
+    if (record && !bringsNothing(record, earlier)) state = { ...state, idleRounds: 0 }
     keep(state, run)
   }
   try {

@@ -1,12 +1,14 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { parseRecord } from '../../../../shared/record'
 import { hasChanged, isRepeated } from './isRepeated'
 
 /** Whoever waits for something looks again and again, though not for ever. */
 const mostWaits = 15
 
-/** Whether a call that succeeded gets the work no further. */
+/** Whether a call gets the work no further. A command that has failed tells something, too: tests do so all the time. */
 export function bringsNothing(call: ToolExecutionRecord, earlier: ToolExecutionRecord[]): boolean {
+  if (!call.success && parseRecord(call.result)?.exitCode === undefined) return true
   if (isRepeated(call, earlier)) return true
   const isSame = ({ name, args }: ToolExecutionRecord) =>
     name === call.name && isDeepStrictEqual(args, call.args)

@@ -38,6 +38,16 @@ test.each<[string, ToolExecutionRecord, ToolExecutionRecord[], boolean]>([
   expect(isRepeated(call, earlier)).toBe(expected)
 })
 
+test.each<[string, string, boolean]>([
+  ['a command that has failed', '{"success": false, "exitCode": 1, "stdout": "1 failed"}', false],
+  ['one that was refused', '{"success": false, "isRefused": true}', true],
+  ['a file that is not there', '文件不存在：a.ts', true],
+])('%s gets the work further only with its output', (_case, result, expected) => {
+  const call = record('shell-exec', { command: 'npm test' }, { result, success: false })
+  expect(bringsNothing(call, [])).toBe(expected)
+  expect(bringsNothing(call, [call])).toBe(true)
+})
+
 test('to and fro gets nowhere, nor does waiting for ever', () => {
   const there = write('b', 'a')
   const back = write('a', 'b')
