@@ -2,7 +2,7 @@ import type { Cell, Paragraph, Row, Table } from '../../../base/documents/readBl
 import { readBlocks } from '../../../base/documents/readBlocks'
 import type { ShownLine, ShownRow, ShownText } from '../../../base/documents/shownLines'
 import { compareLines } from '../../../../shared/text/diff/compareLines'
-import { changedWords, changeParagraph, newRun, type TextChange } from './changeParagraph'
+import { changedWords, changeParagraph, newRuns, type TextChange } from './changeParagraph'
 import { pairLines } from './pairLines'
 import { tableForm } from './tableForm'
 import { XmlEdits } from './XmlEdits'
@@ -86,7 +86,8 @@ export class ChangedDocument {
       const { paragraph, from, to } = shown
       const before = paragraph.text.slice(from, to)
       const isHeading = levelOf(line.prefix) > 0
-      const words = withoutPrefix(text, line)
+      const isBare = !line.text.trim().startsWith(line.prefix.trim())
+      const words = asWritten(isBare ? plain(text) : withoutPrefix(text, line), before)
       const changes = changedWords(isHeading ? before.replaceAll('\n', ' ') : before, words, from)
       this.changeText(paragraph, line.part, changes)
       if (isHeading) this.changeContents(before, words, line.part)
@@ -226,13 +227,13 @@ export class ChangedDocument {
     )
     if (!model && wanted > 0) throw new Error(`没有写入：文件里没有这一级标题可以参照：${text}`)
     const prefix = beside.part.startsWith('ppt/') ? 'a' : 'w'
-    if (!model) return `<${prefix}:p>${newRun(text, '', prefix)}</${prefix}:p>`
+    if (!model) return `<${prefix}:p>${newRuns(text.trim(), '', prefix)}</${prefix}:p>`
     const { start, end, pieces, look } = textIn(model)!.paragraph
     const longest = pieces
       .filter(({ kind }) => kind === 'text')
       .reduce((a, b) => (b.text.length > a.text.length ? b : a), { text: '', look })
     const properties = propertiesOf(this.xmlOf(model.part).source.slice(start, end))
-    return `<${prefix}:p>${properties}${newRun(withoutPrefix(text, model), longest.look, prefix)}</${prefix}:p>`
+    return `<${prefix}:p>${properties}${newRuns(withoutPrefix(text, model).trim(), longest.look, prefix)}</${prefix}:p>`
   }
 
   /** New rows look like the one above, but not like the table's head. */
@@ -276,6 +277,13 @@ function placeOf(line: ShownLine | undefined, side: 'start' | 'end' = 'end'): nu
   return 'paragraph' in source ? source.paragraph[side] : source.table[side]
 }
 
+/** Without what the paragraph has none of: blanks around its text, and Markdown's marks for bold. */
+function asWritten(text: string, before: string): string {
+  const words = before.includes('**') ? text : text.replace(/\*\*([^*\n]+)\*\*/g, '$1')
+  const begun = /^\s/.test(before) ? words : words.trimStart()
+  return /\s$/.test(before) ? begun : begun.trimEnd()
+}
+
 const plain = (text: string) => text.replace(/^\s*#+ /, '')
 
 const numerals = '零〇一二三四五六七八九十百千两'
@@ -288,6 +296,9 @@ function withoutPrefix(text: string, { prefix }: ShownLine): string {
   const words = plain(text)
   const number = prefix.replace(/^#+ /, '').trim()
   if (!number) return words
+  if (words.trimStart().startsWith(`${number} `)) return words.trimStart().slice(number.length + 1)
+  // A number without any mark could as well begin the text itself.
+  if (new RegExp(`^[A-Za-z\\d${numerals}]+$`).test(number)) return words
   const pattern = number
     .replace(/[.*+?^${}()|[\]\\/-]/g, '\\$&')
     .replace(/\d+/g, '\\d+')

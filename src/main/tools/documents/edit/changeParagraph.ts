@@ -136,6 +136,19 @@ export function newRun(text: string, look: string, prefix: 'w' | 'a'): string {
   return `<${prefix}:r>${own}${textElements(text, { look: own }, `<${prefix}:`)}</${prefix}:r>`
 }
 
+/** The same of a text in which Markdown's marks make words bold. */
+export const newRuns = (text: string, look: string, prefix: 'w' | 'a'): string =>
+  text
+    .split(/\*\*([^*\n]+)\*\*/)
+    .map((part, index) => part && newRun(part, index % 2 ? inBold(look, prefix) : look, prefix))
+    .join('')
+
+function inBold(look: string, prefix: 'w' | 'a'): string {
+  if (prefix === 'a') return (look || '<a:rPr/>').replace(/ b="[^"]*"/, '').replace(/^<a:\w+/, '$& b="1"')
+  const plain = look.replace(/<w:b(?: [^>]*)?\/>/, '').replace(/^<w:rPr\/>$/, '') || '<w:rPr></w:rPr>'
+  return plain.replace(/^<w:rPr>(?:<w:(?:rStyle|rFonts)\b[^>]*\/>)*/, '$&<w:b/>')
+}
+
 /** Inside of a run. On slides a line break stands between two runs. */
 function textElements(
   text: string,

@@ -72,6 +72,7 @@ test.each([
   ['<全款>。', '<全款>：\n\n1.2 首付 30%；\n\n1.3 尾款 70%。', '1.2 首付 30%；\n\n  1.3 尾款 70%。'],
   ['# 付款\n', '# 付款方式\n\n见下。\n', '# 付款方式\n\n  1.1 见下。\n\n  1.2 甲方'],
   ['乙方：', '乙方：云桥公司', '乙方：云桥公司'],
+  ['  1.1 甲方在', '  1.1 **甲方**自', '1.1 甲方自 30'],
   ['今年三月', '明年四月', '日期：明年四月'],
   ['| 一 |  |', '| 一 | 30% |\n| 二 | 70% |', '| 期次 | 比例 |\n| --- | --- |\n| 一 | 30% |\n| 二 | 70% |'],
   ['  1.1 甲方在 30 日内一次付清 <全款>。\n\n', '', '# 付款\n\n乙方：'],
@@ -173,6 +174,23 @@ test.each([
   const other = budget['xl/worksheets/sheet2.xml'].replace('<v>5</v>', result)
   expect(parts['xl/worksheets/sheet2.xml']).toBe(other)
   expect(parts['xl/drawings/drawing1.xml']).toBe(budget['xl/drawings/drawing1.xml'])
+})
+
+test('a table follows the cells of its head, and takes in a row right below', async () => {
+  const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/table'
+  const table = `<table ${main} ref="A1:B2"><autoFilter ref="A1:B2"/><tableColumns count="2"><tableColumn id="1" name="2"/><tableColumn id="2" name="4"><calculatedColumnFormula>表[[#This Row],[2]]*2</calculatedColumnFormula></tableColumn></tableColumns></table>`
+  await put('预算.xlsx', {
+    ...budget,
+    'xl/worksheets/_rels/sheet1.xml.rels': `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="t1" Type="${type}" Target="../tables/table1.xml"/></Relationships>`,
+    'xl/tables/table1.xml': table,
+  })
+  await replace('预算.xlsx', '预算!A1', '单价')
+  await replace('预算.xlsx', '预算!A3:B3', '5\t10')
+  const parts = await openPackage(readFileSync(inside('预算.xlsx')))
+  expect(parts['xl/tables/table1.xml']).toBe(
+    table.replace('name="2"', 'name="单价"').replace('[2]', '[单价]').replaceAll('A1:B2', 'A1:B3'),
+  )
+  await expect(replace('预算.xlsx', '预算!B1', '单价')).rejects.toThrow('重名')
 })
 
 test.each([

@@ -4,6 +4,7 @@ import { readXml, type Span } from '../../../base/documents/readXml'
 import { openWorkbook } from '../../../base/documents/readWorkbook'
 import { colNumToLetter, isOneCell, overlaps, parseRange, type CellRange } from '../sheets/address'
 import { cellsOf } from './ChangedDocument'
+import { followTables } from './followTables'
 import { newResults, type Result } from './newResults'
 import type { TextReplacement } from './replaceShownText'
 import { escapeXml, XmlEdits } from './XmlEdits'
@@ -44,6 +45,7 @@ export async function replaceCells(file: JSZip, { oldString, newString }: TextRe
     row.forEach((value, right) => changed.write(range.top + down, range.left + right, value)),
   )
   file.file(sheet.part, changed.finish())
+  await followTables(file, sheet.part, { range, values })
   if (changed.hasOtherFormulas) await dropCalculationOrder(file, read)
 
   const results = newResults(await open(), { sheet: sheet.name, range })
