@@ -1,8 +1,8 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
-import { folder, page, startChat } from '../startChat'
-import { openInEditor, pressKeys } from '../user'
+import { expect, it, test } from 'vitest'
+import { folder, page, program, restart, startChat } from '../startChat'
+import { openFile, openInEditor, pressKeys, showEditor } from '../user'
 
 startChat({ isConnected: false, folderName: '我的 店' })
 
@@ -81,6 +81,34 @@ console.log('就绪', process.pid)
   await page.locator('.debug-toolbar [title^="暂停"]').click()
   await page.waitForSelector('.monaco-editor .paused-line')
   await page.waitForSelector('.run-values ::-p-text(signal)')
-  await pressKeys(page, 'Shift', 'F5')
+  await page.locator('.debug-toolbar [title^="停止"]').click()
   await page.waitForSelector('.debug-toolbar', { hidden: true })
+})
+
+test('breakpoints are there after a restart, and go with a file that gets another name', async () => {
+  const line = () =>
+    page.$$eval('.monaco-editor .breakpoint', (marks) =>
+      marks.map((mark) => mark.getBoundingClientRect().top),
+    )
+  await page.locator('.activity-bar [title="资源管理器"]').click()
+  await openFile(page, 'shop.js')
+  await expect.poll(line).toHaveLength(1)
+  const before = await line()
+  await program.quit()
+  await restart()
+  await showEditor(page)
+  await openFile(page, 'shop.js')
+  await expect.poll(line).toEqual(before)
+  await page.locator('.workspace-side [role="treeitem"]::-p-text(shop.js)').click()
+  await page.keyboard.press('F2')
+  await page.waitForSelector('.workspace-side input:focus')
+  await pressKeys(page, 'Control', 'a')
+  await page.keyboard.type('店.js\n')
+  await page.waitForSelector('.editor-tab[data-active] ::-p-text(店.js)')
+  await expect.poll(line).toEqual(before)
+  await page.locator('.activity-bar [title="运行和调试"]').click()
+  await page.waitForSelector('.run-config ::-p-text(Node.js: 店.js)')
+  await page.keyboard.press('F5')
+  await page.waitForSelector('.monaco-editor .paused-line')
+  await pressKeys(page, 'Shift', 'F5')
 })

@@ -43,6 +43,8 @@ export interface DebugBreakpoint extends BreakpointLine {
   column?: number
   /** False: no code stands there. */
   enabled: boolean
+  /** The program has loaded code for it. It may do so later, or never, when the code that runs is another file's. */
+  isBound: boolean
 }
 
 export interface PauseData {
@@ -65,8 +67,15 @@ export interface DebugOutputEvent {
 
 /** What can be asked of a paused program is answered with nothing, or false, by one that isn't debugged. */
 export interface DebugApi {
-  /** Answers once the program runs, and its debugger is connected if it has one. */
-  start(folder: string, config: LaunchConfig): Promise<AnswerWith<{ sessionId: string; pid: number }>>
+  /**
+   * Answers once the program runs, and its debugger is connected if it has one. `currentFile` is what `${file}` and the
+   * like mean in the configuration.
+   */
+  start(
+    folder: string,
+    config: LaunchConfig,
+    currentFile?: string,
+  ): Promise<AnswerWith<{ sessionId: string; pid: number }>>
   /** Answers once it has ended; false when there is no such session. */
   stop(sessionId: string): Promise<{ success: boolean }>
   /** The page has taken so many characters of the output. The program pauses while too many wait. */
@@ -90,5 +99,7 @@ export interface DebugApi {
   /** What the folder offers to run. */
   generateBuiltin(folder: string, currentFile?: string): Promise<LaunchConfig[]>
   onStateChange: Subscribe<[DebugStateEvent]>
+  /** Code for a breakpoint was loaded after it was set; `line` is the one that was asked for. */
+  onBreakpointBound: Subscribe<[{ sessionId: string; filePath: string; line: number }]>
   onOutput: Subscribe<[DebugOutputEvent]>
 }

@@ -13,6 +13,7 @@ import type {
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { realPathOf } from '../../base/files/paths'
 import { formatValue } from './formatValue'
+import { SourceMaps, type CodePlace } from './SourceMaps'
 
 type Commands = ProtocolMapping.Commands
 type CallFrame = Protocol.Debugger.CallFrame
@@ -27,6 +28,8 @@ interface Request {
 interface Listeners {
   onPaused(pause: PauseData): void
   onResumed(): void
+  /** The program has loaded the code of a breakpoint that was set before. */
+  onBound(filePath: string, line: number): void
   /** An error that nothing catches, while the program pauses at it. */
   onException(text: string): void
 }
@@ -42,6 +45,8 @@ export class DapClient {
   private lastId = 0
   private readonly requests = new Map<number, Request>()
   private readonly inspectorIds = new Map<string, string[]>()
+  /** Breakpoints whose code isn't loaded yet, by the inspector's ids. */
+  private readonly unbound = new Map<string, BreakpointLine & { filePath: string }>()
   private readonly settingBreakpoints = new KeyedQueue()
   /** Of the present pause. */
   private frames: CallFrame[] = []
@@ -50,10 +55,11 @@ export class DapClient {
   private isPausing = false
   private seeksUntil = 0
   /** Pauses name their scripts by id alone. */
-  private readonly scripts = new Map<string, string>()
+  private readonly scripts = new Map<string, { url: string; mapUrl?: string }>()
 
   private constructor(
     private readonly socket: WebSocket,
+    private readonly sourceMaps: SourceMaps,
     private readonly listeners: Listeners,
   ) {
     socket.on('message', (data) => this.receive(String(data)))
@@ -61,10 +67,10 @@ export class DapClient {
   }
 
   /** `address` is what the program itself has told of its inspector: another may listen on the same port. */
-  static connect(address: string, listeners: Listeners): Promise<DapClient> {
+  static connect(address: string, folder: string, listeners: Listeners): Promise<DapClient> {
     const socket = new WebSocket(address, { handshakeTimeout: connectMs, perMessageDeflate: false })
     return new Promise((resolve, reject) => {
-      socket.once('open', () => resolve(new DapClient(socket, listeners)))
+      socket.once('open', () => resolve(new DapClient(socket, new SourceMaps(folder), listeners)))
       socket.on('error', reject)
     })
   }
@@ -88,33 +94,41 @@ export class DapClient {
   private async replaceBreakpoints(filePath: string, lines: BreakpointLine[]): Promise<DebugBreakpoint[]> {
     const former = this.inspectorIds.get(filePath) ?? []
     this.inspectorIds.set(filePath, [])
+    for (const breakpointId of former) this.unbound.delete(breakpointId)
     for (const breakpointId of former)
       await this.send('Debugger.removeBreakpoint', { breakpointId }).catch(() => {}) // it is gone already
-    const url = pathToFileURL(realPathOf(filePath)).href
     const breakpoints: DebugBreakpoint[] = []
-    for (const { line, condition } of lines) {
-      const asked = { id: breakpointIdOf(filePath, line), filePath, line, condition }
-      const set = this.send('Debugger.setBreakpointByUrl', {
-        url,
-        lineNumber: line - 1,
-        columnNumber: 0,
-        condition,
-      })
-      const { breakpointId, locations } = await set.catch(() => ({ breakpointId: undefined, locations: [] }))
-      if (breakpointId) this.inspectorIds.get(filePath)?.push(breakpointId)
-      const [place] = locations
-      breakpoints.push(
-        breakpointId
-          ? {
-              ...asked,
-              line: place ? place.lineNumber + 1 : line,
-              column: (place?.columnNumber ?? 0) + 1,
-              enabled: true,
-            }
-          : { ...asked, enabled: false },
-      )
-    }
+    for (const line of lines) breakpoints.push(await this.setBreakpoint(filePath, line))
     return breakpoints
+  }
+
+  /** In the file itself, and in each that a compiler has made of it. */
+  private async setBreakpoint(
+    filePath: string,
+    { line, condition }: BreakpointLine,
+  ): Promise<DebugBreakpoint> {
+    const own = { path: realPathOf(filePath), line: line - 1, column: 0 }
+    const ids: string[] = []
+    let column = 1
+    let boundLine: number | undefined
+    for (const place of [own, ...(await this.sourceMaps.compiledFrom({ path: filePath, line: line - 1 }))]) {
+      const url = pathToFileURL(place.path).href
+      const at = { url, lineNumber: place.line, columnNumber: place.column, condition }
+      const set = await this.send('Debugger.setBreakpointByUrl', at).catch(() => undefined)
+      if (!set) continue
+      ids.push(set.breakpointId)
+      const [location] = set.locations
+      if (!location) continue
+      const found = this.sourcePlace(location)
+      boundLine ??= found.line + 1
+      column = found.column + 1
+    }
+    this.inspectorIds.get(filePath)?.push(...ids)
+    const isBound = boundLine !== undefined
+    if (!isBound) for (const id of ids) this.unbound.set(id, { filePath, line })
+    const id = breakpointIdOf(filePath, line)
+    const enabled = ids.length > 0
+    return { id, filePath, line: boundLine ?? line, condition, enabled, isBound, ...(enabled && { column }) }
   }
 
   continueExecution = () => this.send('Debugger.resume', {})
@@ -210,8 +224,14 @@ export class DapClient {
       case 'Debugger.paused':
         return this.hearPause(params as Protocol.Debugger.PausedEvent)
       case 'Debugger.scriptParsed': {
-        const { scriptId, url } = params as Protocol.Debugger.ScriptParsedEvent
-        return void this.scripts.set(scriptId, url)
+        const { scriptId, url, sourceMapURL: mapUrl } = params as Protocol.Debugger.ScriptParsedEvent
+        return void this.scripts.set(scriptId, { url, mapUrl })
+      }
+      case 'Debugger.breakpointResolved': {
+        const { breakpointId } = params as Protocol.Debugger.BreakpointResolvedEvent
+        const bound = this.unbound.get(breakpointId)
+        this.unbound.delete(breakpointId)
+        return bound && this.listeners.onBound(bound.filePath, bound.line)
       }
       case 'Debugger.resumed':
         this.frames = []
@@ -244,19 +264,25 @@ export class DapClient {
     this.listeners.onPaused({ reason, callFrames: callFrames.map((frame) => this.readFrame(frame)) })
   }
 
-  private urlOf = ({ location }: CallFrame): string => this.scripts.get(location.scriptId) ?? ''
+  private urlOf = ({ location }: CallFrame): string => this.scripts.get(location.scriptId)?.url ?? ''
 
   private readFrame(frame: CallFrame): DebugCallFrame {
     const { callFrameId, functionName, location } = frame
-    const url = this.urlOf(frame)
-    const path = pathOf(url)
+    const { path, line, column } = this.sourcePlace(location)
     return {
       id: callFrameId,
       name: functionName || '(anonymous)',
       source: { name: path.split(/[\\/]/).findLast(Boolean) ?? path, path },
-      line: location.lineNumber + 1,
-      column: (location.columnNumber ?? 0) + 1,
+      line: line + 1,
+      column: column + 1,
     }
+  }
+
+  /** Where the code was written. */
+  private sourcePlace({ scriptId, lineNumber, columnNumber = 0 }: Protocol.Debugger.Location): CodePlace {
+    const { url = '', mapUrl } = this.scripts.get(scriptId) ?? {}
+    const place = { path: pathOf(url), line: lineNumber, column: columnNumber }
+    return this.sourceMaps.sourceOf(place, mapUrl) ?? place
   }
 
   private failAll(): void {

@@ -21,6 +21,7 @@ import type { LaunchCommand } from './launchCommand'
 interface Listeners {
   onState(state: DebugState): void
   onOutput(text: string, type: DebugOutputEvent['type']): void
+  onBound(filePath: string, line: number): void
 }
 
 const inspectorMs = 15_000
@@ -120,7 +121,7 @@ export class DebugSession {
     if (!address) return // it has ended, as its output tells
     try {
       if (address === TIMED_OUT) throw new Error(`端口 ${port} 连接超时`)
-      this.client = await DapClient.connect(address, this.clientListeners())
+      this.client = await DapClient.connect(address, this.folder, this.clientListeners())
       await this.client.enableDebugger()
       this.say('[调试] DAP 客户端已连接\n')
     } catch (error) {
@@ -152,6 +153,7 @@ export class DebugSession {
         this.pause = undefined
         this.tellState()
       },
+      onBound: this.listeners.onBound,
       onException: (text: string) => this.tell(`\n[异常] ${text}\n`, 'stderr'),
     }
   }

@@ -10,6 +10,7 @@ import {
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import ts from 'typescript'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { DebugApi, DebugOutputEvent, DebugStateEvent, LaunchConfig } from '../../../shared/hostApi/debug'
 import { Bridge } from '../../bridge/bridge'
@@ -210,6 +211,68 @@ it('says that its port is taken, and never debugs whoever has it', async () => {
   expect(await call('stop', first.sessionId)).toEqual({ success: true })
   expect(states().at(-1)).toMatchObject({ sessionId: first.sessionId, state: 'stopped' })
   await start(config) // the port is free again
+})
+
+const priceSource = `/** 总价 */
+export interface Price {
+  sum: number
+}
+
+export function total(prices: number[]): Price {
+  const sum = prices.reduce((a, b) => a + b)
+  return { sum }
+}
+`
+
+it('stops in TypeScript that runs compiled, by its map, and tells lines that the program has no code for', async () => {
+  mkdirSync(join(folder, 'src'))
+  write('src/price.ts', priceSource)
+  write(
+    'src/index.ts',
+    "import { total } from './price'\nconst list: number[] = [3, 4]\nconsole.log(total(list).sum)\n",
+  )
+  write('src/unused.ts', 'export const x = 1\n')
+  const options = { outDir: join(folder, 'dist'), sourceMap: true, module: ts.ModuleKind.CommonJS }
+  ts.createProgram([join(folder, 'src/index.ts')], options).emit()
+
+  const { sessionId } = await start({ program: 'dist/index.js', inspect: true })
+  await vi.waitFor(() => expect(states().at(-1)).toMatchObject({ state: 'paused' }))
+  const set = (name: string, line: number) =>
+    call('setBreakpoints', sessionId, join(folder, 'src', name), [{ line }])
+  expect(await set('index.ts', 3)).toMatchObject([{ line: 3, isBound: true }])
+  expect(await set('price.ts', 6)).toMatchObject([{ line: 6, isBound: false }])
+  expect(await set('unused.ts', 1)).toMatchObject([{ line: 1, isBound: false }])
+  await call('continue', sessionId)
+  expect((await paused(3)).callFrames[0]!.source).toEqual({
+    name: 'index.ts',
+    path: join(folder, 'src/index.ts'),
+  })
+  expect(valuesOf('debug.onBreakpointBound')).toEqual([
+    { sessionId, filePath: join(folder, 'src/price.ts'), line: 6 },
+  ])
+  await call('continue', sessionId)
+  const { callFrames } = await paused(7)
+  expect(callFrames.slice(0, 2).map(({ source, line }) => `${source.name}:${line}`)).toEqual([
+    'price.ts:7',
+    'index.ts:3',
+  ])
+  await call('continue', sessionId)
+  expect(await stopped()).toMatchObject({ exitCode: 0 })
+})
+
+it.each([
+  ['${file}', 'src/店.js', '店.js'],
+  ['${workspaceFolder}/src/${fileBasenameNoExtension}.js', 'src/店.js', '店.js'],
+  ['${workspaceFolder}/src/${fileBasename}', undefined, undefined],
+])('starts %s as the file that is open', async (program, file, name) => {
+  mkdirSync(join(folder, 'src'))
+  write('src/店.js', "console.log(require('node:path').basename(__filename))")
+  const config = { name: 'a', type: 'node', program }
+  const started = await call('start', folder, config, file && join(folder, file))
+  if (!name)
+    return expect(started).toMatchObject({ success: false, error: expect.stringContaining('请先打开') })
+  await stopped()
+  expect(printed('stdout')).toBe(`${name}\n`)
 })
 
 it.each([

@@ -7,6 +7,7 @@ import { answered, failure } from '../../../shared/result'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { textOf } from '../../workspace/files/textFormat'
 import { saveText } from '../../workspace/history/saveText'
+import { fillVariables } from './launchVariables'
 
 /** People write notes into it, and other editors members of their own. */
 const fileOf = (folder: string) => join(folder, '.vscode', 'launch.json')
@@ -24,12 +25,9 @@ export async function readLaunchConfig(folder: string): ReturnType<DebugApi['rea
   }
 }
 
-/** Other editors name the open folder so, and debug each Node program that they launch. */
+/** Other editors debug each Node program that they launch. */
 function asReadHere(config: LaunchConfig, folder: string): LaunchConfig {
-  const place = JSON.stringify(folder).slice(1, -1)
-  const read = JSON.parse(
-    JSON.stringify(config).replaceAll('${workspaceFolder}', () => place),
-  ) as LaunchConfig
+  const read = fillVariables(config, { folder })
   const isDebugged = config.type === 'node' && 'request' in config && config.request === 'launch'
   return isDebugged ? { inspect: true, ...read } : read
 }

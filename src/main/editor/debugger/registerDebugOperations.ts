@@ -7,6 +7,7 @@ import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import { DebugSession } from './DebugSession'
 import { buildLaunchCommand, usualPort } from './launchCommand'
+import { fillVariables, missingFile } from './launchVariables'
 
 /** Loaded when first needed: the program starts without their parser. */
 const launchConfigs = () => import('./launchConfigs')
@@ -32,6 +33,8 @@ export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> 
           if (state.state === 'stopped') forget()
           bridge.send(window, 'debug', 'onStateChange', { sessionId, ...state })
         },
+        onBound: (filePath, line) =>
+          bridge.send(window, 'debug', 'onBreakpointBound', { sessionId, filePath, line }),
         onOutput: (text, type) => bridge.send(window, 'debug', 'onOutput', { sessionId, text, type }),
       },
     )
@@ -64,7 +67,14 @@ export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> 
     }
 
   bridge.handle('debug', {
-    start: (folder, config) => start(bridge.callingWindow()!, absolutePath(folder), config),
+    start: (folder, config, currentFile) => {
+      const place = absolutePath(folder)
+      return start(
+        bridge.callingWindow()!,
+        place,
+        fillVariables(config, { folder: place, file: currentFile }),
+      )
+    },
     async stop(sessionId) {
       const session = sessions.get(sessionId)
       await session?.stop()
@@ -99,6 +109,8 @@ export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> 
 }
 
 function problemOf(config: LaunchConfig, folder: string): string | undefined {
+  const variable = missingFile(config)
+  if (variable) return `这个配置里有 ${variable}：请先打开要运行的文件`
   const cwd = resolve(folder, config.cwd || '.')
   if (!buildLaunchCommand(config, cwd)) return '无法解析启动命令，请检查配置'
   if (!isFolder(cwd)) return `工作目录不存在: ${cwd}`

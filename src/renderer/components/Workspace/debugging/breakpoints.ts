@@ -1,6 +1,10 @@
 import type { DebugBreakpoint } from '../../../../shared/hostApi/debug'
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
+import { movedPath } from '../../../fileTypes/paths'
 import { useDebug, type EditorBreakpoint } from './useDebug'
+
+export const WHY_UNBOUND =
+  '程序没有载入这里的代码。如果它运行的是编译后的文件，请在编译时打开 source map，或者把断点设在编译后的文件里'
 
 /** Sets one, or takes it away. */
 export async function toggleBreakpoint(filePath: string, line: number): Promise<void> {
@@ -20,15 +24,40 @@ export const sendBreakpoints = (filePath: string): Promise<DebugBreakpoint[]> =>
   turns.run(filePath, async () => {
     const { sessionId, breakpoints } = useDebug.getState()
     const lines = breakpoints.filter((point) => point.filePath === filePath).map(({ line }) => ({ line }))
-    return sessionId ? hostApi.debug.setBreakpoints(sessionId, filePath, lines) : []
+    if (!sessionId) return []
+    const set = await hostApi.debug.setBreakpoints(sessionId, filePath, lines)
+    set.forEach(({ isBound }, at) => markBound(filePath, lines[at]!.line, isBound))
+    return set
   })
 
-/** Breakpoints go with their lines when the text changes. */
-export function moveBreakpoints(filePath: string, lines: number[]): void {
+export function markBound(filePath: string, line: number, isBound: boolean): void {
   useDebug.setState(({ breakpoints }) => ({
-    breakpoints: [
-      ...breakpoints.filter((point) => point.filePath !== filePath),
-      ...[...new Set(lines)].map((line) => ({ filePath, line })),
-    ],
+    breakpoints: breakpoints.map((point) =>
+      point.filePath === filePath && point.line === line ? { ...point, isBound } : point,
+    ),
+  }))
+}
+
+/** The program has ended. Answers those that it had no code for, from its start to its end. */
+export function releaseBreakpoints(): EditorBreakpoint[] {
+  const { breakpoints } = useDebug.getState()
+  useDebug.setState({ breakpoints: breakpoints.map(({ filePath, line }) => ({ filePath, line })) })
+  return breakpoints.filter(({ isBound }) => isBound === false)
+}
+
+/** Breakpoints go with their lines when the text changes: `lines` are those of the file, in the same order. */
+export function moveBreakpoints(filePath: string, lines: number[]): void {
+  useDebug.setState(({ breakpoints }) => {
+    const others = breakpoints.filter((point) => point.filePath !== filePath)
+    const own = breakpoints.filter((point) => point.filePath === filePath)
+    const moved = lines.map((line, at) => ({ ...own[at], filePath, line }))
+    return { breakpoints: [...others, ...new Map(moved.map((point) => [point.line, point])).values()] }
+  })
+}
+
+/** They also go with a file, or a folder around it, that gets another name. */
+export function followRename(from: string, to: string): void {
+  useDebug.setState(({ breakpoints }) => ({
+    breakpoints: breakpoints.map((point) => ({ ...point, filePath: movedPath(point.filePath, from, to) })),
   }))
 }

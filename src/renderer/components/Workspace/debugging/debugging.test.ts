@@ -11,18 +11,23 @@ vi.mock('../../controls/overlays/Toast', () => ({ showToast: (text: string) => t
 type Start = Awaited<ReturnType<DebugApi['start']>>
 
 let tell: (event: DebugStateEvent) => void
+let bind: (event: { sessionId: string; filePath: string; line: number }) => void
 const starts: ((answer: Start) => void)[] = []
 const debug = {
   start: vi.fn(() => new Promise<Start>((answer) => starts.push(answer))),
   stop: vi.fn(async () => ({ success: true })),
-  setBreakpoints: vi.fn(async () => []),
+  setBreakpoints: vi.fn<(...args: Parameters<DebugApi['setBreakpoints']>) => Promise<{ isBound: boolean }[]>>(
+    async () => [],
+  ),
   getVariables: vi.fn(async () => [{ name: 'sum', value: '7', type: 'number' }]),
   onStateChange: (listener: typeof tell) => (tell = listener),
   onOutput: () => {},
+  onBreakpointBound: (listener: typeof bind) => (bind = listener),
 }
 vi.stubGlobal('hostApi', { debug })
 const { followDebugging, restartDebugging, startDebugging, stopDebugging } = await import('./debugging')
-const { toggleBreakpoint } = await import('./breakpoints')
+const { followRename, toggleBreakpoint } = await import('./breakpoints')
+const { useDebugConsole } = await import('./console/consoleLines')
 const { useDebug } = await import('./useDebug')
 
 const config: LaunchConfig = { name: '店', type: 'node', program: 'shop.js' }
@@ -104,4 +109,20 @@ it('sends all breakpoints of a file, one list after the other', async () => {
   await toggleBreakpoint('/w/shop.js', 4)
   expect(debug.setBreakpoints).toHaveBeenLastCalledWith('1', '/w/shop.js', [{ line: 9 }])
   expect(useDebug.getState().breakpoints).toEqual([{ filePath: '/w/shop.js', line: 9 }])
+})
+
+it('tells breakpoints that have no code from those that came to it, and names the first at the end', async () => {
+  useDebug.setState({ state: 'running', sessionId: '1' })
+  debug.setBreakpoints.mockImplementation(async (_, __, lines) => lines.map(() => ({ isBound: false })))
+  await toggleBreakpoint('/w/shop.ts', 4)
+  await toggleBreakpoint('/w/shop.ts', 9)
+  bind({ sessionId: '1', filePath: '/w/shop.ts', line: 9 })
+  bind({ sessionId: 'other', filePath: '/w/shop.ts', line: 4 })
+  expect(useDebug.getState().breakpoints.map(({ isBound }) => isBound)).toEqual([false, true])
+  tell(stopped('1'))
+  await expect
+    .poll(() => useDebugConsole.getState().pieces.at(-1)?.text)
+    .toContain('断点没有生效：shop.ts:4。')
+  followRename('/w/shop.ts', '/w/店.ts')
+  expect(useDebug.getState().breakpoints).toEqual([4, 9].map((line) => ({ filePath: '/w/店.ts', line })))
 })

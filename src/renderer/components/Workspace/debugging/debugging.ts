@@ -6,13 +6,15 @@ import type {
   PauseData,
 } from '../../../../shared/hostApi/debug'
 import { failure, type Unsubscribe } from '../../../../shared/result'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
 import { showBottomTab } from '../layout/useLayout'
 import { openPathInTab } from '../tabs/openFile'
+import { activeTab } from '../tabs/useTabs'
 import { saveSilently } from '../tabs/saveTab'
 import { appendDebugOutput } from './console/consoleLines'
-import { sendBreakpoints } from './breakpoints'
+import { markBound, releaseBreakpoints, sendBreakpoints, WHY_UNBOUND } from './breakpoints'
 import { useDebug } from './useDebug'
 
 const nothingPaused = { callStack: [], frameId: null, variables: [] }
@@ -25,14 +27,14 @@ let starting: ReturnType<typeof hostApi.debug.start> | undefined
 let placedBreakpoints: Promise<DebugBreakpoint[]> = Promise.resolve([])
 
 /** In place of what this page debugs now. */
-export async function startDebugging(config: LaunchConfig): Promise<void> {
+export async function startDebugging(config: LaunchConfig, file = activeTab()?.path): Promise<void> {
   const folder = folderPath()
   const { state, sessionId: former } = useDebug.getState()
   if (!folder || state === 'starting') return
   early = []
-  useDebug.setState({ state: 'starting', sessionId: null, config, ...nothingPaused })
+  useDebug.setState({ state: 'starting', sessionId: null, config, file, ...nothingPaused })
   showBottomTab('debug-console') // where it prints
-  starting = startInPlaceOf(former, folder, config)
+  starting = startInPlaceOf(former, folder, config, file)
   const started = await starting
   if (!started.success) {
     forget()
@@ -47,11 +49,11 @@ export async function startDebugging(config: LaunchConfig): Promise<void> {
     appendDebugOutput('[调试] 断点只在类型为 node 的配置里起作用\n', 'system')
 }
 
-async function startInPlaceOf(former: string | null, folder: string, config: LaunchConfig) {
+async function startInPlaceOf(former: string | null, folder: string, config: LaunchConfig, file?: string) {
   try {
     await saveSilently() // what was just typed is to run
     if (former) await hostApi.debug.stop(former)
-    return await hostApi.debug.start(folder, config)
+    return await hostApi.debug.start(folder, config, file)
   } catch (error) {
     return failure(error)
   }
@@ -72,8 +74,8 @@ export async function stopDebugging(): Promise<void> {
 }
 
 export async function restartDebugging(): Promise<void> {
-  const { config } = useDebug.getState()
-  if (config) await startDebugging(config)
+  const { config, file } = useDebug.getState()
+  if (config) await startDebugging(config, file)
 }
 
 const step = (name: 'continue' | 'pause' | 'stepOver' | 'stepInto' | 'stepOut') => async () => {
@@ -114,6 +116,9 @@ export async function evaluate(expression: string): Promise<string | undefined> 
 export function followDebugging(): Unsubscribe {
   const ends = [
     hostApi.debug.onStateChange((event) => void follow(event)),
+    hostApi.debug.onBreakpointBound(({ sessionId, filePath, line }) => {
+      if (sessionId === useDebug.getState().sessionId) markBound(filePath, line, true)
+    }),
     hostApi.debug.onOutput(({ sessionId, text, type }) => {
       appendDebugOutput(text, type)
       void hostApi.debug.acknowledge(sessionId, text.length)
@@ -145,4 +150,7 @@ async function isOnItsWay({ callFrames }: PauseData): Promise<boolean> {
 
 function forget(): void {
   useDebug.setState({ state: 'idle', sessionId: null, config: null, ...nothingPaused })
+  const missed = releaseBreakpoints().map(({ filePath, line }) => `${fileNameOf(filePath)}:${line}`)
+  if (missed.length > 0)
+    appendDebugOutput(`[调试] 断点没有生效：${missed.join('、')}。${WHY_UNBOUND}\n`, 'system')
 }

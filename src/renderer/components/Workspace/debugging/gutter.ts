@@ -2,7 +2,7 @@ import type { Unsubscribe } from '../../../../shared/result'
 import { monaco } from '../../CodeEditor/monaco'
 import { pathOfModel } from '../tabs/models'
 import { useTabs } from '../tabs/useTabs'
-import { moveBreakpoints, toggleBreakpoint } from './breakpoints'
+import { moveBreakpoints, toggleBreakpoint, WHY_UNBOUND } from './breakpoints'
 import { useDebug } from './useDebug'
 import './gutter.css'
 
@@ -48,23 +48,25 @@ function drawAll(): void {
 
 function draw(model: Model, path: string): void {
   const { breakpoints, callStack, frameId } = useDebug.getState()
-  const lines = breakpoints.filter(({ filePath }) => filePath === path).map(({ line }) => line)
+  const points = breakpoints.filter(({ filePath }) => filePath === path)
   const frame = callStack.find(({ id, source }) => id === frameId && source.path === path)
   let drawn = marks.get(model)
   if (!drawn) {
-    if (lines.length === 0 && !frame) return
+    if (points.length === 0 && !frame) return
     drawn = { breakpoints: [], paused: [] }
     marks.set(model, drawn)
     model.onDidChangeContent(() => follow(model))
   }
   drawn.breakpoints = model.deltaDecorations(
     drawn.breakpoints,
-    lines.map((line) => ({
+    points.map(({ line, isBound }) => ({
       range: new monaco.Range(line, 1, line, 1),
       options: {
         isWholeLine: true,
-        glyphMarginClassName: 'breakpoint',
-        glyphMarginHoverMessage: { value: `断点: \`${path}:${line}\`` },
+        glyphMarginClassName: isBound === false ? 'breakpoint breakpoint-unbound' : 'breakpoint',
+        glyphMarginHoverMessage: {
+          value: isBound === false ? `断点没有生效：${WHY_UNBOUND}` : `断点: \`${path}:${line}\``,
+        },
         stickiness: monaco.editor.TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges,
       },
     })),

@@ -40,13 +40,16 @@ export function followLaunchConfigs(): Unsubscribe {
       if ([...paths].some((path) => /launch\.json$|^package\.json$/.test(path))) void load()
     }),
     // A program that is open offers itself, save where only a step has led there.
-    useTabs.subscribe(({ activeTabId }, before) => {
-      if (activeTabId !== before.activeTabId && useDebug.getState().state === 'idle') void load()
+    useTabs.subscribe((now, before) => {
+      if (pathInFront(now) !== pathInFront(before) && useDebug.getState().state === 'idle') void load()
     }),
   ]
   void load()
   return () => ends.forEach((end) => end())
 }
+
+const pathInFront = ({ tabs, activeTabId }: ReturnType<typeof useTabs.getState>) =>
+  tabs.find(({ id }) => id === activeTabId)?.path
 
 export async function addConfig(): Promise<void> {
   const folder = folderPath()

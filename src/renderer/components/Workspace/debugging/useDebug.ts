@@ -4,6 +4,8 @@ import type { DebugCallFrame, DebugVariable, LaunchConfig } from '../../../../sh
 export interface EditorBreakpoint {
   filePath: string
   line: number
+  /** Whether the program that is debugged has loaded code for it; undefined while there is none. */
+  isBound?: boolean
 }
 
 interface Debugging {
@@ -12,6 +14,8 @@ interface Debugging {
   /** The program that this page has started; another window's is its own. */
   sessionId: string | null
   config: LaunchConfig | null
+  /** Which was open when it started: a restart runs the same one. */
+  file?: string
   breakpoints: EditorBreakpoint[]
   /** Expressions whose values are shown at each pause. */
   watches: string[]

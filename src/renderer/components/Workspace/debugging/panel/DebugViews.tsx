@@ -5,7 +5,7 @@ import { Tabs } from '../../../controls/layout/Tabs'
 import { ListRow } from '../../../controls/lists/ListRow'
 import { askForText } from '../../../controls/overlays/ask'
 import { openPathInTab } from '../../tabs/openFile'
-import { toggleBreakpoint } from '../breakpoints'
+import { toggleBreakpoint, WHY_UNBOUND } from '../breakpoints'
 import { DebugConsole } from '../console/DebugConsole'
 import { evaluate, lookAtFrame } from '../debugging'
 import { useDebug, useIsDebugging } from '../useDebug'
@@ -124,13 +124,13 @@ function Breakpoints() {
   if (breakpoints.length === 0) return <Empty>在编辑器行号区域点击添加断点</Empty>
   return (
     <div className="run-list">
-      {breakpoints.map(({ filePath, line }) => (
+      {breakpoints.map(({ filePath, line, isBound }) => (
         <ListRow
           key={`${filePath}:${line}`}
-          mark={<i className="breakpoint-dot" />}
+          mark={<i className="breakpoint-dot" data-unbound={isBound === false || undefined} />}
           label={fileNameOf(filePath)}
-          detail={String(line)}
-          title={filePath}
+          detail={isBound === false ? `${line} 没有生效` : String(line)}
+          title={isBound === false ? WHY_UNBOUND : filePath}
           onOpen={() => void openPathInTab(filePath, undefined, { line, column: 1 })}
         >
           <IconButton

@@ -3,6 +3,7 @@ import { askIfSure } from '../../../controls/overlays/ask'
 import { showToast } from '../../../controls/overlays/Toast'
 import { liesInOneOf, parentOf, pathIn } from '../../../../fileTypes/paths'
 import { followMove as followMoveInTabs } from '../../tabs/followMove'
+import { followRename as moveBreakpointsWithFile } from '../../debugging/breakpoints'
 import { openPathInTab } from '../../tabs/openFile'
 import { revealInExplorer } from '../reveal'
 import type { EntryRow } from '../tree/rows'
@@ -59,6 +60,7 @@ async function rename(path: string, name: string): Promise<boolean> {
 export function tellMove(from: string, to: string): void {
   followMove(from, to)
   followMoveInTabs(from, to)
+  moveBreakpointsWithFile(from, to)
 }
 
 async function showNew(parent: string, path: string): Promise<void> {

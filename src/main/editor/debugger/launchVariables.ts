@@ -1,0 +1,45 @@
+import { basename, dirname, extname, relative } from 'node:path'
+import type { LaunchConfig } from '../../../shared/hostApi/debug'
+
+interface Place {
+  folder: string
+  /** The one that is being edited. */
+  file?: string
+}
+
+/** What other editors let a configuration say in place of a path. */
+const variables: Record<string, (folder: string, file: string) => string> = {
+  workspaceFolder: (folder) => folder,
+  workspaceRoot: (folder) => folder,
+  workspaceFolderBasename: (folder) => basename(folder),
+  file: (_, file) => file,
+  relativeFile: (folder, file) => relative(folder, file),
+  relativeFileDirname: (folder, file) => relative(folder, dirname(file)) || '.',
+  fileDirname: (_, file) => dirname(file),
+  fileBasename: (_, file) => basename(file),
+  fileBasenameNoExtension: (_, file) => basename(file, extname(file)),
+  fileExtname: (_, file) => extname(file),
+}
+const fileVariable = /\$\{(?:file|relativeFile)\w*\}/
+
+/** Fills in what a configuration names by variables. Those of the file stay while there is none. */
+export function fillVariables(config: LaunchConfig, { folder, file }: Place): LaunchConfig {
+  const fill = (text: string) =>
+    text.replace(/\$\{(env:)?([^}]+)\}/g, (written, isEnvironment: string | undefined, name: string) => {
+      if (isEnvironment) return process.env[name] ?? ''
+      const isKnown = Object.hasOwn(variables, name) && (file !== undefined || !fileVariable.test(written))
+      return isKnown ? variables[name]!(folder, file ?? '') : written
+    })
+  return mapTexts(config, fill) as LaunchConfig
+}
+
+/** The variable for which a file would have to be open. */
+export const missingFile = (config: LaunchConfig): string | undefined =>
+  fileVariable.exec(JSON.stringify(config))?.[0]
+
+function mapTexts(value: unknown, change: (text: string) => string): unknown {
+  if (typeof value === 'string') return change(value)
+  if (Array.isArray(value)) return value.map((item) => mapTexts(item, change))
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, mapTexts(item, change)]))
+}

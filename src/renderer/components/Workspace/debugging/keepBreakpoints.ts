@@ -1,0 +1,38 @@
+import { isRecord, parseList } from '../../../../shared/record'
+import type { Unsubscribe } from '../../../../shared/result'
+import { getSetting, hydrateSettings, setSetting } from '../../../storage/settingsDb'
+import { folderPath, useFolder } from '../folder/useFolder'
+import { useDebug, type EditorBreakpoint } from './useDebug'
+
+const settingOf = (folder: string) => `editor.breakpoints:${folder}`
+
+/** Each folder brings back its own. */
+export function keepBreakpoints(): Unsubscribe {
+  let shown: string | undefined
+  const enter = async () => {
+    const folder = folderPath()
+    if (folder === shown) return
+    shown = undefined // nothing is written over what is stored until that is read
+    await hydrateSettings()
+    if (folder !== folderPath()) return
+    useDebug.setState({ breakpoints: folder ? read(folder) : [] })
+    shown = folder
+  }
+  const ends = [
+    useFolder.subscribe(() => void enter()),
+    useDebug.subscribe(({ breakpoints }, before) => {
+      if (!shown || breakpoints === before.breakpoints) return
+      const text = JSON.stringify(breakpoints.map(({ filePath, line }) => ({ filePath, line })))
+      if (text !== (getSetting(settingOf(shown)) ?? '[]')) setSetting(settingOf(shown), text)
+    }),
+  ]
+  void enter()
+  return () => ends.forEach((end) => end())
+}
+
+function read(folder: string): EditorBreakpoint[] {
+  return parseList(getSetting(settingOf(folder))).filter(
+    (point): point is EditorBreakpoint =>
+      isRecord(point) && typeof point.filePath === 'string' && Number.isInteger(point.line),
+  )
+}
