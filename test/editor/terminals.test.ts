@@ -83,18 +83,19 @@ test('the page that is being written is shown with its styles and scripts, which
     `<link rel="stylesheet" href="tea.css"><p></p><script>
       try { parent.hostApi; var reached = 'reached' } catch { reached = 'closed' }
       var p = document.querySelector('p')
-      p.textContent = origin + ' ' + reached + ' ' + getComputedStyle(p).color
+      localStorage.visits = 1 + Number(localStorage.visits ?? 0)
+      p.textContent = location.pathname + ' ' + localStorage.visits + ' ' + reached + ' ' + getComputedStyle(p).color
     </script>`,
   )
   await choose('预览当前网页')
   const previewed = (text: string) =>
     soon(async () => {
-      const frame = page.frames().find((frame) => frame.url().includes('/opened/'))
+      const frame = page.frames().find((frame) => frame.url().endsWith('/tea.html'))
       expect(await frame?.$eval('body', (body) => body.innerText)).toBe(text)
     })
-  await previewed('null closed rgb(1, 2, 3)')
+  await previewed('/tea.html 1 closed rgb(1, 2, 3)')
   writeFileSync(join(folder, 'tea.css'), 'p { color: rgb(4, 5, 6) }')
-  await previewed('null closed rgb(4, 5, 6)')
+  await previewed('/tea.html 2 closed rgb(4, 5, 6)')
   await page.locator('.bottom-panel [role="tab"]::-p-text(终端)').click()
 })
 

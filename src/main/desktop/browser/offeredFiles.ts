@@ -13,18 +13,9 @@ export class OfferedFiles {
   private readonly sites = new Map<string, string>()
 
   addressOf(path: string): string {
-    return this.folderAddressOf(path) + encodeURIComponent(basename(path))
-  }
-
-  /** Ends with a slash. A document of this address finds what the file's own would find. */
-  folderAddressOf(path: string): string {
     const code = randomBytes(32).toString('hex')
     this.places.set(code, path)
-    return `${folderName}${code}/`
-  }
-
-  isFolderAddress(address: string): boolean {
-    return address.endsWith('/') && this.places.has(address.slice(folderName.length, -1))
+    return `${folderName}${code}/${encodeURIComponent(basename(path))}`
   }
 
   /** A web page also gets what lies beside and below it, but nothing hidden. Undefined for what wasn't offered. */

@@ -37,9 +37,9 @@ afterAll(() => {
   rmSync(top, { recursive: true })
 })
 
-async function ask(path: string): Promise<IncomingMessage> {
+async function ask(path: string, host = own.host): Promise<IncomingMessage> {
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
-    const options = { port: server.port, host: '127.0.0.1', path, headers: { host: own.host } }
+    const options = { port: server.port, host: '127.0.0.1', path, headers: { host } }
     request(options, resolve).on('error', reject).end()
   })
   return response.resume()
@@ -72,6 +72,17 @@ test('a web page that was opened gets what lies beside it, and nothing hidden or
     expect((await ask(beside(name))).statusCode).toBe(404)
   const text = server.offerFile(join(site, 'b.txt'))
   expect((await ask(text.replace('b.txt', 'a.css'))).statusCode).toBe(404)
+})
+
+test('a page that takes documents has a host of its own, and only the program’s page may hold it', async () => {
+  writeFileSync(join(top, 'page/web-preview.html'), 'empty')
+  const { host, pathname, search } = new URL(server.offerPreview(join(top, 'site/new.html')))
+  const taking = await ask(pathname + search, host)
+  expect(taking.statusCode).toBe(200)
+  expect(taking.headers['content-security-policy']).toBe('frame-ancestors http://quorvel.localhost:*')
+  expect(host).not.toContain('quorvel')
+  expect((await ask(pathname)).statusCode).toBe(404)
+  expect((await ask(pathname, `${'a'.repeat(32)}.localhost:${server.port}`)).statusCode).toBe(403)
 })
 
 test.each([

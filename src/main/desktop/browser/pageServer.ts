@@ -11,7 +11,8 @@ import { listenOnRememberedPort } from '../../base/program/listenOnRememberedPor
 
 export const PAGE_HOST = 'quorvel.localhost'
 
-const PREVIEW_PAGE = '/web-preview.html'
+/** An empty page that takes a document. Files whose names begin so are never served. */
+const PREVIEW = '/.preview'
 
 interface PageServerOptions {
   pageFolder: string
@@ -66,15 +67,17 @@ export class PageServer {
     return this.offered.addressOf(path)
   }
 
-  /** Of an empty page that takes a document in place of this file. */
+  /** Of an empty page that takes a document in place of this file, as a page of its site. */
   offerPreview(path: string): string {
-    return this.offered.folderAddressOf(path)
+    return `${this.siteOf(path)}${PREVIEW}?${encodeURIComponent(basename(path))}`
   }
 
   /** Where a web page of the user's is found as one of a site. */
   offerSite(page: string): string {
-    return `http://${this.offered.hostOf(dirname(page))}:${this.port}/${encodeURIComponent(basename(page))}`
+    return `${this.siteOf(page)}/${encodeURIComponent(basename(page))}`
   }
+
+  private siteOf = (page: string) => `http://${this.offered.hostOf(dirname(page))}:${this.port}`
 
   close(): void {
     for (const client of this.clients) client.terminate()
@@ -94,6 +97,13 @@ export class PageServer {
     if (part === undefined && !this.isOwnHost(host)) return void response.writeHead(403).end()
     if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405).end()
     if (path === undefined) return void response.writeHead(400).end()
+    if (part !== undefined && path === PREVIEW)
+      return this.sendFile(
+        response,
+        join(this.options.pageFolder, 'web-preview.html'),
+        'no-cache',
+        previewHeaders,
+      )
     if (part === null) return void response.writeHead(404).end()
     if (part) return this.sendFile(response, part, 'no-store', siteHeaders)
     if (path === '/facts') return this.answerFacts(request, response)
@@ -101,8 +111,6 @@ export class PageServer {
       await this.options.keyGiven()
       return this.sendFile(response, this.options.bridgeScript, 'no-cache')
     }
-    if (path === PREVIEW_PAGE || this.offered.isFolderAddress(path))
-      return this.sendFile(response, join(this.options.pageFolder, PREVIEW_PAGE), 'no-cache', previewHeaders)
     const offered = await this.offered.fileAt(path)
     if (offered) return this.sendFile(response, offered, 'no-store', offeredHeaders(offered))
     const name = path === '/' ? 'index.html' : path.slice(1)
@@ -158,7 +166,14 @@ export class PageServer {
       'font-src': ["'self'", 'data:'],
       'connect-src': ["'self'", `ws://${PAGE_HOST}:*`, cloud, cloud.replace(/^http/, 'ws'), ...loopback],
       'worker-src': ["'self'", 'blob:'],
-      'frame-src': ["'self'", 'blob:', 'https:', 'http://localhost:*', 'http://127.0.0.1:*'],
+      'frame-src': [
+        "'self'",
+        'blob:',
+        'https:',
+        'http://localhost:*',
+        'http://*.localhost:*',
+        'http://127.0.0.1:*',
+      ],
       'object-src': ["'none'"],
       'base-uri': ["'none'"],
       'frame-ancestors': ["'none'"],
@@ -172,8 +187,8 @@ export class PageServer {
 /** On a host of their own, pages reach no more than from anywhere in the web. */
 const siteHeaders = { 'content-security-policy': "frame-ancestors 'self'" }
 
-/** It takes documents of anybody's: their scripts run, but as those of a stranger. */
-const previewHeaders = { 'content-security-policy': "sandbox allow-scripts; frame-ancestors 'self'" }
+/** Only the program's page hands documents over. */
+const previewHeaders = { 'content-security-policy': `frame-ancestors http://${PAGE_HOST}:*` }
 
 /** The user's own files: their scripts run as those of a stranger, who can't reach the program's page. */
 function offeredHeaders(file: string): Record<string, string> {

@@ -28,5 +28,5 @@ export const BOTTOM_PANEL_TABS: BottomTab[] = [
   { id: 'debug-console', label: '调试控制台', View: DebugConsole, clear: clearDebugConsole },
   { id: 'terminal', label: '终端', View: TerminalPanel, clear: clearTerminal },
   { id: 'ports', label: '端口', View: PortsPanel },
-  { id: 'webview', label: 'Webview', View: WebPanels, Count: WebPanelCount },
+  { id: 'webview', label: '网页预览', View: WebPanels, Count: WebPanelCount },
 ]

@@ -1,30 +1,28 @@
 import { Count } from '../../controls/lists/Count'
 import { Tabs } from '../../controls/layout/Tabs'
-import { closeWebPanel, useWebPanels } from './webviews'
+import { closePreview, useWebPreviews } from './webviews'
 import { WebviewPanel } from './WebviewPanel'
 import './panels.css'
 
 export function WebPanels() {
-  const { panels, selectedId } = useWebPanels()
-  const selected = panels.find(({ panelId }) => panelId === selectedId)
+  const { previews, selectedId } = useWebPreviews()
+  const selected = previews.find(({ tabId }) => tabId === selectedId)
   if (!selected)
-    return (
-      <p className="panel-empty">暂无活动的 Webview 面板。扩展可以通过 createWebviewPanel API 创建新面板。</p>
-    )
+    return <p className="panel-empty">打开一个网页文件，再从命令面板选择「预览当前网页」，它就显示在这里。</p>
   return (
     <div className="web-panels">
-      {panels.length > 1 && (
+      {previews.length > 1 && (
         <Tabs
           label="网页"
           look="line"
-          choices={panels.map(({ panelId, title, viewType }) => ({ id: panelId, label: title || viewType }))}
-          current={selected.panelId}
-          onChange={(selectedId) => useWebPanels.setState({ selectedId })}
+          choices={previews.map(({ tabId, title }) => ({ id: tabId, label: title }))}
+          current={selected.tabId}
+          onChange={(selectedId) => useWebPreviews.setState({ selectedId })}
         />
       )}
-      <WebviewPanel key={selected.panelId} panel={selected} onClose={closeWebPanel} />
+      <WebviewPanel key={selected.tabId} preview={selected} onClose={closePreview} />
     </div>
   )
 }
 
-export const WebPanelCount = () => <Count value={useWebPanels(({ panels }) => panels.length)} />
+export const WebPanelCount = () => <Count value={useWebPreviews(({ previews }) => previews.length)} />

@@ -1,42 +1,25 @@
 import { useEffect, useRef } from 'react'
-import { Badge } from '../../controls/Badge'
 import { IconButton } from '../../controls/buttons/Button'
-import type { WebviewPanelRecord } from './webviews'
+import type { WebPreview } from './webviews'
 
 interface WebviewPanelProps {
-  panel: WebviewPanelRecord
-  onClose(panelId: string): void
+  preview: WebPreview
+  onClose(tabId: string): void
 }
 
-/** A document of someone else's: it reaches neither this page nor the program. */
-export function WebviewPanel({ panel, onClose }: WebviewPanelProps) {
-  const { panelId, viewType, html, options, address, version } = panel
-  const title = panel.title || viewType
-  return (
-    <section className="webview-panel" aria-label={title}>
-      <header>
-        <strong>{title}</strong>
-        <Badge>{viewType}</Badge>
-        <IconButton icon="X" size={14} label="关闭面板" onClick={() => onClose(panelId)} />
-      </header>
-      {!html && <em>正在加载 Webview 内容...</em>}
-      {html && options?.enableScripts === false && <iframe title={title} sandbox="" srcDoc={html} />}
-      {html && options?.enableScripts !== false && (
-        <ScriptedFrame title={title} html={html} address={address} version={version} />
-      )}
-    </section>
-  )
-}
+/** The page that is being written, as a browser shows it. It reaches neither this page nor the program. */
+export const WebviewPanel = ({ preview, onClose }: WebviewPanelProps) => (
+  <section className="webview-panel" aria-label={preview.title}>
+    <header>
+      <strong>{preview.title}</strong>
+      <IconButton icon="X" size={14} label="关闭预览" onClick={() => onClose(preview.tabId)} />
+    </header>
+    <PreviewFrame {...preview} />
+  </section>
+)
 
-interface ScriptedFrameProps {
-  title: string
-  html: string
-  address?: string
-  version?: number
-}
-
-/** This page's policy forbids scripts in what it holds; that of the empty page, which takes the document, doesn't. */
-function ScriptedFrame({ title, html, address = '/web-preview.html', version }: ScriptedFrameProps) {
+/** An empty page on a host of its own takes the document: it may do there what it may do in the web. */
+function PreviewFrame({ title, html, address, version }: WebPreview) {
   const frame = useRef<HTMLIFrameElement>(null)
   const written = useRef<HTMLIFrameElement>(null)
   /** How far it is scrolled, by its own account. The next version of the document goes on there. */
@@ -51,15 +34,15 @@ function ScriptedFrame({ title, html, address = '/web-preview.html', version }: 
   const write = (loaded: HTMLIFrameElement) => {
     if (written.current === loaded) return // the written document has loaded
     written.current = loaded
-    // It has no origin that could be named.
-    loaded.contentWindow?.postMessage({ html, scrollTop: scrollTop.current }, '*')
+    loaded.contentWindow?.postMessage({ html, scrollTop: scrollTop.current }, new URL(address).origin)
   }
   return (
     <iframe
       key={`${version} ${html}`}
       ref={frame}
       title={title}
-      sandbox="allow-scripts"
+      // oxlint-disable-next-line react/iframe-missing-sandbox -- safe for a page of another origin
+      sandbox="allow-scripts allow-same-origin allow-forms allow-modals allow-popups allow-downloads"
       src={address}
       onLoad={({ currentTarget }) => write(currentTarget)}
     />
