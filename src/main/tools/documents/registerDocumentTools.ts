@@ -12,6 +12,6 @@ export function registerDocumentTools(
   painters?: Painters,
 ): void {
   registry.registerTool(new DocxGenerateTool(resolveOutputDir, painters))
-  registry.registerTool(new PptxGenerateTool(resolveOutputDir))
+  registry.registerTool(new PptxGenerateTool(resolveOutputDir, painters))
   registry.registerTool(new XlsxGenerateTool(resolveOutputDir))
 }

@@ -39,3 +39,17 @@ function jpegSize(data: Buffer): Size | undefined {
   }
   return undefined
 }
+
+/** How Word and PowerPoint take pictures, by the names that data URIs have for them. */
+const dataTypes: Record<string, ImageType> = { png: 'png', jpeg: 'jpg', gif: 'gif', bmp: 'bmp' }
+
+/** The parts of a data URI that `readPicture` has made. */
+export function partsOfData(uri: string): { type: ImageType; data: Buffer } {
+  const [, name = '', base64 = ''] = /^data:image\/(\w+);base64,(.+)$/.exec(uri) ?? []
+  return { type: dataTypes[name]!, data: Buffer.from(base64, 'base64') }
+}
+
+export function sizeOfData(uri: string): Size {
+  const { type, data } = partsOfData(uri)
+  return imageSize(data, type)!
+}

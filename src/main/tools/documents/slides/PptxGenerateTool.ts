@@ -1,11 +1,17 @@
 import { basename } from 'node:path'
+import type { ResolveOutputDir } from '../../../workspace/folders/outputFolder'
+import { NO_EFFECTS } from '../../registry/BaseTool'
 import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { DocumentTool, type Naming } from '../DocumentTool'
+import { sizeOfData } from '../pictures/imageSize'
+import type { Painters } from '../pictures/painters'
+import { downloadConsent, isWebAddress, pictureReader, readPictures } from '../pictures/readPictures'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
 import { author, list, named, record, text, texts } from '../schema'
 import { prepareDeck, slideTypes, themeNames, type DeckContent } from './prepareDeck'
 import { deckMarkdown } from './deckMarkdown'
+import type { SlidePicture } from './toPages'
 
 type PptxArgs = DeckContent & Naming
 
@@ -18,6 +24,7 @@ const slideSchema = record({
     ...record({ headers: texts('表头'), rows: list(texts(), '数据行') }),
     description: '表格数据（table 类型使用）',
   },
+  image: text('图片的文件路径或网址（content 类型使用，放在要点旁边，没有文字时占满一页）'),
   type: { type: 'string', enum: [...slideTypes], description: '幻灯片布局类型（可选，默认自动推断）' },
   notes: text('演讲者备注（可选）'),
 })
@@ -37,8 +44,25 @@ export class PptxGenerateTool extends DocumentTool {
     ['title', 'slides'],
   )
 
+  constructor(
+    resolveOutputDir: ResolveOutputDir,
+    private readonly painters: Painters = {},
+  ) {
+    super(resolveOutputDir)
+  }
+
+  override effects({ slides }: Partial<PptxArgs> = {}) {
+    return { ...NO_EFFECTS, usesNetwork: webPictures(slides).length > 0 }
+  }
+
+  override consentFor({ slides }: Partial<PptxArgs>) {
+    return downloadConsent(webPictures(slides))
+  }
+
   override async execute({ filename, replace, ...given }: PptxArgs, context: ToolContext = {}) {
-    const { deck, specs, leftOut } = prepareDeck(given)
+    const sources = given.slides.flatMap(({ image }) => image || [])
+    const { pictures, missing } = await readPictures(sources, pictureReader(context, this.painters))
+    const { deck, specs, leftOut } = prepareDeck(given, sizedPictures(pictures))
     const { title, author, pages } = deck
 
     context.onProgress?.(`开始生成 PowerPoint: ${title} (${pages.length} 张幻灯片)`)
@@ -53,7 +77,7 @@ export class PptxGenerateTool extends DocumentTool {
 
     const message = resultMessage(
       [`✅ PowerPoint 演示文稿已生成: ${path}`, ...lines, `共 ${pages.length} 张幻灯片`],
-      [...leftOut, ...notes],
+      [...missing, ...leftOut, ...notes],
       leftOut.length > 0
         ? '如需显示，请用该布局支持的字段，或放到单独的幻灯片中，带 replace: true 重新生成。'
         : '',
@@ -69,4 +93,11 @@ export class PptxGenerateTool extends DocumentTool {
       content,
     }
   }
+}
+
+const webPictures = (slides: DeckContent['slides'] = []) =>
+  slides.flatMap(({ image }) => (image && isWebAddress(image) ? [image] : []))
+
+function sizedPictures(pictures: Map<string, string>): Map<string, SlidePicture> {
+  return new Map(Array.from(pictures, ([source, data]) => [source, { data, ...sizeOfData(data) }]))
 }

@@ -38,6 +38,30 @@ it('goes on to further slides where one is full', async () => {
   await expect(write([{ title: '长', content: ['字'.repeat(2000)] }])).rejects.toThrow('文字过长（2000 字）')
 })
 
+it('fills a slide with few points, and puts a picture beside them', async () => {
+  const content = ['甲', '乙']
+  const image = { data: `data:image/png;base64,${'A'.repeat(40)}`, width: 100, height: 50 }
+  const slides: SlideSpec[] = [
+    { title: '一', content },
+    { title: '二', content, image: 'a.png' },
+  ]
+  const { deck } = prepareDeck({ title: '汇报', slides }, new Map([['a.png', image]]))
+  const parts = await openPackage(await packSlides(deck))
+  const [plain, pictured] = [1, 2].map((number) => {
+    const xml = parts[`ppt/slides/slide${number}.xml`]!
+    const boxes = Array.from(xml.matchAll(/<a:ext cx="(\d+)" cy="(\d+)"/g), ([, w, h]) => [
+      Number(w),
+      Number(h),
+    ])
+    return { xml, width: Math.max(...boxes.map(([w]) => w!)), height: Math.max(...boxes.map(([, h]) => h!)) }
+  })
+  const inch = 914_400
+  expect(plain!.xml).toContain('sz="3200"')
+  expect(plain!.height).toBeGreaterThan(2 * inch)
+  expect(pictured!.xml).toContain('<p:pic>')
+  expect(plain!.width).toBeGreaterThan(11 * inch)
+})
+
 it('makes a sound file of odd and hostile content', async () => {
   const evil = 'a\u0000<b>&"\' \uDC00 😀'
   const { xml, texts } = await write(

@@ -3,9 +3,9 @@ import { soundPackage } from '../soundPackage'
 import { areAmounts } from '../text/areAmounts'
 import { parseInlineRuns, splitListMark } from '../text/textMarks'
 import type { Deck, ThemeName } from './prepareDeck'
-import { slideWidth, tableTop, tableWidth, textBoxWidth, textSizes, type Layout, type Page } from './toPages'
+import { pictureBox, slideWidth, tableWidth, type Box, type Layout, type Page } from './toPages'
 import { mendSlides } from './mendSlides'
-import { fittingSize } from './textSize'
+import { countLines, fittingSize, pointsPerInch } from './textSize'
 
 type Look = PptxGenJS.TextPropsOptions
 
@@ -54,48 +54,42 @@ function addSlide(slide: PptxGenJS.Slide, page: Page, theme: Theme): void {
 type Layer = (slide: PptxGenJS.Slide, page: Page, theme: Theme) => void
 
 const layouts: Record<Layout, Layer> = {
-  title(slide, { title, subtitle, paragraphs }, { accent, fg }) {
+  title(slide, { title, subtitle, paragraphs }, { accent, accent2, fg }) {
     addText(slide, title, {
       ...centered(0.9),
-      y: 1.8,
-      h: 1.5,
-      size: 36,
+      y: 1.6,
+      h: 2,
+      size: 54,
       color: accent,
       bold: true,
-      valign: 'middle',
+      valign: 'bottom',
     })
-    addText(slide, subtitle, { ...centered(0.8), y: 3.5, h: 1, size: 18, color: fg, valign: 'top' })
-    addText(slide, paragraphs.join('\n'), { ...centered(0.8), y: 4.5, h: 1.5, size: 14, color: fg })
+    slide.addShape('rect', { x: (slideWidth - 2) / 2, y: 3.8, w: 2, h: 0.06, fill: { color: accent2 } })
+    addText(slide, subtitle, { ...centered(0.8), y: 4.05, h: 1, size: 26, color: fg, valign: 'top' })
+    const below = { ...centered(0.8), y: 5.1, h: 1.7, size: 20, color: fg, valign: 'top' } as const
+    addText(slide, paragraphs.join('\n'), below)
   },
 
   section(slide, { title, subtitle }, { accent, fg }) {
     if (title)
-      slide.addShape('rect', { x: 0, y: 2.8, w: '100%', h: 1.8, fill: { color: accent, transparency: 85 } })
+      slide.addShape('rect', { x: 0, y: 2.5, w: '100%', h: 2.2, fill: { color: accent, transparency: 85 } })
     addText(slide, title, {
       ...centered(0.9),
-      y: 3,
-      h: 1.5,
-      size: 30,
+      y: 2.6,
+      h: 2,
+      size: 44,
       color: accent,
       bold: true,
       valign: 'middle',
     })
-    addText(slide, subtitle, { ...centered(0.8), y: 4.7, h: 0.8, size: 16, color: fg })
+    addText(slide, subtitle, { ...centered(0.8), y: 4.9, h: 1.2, size: 24, color: fg, valign: 'top' })
   },
 
   table(slide, page, theme) {
-    addText(slide, page.title, {
-      x: 0.5,
-      y: 0.3,
-      w: tableWidth,
-      h: 0.7,
-      margin: 0,
-      size: 22,
-      color: theme.accent,
-      bold: true,
-    })
+    addTitle(slide, page, theme)
     if (!page.table) return
     const { rows, hasHeader, columnWidths } = page.table
+    const { box, rowHeights, size } = page
     const header = { bold: true, color: theme.onAccent, fill: { color: theme.accent } }
     const body = rows.slice(hasHeader ? 1 : 0)
     const alignment = rows[0]?.map((_, column) =>
@@ -104,18 +98,17 @@ const layouts: Record<Layout, Layer> = {
     slide.addTable(
       rows.map((row, index) =>
         row.map((cell, column) => ({
-          text: plain(cell),
+          text: textRuns(cell),
           options: { align: alignment?.[column], ...(hasHeader && index === 0 && header) },
         })),
       ),
       {
-        x: 0.5,
-        y: tableTop(page),
+        x: box.x,
+        y: box.y + Math.max(0, box.h - rowHeights.reduce((sum, height) => sum + height, 0)) / 2,
         w: tableWidth,
         colW: columnWidths,
-        h: Math.min(5.5, (0.45 * rows.length + 0.3) * page.scale),
-        rowH: 0.4 * page.scale,
-        fontSize: textSizes.table * page.scale,
+        rowH: rowHeights,
+        fontSize: size,
         fontFace,
         color: theme.fg,
         valign: 'middle',
@@ -124,36 +117,69 @@ const layouts: Record<Layout, Layer> = {
     )
   },
 
-  content(slide, { title, points, paragraphs, scale, pointsTop, paragraphsTop }, { fg, accent, accent2 }) {
-    addText(slide, title, {
-      x: 0.5,
-      y: 0.3,
-      w: tableWidth,
-      h: 0.7,
-      margin: 0,
-      size: 24,
-      color: accent,
-      bold: true,
-    })
-    if (title) slide.addShape('rect', { x: 0.5, y: 1.05, w: 2, h: 0.04, fill: { color: accent2 } })
-    const box = { x: 0.8, w: textBoxWidth, fontFace, color: fg, valign: 'top' } as const
-    if (points.length > 0)
-      slide.addText(
-        points.map((point) => ({
-          text: plain(point),
-          options: { bullet: !splitListMark(point).mark, breakLine: true },
-        })),
-        { ...box, y: pointsTop, h: 5.5, fontSize: textSizes.point * scale, lineSpacing: 32 * scale },
-      )
-    if (paragraphs.length > 0)
-      slide.addText(paragraphs.map(plain).join('\n\n'), {
-        ...box,
-        y: paragraphsTop,
-        h: Math.max(0.5, 7 - paragraphsTop),
-        fontSize: textSizes.paragraph * scale,
-        lineSpacing: 24 * scale,
+  content(slide, page, theme) {
+    addTitle(slide, page, theme)
+    const { points, paragraphs, picture, box, size } = page
+    if (picture) slide.addImage({ data: picture.data, ...pictureBox(page, picture) })
+    const columns = cardColumns(page)
+    if (columns > 0) return addCards(slide, page, columns, theme)
+    const isOnly = points.length + paragraphs.length === 1
+    const texts = [
+      ...points.map((text) => textRuns(text, { bullet: !isOnly && !splitListMark(text).mark })),
+      ...paragraphs.map((text) => textRuns(text)),
+    ]
+    if (texts.length > 0)
+      slide.addText(texts.flat(), {
+        ...{ ...box, fontFace, fontSize: size, color: theme.fg, valign: 'middle', fit: 'shrink' },
+        lineSpacingMultiple: 1.1,
+        paraSpaceAfter: size * 0.6,
       })
   },
+}
+
+function addTitle(slide: PptxGenJS.Slide, { title, box }: Page, { accent, accent2 }: Theme): void {
+  const place = { x: box.x, y: 0.35, w: tableWidth, h: 0.75, margin: 0 }
+  addText(slide, title, { ...place, size: 30, color: accent, bold: true, valign: 'middle' })
+  if (title) slide.addShape('rect', { x: box.x, y: 1.15, w: 2, h: 0.05, fill: { color: accent2 } })
+}
+
+const cardGap = 0.2
+const highestCard = 2.2
+const cardMargin = 0.3
+const smallestOnCard = 20
+
+/** Points fill their slide best in boxes, in one column or, where there are many short ones, in two; 0 where they don't fit. */
+function cardColumns({ points, paragraphs, picture, box }: Page): number {
+  if (paragraphs.length > 0 || points.length < 2) return 0
+  if (points.length <= 5) return 1
+  const width = (box.w - cardGap) / 2 - 2 * cardMargin
+  const isShort = (point: string) => countLines(point, width, smallestOnCard) === 1
+  return !picture && points.every(isShort) ? 2 : 0
+}
+
+function addCards(slide: PptxGenJS.Slide, { points, box }: Page, columns: number, theme: Theme): void {
+  const rows = Math.ceil(points.length / columns)
+  const w = (box.w + cardGap) / columns - cardGap
+  const h = Math.min(highestCard, (box.h + cardGap) / rows - cardGap)
+  const top = box.y + (box.h - rows * (h + cardGap) + cardGap) / 2
+  const width = 0.94 * (w - 2 * cardMargin) // fonts differ from machine to machine
+  const fits = (size: number) =>
+    points.every((point) => {
+      const lines = countLines(point, width, size)
+      return (columns === 1 || lines === 1) && lines * size * 1.25 <= (h - 0.15) * pointsPerInch
+    })
+  let size = 32
+  while (size > 12 && !fits(size)) size--
+  for (const [index, point] of points.entries()) {
+    const [column, row] = [Math.floor(index / rows), index % rows]
+    const place = { x: box.x + column * (w + cardGap), y: top + row * (h + cardGap), h }
+    slide.addText(textRuns(point), {
+      ...{ ...place, w, shape: 'rect', fill: { color: theme.accent, transparency: 90 } },
+      ...{ fontFace, fontSize: size, color: theme.fg, valign: 'middle' },
+      margin: [cardMargin * pointsPerInch, cardMargin * pointsPerInch, 0, 0],
+    })
+    slide.addShape('rect', { ...place, w: 0.08, fill: { color: theme.accent } })
+  }
 }
 
 /** In the middle of the slide, over a share of its width. */
@@ -161,16 +187,24 @@ function centered(share: number) {
   return { x: (slideWidth * (1 - share)) / 2, w: slideWidth * share, align: 'center' } as const
 }
 
-type Box = Omit<Look, 'x' | 'y' | 'w' | 'h'> & { x: number; y: number; w: number; h: number; size: number }
+type Text = Omit<Look, 'x' | 'y' | 'w' | 'h'> & Box & { size: number }
 
 /** Writes a text in the wanted size, or smaller where it would run out of its box. */
-function addText(slide: PptxGenJS.Slide, text: string, { size, ...box }: Box): void {
-  if (text.trim()) slide.addText(plain(text), { ...box, fontFace, fontSize: fittingSize(text, box, size) })
+function addText(slide: PptxGenJS.Slide, text: string, { size, ...box }: Text): void {
+  if (text.trim()) slide.addText(textRuns(text), { ...box, fontFace, fontSize: fittingSize(text, box, size) })
 }
 
-/** Without the marks of Markdown. */
-function plain(text: string): string {
-  return parseInlineRuns(text)
-    .map((run) => run.text)
-    .join('')
+/** One paragraph, with what Markdown marks in it. */
+function textRuns(text: string, look: Look = {}): PptxGenJS.TextProps[] {
+  const runs = parseInlineRuns(text)
+  return runs.map(({ text, bold, italic, link }, index) => ({
+    text,
+    options: {
+      ...look,
+      ...(bold && { bold }),
+      ...(italic && { italic }),
+      ...(link && { hyperlink: { url: link } }),
+      breakLine: index === runs.length - 1,
+    },
+  }))
 }

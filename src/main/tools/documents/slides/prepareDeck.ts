@@ -1,6 +1,6 @@
 import { cleanTexts } from '../text/cleanTexts'
 import { unreadMembers } from '../leftOut'
-import { toPages, type Layout, type Page, type Slide, type Table } from './toPages'
+import { toPages, type Layout, type Page, type Slide, type SlidePicture, type Table } from './toPages'
 
 export const slideTypes = ['title', 'content', 'section', 'table', 'blank'] as const
 
@@ -14,6 +14,8 @@ export interface SlideSpec {
   content?: string[]
   paragraphs?: string[]
   table?: { headers?: string[]; rows?: string[][] }
+  /** The path or address of a picture. */
+  image?: string
   type?: (typeof slideTypes)[number]
   notes?: string
 }
@@ -40,14 +42,17 @@ const shown: Record<Layout, (keyof SlideSpec)[]> = {
   title: [...everywhere, 'subtitle', 'paragraphs'],
   section: [...everywhere, 'subtitle'],
   table: [...everywhere, 'table'],
-  content: [...everywhere, 'content', 'paragraphs'],
+  content: [...everywhere, 'content', 'paragraphs', 'image'],
 }
 
-/** Chooses the layouts, and tells what the model gave that its slides don't show. */
-export function prepareDeck(content: DeckContent): { deck: Deck; specs: SlideSpec[]; leftOut: string[] } {
+/** Chooses the layouts, and tells what the model gave that its slides don't show. `pictures` holds those that could be read. */
+export function prepareDeck(
+  content: DeckContent,
+  pictures = new Map<string, SlidePicture>(),
+): { deck: Deck; specs: SlideSpec[]; leftOut: string[] } {
   const { title, author, theme, slides: specs } = cleanTexts(content)
   if (specs.length === 0) throw new Error('至少需要一张幻灯片')
-  const slides = specs.map((spec, index) => readSlide(spec, layoutOf(spec, index)))
+  const slides = specs.map((spec, index) => readSlide(spec, layoutOf(spec, index), pictures))
   const [first] = slides
   if (first!.layout === 'title') first!.title ||= title
   const empty = slides.findIndex((slide, index) => !hasContent(slide) && specs[index]!.type !== 'blank')
@@ -67,14 +72,23 @@ function layoutOf(spec: SlideSpec, index: number): Layout {
   if (spec.type === 'table' && !isGiven(spec, 'table')) return 'content'
   if (spec.type) return spec.type === 'blank' ? 'content' : spec.type
   if (isGiven(spec, 'table')) return 'table'
-  if (isGiven(spec, 'content')) return 'content'
+  if (isGiven(spec, 'content') || isGiven(spec, 'image')) return 'content'
   if (index === 0) return 'title'
   return isGiven(spec, 'subtitle') && !isGiven(spec, 'paragraphs') ? 'section' : 'content'
 }
 
-function readSlide(spec: SlideSpec, layout: Layout): Slide {
+function readSlide(spec: SlideSpec, layout: Layout, pictures: Map<string, SlidePicture>): Slide {
   const { title = '', subtitle = '', content = [], paragraphs = [], notes } = spec
-  return { layout, title, subtitle, points: content, paragraphs, table: readTable(spec.table), notes }
+  return {
+    layout,
+    title,
+    subtitle,
+    points: content,
+    paragraphs,
+    table: readTable(spec.table),
+    picture: pictures.get(spec.image ?? ''),
+    notes,
+  }
 }
 
 function readTable({ headers = [], rows = [] }: SlideSpec['table'] = {}): Table | undefined {
@@ -87,10 +101,10 @@ function readTable({ headers = [], rows = [] }: SlideSpec['table'] = {}): Table 
   }
 }
 
-function isGiven(spec: SlideSpec, field: 'subtitle' | 'content' | 'paragraphs' | 'table'): boolean {
+function isGiven(spec: SlideSpec, field: 'subtitle' | 'content' | 'paragraphs' | 'table' | 'image'): boolean {
   return field === 'table' ? readTable(spec.table) !== undefined : Boolean(spec[field]?.length)
 }
 
-function hasContent({ title, subtitle, points, paragraphs, table }: Slide): boolean {
-  return Boolean(table) || [title, subtitle, ...points, ...paragraphs].some((text) => text.trim())
+function hasContent({ title, subtitle, points, paragraphs, table, picture }: Slide): boolean {
+  return Boolean(table ?? picture) || [title, subtitle, ...points, ...paragraphs].some((text) => text.trim())
 }

@@ -1,11 +1,10 @@
 import { basename } from 'node:path'
 import { NO_EFFECTS } from '../../registry/BaseTool'
-import type { ConsentRequest, ToolContext, ToolDisplay } from '../../registry/types'
+import type { ToolContext, ToolDisplay } from '../../registry/types'
 import type { ResolveOutputDir } from '../../../workspace/folders/outputFolder'
-import { resolveToolPath } from '../../../workspace/folders/pathRules'
 import { DocumentTool, type Naming } from '../DocumentTool'
 import type { Painters } from '../pictures/painters'
-import { readPicture } from '../pictures/readPicture'
+import { downloadConsent, isWebAddress, pictureReader } from '../pictures/readPictures'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
 import { verdictOn } from '../quality/findings'
@@ -77,19 +76,14 @@ export class DocxGenerateTool extends DocumentTool {
     return { ...NO_EFFECTS, usesNetwork: webPictures(sections).length > 0 }
   }
 
-  /** A query could carry off what the task has read. */
-  override consentFor({ sections }: Partial<DocxArgs>): ConsentRequest | undefined {
-    const asked = webPictures(sections).filter((address) => address.includes('?'))
-    if (asked.length === 0) return undefined
-    return { reason: '文档要从网上下载图片，地址中的参数会发给对方', subject: asked.join('\n') }
+  override consentFor({ sections }: Partial<DocxArgs>) {
+    return downloadConsent(webPictures(sections))
   }
 
   override async execute(args: DocxArgs, context: ToolContext = {}) {
     const { filename, replace, ...given } = args
-    const { drawDiagram, drawPicture } = this.painters
-    const resolvePath = (path: string) => resolveToolPath(path, context, 'read')
-    const access = { resolvePath, drawPicture, signal: context.signal }
-    const sources = { readPicture: (source: string) => readPicture(source, access), drawDiagram }
+    const { drawDiagram } = this.painters
+    const sources = { readPicture: pictureReader(context, this.painters), drawDiagram }
     const { sections, document, notes } = await prepareWordDocument(given, sources)
     const { title } = given
     context.onProgress?.(`开始生成 Word 文档: ${title}`)
@@ -132,7 +126,7 @@ export class DocxGenerateTool extends DocumentTool {
 function webPictures(sections: DocxArgs['sections'] = []): string[] {
   const written = JSON.stringify(sections).matchAll(/!\[[^\]]*\]\(<?(https?:[^\s)>]+)/gi)
   const given = sections.flatMap(({ type, url }) =>
-    type === 'image' && /^https?:/i.test(url ?? '') ? [url!] : [],
+    type === 'image' && url && isWebAddress(url) ? [url] : [],
   )
   return [...new Set([...given, ...Array.from(written, ([, address]) => address!)])]
 }

@@ -1,5 +1,6 @@
 import type { DrawDiagram } from '../diagrams/createDiagramPainter'
 import { readPicture } from '../pictures/readPicture'
+import { readPictures } from '../pictures/readPictures'
 import { cleanTexts } from '../text/cleanTexts'
 import { findStandIns } from './contents/findStandIns'
 import { documentForm } from './documentForm'
@@ -108,16 +109,7 @@ async function withPictures(
       return run
     })
   }
-  const pictures = new Map<string, string>()
-  const missing: string[] = []
-  const find = async (source: string) => {
-    try {
-      pictures.set(source, await readPicture(source))
-    } catch (error) {
-      missing.push(`缺少图片 ${source.slice(0, 100) || '（没有给出地址）'}：${(error as Error).message}`)
-    }
-  }
-  await Promise.all(Array.from(sources, find))
+  const { pictures, missing } = await readPictures(sources, readPicture)
   notes.unshift(...missing)
   return blocks.map((block): Block => {
     if (block.type !== 'image')

@@ -1,10 +1,8 @@
 import { AlignmentType, ImageRun, Paragraph, TextRun } from 'docx'
-import { imageSize, type ImageType } from '../../pictures/imageSize'
+import { imageSize, partsOfData } from '../../pictures/imageSize'
 import type { Block } from '../structure/toBlocks'
 import { pageTextWidth, type WordFormat } from '../wordFormat'
 import { wordsOf } from '../words'
-
-const imageTypes: Record<string, ImageType> = { png: 'png', jpeg: 'jpg', gif: 'gif', bmp: 'bmp' }
 
 /** In pixels, of which 1440 twentieths of a point hold 96. */
 export const twipsInPixel = 15
@@ -39,9 +37,7 @@ interface PictureLook {
 
 /** A picture in its own proportions, from the data URI of one that Word shows. */
 export function pictureRun(source: string, { name, width, mostWidth }: PictureLook): ImageRun {
-  const [, kind = '', base64 = ''] = /^data:image\/(\w+);base64,(.+)$/.exec(source) ?? []
-  const type = imageTypes[kind]!
-  const data = Buffer.from(base64, 'base64')
+  const { type, data } = partsOfData(source)
   const size = imageSize(data, type)!
   const scale = Math.min((width ?? size.width) / size.width, mostWidth / size.width, highest / size.height)
   return new ImageRun({
