@@ -70,3 +70,14 @@ test('a question waits for the user, whose reply goes on with the same task', as
   expect(told?.[0]?.content).toContain('换个标题')
   expect(told?.at(-1)?.content).toBe('书屋吧')
 })
+
+test('a reply claims no file that was made before it, and forgets no edit that failed', async () => {
+  const asks = closing('写好了首页。副标题用什么？', 'task_incomplete', { need: '副标题用什么？' })
+  const write = { name: 'file-write', args: { path: 'home.html', content: '<h1>首页</h1>' } }
+  await endingOf('做一个首页', [{ calls: [write] }, edit('没有这一段', '书店'), asks])
+  const done = closing('好的，不加副标题。', 'task_complete')
+  const { ending } = await endingOf('不用副标题', [done, done], false)
+  expect(ending).toEqual({ kind: 'unfinished', reasons: ['index.html 没有改成'] })
+  const results = await page.$$eval('.result-files', (cards) => cards.map((card) => card.textContent))
+  expect(results).toEqual([expect.stringContaining('home.html')])
+})

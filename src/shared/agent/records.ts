@@ -29,8 +29,10 @@ export interface StoredToolExecution {
   args: string
   result: string
   success: boolean
+  timestamp?: number
   finalCwd?: string
   changedFiles?: string[]
+  addedFiles?: string[]
   /** The file was not there before. */
   beforeContent?: null
   document?: string

@@ -38,6 +38,8 @@ export interface ToolExecutionRecord {
   refusedPath?: string
   /** Files of the user that the call has written or deleted. */
   changedFiles?: string[]
+  /** Those of them that a command has made anew. */
+  addedFiles?: string[]
   /** The finished file that it has made, such as a Word document. */
   document?: string
   /** It has changed, made and run nothing: it only wanted to see something. */

@@ -13,11 +13,18 @@ test.each([
     [{ task: '接口', why: '没配置' }],
   ],
   ['["测试"]', 'task_incomplete', [{ task: '测试' }]],
+  ['`task_complete`', 'task_complete'],
+  ['task_incomplete({"tasks": ["测试"]})', 'task_incomplete', ['测试']],
+  [
+    '{"name": "task_incomplete", "arguments": {"tasks": [{"task": "测试"}]}}',
+    'task_incomplete',
+    [{ task: '测试' }],
+  ],
 ])('%j stands for %s', (reply, name, tasks?) => {
   expect(readWrittenClosing(reply)).toEqual({ name, args: tasks ? { tasks } : {} })
 })
 
-test.each(['都做完了。', '结果是 true', '见文献 [1]', '[1, 2]', '没有。'])(
+test.each(['都做完了。', '结果是 true', '见文献 [1]', '[1, 2]', '没有。', '还不能 task_complete'])(
   '%j stands for no call',
   (reply) => {
     expect(readWrittenClosing(reply)).toBeUndefined()

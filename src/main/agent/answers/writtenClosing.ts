@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/record'
-import { TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from '../../tools/registry/toolNames'
-import { parseTolerantJson } from '../../base/text/tolerantJson'
+import { CLOSING_TOOLS, TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from '../../tools/registry/toolNames'
+import { parseTolerantJson, wholeFields } from '../../base/text/tolerantJson'
 
 export interface OpenTask {
   task: string
@@ -8,15 +8,20 @@ export interface OpenTask {
   why?: string
 }
 
+/** The name of a closing tool, written out in place of a call. */
+const writtenName = new RegExp(`^[^\\p{L}]*(?:name[^\\p{L}]+)?(${[...CLOSING_TOOLS].join('|')})\\b`, 'u')
+
 /**
- * The closing call that a written reply stands for. Some models write 【评估】YES or NO, "true", or a list of what is left
- * in place of calling a tool. Only a reply to the question how the turn ends is read like this.
+ * The closing call that a written reply stands for. Some models write the tool's name, 【评估】YES or NO, "true", or a list
+ * of what is left in place of calling a tool. Only a reply to the question how the turn ends is read like this.
  */
 export function readWrittenClosing(
   reply: string,
 ): { name: string; args: Record<string, unknown> } | undefined {
   const complete = { name: TASK_COMPLETE_TOOL, args: {} }
   const incomplete = (tasks: OpenTask[]) => ({ name: TASK_INCOMPLETE_TOOL, args: { tasks } })
+  const [written, name] = writtenName.exec(reply) ?? []
+  if (name) return { name, args: wholeFields(reply.slice(written!.length).replace(/^[^{]*/, '')) }
   const verdict = [...reply.matchAll(/【评估】\s*[:：]?\s*(YES|NO)\b/gi)].at(-1)?.[1]
   if (verdict?.toUpperCase() === 'YES') return complete
   const left = [...reply.matchAll(/【剩余】\s*[:：]?[^\S\n]*(\S.*)/g)].at(-1)?.[1]

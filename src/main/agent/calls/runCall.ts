@@ -22,6 +22,8 @@ export interface CallOutcome {
   duration: number
   /** Files that nobody could name before. */
   trackedFiles: string[]
+  /** Those of them that were not there before. */
+  addedFiles: string[]
   /** The folder from which the next calls go on, after a command. */
   finalCwd?: string
   /** The path outside the task's folders because of which the call was refused. */
@@ -42,7 +44,7 @@ export async function runCall(
   const { task, stream, signal } = around
   const place = { taskId: pageTaskId(task.taskId), toolName: name, toolCallId: id }
   const output = new LiveOutput((lines) => stream.emitToolOutput(id, lines))
-  const trackedFiles: string[] = []
+  const changes: TrackedChanges['changes'] = []
   let finalCwd: string | undefined
   let refusedPath: string | undefined
   const hears = {
@@ -51,7 +53,7 @@ export async function runCall(
     onFolder: (folder: string) => void (finalCwd = folder),
     onOutside: (path: string) => void (refusedPath = path),
     onChanges: (found: TrackedChanges) => {
-      trackedFiles.push(...found.changes.map(({ path }) => path))
+      changes.push(...found.changes)
       around.tellings.push(tellTrackedChanges(stream, place, found).catch(warn))
     },
   }
@@ -67,7 +69,9 @@ export async function runCall(
   if (result === undefined) void work.then((late) => tellFileChange(stream, place, late)).catch(warn)
   if (result === undefined && signal.aborted) return undefined
   const duration = Date.now() - timestamp
-  return { result, timestamp, duration, trackedFiles, finalCwd, refusedPath, ...before }
+  const trackedFiles = changes.map(({ path }) => path)
+  const addedFiles = changes.flatMap(({ path, kind }) => (kind === 'added' ? [path] : []))
+  return { result, timestamp, duration, trackedFiles, addedFiles, finalCwd, refusedPath, ...before }
 }
 
 /** Never fails: what goes wrong is the tool's result. Whoever skips a step waits for what is under way. */

@@ -22,7 +22,11 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   const ending = endingOf(state)
   if (hasSucceeded(ending)) await autoCommitVerifiedChanges(state, stream)
   const { toolExecutions, tokenUsage } = state
-  const files = await extractGeneratedFiles(toolExecutions, pageTaskId(state.taskId))
+  // What was made before a reply of the user was told then.
+  const calls = state.isReply
+    ? toolExecutions.filter(({ timestamp }) => timestamp >= state.taskStartedAt)
+    : toolExecutions
+  const files = await extractGeneratedFiles(calls, pageTaskId(state.taskId))
   for (const path of vanishedFiles(toolExecutions))
     stream.emitOperation(`⚠️ 警告: 工具声称已创建文件但磁盘上不存在: ${path}`)
   const plan = planAfter(state, ending)

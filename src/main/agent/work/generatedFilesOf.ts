@@ -5,14 +5,15 @@ import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/w
 /** The files that a task wrote and that still exist, each once. */
 export function generatedFilesOf(records: ToolExecutionRecord[]): GeneratedFile[] {
   const files = new Map<string, GeneratedFile>()
-  for (const { changedFiles = [], document, beforeContent } of records) {
+  for (const { changedFiles = [], addedFiles = [], document, beforeContent } of records) {
     for (const path of document ? [...changedFiles, document] : changedFiles) {
       if (files.has(path) || !existsSync(path)) continue
+      const isNew = beforeContent === null || path === document || addedFiles.includes(path)
       files.set(path, {
         path,
         name: basename(path),
         type: detectFileType(path),
-        changeType: beforeContent === null || path === document ? 'added' : 'modified',
+        changeType: isNew ? 'added' : 'modified',
       })
     }
   }

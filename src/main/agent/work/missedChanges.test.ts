@@ -56,6 +56,11 @@ test.each<[string, ToolExecutionRecord[], string[]]>([
     [failed({}, { missed: { isDocument: true } }), wrote('a')],
     ['文档没有生成'],
   ],
+  [
+    'a document that a script has made in its place',
+    [failed({ title: '周报' }, { missed: { isDocument: true } }), wrote('周报.docx')],
+    [],
+  ],
   ['the same fault is told once', [edit('app.js', 'x', '1'), edit('app.js', 'y', '2')], ['app.js 没有改成']],
   ['a call that was to change nothing', [failed({}, { missed: undefined })], []],
 ])('%s', (_case, records, facts) => {

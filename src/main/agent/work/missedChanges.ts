@@ -27,7 +27,10 @@ export function missedChanges(
 
 function describe({ name, args, missed }: ToolExecutionRecord, workspacePath: string): string {
   const path = targetPathOf(args) ?? missed?.files?.[0]
-  if (missed?.isDocument) return `文档${path ? ` ${basename(path)} ` : ''}没有生成`
+  if (missed?.isDocument) {
+    const title = [path && basename(path), args.filename, args.title].find(Boolean)
+    return typeof title === 'string' ? `文档「${title}」没有生成` : '文档没有生成'
+  }
   if (!path) return `${name} 没有成功`
   const inside = relative(workspacePath, resolve(workspacePath, path))
   return `${inside.startsWith('..') ? path : inside} 没有改成`
@@ -41,7 +44,7 @@ function isMadeUpFor(
   const { name, args, missed, timestamp } = record
   const documents = later.flatMap(({ document = [] }) => document)
   const changed = later.flatMap(({ changedFiles = [] }) => changedFiles).concat(documents)
-  if (missed?.isDocument) return documents.length > 0
+  if (missed?.isDocument) return changed.some((path) => isDocument.test(path)) // by a tool or a script
   const names = new Set(changed.map((path) => basename(path).toLowerCase()))
   const isWritten = (path: string) =>
     names.has(basename(path).toLowerCase()) || (entryAt(path)?.mtimeMs ?? 0) > timestamp
@@ -55,6 +58,8 @@ function isMadeUpFor(
   }
   return isWritten(target) || standsAlready(args, target)
 }
+
+const isDocument = /\.(?:docx|xlsx|pptx|pdf)$/i
 
 /** Whether the file already holds what the edit was to bring about. */
 function standsAlready(args: Record<string, unknown>, path: string): boolean {

@@ -72,7 +72,7 @@ async function wordsFor(
 
 function recordOf(
   call: PreparedCall,
-  { result, duration, timestamp, trackedFiles, finalCwd, refusedPath, beforeContent }: Ended,
+  { result, duration, timestamp, trackedFiles, addedFiles, finalCwd, refusedPath, beforeContent }: Ended,
   { success, fault }: Judgement,
 ): Omit<ToolExecutionRecord, 'result'> {
   const { name, args, tool, effects } = call
@@ -88,6 +88,7 @@ function recordOf(
     ...(finalCwd && { finalCwd }),
     ...(refusedPath && { refusedPath }),
     ...(changedFiles.length > 0 && { changedFiles }),
+    ...(addedFiles.length > 0 && { addedFiles }),
     ...(success && tool?.makesDocuments && path && { document: path }),
     ...(before !== undefined && { beforeContent: before }),
     ...(missed && { missed }),

@@ -23,6 +23,12 @@ it('leaves a file whole up to where it is cut, and names the line from which to 
   expect(answer).toContain('file-read {"path":"/w/a.ts","offset":7,"limit":150}')
 })
 
+it('doesn’t repeat to the model what it has just written into a document', () => {
+  const result = { success: true, path: '/w/a.docx', _backupId: '1', content: '# 周报', htmlContent: '<h1>' }
+  const answer = answerText(result, { tool: { makesDocuments: true }, effects: NO_EFFECTS })
+  expect(JSON.parse(answer)).toEqual({ success: true, path: '/w/a.docx' })
+})
+
 it('gives of a long list what comes first', () => {
   const matches = Array.from({ length: 500 }, (_, at) => `src/a.ts:${at}: const a = ${at}`)
   const answer = answerText({ total: 500, matches }, search)

@@ -2,7 +2,7 @@ import type { BaseTool } from '../../../tools/registry/BaseTool'
 import type { CallEffects, ToolResult } from '../../../tools/registry/types'
 
 interface AnsweredCall {
-  tool: Pick<BaseTool, 'showsFiles'> | undefined
+  tool: Partial<Pick<BaseTool, 'showsFiles' | 'makesDocuments'>> | undefined
   effects: CallEffects
 }
 
@@ -13,10 +13,15 @@ export const longestRead = 30_000
 const keptStart = 3000
 const keptEnd = 7000
 
-/** What the model reads of a result; the preview of a document is for the page. */
+/** Of a new document the page shows a preview. The model has just written all that stands in it. */
+const forPage = ['_backupId', 'htmlContent']
+const ofDocument = [...forPage, 'content']
+
+/** What the model reads of a result. */
 export function answerText(result: ToolResult, call: AnsweredCall): string {
   if (typeof result === 'string') return shortened(result, call)
-  const { htmlContent: _, ...told } = result
+  const left = call.tool?.makesDocuments ? ofDocument : forPage
+  const told = Object.fromEntries(Object.entries(result).filter(([name]) => !left.includes(name)))
   const text = JSON.stringify(told, null, 2)
   if (text.length <= longestOutput || !('exitCode' in told)) return shortened(text, call)
   const shorter = Object.entries(told).map(([name, value]) => [name, withoutMiddle(value)])

@@ -136,15 +136,17 @@ export function storedExecution(record: ToolExecutionRecord): StoredToolExecutio
 }
 
 function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
-  const { name, args, result, success, changedFiles, beforeContent, document } = record
-  const { isLook, missed, isDeclined, finalCwd, refusedPath } = record
+  const { name, args, result, success, timestamp, changedFiles, addedFiles, beforeContent } = record
+  const { document, isLook, missed, isDeclined, finalCwd, refusedPath } = record
   return {
     name,
     args: JSON.stringify(shortenTexts(args, maxTextLength)),
     result: result.slice(0, maxTextLength),
     success,
+    timestamp,
     ...(finalCwd && { finalCwd }),
     ...(changedFiles && { changedFiles }),
+    ...(addedFiles && { addedFiles }),
     ...(beforeContent === null && { beforeContent }),
     ...(document && { document }),
     ...(refusedPath && { refusedPath }),
@@ -155,7 +157,7 @@ function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
 }
 
 function restoreExecution(stored: StoredToolExecution): ToolExecutionRecord {
-  return { ...stored, args: parseArgs(stored.args), duration: 0, timestamp: 0 }
+  return { ...stored, args: parseArgs(stored.args), duration: 0, timestamp: countOf(stored.timestamp) }
 }
 
 /** Empty for a call whose arguments were no JSON. */
@@ -201,7 +203,7 @@ function isStoredExecution(value: unknown): value is StoredToolExecution {
   return (
     isRecord(value) &&
     ['name', 'args', 'result'].every((field) => isText(value[field])) &&
-    (value.changedFiles === undefined || isListOf(value.changedFiles, isText)) &&
+    [value.changedFiles, value.addedFiles].every((files) => files === undefined || isListOf(files, isText)) &&
     (value.beforeContent ?? null) === null &&
     (value.missed === undefined || isMissedChange(value.missed))
   )

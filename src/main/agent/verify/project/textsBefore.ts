@@ -8,11 +8,12 @@ export async function textsBefore(
   taskId: string,
 ): Promise<Map<string, string | null | undefined>> {
   const texts = new Map<string, string | null | undefined>()
-  for (const { changedFiles = [], beforeContent } of records)
+  for (const { changedFiles = [], addedFiles = [], beforeContent } of records)
     for (const path of changedFiles) {
       if (texts.has(path)) continue
       const isTold = beforeContent !== undefined && changedFiles.length === 1
-      texts.set(path, isTold ? beforeContent : await keptBefore(path, taskId))
+      const before = isTold ? beforeContent : await keptBefore(path, taskId)
+      texts.set(path, addedFiles.includes(path) ? null : before)
     }
   return texts
 }
