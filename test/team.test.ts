@@ -158,7 +158,7 @@ test('an agent of the user’s own works alone, with its instructions and only i
   await page.locator('.mode-dropdown-panel ::-p-text(新建智能体)').click()
   await page.locator('.agent-editor [placeholder^="例如"]').fill('审查员')
   await page.locator('.agent-editor [placeholder^="定义"]').fill('你只看正确性。')
-  await page.locator('.agent-tools label[title]::-p-text(file-read)').click()
+  await page.locator('.agent-tools label[title="file-read"]').click()
   await page.locator('::-p-text(创建智能体)').click()
   await page.waitForSelector('.agent-editor', { hidden: true })
   await page.locator('.mode-dropdown-trigger').click()
