@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react'
 import { isInFolder } from '../../../shared/isInFolder'
+import type { AgentTask } from '../../stores/tasks/agentTask'
+import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { Icon } from '../../theme/Icon'
 import { IconButton } from '../controls/buttons/Button'
 import { openOutside } from '../controls/files/openOutside'
@@ -35,39 +37,58 @@ export function DocxPreview({ title, html, size, docxPath, workspacePath, onClos
   )
 }
 
-/** The document by itself. What was changed in Word since it was made is read from the file. */
+/** The document by itself. What was changed since it was made is read from the file. */
 export function DocumentSheet({ title, html, size, docxPath }: ShownDocument) {
-  const sizeNow = useSizeNow(docxPath, size)
-  const isAsMade = size === undefined || sizeNow === undefined || sizeNow === size
+  const { version, isAsMade = true } = useFileNow(docxPath, size)
   return (
     <div className="docx-preview-body" key={docxPath}>
       {html && isAsMade ? (
         <WordPage html={html} title={title} />
       ) : (
-        <DocumentText key={sizeNow} path={docxPath} />
+        <DocumentText key={version} path={docxPath} />
       )}
     </div>
   )
 }
 
-/** Looked at again whenever the user comes back to the window. */
-function useSizeNow(path: string, sizeMade: number | undefined): number | undefined {
-  const [found, setFound] = useState<{ sizeMade?: number; size?: number }>({})
+interface FileNow {
+  /** Another one once the file has changed. */
+  version?: string
+  isAsMade?: boolean
+}
+
+/** Looked at again whenever a task has changed the file, and when the user comes back to the window. */
+function useFileNow(path: string, sizeMade: number | undefined): FileNow {
+  const [found, setFound] = useState<FileNow & { path?: string }>({})
+  const changes = useTaskStore(({ tasks }) => countChanges(tasks, path))
   useEffect(() => {
     let isWanted = true
-    const look = () =>
-      void hostApi.fsBridge.stat(path).then((file) => {
-        if (isWanted && 'size' in file) setFound({ sizeMade, size: file.size })
-      })
-    look()
-    window.addEventListener('focus', look)
+    const look = async () => {
+      const [file, copy] = await Promise.all(
+        [path, path.replace(/\.docx$/i, '.md')].map((each) => hostApi.fsBridge.stat(each)),
+      )
+      if (!isWanted || !file || !('size' in file)) return
+      // The program writes a document's Markdown copy right after it.
+      const isNewer = copy !== undefined && 'size' in copy && file.mtime > copy.mtime
+      const isAsMade = (sizeMade === undefined || file.size === sizeMade) && !isNewer
+      setFound({ path, version: `${file.mtime} ${changes}`, isAsMade })
+    }
+    const lookNow = () => void look()
+    lookNow()
+    window.addEventListener('focus', lookNow)
     return () => {
       isWanted = false
-      window.removeEventListener('focus', look)
+      window.removeEventListener('focus', lookNow)
     }
-  }, [path, sizeMade])
-  return found.sizeMade === sizeMade ? found.size : undefined
+  }, [path, sizeMade, changes])
+  return found.path === path ? found : {}
 }
+
+/** Grows with each change and each undo. */
+const countChanges = (tasks: readonly AgentTask[], path: string): number =>
+  tasks
+    .flatMap(({ fileChanges = [] }) => fileChanges)
+    .reduce((sum, { filePath, resolved }) => (filePath === path ? sum + (resolved ? 2 : 1) : sum), 0)
 
 function DocumentText({ path }: { path: string }) {
   const [text, setText] = useState<string>()
