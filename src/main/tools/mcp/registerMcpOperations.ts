@@ -64,7 +64,9 @@ export function registerMcpOperations(
   void rm(mcpImageFolder(), { recursive: true, force: true }).catch(() => {}) // it is tried again at the next start
   void reload(true)
   const timer = setTimeout(() => {
-    if (manager.getAllTools().length === 0) console.warn('[MCPBridge] MCP 工具加载超时，跳过桥接')
+    const isWaitedFor = manager.listServers().some(({ enabled }) => enabled)
+    if (isWaitedFor && manager.getAllTools().length === 0)
+      console.warn('[MCPBridge] MCP 工具加载超时，跳过桥接')
   }, firstToolsMs)
   watchFile(configPath, { interval: lookEveryMs }, (now, before) => {
     if (now.mtimeMs !== before.mtimeMs || now.size !== before.size) void reload()
