@@ -166,8 +166,9 @@ test('what a command changes is shown, and undone with one click', async () => {
   const kinds = await page.$$eval('.command-changes .tool .tool-verb', (verbs) =>
     verbs.map(({ textContent }) => textContent),
   )
-  expect(kinds.toSorted()).toEqual(['修改', '删除', '新增'])
+  expect(kinds.toSorted()).toEqual(['修改', '移动'])
   await press('全部撤销')
+  await page.locator('dialog ::-p-text(撤销 2 个)').click()
   await page.waitForSelector('.chat ::-p-text(全部撤销)', { hidden: true })
   for (const name of names) expect(readFileSync(join(folder, name), 'utf8')).toBe(`${name} 的内容\n`)
   expect(existsSync(join(folder, '数据.csv'))).toBe(false)

@@ -63,7 +63,9 @@ interface CoreServices {
 export async function startServices(core: CoreServices): Promise<Record<string, () => unknown>> {
   const { bridge, shell, secrets, accounts, folder } = core
   const hiddenPages = new HiddenPages(join(folder, 'hidden-browser'))
-  endLeftRunning(join(folder, 'running')).catch((error: unknown) => writeStartupLog('LEFT_RUNNING', error))
+  const leftEnded = endLeftRunning(join(folder, 'running')).catch((error: unknown) =>
+    writeStartupLog('LEFT_RUNNING', error),
+  )
   applyProxy(undefined)
   await adoptLoginSearchPath() // of the commands that the services run
 
@@ -105,6 +107,8 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   const agent = {
     toolRegistry,
     watchFolders: (folders: string[]) => tracker.prepare(folders),
+    recoverChanges: (tell: Parameters<typeof tracker.recover>[0]) =>
+      leftEnded.then(() => tracker.recover(tell)),
     nodes: { ...agentNodes, verify: nodeVerify(devServers) },
     createProvider: modelRegistry.createProvider,
     slots: { acquire: acquireTaskSlot, release: releaseTaskSlot, settle: settleAgentTask },

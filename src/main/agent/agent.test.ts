@@ -21,7 +21,7 @@ import { scriptedServices, startTask } from './testAgent'
 let folder: string
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quorvel-agent-'))
-  initFileBackupService(folder)
+  initFileBackupService()
 })
 afterEach(() => rm(folder, { recursive: true }))
 
@@ -89,9 +89,9 @@ function start(provider: LLMProvider, goal: string, mode = 'craft', assignment?:
       const file = join(folder, String(path))
       const created = !existsSync(file)
       const backups = getBackupService()
-      const _backupId = await backups.backup(file, 'task-1', folder)
+      const _backupId = await backups.backup(file, 'task-1')
       await writeFile(file, String(content))
-      await backups.saveAfter(file, _backupId)
+      await backups.saveAfter(_backupId)
       return { success: true, path: file, _backupId, created }
     }),
   )

@@ -4,7 +4,6 @@ import type { Bridge } from '../bridge/bridge'
 import type { HiddenPages } from '../desktop/browser/hiddenPages'
 import type { DesktopShell } from '../desktop/DesktopShell'
 import { userDataFolder } from '../base/program/appFolders'
-import { getDefaultWorkspacePath } from '../workspace/folders/defaultWorkspace'
 import type { WithFolderGrantRetry } from '../workspace/folders/folderGrant'
 import { createFolderAccess } from '../workspace/folders/folderAccess'
 import { createOutputDirResolver } from '../workspace/folders/outputFolder'
@@ -48,12 +47,12 @@ export function startTools(surroundings: Surroundings) {
   const { bridge, shell, withFolderGrantRetry, hiddenPages, languageServers } = surroundings
   const snapshots = new SnapshotStore(join(userDataFolder(), 'snapshots'))
   void snapshots.prune()
-  const tracker = new ChangeTracker(snapshots)
+  const tracker = new ChangeTracker(snapshots, join(userDataFolder(), 'running-commands'))
   const toolRegistry = new ToolRegistry(tracker)
   const keeps = (folders: string[]) => tracker.keeps(folders)
   const devServers = new DevServers()
   const resolveOutputDir = createOutputDirResolver(shell)
-  initFileBackupService(getDefaultWorkspacePath())
+  void initFileBackupService().prune()
   void devServers.cleanupOrphanDevServers()
 
   toolRegistry.registerTool(new ShellExecutionTool(devServers, keeps))

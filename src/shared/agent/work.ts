@@ -117,6 +117,12 @@ export interface FileChangeInfo {
   isNewFile: boolean
   /** There is none any more. */
   isDeletedFile?: true
+  /** Where the file lay before a command moved it. */
+  movedFrom?: string
+  /** Another task's command was running too, and may have made the change. */
+  isShared?: true
+  /** The program had been closed by force before it: perhaps the user made it. */
+  isLater?: true
 }
 
 /** A tool call that waits for the user. */

@@ -7,18 +7,16 @@ import type { Failure, OperationResult, Subscribe } from '../result'
 export type UndoAnswer =
   | {
       success: true
-      filePath: string
-      undone: {
-        original: string
-        restored: string
-        /** Where the replaced text lies, when others had a part in it. */
-        kept?: string
-        /** The commit that still holds the change. */
-        commit?: string
-      }
+      /** The ids of the changes that were taken back. */
+      undone: string[]
+      /** `changedSince`: others have changed the same place, and the user has to say whether that may go too. */
+      left: { backupId: string; error: string; changedSince?: true }[]
+      /** The file or folder where all lies that was replaced or removed. */
+      kept?: string
+      /** A commit that still holds the changes. */
+      commit?: string
     }
-  /** `changedSince`: others have changed the same place, and the user has to say whether that may go too. */
-  | (Failure & { changedSince?: true })
+  | Failure
 
 /** Agent tasks. Questions and approvals are answered by the id that they carry. */
 export interface AgentApi {
@@ -45,10 +43,8 @@ export interface AgentApi {
     choiceIndex?: number,
     promptId?: string,
   ): Promise<OperationResult>
-  /** Takes back the newest change of a task. */
-  undoFileChange(filePath: string, evenIfChanged?: boolean): Promise<UndoAnswer>
-  /** Takes back one change, and what the same task changed in the file after it. */
-  undoFileChangeTo(filePath: string, backupId: string, evenIfChanged?: boolean): Promise<UndoAnswer>
+  /** Takes changes back as one. `mayReplace`: also where others have changed the same place since. */
+  undoChanges(changes: { filePath: string; backupId: string }[], mayReplace?: boolean): Promise<UndoAnswer>
   /** What a task has made of a file by one change up to another; null when that can't be told any more. */
   getFileDiff(filePath: string, firstBackupId: string, lastBackupId: string): Promise<BackupDiff | null>
   trajectory: {

@@ -24,7 +24,7 @@ import { startCallMemory } from './CallMemory'
 let folder: string
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quorvel-calls-'))
-  initFileBackupService(folder)
+  initFileBackupService()
 })
 afterEach(() => rm(folder, { recursive: true }))
 

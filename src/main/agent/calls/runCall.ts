@@ -48,13 +48,16 @@ export async function runCall(
   let finalCwd: string | undefined
   let refusedPath: string | undefined
   const hears = {
+    callId: id,
     onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
     onOutput: output.add,
     onFolder: (folder: string) => void (finalCwd = folder),
     onOutside: (path: string) => void (refusedPath = path),
     onChanges: (found: TrackedChanges) => {
-      changes.push(...found.changes)
-      around.tellings.push(tellTrackedChanges(stream, place, found).catch(warn))
+      changes.push(...found.changes.filter(({ isFolder }) => !isFolder))
+      const telling = tellTrackedChanges(stream, place, found).catch(warn)
+      around.tellings.push(telling)
+      return telling
     },
   }
   tellFileProgress(stream, effects.writes, 'generating')

@@ -243,21 +243,27 @@ test('at the end of the program all tasks stop and give back their slots', async
 test('the page takes back a change that a task made', async () => {
   const { call } = program(workspace)
   const file = join(workspace, 'a.txt')
-  initFileBackupService(workspace)
+  initFileBackupService()
   await writeFile(file, 'one')
   const backups = getBackupService()
   const first = await backups.backup(file, 'task-1')
   await writeFile(file, 'two')
-  await backups.saveAfter(file, first)
+  await backups.saveAfter(first)
   const second = await backups.backup(file, 'task-1')
   await writeFile(file, 'three')
-  await backups.saveAfter(file, second)
+  await backups.saveAfter(second)
   expect(await call('getFileDiff', file, first, second)).toMatchObject({ original: 'one', modified: 'three' })
   expect(await call('getFileDiff', file, first, first)).toMatchObject({ original: 'one', modified: 'two' })
-  const undone = { original: 'three', restored: 'one' }
-  expect(await call('undoFileChangeTo', file, first)).toEqual({ success: true, filePath: file, undone })
+  const changes = [first, second].map((backupId) => ({ filePath: file, backupId }))
+  const undone = [second, first]
+  const answer = (await call('undoChanges', changes)) as { kept: string }
+  expect(answer).toEqual({ success: true, undone, left: [], kept: expect.any(String) })
   expect(await readFile(file, 'utf8')).toBe('one')
-  expect(await call('undoFileChange', file)).toEqual({ success: false, error: '未找到可撤销的修改' })
+  expect(await readFile(answer.kept, 'utf8')).toBe('three')
+  expect(await call('undoChanges', changes.slice(1))).toMatchObject({
+    undone: [],
+    left: [{ backupId: second }],
+  })
   expect(await call('getFileDiff', file, first, second)).toBeNull()
 })
 
@@ -269,23 +275,23 @@ test('an undo tells which commit still holds the change', async () => {
       cwd: folder,
       encoding: 'utf8',
     }).trim()
-  initFileBackupService(folder)
+  initFileBackupService()
   git('init', '-q')
   const change = (name: string, text: string) =>
-    changeFile(join(folder, name), { taskId: 't', workspacePath: folder }, () => ({ text }))
+    changeFile(join(folder, name), { taskId: 't' }, () => ({ text }))
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(folder, name), 'one')
   git('add', 'a.txt', 'b.txt')
   git('commit', '-qm', 'first')
-  await change('a.txt', 'two')
-  await change('new.txt', 'new')
+  const edits = [await change('a.txt', 'two'), await change('new.txt', 'new')]
   git('add', 'a.txt', 'new.txt')
   git('commit', '-qm', 'auto: second')
-  await change('b.txt', 'two')
+  edits.push(await change('b.txt', 'two'))
   const commit = git('rev-parse', '--short', 'HEAD')
-  const undo = (name: string) => call('undoFileChange', join(folder, name))
-  expect(await undo('a.txt')).toMatchObject({ undone: { restored: 'one', commit } })
-  expect(await undo('new.txt')).toMatchObject({ undone: { commit } })
-  expect(await undo('b.txt')).not.toHaveProperty('undone.commit')
+  const undo = (name: string, at: number) =>
+    call('undoChanges', [{ filePath: join(folder, name), backupId: edits[at]!.backupId }])
+  expect(await undo('a.txt', 0)).toMatchObject({ undone: [edits[0]!.backupId], commit })
+  expect(await undo('new.txt', 1)).toMatchObject({ undone: [edits[1]!.backupId], commit })
+  expect(await undo('b.txt', 2)).not.toHaveProperty('commit')
 })
 
 test('a task leaves its events in a file for its owner, without the key', async () => {

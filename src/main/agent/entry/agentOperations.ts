@@ -6,14 +6,9 @@ import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import { userDataFolder } from '../../base/program/appFolders'
 import { withTimeout } from '../../base/processes/withTimeout'
-import {
-  ChangedSinceError,
-  type FileBackupService,
-  getBackupService,
-  type Undone,
-} from '../../workspace/history/FileBackupService'
+import { getBackupService } from '../../workspace/history/FileBackupService'
 import { undoBesideGit } from '../../workspace/history/undoBesideGit'
-import { shownDiff } from '../calls/page/fileChange'
+import { shownDiff, tellTrackedChanges } from '../calls/page/fileChange'
 import { answerApproval } from '../task/questions/approvals'
 import {
   answerDecision,
@@ -23,6 +18,7 @@ import {
   triggerStepAbort,
 } from '../task/runningTasks'
 import { TaskPage } from '../task/TaskPage'
+import { StreamingManager } from '../task/stream/StreamingManager'
 import { TrajectoryFiles } from '../task/stream/TrajectoryFiles'
 import { type EntryServices, executeRequest, type Work } from './executeRequest'
 import { runAgent } from './runAgent'
@@ -42,6 +38,13 @@ export function registerAgentOperations(
   services: EntryServices,
 ): AgentRecords {
   const trajectories = new TrajectoryFiles(join(userDataFolder(), 'trajectories'))
+  const recovered = services
+    .recoverChanges((call, changes) => {
+      const stream = new StreamingManager(call.taskId)
+      stream.onEvent((event) => trajectories.append(event))
+      return tellTrackedChanges(stream, call, changes)
+    })
+    .catch((error: unknown) => console.warn('[Agent] 无法找回中断的命令的改动:', error))
 
   const execute = async <Answer>(request: TaskRequest, work: Work<Answer>) => {
     const window = bridge.callingWindow()
@@ -97,10 +100,7 @@ export function registerAgentOperations(
         ? { success: true }
         : failure('未找到待响应的用户提示或待决决策'),
 
-    undoFileChange: (filePath, evenIfChanged) =>
-      undo(filePath, (backups) => backups.undoLatest(filePath, undefined, evenIfChanged)),
-    undoFileChangeTo: (filePath, backupId, evenIfChanged) =>
-      undo(filePath, (backups) => backups.undoTo(filePath, backupId, evenIfChanged)),
+    undoChanges,
 
     async getFileDiff(filePath, firstId, lastId) {
       const diff = await getBackupService().getDiffOver(filePath, firstId, lastId)
@@ -109,7 +109,10 @@ export function registerAgentOperations(
 
     trajectory: {
       list: async () => ({ success: true, trajectories: await trajectories.list() }),
-      load: async (taskId) => ({ success: true, events: await trajectories.load(taskId) }),
+      async load(taskId) {
+        await recovered
+        return { success: true, events: await trajectories.load(taskId) }
+      },
       delete: async (taskId) => ({ success: await trajectories.delete(taskId) }),
     },
   })
@@ -136,16 +139,24 @@ export async function stopAllTasks(services: Pick<EntryServices, 'slots'>): Prom
   await withTimeout(Promise.allSettled(stopped), 3000)
 }
 
-async function undo(
-  filePath: string,
-  restore: (backups: FileBackupService) => Promise<Undone | undefined>,
+async function undoChanges(
+  changes: { filePath: string; backupId: string }[],
+  mayReplace?: boolean,
 ): Promise<UndoAnswer> {
   try {
-    const { undone, commit } = await undoBesideGit(filePath, () => restore(getBackupService()))
-    if (!undone) return failure('未找到可撤销的修改')
-    return { success: true, filePath, undone: { ...undone, ...(commit && { commit }) } }
+    const { undone, commit } = await undoBesideGit(
+      changes.map(({ filePath }) => filePath),
+      () => getBackupService().undo(changes, mayReplace),
+    )
+    return {
+      success: true,
+      undone: undone.undone.map(({ id }) => id),
+      left: undone.left.map(({ id, ...reason }) => ({ backupId: id, ...reason })),
+      ...(undone.kept && { kept: undone.kept }),
+      ...(commit && { commit }),
+    }
   } catch (error) {
-    return { ...failure(error), ...(error instanceof ChangedSinceError && { changedSince: true }) }
+    return failure(error)
   }
 }
 

@@ -9,6 +9,7 @@ import type { LLMProvider } from '../../models/request/types'
 import { isFolder } from '../../base/files/fileEntry'
 import { userDataFolder } from '../../base/program/appFolders'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
+import type { TrackedCall, TrackedChanges } from '../../workspace/history/ChangeTracker'
 import { runInTask, runningTask } from '../task/runningTasks'
 import type { CheckpointRecords } from '../task/checkpoint/Checkpoint'
 import type { Task } from '../task/Task'
@@ -30,6 +31,8 @@ export interface EntryServices extends AgentServices {
   toolRegistry: TaskToolRegistry
   /** A task will work in these folders: whatever its commands change there is to be undone. */
   watchFolders(folders: string[]): void
+  /** Tells what commands had changed when the program was ended in the middle of them. */
+  recoverChanges(tell: (call: TrackedCall, changes: TrackedChanges) => Promise<void>): Promise<void>
   /** Throws a text for the user when something is missing. */
   createProvider(choice: ModelChoice): LLMProvider
   checkpoints: CheckpointRecords

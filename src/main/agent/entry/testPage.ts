@@ -28,6 +28,7 @@ export function program(workspace: string, changed: Partial<AgentNodes> = {}) {
     toolRegistry: noTools,
     createProvider: () => provider,
     watchFolders: () => {},
+    recoverChanges: async () => {},
     checkpoints: {
       create: async (record: Record<string, unknown>) =>
         kept.set(String(record.id), JSON.parse(JSON.stringify(record)) as TaskCheckpoint),

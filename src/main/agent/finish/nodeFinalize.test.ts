@@ -22,7 +22,7 @@ import { nodeFinalize } from './nodeFinalize'
 let folder: string
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'finalize-')))
-  initFileBackupService(folder)
+  initFileBackupService()
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
@@ -65,7 +65,7 @@ const putIntoRepository = (files: Record<string, string>) => {
 /** Writes as the file tools do. */
 async function write(files: Record<string, string>): Promise<ToolExecutionRecord[]> {
   for (const [name, content] of Object.entries(files))
-    await changeFile(at(name), { taskId: 't', workspacePath: folder }, () => ({ text: content }))
+    await changeFile(at(name), { taskId: 't' }, () => ({ text: content }))
   return Object.keys(files).map((name) => wrote(name, false))
 }
 const verified = { goal: '改好 sk-abcdefgh12345', overallStatus: 'deploy-ready' as const }
@@ -146,7 +146,7 @@ it('takes no task for done while an edit that failed was never made up for', asy
 
 it('lists what was made, with how much of it', async () => {
   put({ 'a.ts': 'one\ntwo\nthree\n' })
-  const place = { taskId: 't', workspacePath: folder }
+  const place = { taskId: 't' }
   await changeFile(at('a.ts'), place, () => ({ text: 'one\n2\nthree\n' }))
   await changeFile(at('a.ts'), place, () => ({ text: 'one\n2\nthree\nfour\n' }))
   const { update } = await finalize({ toolExecutions: [wrote('a.ts', false)] })

@@ -30,7 +30,7 @@ import { ProjectCopy } from './project/ProjectCopy'
 let folder: string
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'verify-')))
-  initFileBackupService(folder)
+  initFileBackupService()
 })
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 

@@ -66,7 +66,7 @@ it('writes nothing when the content is refused or the task is stopped', async ()
 })
 
 it('gives each document a name of its own, and replaces one only when asked, which can be undone', async () => {
-  initFileBackupService(folder)
+  initFileBackupService()
   const write = (text: string, more = {}) => {
     const call = { title: '张三的合同', sections: [{ type: 'paragraph', text }], ...more }
     return registry.executeTool('docx-generate', call) as Promise<ToolResultRecord>

@@ -29,7 +29,7 @@ let runs = 0
 beforeEach(() => {
   workspace = join(root, `workspace${++runs}`)
   mkdirSync(join(workspace, 'src'), { recursive: true })
-  initFileBackupService(workspace)
+  initFileBackupService()
 })
 afterAll(() => {
   closeFileTools()
@@ -50,19 +50,22 @@ test('three edits and three undos give the first bytes back, with line ends, mar
   const first = Buffer.from('\uFEFF#!/bin/sh\r\necho one\r\necho two\r\n')
   put('run.sh', first)
   chmodSync(inside('run.sh'), 0o754)
-  await call('replace-in-file', { filePath: 'run.sh', oldString: 'one\necho', newString: '1\n\necho' })
-  await call('code-insert', { path: 'run.sh', line: 2, content: 'set -e' })
-  await call('file-append', { path: 'run.sh', content: 'exit 0\n' })
+  const writes = [
+    await call('replace-in-file', { filePath: 'run.sh', oldString: 'one\necho', newString: '1\n\necho' }),
+    await call('code-insert', { path: 'run.sh', line: 2, content: 'set -e' }),
+    await call('file-append', { path: 'run.sh', content: 'exit 0\n' }),
+  ]
   expect(text('run.sh')).toBe('\uFEFF#!/bin/sh\r\nset -e\r\necho 1\r\n\r\necho two\r\nexit 0\r\n')
   expect(statSync(inside('run.sh')).mode & 0o777).toBe(0o754)
 
-  initFileBackupService(join(root, 'elsewhere')) // as after a restart with another folder open
+  initFileBackupService() // as after a restart
   const backups = getBackupService()
   expect(await backups.getTaskBackupCount(inside('run.sh'), 't')).toEqual({ total: 3, task: 3, history: 0 })
-  for (let undo = 0; undo < 3; undo++) expect(await backups.undoLatest(inside('run.sh'))).toBeDefined()
+  for (const { _backupId } of writes.toReversed())
+    expect(await backups.undoLatest(inside('run.sh'), _backupId!)).toBe(true)
   expect(readFileSync(inside('run.sh')).equals(first)).toBe(true)
   expect(statSync(inside('run.sh')).mode & 0o777).toBe(0o754)
-  expect(await backups.undoLatest(inside('run.sh'))).toBeUndefined()
+  expect(await backups.undoLatest(inside('run.sh'), writes[0]!._backupId!)).toBe(false)
 })
 
 test('writes at once lose nothing', async () => {
@@ -78,12 +81,14 @@ test('writes at once lose nothing', async () => {
 
 test('undo tells a new file from an empty one', async () => {
   put('empty.txt', '')
-  expect(await call('file-write', { path: 'empty.txt', content: 'x' })).toMatchObject({ created: false })
-  expect(await call('file-write', { path: 'new/deep.txt', content: '' })).toMatchObject({ created: true })
+  const changed = await call('file-write', { path: 'empty.txt', content: 'x' })
+  const made = await call('file-write', { path: 'new/deep.txt', content: '' })
+  expect([changed.created, made.created]).toEqual([false, true])
   const backups = getBackupService()
-  expect(await backups.undoLatest(inside('empty.txt'))).toEqual({ original: 'x', restored: '' })
-  expect(await backups.undoLatest(inside('new/deep.txt'))).toEqual({ original: '', restored: '' })
-  expect([existsSync(inside('empty.txt')), existsSync(inside('new/deep.txt'))]).toEqual([true, false])
+  expect(await backups.undoLatest(inside('empty.txt'), changed._backupId!)).toBe(true)
+  expect(await backups.undoLatest(inside('new/deep.txt'), made._backupId!)).toBe(true)
+  // The folder that was made for it goes too.
+  expect([existsSync(inside('empty.txt')), existsSync(inside('new'))]).toEqual([true, false])
 })
 
 test('an undo names the write it means, and keeps what others wrote since', async () => {
@@ -92,17 +97,21 @@ test('an undo names the write it means, and keeps what others wrote since', asyn
   const second = await call('file-write', { path: 'a.txt', content: '2' })
   const backups = getBackupService()
   expect(await backups.getDiff(inside('a.txt'), first._backupId)).toEqual({ original: '0', modified: '1' })
-  expect(await backups.undoLatest(inside('a.txt'), first._backupId)).toBeUndefined()
+  expect(await backups.undoLatest(inside('a.txt'), first._backupId!)).toBe(false)
   put('a.txt', 'by hand')
-  await expect(backups.undoTo(inside('a.txt'), first._backupId!)).rejects.toThrow('又有改动')
+  const changes = [first, second].map(({ _backupId }) => ({
+    filePath: inside('a.txt'),
+    backupId: _backupId!,
+  }))
+  expect(await backups.undo(changes)).toMatchObject({
+    undone: [],
+    left: [{ changedSince: true }, { changedSince: true }],
+  })
   expect(text('a.txt')).toBe('by hand')
-  const undone = await backups.undoTo(inside('a.txt'), first._backupId!, true)
-  expect(undone).toMatchObject({ original: 'by hand', restored: '0' })
-  expect(readFileSync(undone!.kept!, 'utf8')).toBe('by hand')
-  expect(await backups.undoTo(inside('a.txt'), second._backupId!)).toBeUndefined()
-  const kept = await call('content-search', { pattern: 'by hand', path: '.rezazevar/backups' })
-  expect(kept.total).toBe(1)
-  expect(await backups.undoTo(inside('a.txt'), '../../a')).toBeUndefined()
+  const { kept } = await backups.undo(changes, true)
+  expect(text('a.txt')).toBe('0')
+  expect(readFileSync(kept!, 'utf8')).toBe('by hand')
+  expect(await backups.undo(changes)).toMatchObject({ undone: [], left: [{}, {}] })
 })
 
 test('a link never leads out of the workspace, but may go itself', async () => {
@@ -121,9 +130,9 @@ test('a link never leads out of the workspace, but may go itself', async () => {
     content: 'key',
   })
 
-  await call('file-delete', { path: 'link' })
+  const { _backupId } = await call('file-delete', { path: 'link' })
   expect([existsSync(inside('link')), readFileSync(secret, 'utf8')]).toEqual([false, 'key'])
-  await getBackupService().undoLatest(inside('link'))
+  await getBackupService().undoLatest(inside('link'), _backupId!)
   expect(readlinkSync(inside('link'))).toBe(secret)
 })
 
@@ -202,7 +211,7 @@ test('what an edit would damage, or a stopped task, is left alone', async () => 
     call('file-write', { path: 'old.txt', content: 'x' }, { signal: AbortSignal.abort() }),
   ).rejects.toThrow('已停止')
   expect(readFileSync(inside('old.txt')).equals(german)).toBe(true)
-  expect((await getBackupService().getTaskBackupCount(inside('old.txt'))).total).toBe(0)
+  expect((await getBackupService().getTaskBackupCount(inside('old.txt'), 't')).total).toBe(0)
   expect(await call('file-read', { path: 'old.txt' })).toMatchObject({
     content: 'gr\uFFFDn',
     encodingWarning: expect.any(String),

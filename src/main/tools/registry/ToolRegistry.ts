@@ -82,21 +82,21 @@ export class ToolRegistry {
     context: ToolContext = {},
     call: () => Promise<ToolResult>,
   ): Promise<ToolResult> {
-    const { workspacePath: workspace, allowedPaths = [], taskId = '', onChanges } = context
+    const { workspacePath: workspace, allowedPaths = [], taskId = '', callId = '', onChanges } = context
     if (!this.tracker || !onChanges || !workspace) return call()
     const { mayWriteAnything, writes, deletes, named = [] } = tool.effects(args, context)
     if (!mayWriteAnything) return call()
     const folders = [workspace, ...allowedPaths]
     const end = await this.tracker.begin({
-      taskId,
-      workspace,
+      ...{ taskId, toolName: tool.name, toolCallId: callId },
       folders,
       named: [...writes, ...deletes, ...named],
     })
     try {
       return await call()
     } finally {
-      onChanges(await end())
+      const { forget, ...changes } = await end()
+      void onChanges(changes).then(forget)
     }
   }
 }

@@ -13,6 +13,8 @@ export interface ToolContext {
   goal?: string
   conversationId?: string
   taskId?: string
+  /** The id of the model's call. */
+  callId?: string
   /** The folder for finished documents; absent without a workspace. */
   outputDir?: string
   signal?: AbortSignal
@@ -33,7 +35,7 @@ export interface ToolContext {
   /** Hears of the path because of which a call was refused: it lies outside the task's folders. */
   onOutside?: (path: string) => void
   /** Hears what a call has changed that nobody could name before, also when the call has failed. */
-  onChanges?: (changes: TrackedChanges) => void
+  onChanges?: (changes: TrackedChanges) => Promise<void>
 }
 
 /** In milliseconds. */

@@ -1,12 +1,20 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, realpathSync, rmSync } from 'node:fs'
-import { statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+} from 'node:fs'
+import { realpathSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { SnapshotStore } from '../snapshots/SnapshotStore'
 import { changeFile } from './changeFile'
-import { ChangeTracker } from './ChangeTracker'
+import { ChangeTracker, type TrackedChange } from './ChangeTracker'
 import { getBackupService, initFileBackupService } from './FileBackupService'
 
 let root: string
@@ -20,7 +28,7 @@ beforeEach(() => {
   for (const name of ['论文.docx', 'data.csv', 'notes.md', 'shared.txt'])
     writeFileSync(join(workspace, name), `${name}\nlast line\n`)
   symlinkSync('notes.md', join(workspace, 'link'))
-  initFileBackupService(workspace)
+  initFileBackupService()
   snapshots = new SnapshotStore(join(root, 'data/snapshots'))
 })
 afterEach(() => {
@@ -29,15 +37,29 @@ afterEach(() => {
 })
 
 const text = (name: string) => readFileSync(join(workspace, name), 'utf8')
-const track = (taskId: string) =>
-  new ChangeTracker(snapshots).begin({ taskId, workspace, folders: [workspace], named: [] })
+const call = (taskId: string, named: string[] = []) => ({
+  ...{ taskId, toolName: 'shell-exec', toolCallId: taskId, folders: [workspace] },
+  named: named.map((name) => join(workspace, name)),
+})
+const newTracker = () => new ChangeTracker(snapshots, join(root, 'data/running'))
+const track = (taskId: string) => newTracker().begin(call(taskId))
+const undo = (changes: TrackedChange[]) =>
+  getBackupService().undo(changes.map(({ path, backupId }) => ({ filePath: path, backupId: backupId! })))
+/** Each file and folder with its rights, its date and its content. */
+const tree = (folder = workspace): string[] =>
+  readdirSync(folder).flatMap((name) => {
+    const path = join(folder, name)
+    const { mode, mtimeMs } = lstatSync(path)
+    if (lstatSync(path).isSymbolicLink()) return `${path} to ${readlinkSync(path)}`
+    if (lstatSync(path).isDirectory()) return [`${path} ${mode}`, ...tree(path)]
+    return `${path} ${mode} ${Math.round(mtimeMs / 1000)} ${readFileSync(path, 'utf8')}`
+  })
 const run = (command: string) => execFileSync('sh', ['-c', command], { cwd: workspace })
 
 it('takes what a command did into the history, and nothing of what others wrote meanwhile', async () => {
   const end = await track('task')
   run('> 论文.docx; rm data.csv; echo new > new.txt; ln -sf data.csv link; echo appended >> shared.txt')
-  const byTool = { taskId: 'other', workspacePath: workspace }
-  await changeFile(join(workspace, 'notes.md'), byTool, () => ({ text: 'by a tool\n' }))
+  await changeFile(join(workspace, 'notes.md'), { taskId: 'other' }, () => ({ text: 'by a tool\n' }))
 
   const { changes, problems } = await end()
   expect(problems).toEqual([])
@@ -49,7 +71,7 @@ it('takes what a command did into the history, and nothing of what others wrote 
     'modified 论文.docx',
   ])
   run('rm -rf .git') // and whatever else happens later
-  for (const { path, backupId } of changes) await getBackupService().undoTo(path, backupId!)
+  expect(await undo(changes)).toMatchObject({ left: [] })
   for (const name of ['论文.docx', 'data.csv', 'shared.txt']) expect(text(name)).toBe(`${name}\nlast line\n`)
   expect(existsSync(join(workspace, 'new.txt'))).toBe(false)
   expect(readlinkSync(join(workspace, 'link'))).toBe('notes.md')
@@ -61,9 +83,11 @@ it('gives back a file whose rights were taken away, and says what no text can na
   run('chmod 000 notes.md; chmod +x data.csv; printf x > "$(printf \'\\377\')"')
   const { changes, problems } = await end()
   expect(problems).toEqual(['有 1 个文件的名称无法识别，改动不能撤销'])
-  expect(changes.map(({ path }) => path)).toEqual([join(workspace, 'notes.md')])
-  await getBackupService().undoTo(changes[0]!.path, changes[0]!.backupId!)
-  expect(statSync(join(workspace, 'notes.md')).mode & 0o777).toBe(0o644)
+  expect(changes.map(({ path }) => path)).toEqual(
+    ['data.csv', 'notes.md'].map((name) => join(workspace, name)),
+  )
+  await undo(changes)
+  for (const { path } of changes) expect(statSync(path).mode & 0o777).toBe(0o644)
   expect(text('notes.md')).toBe('notes.md\nlast line\n')
 })
 
@@ -78,4 +102,74 @@ it('two commands at once each keep what was theirs', async () => {
   expect(names(second)).toEqual(['one.txt', 'two.txt'])
   // What the second one left is its own change; of the first nothing more can be told apart there.
   expect(names(first)).toEqual([])
+})
+
+it.each([
+  'mkdir 2024 && mv notes.md data.csv 2024/',
+  'mv notes.md t; mv data.csv notes.md; mv shared.txt data.csv; mv t shared.txt',
+  'mv 论文.docx 1; mv 1 论文2.docx; echo new > 论文.docx',
+  'mv notes.md data.csv',
+  'rm -r sub empty; echo file > sub',
+  'chmod 700 sub sub/run.sh; chmod 500 empty',
+  'mv sub old; mkdir -p sub/sub; mv old/run.sh sub/sub/; mv sub/sub/run.sh sub/sub/Run.sh',
+  'mkdir -p a/b/c; cp -r sub a/b; touch shared.txt; rm *.*',
+])('a command goes back as a whole, with dates, rights and folders: %s', async (command) => {
+  run('mkdir sub empty; echo "echo" > sub/run.sh; chmod 755 sub/run.sh; chmod 750 sub; chmod 711 empty')
+  for (const name of ['论文.docx', 'data.csv', 'notes.md', 'shared.txt', 'sub/run.sh'])
+    utimesSync(join(workspace, name), new Date(2020, 1), new Date(2020, 1))
+  const before = tree()
+  const end = await track('task')
+  run(command)
+  const { changes, problems } = await end()
+  expect(problems).toEqual([])
+  expect(await undo(changes)).toMatchObject({ left: [] })
+  expect(tree()).toEqual(before)
+})
+
+it('keeps what an undo replaces or removes, also what somebody else wrote', async () => {
+  const end = await track('task')
+  run('echo a > made.txt; echo by hand >> notes.md')
+  const { changes } = await end()
+  run('echo more >> made.txt')
+  const wanted = changes.map(({ path, backupId }) => ({ filePath: path, backupId: backupId! }))
+  expect(await getBackupService().undo(wanted)).toMatchObject({ left: [{ changedSince: true }] })
+  const { kept } = await getBackupService().undo(wanted, true)
+  expect(readFileSync(kept!, 'utf8')).toBe('a\nmore\n')
+  expect(existsSync(join(workspace, 'made.txt'))).toBe(false)
+})
+
+it('leaves what only another running command names to that one, and marks what may be of either', async () => {
+  const tracker = newTracker()
+  const endFirst = await tracker.begin(call('first', ['one.txt']))
+  const endSecond = await tracker.begin(call('second', ['two.txt']))
+  run('echo 1 > one.txt; echo 2 > two.txt; echo 3 > three.txt')
+  const told = async (end: typeof endFirst) =>
+    (await end()).changes.map(({ path, isShared = false }) => [path.slice(workspace.length + 1), isShared])
+  expect(await told(endFirst)).toEqual([
+    ['one.txt', false],
+    ['three.txt', true],
+  ])
+  expect(await told(endSecond)).toEqual([['two.txt', false]])
+})
+
+it('finds after a kill what a command had changed, and marks what came later', async () => {
+  const before = tree()
+  await track('killed')
+  run('echo cut > notes.md; rm data.csv')
+  const [note] = readdirSync(join(root, 'data/running'))
+  const minuteAgo = new Date(Date.now() - 60_000)
+  utimesSync(join(root, 'data/running', note!), minuteAgo, minuteAgo)
+  utimesSync(join(workspace, 'notes.md'), minuteAgo, minuteAgo)
+  snapshots.close()
+  const told: [string, TrackedChange[]][] = []
+  await newTracker().recover(async ({ toolCallId }, { changes }) => void told.push([toolCallId, changes]))
+  const [[toolCallId, changes] = ['', []]] = told
+  expect(toolCallId).toBe('killed')
+  expect(changes.map(({ kind, isLater }) => [kind, isLater])).toEqual([
+    ['deleted', undefined],
+    ['modified', true],
+  ])
+  await undo(changes)
+  expect(tree()).toEqual(before)
+  expect(readdirSync(join(root, 'data/running'))).toEqual([])
 })

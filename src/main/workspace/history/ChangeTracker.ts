@@ -1,22 +1,44 @@
+import { randomBytes } from 'node:crypto'
+import { mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
-import type { Change } from '../snapshots/snapshot'
+import { isNamedInside } from '../../base/files/paths'
+import type { Change as FoundChange, Snapshot } from '../snapshots/snapshot'
 import type { SnapshotStore } from '../snapshots/SnapshotStore'
-import { getBackupService } from './FileBackupService'
+import type { Change } from './ChangeLog'
+import { type CommandChange, getBackupService } from './FileBackupService'
 
-/** Whose command it is, and where it may write. */
-interface Place {
+/** The call of a tool that runs a command, as the page knows it. */
+export interface TrackedCall {
   taskId: string
-  workspace: string
+  toolName: string
+  toolCallId: string
+}
+
+interface Place extends TrackedCall {
   folders: string[]
   /** The files and folders that the command names: of a very large folder only these are kept. */
   named: string[]
 }
 
+/** All that it takes to find out later what a command has changed, also after the program was killed. */
+interface RunningCommand extends Place {
+  begun: number
+  snapshot: Snapshot
+}
+
 export interface TrackedChange {
   path: string
-  kind: Change['kind']
+  kind: FoundChange['kind']
+  movedFrom?: string
   /** Absent where nothing could be kept: then it can't be undone. */
   backupId?: string
+  isFolder?: true
+  /** It was made after the program had been killed, perhaps by the user. */
+  isLater?: true
+  /** Another task's command was running too, and may have made it. */
+  isShared?: true
 }
 
 export interface TrackedChanges {
@@ -25,13 +47,20 @@ export interface TrackedChanges {
   problems: string[]
 }
 
-/** Index files are written safely, which takes a moment each. */
-const atOnce = 8
-const mostChanges = 2000
+const aliveEveryMs = 1000
+/** What changes so soon after the program has died is still the command's. */
+const soonMs = 5000
 
 /** Takes what commands, code and foreign tools change into the history, as if a tool had written it. */
 export class ChangeTracker {
-  constructor(private readonly snapshots: SnapshotStore) {}
+  private readonly running = new Map<string, RunningCommand>()
+  private heartbeat: NodeJS.Timeout | undefined
+
+  constructor(
+    private readonly snapshots: SnapshotStore,
+    /** A note lies here for each running command; it outlives a program that is killed. */
+    private readonly notes: string,
+  ) {}
 
   /** The first look at a folder takes a while: begun early, no command waits for it. */
   prepare(folders: string[]): void {
@@ -43,40 +72,116 @@ export class ChangeTracker {
     return (await this.snapshots.take(folders)).isWhole
   }
 
-  /** To be called before the command; what it answers, after it. */
-  async begin({ taskId, workspace, folders, named }: Place): Promise<() => Promise<TrackedChanges>> {
+  /** To be called before the command; the function that it returns, after it, and `forget` once the page was told. */
+  async begin(place: Place): Promise<() => Promise<TrackedChanges & { forget(): Promise<void> }>> {
     const begun = Date.now()
-    const snapshot = await this.snapshots.take(folders, { onlyPaths: named })
+    const snapshot = await this.snapshots.take(place.folders, { onlyPaths: place.named })
+    const command = { ...place, begun, snapshot }
+    const note = join(this.notes, `${begun}-${randomBytes(4).toString('hex')}.json`)
+    await mkdir(this.notes, { recursive: true })
+    await writeFile(note, JSON.stringify(command), { mode: 0o600 }).catch(warn) // a full disk
+    this.running.set(note, command)
+    this.heartbeat ??= setInterval(() => this.noteAlive(), aliveEveryMs).unref()
     return async () => {
-      const found = await this.snapshots.changesSince(snapshot).catch((error: unknown) => {
-        snapshot.problems.push(`无法查看命令改动了什么：${messageOf(error)}`)
-        return []
-      })
-      const problems = [...snapshot.problems]
-      if (found.length > mostChanges)
-        problems.push(`命令改动了 ${found.length} 个文件，其中 ${mostChanges} 个可以单独撤销`)
-      // No text names such a file, so nobody could choose it.
-      const unnamed = found.filter(({ path }) => typeof path !== 'string').length
-      if (unnamed > 0) problems.push(`有 ${unnamed} 个文件的名称无法识别，改动不能撤销`)
-      const rest = found.slice(0, mostChanges).toReversed()
-      const changes: TrackedChange[] = []
-      const record = async () => {
-        for (let change = rest.pop(); change; change = rest.pop()) {
-          const { path, kind, before, after } = change
-          if (typeof path !== 'string') continue
-          const isKept = kind === 'added' || before !== undefined
-          if (!isKept) {
-            changes.push({ path, kind })
-            continue
-          }
-          const backupId = await getBackupService().record({ path, before, after, taskId, workspace, begun })
-          if (backupId) changes.push({ path, kind, backupId })
-        }
-      }
-      await Promise.all(Array.from({ length: atOnce }, record)).catch((error: unknown) => {
-        problems.push(`有改动没能记下，无法撤销：${messageOf(error)}`)
-      })
-      return { changes: changes.toSorted((a, b) => (a.path < b.path ? -1 : 1)), problems }
+      const changes = await this.changesOf(command)
+      this.running.delete(note)
+      if (this.running.size === 0) this.heartbeat = void clearInterval(this.heartbeat)
+      return { ...changes, forget: () => rm(note, { force: true }).catch(warn) }
     }
   }
+
+  /** What commands have changed that the end of the program has cut off. Nothing of them may run any more. */
+  async recover(tell: (call: TrackedCall, changes: TrackedChanges) => Promise<void>): Promise<void> {
+    for (const name of await readdir(this.notes).catch(() => [])) {
+      const note = join(this.notes, name)
+      if (this.running.has(note)) continue
+      const command = await readFile(note, 'utf8').then(readCommand, () => undefined)
+      const { mtimeMs: lastAlive } = await stat(note)
+      if (command) await tell(command, await this.changesOf(command, lastAlive + soonMs))
+      await rm(note, { force: true })
+    }
+  }
+
+  private noteAlive(): void {
+    const now = new Date()
+    for (const note of this.running.keys()) utimes(note, now, now).catch(() => {}) // it has just ended
+  }
+
+  private async changesOf(command: RunningCommand, until = Infinity): Promise<TrackedChanges> {
+    const problems = [...command.snapshot.problems]
+    try {
+      const found = await this.snapshots.changesSince(command.snapshot)
+      // No text names such a file, so nobody could choose it.
+      const named = found.flatMap((change) => (hasName(change) ? [change] : []))
+      if (named.length < found.length)
+        problems.push(`有 ${found.length - named.length} 个文件的名称无法识别，改动不能撤销`)
+      const own = named.filter(({ path }) => !this.isOthers(path, command)).toSorted(byPath)
+      return { changes: await this.record(own, command, until), problems }
+    } catch (error) {
+      return { changes: [], problems: [...problems, `无法记下命令改动了什么：${messageOf(error)}`] }
+    }
+  }
+
+  private async record(
+    found: readonly NamedChange[],
+    command: RunningCommand,
+    until: number,
+  ): Promise<TrackedChange[]> {
+    const kept = found.filter(isKept)
+    const recorded = new Map<string, Change>()
+    for (const change of await getBackupService().record(kept.map(toCommandChange), command))
+      if (!change.isSide) recorded.set(change.path, change)
+    const isShared = [...this.running.values()].some((other) => other.taskId !== command.taskId)
+    return found.flatMap((change): TrackedChange | [] => {
+      const { path, kind, from, after, isSide } = change
+      const record = recorded.get(path)
+      if (isSide || (isKept(change) && !record)) return []
+      const isFolder = [change.before, after].some((there) => there && 'isFolder' in there)
+      const changed = after && 'changed' in after ? after.changed : 0
+      return {
+        ...{ path, kind },
+        ...(from !== undefined && { movedFrom: from }),
+        ...(record && { backupId: record.id }),
+        ...(isFolder && { isFolder: true }),
+        ...(changed > until && { isLater: true }),
+        ...(isShared && !isNamedBy(command, path) && { isShared }),
+      }
+    })
+  }
+
+  /** Whether only another task's running command names the path. */
+  private isOthers(path: string, command: RunningCommand): boolean {
+    const others = [...this.running.values()].filter(({ taskId }) => taskId !== command.taskId)
+    return !isNamedBy(command, path) && others.some((other) => isNamedBy(other, path))
+  }
 }
+
+type NamedChange = FoundChange & { path: string; from?: string }
+
+const byPath = (a: NamedChange, b: NamedChange) => (a.path < b.path ? -1 : 1)
+
+function hasName(change: FoundChange): change is NamedChange {
+  return typeof change.path === 'string' && (change.from === undefined || typeof change.from === 'string')
+}
+
+/** Whether there is something to go back to. */
+function isKept({ kind, before }: FoundChange): boolean {
+  if (kind === 'added' || kind === 'moved') return true
+  return before !== undefined && ('link' in before || 'isFolder' in before || before.copy !== undefined)
+}
+
+function toCommandChange({ path, from, before, after, isSide }: NamedChange): CommandChange {
+  const more = { ...(from !== undefined && { movedFrom: from }), ...(isSide && { isSide }) }
+  return { path, before, after, ...more }
+}
+
+function isNamedBy({ named }: RunningCommand, path: string): boolean {
+  return named.some((name) => isNamedInside(name, path))
+}
+
+function readCommand(text: string): RunningCommand | undefined {
+  const command: unknown = JSON.parse(text)
+  return isRecord(command) && isRecord(command.snapshot) ? (command as unknown as RunningCommand) : undefined
+}
+
+const warn = (error: unknown) => console.warn('[ChangeTracker] 无法记下正在运行的命令:', error)

@@ -1,9 +1,11 @@
-import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { setDefaultWorkspacePath } from '../folders/defaultWorkspace'
 import { changeFile, deleteFile } from './changeFile'
+import { type Change, ChangeLog } from './ChangeLog'
 import { type FileBackupService, getBackupService, initFileBackupService } from './FileBackupService'
 import { saveText } from './saveText'
 
@@ -17,7 +19,7 @@ beforeEach(async () => {
   await setDefaultWorkspacePath(root)
   file = join(root, 'a.txt')
   writeFileSync(file, lines())
-  initFileBackupService(root)
+  initFileBackupService()
   backups = getBackupService()
 })
 afterEach(() => {
@@ -30,54 +32,56 @@ const lines = (changed: Record<number, string> = {}) =>
   Array.from({ length: 20 }, (_, at) => `${changed[at] ?? `line ${at}`}\n`).join('')
 /** A task writes one line anew. */
 const change = async (at: number, line: string, taskId = 'task') => {
-  const edit = (before = '') => ({ text: before.replace(`line ${at}\n`, `${line}\n`) })
-  return (await changeFile(file, { taskId, workspacePath: root }, edit)).backupId!
+  const edit = (before = '') => ({ text: before.split('\n').with(at, line).join('\n') })
+  return (await changeFile(file, { taskId }, edit)).backupId!
 }
+
+const undo = (...ids: string[]) => backups.undo(ids.map((backupId) => ({ filePath: file, backupId })))
 
 it('takes back just one change: what the user and other tasks wrote elsewhere stays', async () => {
   const first = await change(2, 'by the first task', 'first')
-  await change(10, 'by the second task', 'second')
+  const second = await change(10, 'by the second task', 'second')
   await saveText(file, text().replace('line 18', 'by hand'))
   const left = lines({ 10: 'by the second task', 18: 'by hand' })
-  expect(await backups.undoTo(file, first)).toMatchObject({ restored: left })
+  const { kept } = await undo(first)
   expect(text()).toBe(left)
-  await backups.undoLatest(file)
+  expect(readFileSync(kept!, 'utf8')).toContain('by the first task')
+  await undo(second)
   expect(text()).toBe(lines({ 18: 'by hand' }))
-  expect(await backups.undoLatest(file)).toBeUndefined()
 })
 
-it('takes back all that a task changed from one change on', async () => {
+it('takes back several changes in whatever order they are told', async () => {
   await change(1, 'earlier', 'earlier')
   const first = await change(2, 'one')
-  await change(5, 'two')
+  const second = await change(2, 'one and two')
   await change(8, 'by another', 'other')
-  await change(11, 'three')
-  await backups.undoTo(file, first)
+  const third = await change(11, 'three')
+  await undo(second, third, first)
   expect(text()).toBe(lines({ 1: 'earlier', 8: 'by another' }))
 })
 
 it('asks before it replaces what others wrote at the same place, and keeps that', async () => {
   const id = await change(2, 'by the task')
   await saveText(file, lines({ 2: 'by hand' }))
-  await expect(backups.undoTo(file, id)).rejects.toThrow('又有改动')
+  expect(await undo(id)).toMatchObject({ undone: [], left: [{ id, changedSince: true }] })
   expect(text()).toBe(lines({ 2: 'by hand' }))
-  const undone = await backups.undoTo(file, id, true)
+  const { kept } = await backups.undo([{ filePath: file, backupId: id }], true)
   expect(text()).toBe(lines())
-  expect(readFileSync(undone!.kept!, 'utf8')).toBe(lines({ 2: 'by hand' }))
+  expect(readFileSync(kept!, 'utf8')).toBe(lines({ 2: 'by hand' }))
 
-  const { backupId } = await deleteFile(file, { taskId: 'task', workspacePath: root })
+  const { backupId } = await deleteFile(file, { taskId: 'task' })
   writeFileSync(file, 'made anew')
-  await expect(backups.undoTo(file, backupId!)).rejects.toThrow('又有改动')
+  expect(await undo(backupId!)).toMatchObject({ left: [{ changedSince: true }] })
 })
 
 it('does not count a backup whose write never came', async () => {
   const before = await change(2, 'changed')
-  await backups.backup(file, 'killed', root) // and then the program was killed
+  await backups.backup(file, 'killed') // and then the program was killed
   expect(await backups.getTaskBackupCount(file, 'task')).toEqual({ total: 1, task: 1, history: 0 })
   await change(5, 'later')
   expect(await backups.getTaskBackupCount(file, 'task')).toEqual({ total: 2, task: 2, history: 0 })
-  await backups.undoTo(file, before)
-  expect(text()).toBe(lines())
+  await undo(before)
+  expect(text()).toBe(lines({ 5: 'later' }))
 })
 
 it("keeps the user's savings as one change, only for the open workspace, and not those of the program", async () => {
@@ -88,11 +92,54 @@ it("keeps the user's savings as one change, only for the open workspace, and not
     original: lines({ 2: 'by the task' }),
     modified: lines({ 2: 'by the task', 9: '4' }),
   })
-  await backups.undoTo(file, id)
+  await undo(id)
   expect(text()).toBe(lines({ 9: '4' }))
 
   await setDefaultWorkspacePath(join(root, 'elsewhere'))
   const other = join(root, 'b.txt')
   await saveText(other, 'x')
   expect([existsSync(other), await backups.getDiff(other)]).toEqual([true, undefined])
+})
+
+it('takes over what earlier versions kept in the workspace', async () => {
+  const id = '1700000000000-0a1b2c3d'
+  const folder = join(root, '.rezazevar/backups/0123')
+  mkdirSync(folder, { recursive: true })
+  const former = { id, taskId: 'task', time: 1_700_000_000_000, existed: true, mode: 0o640 }
+  writeFileSync(join(folder, 'index.json'), JSON.stringify({ file, backups: [former] }))
+  writeFileSync(join(folder, `${id}.before`), 'long ago')
+  writeFileSync(join(folder, `${id}.after`), lines())
+  expect(await backups.getDiff(file, id)).toEqual({ original: 'long ago', modified: lines() })
+  expect(existsSync(join(root, '.rezazevar'))).toBe(false)
+  initFileBackupService() // as after a restart
+  backups = getBackupService()
+  await backups.prune()
+  expect(await undo(id)).toMatchObject({ undone: [{ id }] })
+  expect([text(), statSync(file).mode & 0o777]).toEqual(['long ago', 0o640])
+})
+
+it('drops what is older than 14 days, and of the rest the largest copies first', async () => {
+  const log = new ChangeLog(join(root, 'log'))
+  await log.open()
+  const keep = async (path: string, text: string, time: number): Promise<Change> => {
+    const change = {
+      id: log.newId(),
+      path,
+      taskId: 't',
+      time,
+      before: { copy: await log.store(Buffer.from(text)) },
+    }
+    await log.add([change])
+    return change
+  }
+  const day = 86_400_000
+  const old = await keep('/old', 'x', Date.now() - 15 * day)
+  const [small, large] = [
+    await keep('/small', 'x', Date.now()),
+    await keep('/large', 'x'.repeat(100), Date.now()),
+  ]
+  await log.prune(Date.now(), 50)
+  expect([old, small, large].map(({ id }) => log.get(id) !== undefined)).toEqual([false, true, true])
+  const isThere = ({ before }: Change) => existsSync(log.copyPath(before!.copy!))
+  expect([isThere(small), isThere(large)]).toEqual([true, false])
 })

@@ -1,28 +1,24 @@
-import { randomBytes } from 'node:crypto'
-import { chmod, lstat, readFile, readlink } from 'node:fs/promises'
-import { basename, dirname, extname } from 'node:path'
+import { lstat, readFile, readlink } from 'node:fs/promises'
+import { basename, dirname, extname, join } from 'node:path'
 import type { BackupDiff } from '../../../shared/agent/work'
 import { isReadableDocument } from '../../../shared/isReadableDocument'
+import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { readDocumentBytes } from '../../base/documents/readDocument'
-import { ignoreAbsent, isFolder } from '../../base/files/fileEntry'
+import { ignoreAbsent } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
-import { fileQueue } from './fileQueue'
-import { readBytes } from '../files/readText'
+import { userDataFolder } from '../../base/program/appFolders'
 import { textOf } from '../files/textFormat'
 import type { Kept } from '../snapshots/snapshot'
-import { type Backup, BackupHistory, backupsFolder } from './BackupHistory'
-import { type Change, isSame, putBack, stateBefore, withoutChanges } from './withoutChanges'
+import { adoptFormerBackups } from './adoptFormerBackups'
+import { type Change, ChangeLog, type Version } from './ChangeLog'
+import { fileQueue } from './fileQueue'
+import { undoChanges, type UndoOutcome } from './undoChanges'
 
 /** What the user saves within this time is one change: a hundred savings must not push out those of tasks. */
 const USER_CHANGE_MS = 600_000
-
-/** The texts of a file before and after an undo. */
-export interface Undone {
-  original: string
-  restored: string
-  /** Where the replaced text lies now, when others had a part in it. */
-  kept?: string
-}
+const prunedEveryMs = 3_600_000
+/** No page shows the text of a larger file. */
+const longestShown = 5_000_000
 
 /** How many changes of tasks a file has gone through: of the current one, and of earlier ones. */
 interface BackupCounts {
@@ -31,303 +27,290 @@ interface BackupCounts {
   history: number
 }
 
-/** What a command has done to one file; nothing before it, or after it, where there was none. */
-interface ForeignChange {
+/** What a command has done to one file or folder; nothing before it, or after it, where there was none. */
+export interface CommandChange {
   /** The entry itself, links on the way to it followed. */
   path: string
   before?: Kept
   after?: Kept
+  movedFrom?: string
+  isSide?: true
+}
+
+interface Command {
   taskId: string
-  workspace: string
   /** When the command began. */
   begun: number
 }
 
-/** What was kept before each write of a file, the oldest first. */
-interface FileHistory {
-  file: string
-  all: Change[]
-}
-
-/** Undoing would also take back what others have changed since at the same place: the user decides. */
-export class ChangedSinceError extends Error {
-  override readonly name = 'ChangedSinceError'
-}
-
 let service: FileBackupService | undefined
 
-/** Called once at start-up, with the default workspace. */
-export function initFileBackupService(workspaceRoot: string): void {
-  service = new FileBackupService(workspaceRoot)
+/** Called once at start-up. */
+export function initFileBackupService(folder = join(userDataFolder(), 'history')): FileBackupService {
+  return (service = new FileBackupService(folder))
 }
 
 export function getBackupService(): FileBackupService {
-  if (!service)
-    throw new Error('FileBackupService not initialized. Call initFileBackupService(workspaceRoot) first.')
+  if (!service) throw new Error('FileBackupService not initialized. Call initFileBackupService() first.')
   return service
 }
 
 /** Whether a file was there before its latest change. */
 export const wasThereBefore = async (path: string): Promise<boolean> =>
-  (await service?.latestChange(path))?.existed ?? false
+  (await service?.latestChange(path))?.before != null
 
 /** Keeps what each write replaced, so that it can be undone, also after a restart. */
 export class FileBackupService {
-  private taskId = ''
-  /** Workspaces whose backups may be of files outside them. */
-  private readonly workspaces: Set<string>
+  private readonly log: ChangeLog
+  private readonly adoptions = new KeyedQueue()
+  private prunedAt = Date.now()
 
-  constructor(private readonly workspaceRoot: string) {
-    this.workspaces = new Set([realPathOf(workspaceRoot)])
-  }
-
-  /** The task of backups and counts that name none themselves. */
-  setTask(taskId: string): void {
-    this.taskId = taskId
+  constructor(folder: string) {
+    this.log = new ChangeLog(folder)
   }
 
   /** To be called before a write. Without a task it is the user's. */
-  async backup(path: string, taskId = this.taskId, workspace = this.workspaceRoot): Promise<string> {
+  async backup(path: string, taskId = ''): Promise<string> {
     const file = entryPathOf(path)
-    const folder = realPathOf(workspace)
-    this.workspaces.add(folder)
-    const history = new BackupHistory(folder, file)
-    const continued = taskId ? undefined : await continuedChange(history, file)
+    const latest = (await this.changesAt(file)).at(-1)
+    const continued = !taskId && latest && (await this.isContinued(latest)) ? latest.id : undefined
     if (continued) return continued
-    const id = newId()
-    await history.add(id, taskId)
+    const id = this.log.newId()
+    const time = this.log.newTime()
+    const before = await this.versionAt(file, latest)
+    await this.log.add([...(await this.newFolders(file, taskId)), { id, path: file, taskId, time, before }])
     return id
   }
 
-  /**
-   * Takes in what a command has done to a file. What others have written there since the command began is not its
-   * doing. Answers nothing when no change of its own is left.
-   */
-  record({ path, before, after, taskId, workspace, begun }: ForeignChange): Promise<string | undefined> {
-    const folder = realPathOf(workspace)
-    this.workspaces.add(folder)
-    return fileQueue.run(path, async () => {
-      const others = (await this.backupsOf(path)).findLast(({ backup }) => backup.time >= begun)
-      const found = others ? await others.history.copyAfter(others.backup) : before
-      if (isSame(await contentOf(found), await contentOf(after)) && !isClosedBy(found, after))
-        return undefined
-      const id = newId()
-      await new BackupHistory(folder, path).record(id, taskId, found, after)
-      return id
-    })
-  }
-
-  /** Copies the file as the write left it. */
-  async saveAfter(path: string, id: string): Promise<void> {
-    const change = await this.changeOf(entryPathOf(path), id)
-    await change?.history.saveAfter(id)
+  /** Notes the file as the write left it. */
+  async saveAfter(id: string): Promise<void> {
+    await this.log.open()
+    const change = this.log.get(id)
+    if (change) await this.log.end(change, await this.versionAt(change.path))
   }
 
   /** Forgets the backup of a write that failed, if that left the file as it was. */
-  async discard(path: string, id: string): Promise<void> {
-    const file = entryPathOf(path)
-    const change = await this.changeOf(file, id)
-    if (change && isSame(await change.history.contentBefore(change.backup), await readBytes(file)))
-      await drop([change])
+  async discard(id: string): Promise<void> {
+    const change = this.log.get(id)
+    if (change && !change.after && (await this.isAsBefore(change))) await this.log.drop([change])
   }
 
-  /** What one write changed, the newest when no id is given; nothing when that can't be told. */
-  async getDiff(path: string, id?: string): Promise<BackupDiff | undefined> {
-    try {
-      const found = await this.historyOf(path)
-      const change =
-        id === undefined ? (await changesOf(found)).at(-1) : found.all.find(({ backup }) => backup.id === id)
-      if (!change) return undefined
-      const { history, backup } = change
-      const after = (await history.contentAfter(backup)) ?? (await readBytes(found.file))
-      return await shownTexts(found.file, await history.contentBefore(backup), after)
-    } catch {
-      return undefined // copies that were cleared away
+  /**
+   * Takes in what a command has done. What others have written since it began is not its doing. Returns the changes
+   * that are its own.
+   */
+  async record(found: readonly CommandChange[], { taskId, begun }: Command): Promise<Change[]> {
+    await this.log.open()
+    const command = this.log.newId()
+    const time = this.log.newTime()
+    const changes: Change[] = []
+    for (const { path, before, after, movedFrom, isSide } of found) {
+      // A write that is under way there belongs to its own task.
+      await fileQueue.drained(path)
+      const others = this.log.of(path).filter(({ time, ended = time }) => ended >= begun)
+      if (await this.isAmong(others, after)) continue
+      const last = others.at(-1)
+      changes.push({
+        ...{ id: this.log.newId(), path, taskId, time, command },
+        before: last?.after === undefined ? await this.versionOf(before) : last.after,
+        // What a moved file holds is of no matter: it goes back as it is.
+        after: await this.versionOf(
+          movedFrom !== undefined && after && 'copy' in after ? { ...after, copy: undefined } : after,
+        ),
+        ...(movedFrom !== undefined && { movedFrom }),
+        ...(isSide && { isSide }),
+      })
     }
+    await this.log.add(changes)
+    if (Date.now() - this.prunedAt > prunedEveryMs) void this.prune() // the program may run for weeks
+    return changes
   }
 
-  /** What a task has made of a file until now, and whether there was none before; nothing when that can't be told. */
+  /** What one write changed, the newest when no id is given; undefined when that can't be told. */
+  async getDiff(path: string, id?: string): Promise<BackupDiff | undefined> {
+    const changes = await this.historyOf(path)
+    const change = id === undefined ? changes.at(-1) : changes.find((change) => change.id === id)
+    return change && this.diffOver(change, change)
+  }
+
+  /** What a task has made of a file until now, and whether there was none before; undefined when that can't be told. */
   async getTaskDiff(
     path: string,
     taskId: string,
   ): Promise<(BackupDiff & { isNewFile: boolean }) | undefined> {
-    try {
-      const found = await this.historyOf(path)
-      const first = (await changesOf(found)).find(({ backup }) => backup.taskId === taskId)
-      if (!first) return undefined
-      const before = await first.history.contentBefore(first.backup)
-      const texts = await shownTexts(found.file, before, await readBytes(found.file))
-      return { ...texts, isNewFile: !first.backup.existed }
-    } catch {
-      return undefined // copies that were cleared away
-    }
+    const first = (await this.historyOf(path)).find((change) => change.taskId === taskId)
+    const diff = first && (await this.diffOver(first))
+    return diff && { ...diff, isNewFile: first.before === null && first.movedFrom === undefined }
   }
 
-  /** What a task has made of a file by one change up to another; nothing when that can't be told. */
+  /** What a task has made of a file by one change up to another; undefined when that can't be told. */
   async getDiffOver(path: string, firstId: string, lastId: string): Promise<BackupDiff | undefined> {
-    try {
-      const changes = fromChange(await changesOf(await this.historyOf(path)), firstId)
-      const [first] = changes
-      const last = changes.find(({ backup }) => backup.id === lastId)
-      if (!first || !last) return undefined
-      const before = await first.history.contentBefore(first.backup)
-      return await shownTexts(path, before, await last.history.contentAfter(last.backup))
-    } catch {
-      return undefined // copies that were cleared away
-    }
+    const changes = await this.historyOf(path)
+    const [first, last] = [firstId, lastId].map((id) => changes.find((change) => change.id === id))
+    return first && last && this.diffOver(first, last)
   }
 
-  async latestChange(path: string): Promise<Backup | undefined> {
-    return (await this.historyOf(path)).all.at(-1)?.backup
+  async latestChange(path: string): Promise<Change | undefined> {
+    return (await this.historyOf(path)).at(-1)
   }
 
   /** How many changes of tasks can be undone. */
-  async getTaskBackupCount(path: string, taskId = this.taskId): Promise<BackupCounts> {
-    const changes = (await changesOf(await this.historyOf(path))).filter(({ backup }) => backup.taskId)
-    const task = changes.filter(({ backup }) => backup.taskId === taskId).length
+  async getTaskBackupCount(path: string, taskId: string): Promise<BackupCounts> {
+    const changes = (await this.historyOf(path)).filter((change) => change.taskId)
+    const task = changes.filter((change) => change.taskId === taskId).length
     return { total: changes.length, task, history: changes.length - task }
   }
 
-  /**
-   * Takes back the newest change of a task; with an id, that one and only while nothing newer is there.
-   * Answers nothing when there is nothing to undo.
-   */
-  undoLatest(path: string, expectedId?: string, evenIfChanged = false): Promise<Undone | undefined> {
-    const choose = (changes: Change[]) => {
-      const latest = expectedId ? changes.at(-1) : changes.findLast(({ backup }) => backup.taskId)
-      return latest && (!expectedId || latest.backup.id === expectedId) ? [latest] : []
-    }
-    return this.undo(path, choose, evenIfChanged)
+  /** Takes these changes back as one. `mayReplace`: also where others have changed the same place since. */
+  async undo(
+    changes: readonly { filePath: string; backupId: string }[],
+    mayReplace = false,
+  ): Promise<UndoOutcome> {
+    for (const folder of new Set(changes.map(({ filePath }) => dirname(filePath)))) await this.adopt(folder)
+    return undoChanges(
+      this.log,
+      changes.map(({ backupId }) => backupId),
+      mayReplace,
+    )
   }
 
-  /** Takes back that change, and what its task changed in the file after it. */
-  undoTo(path: string, id: string, evenIfChanged = false): Promise<Undone | undefined> {
-    return this.undo(path, (changes) => fromChange(changes, id), evenIfChanged)
+  /** Takes a change back only while nothing newer is there. */
+  async undoLatest(path: string, id: string): Promise<boolean> {
+    if ((await this.historyOf(path)).at(-1)?.id !== id) return false
+    return (await undoChanges(this.log, [id])).undone.length > 0
   }
 
-  private async undo(
-    path: string,
-    choose: (changes: Change[]) => Change[],
-    evenIfChanged: boolean,
-  ): Promise<Undone | undefined> {
-    const { file } = await this.historyOf(path)
-    return fileQueue.run(file, async () => {
-      const undone = choose(await changesOf({ file, all: await this.backupsOf(file) }))
-      const [first] = undone
-      if (!first) return undefined
-      const current = await contentAt(file)
-      let restored = await withoutChanges(undone, current)
-      let kept: string | undefined
-      if (!restored) {
-        if (!evenIfChanged) throw new ChangedSinceError('文件在这次修改之后又有改动，无法只撤销这次修改')
-        restored = await stateBefore(first)
-        kept = current && (await first.history.keep(first.backup.id, current))
-      }
-      await putBack(file, restored)
-      await drop(undone)
-      const { original, modified } = await shownTexts(file, current, restored.content)
-      return { original, restored: modified, ...(kept && { kept }) }
-    })
+  /** Drops changes after 14 days, and the largest copies sooner when all take too much room. */
+  async prune(): Promise<void> {
+    this.prunedAt = Date.now()
+    await this.log.prune().catch((error: unknown) => console.warn('[History] 无法清理旧的改动记录:', error))
   }
 
   /** A link has a history of its own where it was itself what changed. */
-  private async historyOf(path: string): Promise<FileHistory> {
+  private async historyOf(path: string): Promise<Change[]> {
     const entry = entryPathOf(path)
-    const all = await this.backupsOf(entry)
+    const changes = await this.changesAt(entry)
     const file = realPathOf(path)
-    if (all.length > 0 || file === entry) return { file: entry, all }
-    return { file, all: await this.backupsOf(file) }
+    return changes.length > 0 || file === entry ? changes : this.changesAt(file)
   }
 
-  private async changeOf(file: string, id: string): Promise<Change | undefined> {
-    return (await this.backupsOf(file)).find(({ backup }) => backup.id === id)
+  /** Oldest first. A backup whose write never came, since the program was killed before it, is no change. */
+  private async changesAt(file: string): Promise<Change[]> {
+    await this.adopt(dirname(file))
+    const all = this.log.of(file)
+    const changes: Change[] = []
+    for (const [at, change] of all.entries()) {
+      const next = all[at + 1]
+      const isDone = change.after !== undefined || !(await this.isAsBefore(change, next?.before))
+      if (isDone) changes.push(change)
+    }
+    return changes
   }
 
-  /** Backups lie in the workspace of the task that made them: above the file, or one used before. */
-  private async backupsOf(file: string): Promise<Change[]> {
-    const folders = new Set([...foldersAbove(file), ...this.workspaces])
-    const workspaces = [...folders].filter((folder) => isFolder(backupsFolder(folder)))
-    const found = await Promise.all(
-      workspaces.map(async (workspace) => {
-        const history = new BackupHistory(workspace, file)
-        return (await history.list()).map((backup) => ({ history, backup }))
-      }),
-    )
-    return found.flat().sort((a, b) => a.backup.time - b.backup.time)
+  private async adopt(folder: string): Promise<void> {
+    await this.log.open()
+    await this.adoptions.run('', () => adoptFormerBackups(this.log, join(folder, 'file')))
+  }
+
+  /** Whether a file still is, or was at a later time, as it was before the change. */
+  private async isAsBefore({ path, before }: Change, later?: Version | null): Promise<boolean> {
+    const now = later === undefined ? await bytesAt(path) : await this.bytesOf(later)
+    const then = await this.bytesOf(before)
+    return now && then ? now.equals(then) : now === then
+  }
+
+  /** Whether a saving of the user only goes on with the latest one. */
+  private async isContinued({ taskId, time, path, after }: Change): Promise<boolean> {
+    if (taskId || !after || Date.now() - time > USER_CHANGE_MS) return false
+    const [now, then] = [await bytesAt(path), await this.bytesOf(after)]
+    return now !== undefined && then !== undefined && now.equals(then)
+  }
+
+  /** Whether a file's state after a command is what somebody else has left there. */
+  private async isAmong(others: readonly Change[], after: Kept | undefined): Promise<boolean> {
+    for (const { after: left } of others) {
+      if (!left || !after) {
+        if (left === null && !after) return true
+        continue
+      }
+      if ('link' in after) {
+        if (left.link === String(after.link)) return true
+        continue
+      }
+      if ('isFolder' in after) {
+        if (left.isFolder) return true
+        continue
+      }
+      if (left.inode === after.inode && left.modified === after.modified && left.size === after.size)
+        return true
+      if (left.size !== after.size || !after.copy) continue
+      if ((await this.bytesOf(left))?.equals(await readFile(after.copy))) return true
+    }
+    return false
+  }
+
+  /** The folders that have yet to be made for a file: they go with it. */
+  private async newFolders(file: string, taskId: string): Promise<Change[]> {
+    const folders: Change[] = []
+    for (let path = dirname(file); !(await lstat(path).catch(ignoreAbsent)); path = dirname(path))
+      folders.push({
+        ...{ id: this.log.newId(), path, taskId, time: this.log.newTime() },
+        ...{ before: null, after: { isFolder: true as const }, isSide: true as const },
+      })
+    return folders
+  }
+
+  /** With a copy, unless the latest change has left one that still holds. */
+  private async versionAt(file: string, latest?: Change): Promise<Version | null> {
+    const found = await lstat(file).catch(ignoreAbsent)
+    if (!found || found.isDirectory()) return null
+    if (found.isSymbolicLink()) return { link: await readlink(file) }
+    const { mode, size, mtimeMs: modified, ino: inode } = found
+    const known = latest?.after
+    const isKnown = known?.copy && known.inode === inode && known.modified === modified && known.size === size
+    const copy = isKnown ? known.copy : await this.log.copy(file)
+    return { copy, mode: mode & 0o7777, size, modified, inode }
+  }
+
+  private async versionOf(kept: Kept | undefined): Promise<Version | null> {
+    if (!kept) return null
+    if ('link' in kept) return { link: String(kept.link) }
+    if ('isFolder' in kept) return kept
+    const { copy, mode, size, modified, inode } = kept
+    const version = { mode, size, modified, inode }
+    return copy === undefined ? version : { ...version, copy: await this.log.share(copy) }
+  }
+
+  /** What a version held, or where a link pointed; undefined when there was nothing, or its copy has gone. */
+  private async bytesOf(version: Version | null): Promise<Buffer | undefined> {
+    if (version?.link !== undefined) return Buffer.from(version.link)
+    return version?.copy === undefined
+      ? undefined
+      : readFile(this.log.copyPath(version.copy)).catch(ignoreAbsent)
+  }
+
+  /** Up to the file as it is now when no last change is given. */
+  private async diffOver(first: Change, last?: Change): Promise<BackupDiff | undefined> {
+    const before = await this.bytesShown(first.before)
+    const after =
+      last?.after === undefined
+        ? await bytesAt(first.path).then(orNothing, () => undefined) // closed to us
+        : await this.bytesShown(last.after)
+    if (before === undefined || after === undefined) return undefined
+    return shownTexts(first.path, before ?? undefined, after ?? undefined)
+  }
+
+  /** Null where there was nothing, and undefined when the copy has been cleared away. */
+  private async bytesShown(version: Version | null): Promise<Buffer | null | undefined> {
+    if (!version || version.isFolder) return null
+    const isShown = version.link !== undefined || (version.copy && (version.size ?? 0) <= longestShown)
+    return isShown ? this.bytesOf(version) : noText
   }
 }
 
-/** Oldest first. A backup whose write never came, since the program was killed before it, is no change. */
-async function changesOf({ file, all }: FileHistory): Promise<Change[]> {
-  const changes: Change[] = []
-  for (const [index, change] of all.entries()) {
-    const { history, backup } = change
-    const next = all[index + 1]
-    if (
-      (await history.hasAfter(backup)) ||
-      !isSame(
-        await history.contentBefore(backup),
-        next ? await next.history.contentBefore(next.backup) : await contentAt(file),
-      )
-    )
-      changes.push(change)
-  }
-  return changes
-}
-
-/** A change, and those that the same task made after it. */
-function fromChange(changes: Change[], id: string): Change[] {
-  const from = changes.findIndex(({ backup }) => backup.id === id)
-  if (from < 0) return []
-  return changes.slice(from).filter(({ backup }) => backup.taskId === changes[from]!.backup.taskId)
-}
-
-function newId(): string {
-  return `${Date.now()}-${randomBytes(4).toString('hex')}`
-}
-
-/** The user's latest change, when a saving only goes on with it. */
-async function continuedChange(history: BackupHistory, file: string): Promise<string | undefined> {
-  const latest = (await history.list()).at(-1)
-  if (!latest || latest.taskId || Date.now() - latest.time > USER_CHANGE_MS) return undefined
-  const after = await history.contentAfter(latest)
-  return after && isSame(after, await readBytes(file)) ? latest.id : undefined
-}
-
-/** What a file holds, or where a link points. */
-async function contentAt(path: string): Promise<Buffer | undefined> {
-  const found = await lstat(path).catch(ignoreAbsent)
-  if (found?.isSymbolicLink()) return Buffer.from(await readlink(path))
-  return found?.isDirectory() ? undefined : readAsOwner(path)
-}
-
-/** Also a file whose rights were taken away, which then gets none back. */
-async function readAsOwner(path: string): Promise<Buffer | undefined> {
-  try {
-    return await readBytes(path)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EACCES') throw error
-    const { mode } = await lstat(path)
-    await chmod(path, mode | 0o400)
-    return await readBytes(path).finally(() => chmod(path, mode))
-  }
-}
-
-/** Whoever may not read or write a file any more has lost it, though it holds what it held. */
-function isClosedBy(before: Kept | undefined, after: Kept | undefined): boolean {
-  if (!before || !after || 'link' in before || 'link' in after) return false
-  return (before.mode & ~after.mode & 0o600) !== 0
-}
-
-async function contentOf(kept: Kept | undefined): Promise<Buffer | undefined> {
-  if (!kept) return undefined
-  return 'link' in kept ? Buffer.from(kept.link) : readFile(kept.copy)
-}
-
-async function drop(changes: Change[]): Promise<void> {
-  const ids = new Set(changes.map(({ backup }) => backup.id))
-  for (const history of new Set(changes.map((change) => change.history))) await history.drop(ids)
-}
+/** A zero says that it is no text. */
+const noText = Buffer.from('\0')
+const orNothing = (bytes: Buffer | undefined) => bytes ?? null
 
 /** What the page compares: of an office file its words. One that came or went is not read. */
 async function shownTexts(file: string, before?: Buffer, after?: Buffer): Promise<BackupDiff> {
@@ -339,8 +322,9 @@ async function shownTexts(file: string, before?: Buffer, after?: Buffer): Promis
   return { original, modified }
 }
 
-function foldersAbove(file: string): string[] {
-  const folders: string[] = []
-  for (let folder = dirname(file); !folders.includes(folder); folder = dirname(folder)) folders.push(folder)
-  return folders
+/** What a file holds, or where a link points. */
+async function bytesAt(path: string): Promise<Buffer | undefined> {
+  const found = await lstat(path).catch(ignoreAbsent)
+  if (!found || found.isDirectory()) return undefined
+  return found.isSymbolicLink() ? Buffer.from(await readlink(path)) : readFile(path)
 }

@@ -11,7 +11,6 @@ import { type FileBackupService, getBackupService } from './FileBackupService'
 export interface Changer {
   /** Absent when the user changes it. */
   taskId?: string
-  workspacePath?: string
   /** For a file that belongs to no workspace. */
   withoutHistory?: boolean
   signal?: AbortSignal
@@ -75,23 +74,21 @@ export function deleteFile(path: string, by: Changer): Promise<Changed<{ deleted
 /** Without its backup a write doesn't happen; only where no backup service runs is it left out. */
 async function withBackup(
   file: string,
-  { taskId, workspacePath, withoutHistory, signal }: Changer,
+  { taskId, withoutHistory, signal }: Changer,
   write: () => Promise<void>,
 ): Promise<string | undefined> {
   const backups = withoutHistory ? undefined : runningBackupService()
-  const id = await backups?.backup(file, taskId, workspacePath || undefined)
+  const id = await backups?.backup(file, taskId)
   try {
     if (signal?.aborted) throw new Error('任务已停止，文件未改动')
     await write()
   } catch (error) {
-    if (id) await backups!.discard(file, id)
+    if (id) await backups!.discard(id)
     throw error
   }
   // The undo works without this copy too; it then asks first.
   if (id)
-    await backups!
-      .saveAfter(file, id)
-      .catch((error) => console.warn('[FileBackup] 无法保存写入后的副本', error))
+    await backups!.saveAfter(id).catch((error) => console.warn('[FileBackup] 无法保存写入后的副本', error))
   return id
 }
 

@@ -29,9 +29,9 @@ function requireVersion(text: string | undefined, version: string): void {
   if (textVersion(text) !== version) throw new ChangedMeanwhile('another')
 }
 
-/** The user's changes are kept in the open workspace: not those of other files, nor of the program's notes there. */
+/** The user's changes are kept for the open workspace: not those of other files, nor of the program's notes there. */
 export function userChanging(path: string): Changer {
   const workspacePath = getDefaultWorkspacePath()
   const isKept = isSubPath(workspacePath, path) && !isSubPath(join(workspacePath, '.rezazevar'), path)
-  return { workspacePath, withoutHistory: !isKept }
+  return { withoutHistory: !isKept }
 }

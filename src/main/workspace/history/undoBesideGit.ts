@@ -2,26 +2,38 @@ import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { runGit } from '../runGit'
 
+/** So many files are enough to find the commit that holds the changes of all. */
+const mostFiles = 200
+
 /**
  * Runs an undo, and returns the commit that still holds what it has taken back: undoing changes the file on the disk,
  * never the repository.
  */
 export async function undoBesideGit<Undone>(
-  file: string,
+  all: readonly string[],
   undo: () => Promise<Undone>,
 ): Promise<{ undone: Undone; commit?: string }> {
-  const isUnchanged = async () => (await git(file, 'status', '--porcelain', '--ignored'))?.trim() === ''
-  const wasCommitted = await isUnchanged()
+  const files = all.slice(0, mostFiles)
+  const before = await changedFiles(files)
   const undone = await undo()
-  if (!wasCommitted || (await isUnchanged())) return { undone }
-  const commit = (await git(file, 'log', '-1', '--format=%h'))?.trim()
+  if (!before) return { undone }
+  const after = await changedFiles(files)
+  const isCommitted = [...(after ?? [])].some((file) => !before.has(file))
+  if (!isCommitted) return { undone }
+  const commit = (await git(files, 'log', '-1', '--format=%h'))?.trim()
   return { undone, ...(commit && { commit }) }
 }
 
-/** Undefined outside a repository. */
-async function git(file: string, ...args: string[]): Promise<string | undefined> {
-  const folder = nearestFolder(file)
-  return runGit(args, { folder, paths: [file], timeoutMs: 5000 }).catch(() => undefined)
+/** Those that differ from what is committed; undefined outside a repository. */
+async function changedFiles(files: readonly string[]): Promise<Set<string> | undefined> {
+  const status = await git(files, 'status', '--porcelain', '-z', '--no-renames', '--untracked-files=all')
+  return status === undefined ? undefined : new Set(status.split('\0').map((line) => line.slice(3)))
+}
+
+async function git(files: readonly string[], ...args: string[]): Promise<string | undefined> {
+  const [first] = files
+  if (first === undefined) return undefined
+  return runGit(args, { folder: nearestFolder(first), paths: files, timeoutMs: 5000 }).catch(() => undefined)
 }
 
 /** The file may have gone with its folder. */

@@ -12,7 +12,9 @@ import { join, sep } from 'node:path'
 import { isAbsent } from '../../base/files/fileEntry'
 import { pathOf, type FilePath } from './bytePaths'
 import { FileCopier, hasSameContent } from './FileCopier'
-import { entryOf, isUnchanged, noteIfFresh } from './fileState'
+import { entryOf, identityOf, isUnchanged, noteIfFresh } from './fileState'
+import { findMoves, type Content, type Difference } from './findMoves'
+import { findFolderChanges } from './findFolderChanges'
 import type { Limits } from './limits'
 import type { Change, Kept } from './snapshot'
 import { foldersAbove, isClosed, SnapshotHistory } from './SnapshotHistory'
@@ -52,6 +54,7 @@ export class FolderSnapshots {
   private nextCopy: number
   private readonly copier = new FileCopier()
   private isTooLarge = false
+  private isHeavy = false
   private losses = noLosses()
 
   constructor(
@@ -67,13 +70,14 @@ export class FolderSnapshots {
   /** Of a folder that is too large, only what lies at the `named` paths is kept. */
   take(named: readonly string[]): { snapshot: number; isWhole: boolean; problems: string[] } {
     this.losses = noLosses()
-    this.isTooLarge ||= !this.look(wholeFolder)
+    this.isTooLarge ||= !this.look(wholeFolder, { named })
     const only = this.isTooLarge ? [...named] : undefined
     if (only && !this.look(only)) only.length = 0
     const { snapshot } = this.history.mark(only)
     this.save()
-    const problems = problemsOf(this.losses, only && pathOf(this.place.folder))
-    return { snapshot, isWhole: !only && this.losses.noRoom === 0, problems }
+    const folder = pathOf(this.place.folder)
+    const problems = problemsOf(this.losses, only && folder, this.isHeavy ? folder : undefined)
+    return { snapshot, isWhole: !only && !this.isHeavy && this.losses.noRoom === 0, problems }
   }
 
   changesSince(snapshot: number): Change[] {
@@ -84,16 +88,28 @@ export class FolderSnapshots {
     if (!this.look(starts)) this.look(this.knownFiles(), { mayBeLarge: true })
     this.save()
     const isWithin = withinTest(starts)
-    return [...this.history.paths]
-      .filter((path) => this.history.hasChangedSince(path, snapshot) && isWithin(path))
-      .flatMap((path) => this.changeOf(path, snapshot) ?? [])
+    const paths = [...this.history.paths].filter(
+      (path) => this.history.hasChangedSince(path, snapshot) && isWithin(path),
+    )
+    const differences = paths.flatMap((path) => this.differenceAt(path, snapshot) ?? [])
+    const files = findMoves(differences).map(({ path, kind, from, before, after }): Change => ({
+      ...{ path: this.pathOf(path), kind, before: this.kept(before), after: this.kept(after) },
+      ...(from !== undefined && { from: this.pathOf(from) }),
+    }))
+    const folders = findFolderChanges(paths, differences, this.history, snapshot)
+    return [...files, ...folders.map((change) => ({ ...change, path: this.pathOf(change.path) }))]
   }
 
   /** Keeps what is new below these paths; answers false, and keeps nothing, when that is too much. */
-  private look(starts: readonly string[], { mayBeLarge = false } = {}): boolean {
-    const { folderFiles, folderBytes, fileBytes } = this.limits
+  private look(
+    starts: readonly string[],
+    { mayBeLarge = false, named = [] }: { mayBeLarge?: boolean; named?: readonly string[] } = {},
+  ): boolean {
+    const { folderFiles, folderBytes, smallBytes, fileBytes } = this.limits
     const seen = new Set<string>()
     const found: [path: string, stats: Stats | undefined][] = []
+    const folders: [path: string, mode: number][] = []
+    let files = 0
     let bytes = 0
     const isDone = walkFolder({
       folder: this.place.folder,
@@ -101,9 +117,14 @@ export class FolderSnapshots {
       ownData: this.place.ownData,
       onFile: (path, stats) => {
         seen.add(path)
+        files++
         if (stats.size <= fileBytes) bytes += stats.size
         if (!this.isKnown(path, stats)) found.push([path, stats])
-        return mayBeLarge || (seen.size <= folderFiles && bytes <= folderBytes)
+        return mayBeLarge || files <= folderFiles
+      },
+      onFolder: (path, { mode }) => {
+        seen.add(path)
+        folders.push([path, mode & 0o7777])
       },
       onClosed: (path, isRefused) => {
         seen.add(path)
@@ -112,11 +133,48 @@ export class FolderSnapshots {
       },
     })
     if (!isDone) return false
+    if (starts === wholeFolder) this.isHeavy = bytes > folderBytes
+    const isNamed = withinTest(named)
+    const isCopied = (path: string, size: number) => !this.isHeavy || size <= smallBytes || isNamed(path)
+    const moved = this.filesGone(seen, new Map(found))
     const room = { bytes: freeBytes(this.copies) - this.limits.spareBytes }
-    for (const [path, stats] of found)
-      this.history.record(path, stats ? this.keep(path, stats, room) : { closed: true })
+    const entries = found.map(([path, stats]): [string, Entry | null] => {
+      if (!stats) return [path, { closed: true }]
+      const known = this.knownElsewhere(path, stats, moved)
+      return [path, known ?? (isCopied(path, stats.size) ? this.keep(path, stats, room) : entryOf(stats))]
+    })
+    for (const [path, entry] of entries) this.history.record(path, entry)
+    for (const [path, folder] of folders) this.history.record(path, { folder })
     this.noteGone(starts, seen)
     return true
+  }
+
+  /** The files that no longer lie where they lay, by what they are known again by. */
+  private filesGone(
+    seen: ReadonlySet<string>,
+    found: ReadonlyMap<string, Stats | undefined>,
+  ): Map<string, FileEntry> {
+    const gone = new Map<string, FileEntry>()
+    if (found.size === 0) return gone
+    for (const path of this.history.paths) {
+      const entry = this.history.latest(path)
+      if (entry && 'size' in entry && (found.has(path) || !seen.has(path))) gone.set(identityOf(entry), entry)
+    }
+    return gone
+  }
+
+  /** A file that was moved needs no second copy. */
+  private knownElsewhere(
+    path: string,
+    stats: Stats,
+    gone: ReadonlyMap<string, FileEntry>,
+  ): FileEntry | undefined {
+    const now = entryOf(stats)
+    const old = stats.isFile() ? gone.get(identityOf(now)) : undefined
+    if (old?.copy === undefined || old.isUncertain || old === this.history.latest(path)) return undefined
+    if (old.isFresh && !hasSameContent(this.copyPath(old.copy), this.pathOf(path))) return undefined
+    // Moving it has changed none of the times by which the next writing is seen.
+    return { ...(Date.now() - now.modified > 2000 ? now : noteIfFresh(now)), copy: old.copy }
   }
 
   private isKnown(path: string, stats: Stats): boolean {
@@ -179,12 +237,11 @@ export class FolderSnapshots {
         this.history.record(path, null)
   }
 
-  private changeOf(path: string, snapshot: number): Change | undefined {
+  private differenceAt(path: string, snapshot: number): Difference | undefined {
     const before = contentOf(this.history.at(path, snapshot))
     const after = contentOf(this.history.latest(path))
     if (this.isSame(before, after) || (!before && this.history.isShutAway(path, snapshot))) return undefined
-    const kind = before ? (after ? 'modified' : 'deleted') : 'added'
-    return { path: this.pathOf(path), kind, before: this.kept(before), after: this.kept(after) }
+    return { path, before, after }
   }
 
   private isSame(a: Content | undefined, b: Content | undefined): boolean {
@@ -198,11 +255,11 @@ export class FolderSnapshots {
   private kept(entry: Content | undefined): Kept | undefined {
     if (!entry) return undefined
     if ('link' in entry) return { link: pathOf(entry.link) }
-    if (entry.copy === undefined) return undefined
-    const copy = this.copyPath(entry.copy)
+    const { mode, size, modified, changed, inode, isUncertain } = entry
+    const copy = entry.copy === undefined ? undefined : this.copyPath(entry.copy)
     // A machine that lost its power may have lost the copy's content too.
-    const isWhole = statSync(copy, { throwIfNoEntry: false })?.size === entry.size
-    return isWhole ? { copy, mode: entry.mode, isUncertain: entry.isUncertain } : undefined
+    const isWhole = copy !== undefined && statSync(copy, { throwIfNoEntry: false })?.size === size
+    return { ...(isWhole && { copy }), mode, size, modified, changed, inode, isUncertain }
   }
 
   private knownFiles(): string[] {
@@ -227,10 +284,8 @@ export class FolderSnapshots {
   }
 }
 
-type Content = Exclude<Entry, { closed: true }>
-
 function contentOf(entry: Entry | null): Content | undefined {
-  return entry && !('closed' in entry) ? entry : undefined
+  return entry && ('size' in entry || 'link' in entry) ? entry : undefined
 }
 
 function hasSameTimes(a: FileEntry, b: FileEntry): boolean {
@@ -255,10 +310,15 @@ function noLosses() {
   return { noRoom: 0, unreadable: 0, uncertain: 0 }
 }
 
-function problemsOf(losses: ReturnType<typeof noLosses>, largeFolder: FilePath | undefined): string[] {
+function problemsOf(
+  losses: ReturnType<typeof noLosses>,
+  largeFolder: FilePath | undefined,
+  heavyFolder: FilePath | undefined,
+): string[] {
   const { noRoom, unreadable, uncertain } = losses
   return [
     largeFolder && `“${largeFolder}”太大，只有命令里写明的文件能撤销`,
+    !largeFolder && heavyFolder && `“${heavyFolder}”太大，其中的大文件只有移动能撤销，删除和改写不能`,
     noRoom && `磁盘空间不足，有 ${noRoom} 个文件无法撤销`,
     unreadable && `有 ${unreadable} 个文件或文件夹无法读取，不能撤销`,
     uncertain && `有 ${uncertain} 个文件正在被写入，撤销后可能不完整`,

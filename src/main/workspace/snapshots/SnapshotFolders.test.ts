@@ -64,7 +64,10 @@ const take = (...named: string[]) =>
     named.map((name) => join(project, name)),
   )
 const brief = (changes: Change[]) =>
-  changes.map(({ kind, path }) => `${kind} ${relative(project, String(path))}`).toSorted()
+  changes
+    .filter(({ isSide }) => !isSide)
+    .map(({ kind, path }) => `${kind} ${relative(project, String(path))}`)
+    .toSorted()
 
 /** Each file and link below the project, with its content and rights. */
 function tree(folder = bytesOf(project)): string[] {
@@ -78,15 +81,27 @@ function tree(folder = bytesOf(project)): string[] {
 }
 
 /** First what is new goes, since it may lie where a folder was. */
-function undo(changes: Change[]): void {
-  for (const { path, kind } of changes) if (kind !== 'deleted') rmSync(path)
-  for (const { path, before } of changes) {
-    if (!before) continue
+function undo(all: Change[]): void {
+  const changes = all.filter(({ isSide }) => !isSide)
+  const moved = changes.flatMap(({ path, from }, at) =>
+    from ? [{ path, from, aside: join(top, `${at}`) }] : [],
+  )
+  for (const { path, aside } of moved) renameSync(path, aside)
+  for (const { path, kind } of changes) if (kind === 'added' || kind === 'modified') rmSync(path)
+  const putBack = (path: Change['path']) => {
     rmSync(path, { recursive: true, force: true }) // a folder that is empty now
     mkdirSync(pathOf(bytesOf(path).replace(/\/[^/]*$/, '')), { recursive: true })
+  }
+  for (const { from, aside } of moved) {
+    putBack(from)
+    renameSync(aside, from)
+  }
+  for (const { path, before } of changes) {
+    if (!before || 'isFolder' in before) continue
+    putBack(path)
     if ('link' in before) symlinkSync(before.link, path)
     else {
-      writeFileSync(path, readFileSync(before.copy))
+      writeFileSync(path, readFileSync(before.copy!))
       chmodSync(path, before.mode)
     }
   }
@@ -118,7 +133,38 @@ it.each([
   const changes = snapshots.changesSince(snapshot)
   undo(changes)
   expect(tree()).toEqual(before)
-  expect(snapshots.changesSince(snapshot)).toEqual([])
+  expect(brief(snapshots.changesSince(snapshot))).toEqual([])
+})
+
+it('knows a moved file again, without a copy of it, also where files change places', () => {
+  snapshots = new SnapshotFolders(store, { ...usualLimits, folderBytes: 10, smallBytes: 0 })
+  write({ '1.jpg': 'one', '2.jpg': 'two', '3.jpg': 'three' })
+  const before = tree()
+  const snapshot = take()
+  expect(snapshot.isWhole).toBe(false)
+  shell(
+    'mkdir 2024; mv 3.jpg 2024/; mv 2.jpg 3.jpg; mv 1.jpg 2.jpg; mv run.sh t; mv notes.md run.sh; mv t notes.md',
+  )
+  shell('cp -p 2.jpg copy.jpg; rm src/a.js')
+  const changes = snapshots.changesSince(snapshot)
+  const names = changes.map(({ kind, path, from = '' }) =>
+    [kind, relative(project, String(path)), from && relative(project, String(from))].join(' ').trim(),
+  )
+  expect(names.toSorted()).toEqual([
+    'added 2024',
+    'added copy.jpg',
+    'deleted src/a.js',
+    'moved 2.jpg 1.jpg',
+    'moved 2024/3.jpg 3.jpg',
+    'moved 3.jpg 2.jpg',
+    'moved notes.md run.sh',
+    'moved run.sh notes.md',
+  ])
+  expect(changes.filter(({ before }) => before)).toMatchObject([{ kind: 'deleted' }])
+  undo(changes.filter(({ kind }) => kind !== 'deleted'))
+  rmSync(join(project, '2024'), { recursive: true })
+  expect(tree()).toEqual(before.filter((line) => !line.includes('src/a.js')))
+  expect(readdirSync(join(store, readdirSync(store)[0]!, 'copies'))).toEqual([])
 })
 
 it('sees a change that follows the last one at once and leaves size and times alike', () => {
@@ -186,7 +232,8 @@ it('tells of a change to a large file that it can not be undone', () => {
   const snapshot = take()
   write({ 'notes.md': 'other notes\n', 'src/a.js': 'x\n' })
   const [notes, code] = snapshots.changesSince(snapshot).toSorted((a, b) => (a.path < b.path ? -1 : 1))
-  expect(notes).toMatchObject({ kind: 'modified', before: undefined })
+  expect(notes).toMatchObject({ kind: 'modified', before: { size: 9 } })
+  expect(notes!.before).not.toHaveProperty('copy')
   expect(code).toMatchObject({ kind: 'modified', before: { mode: 0o644 } })
 })
 
@@ -274,7 +321,12 @@ it('says so when the disk has no room, and makes up for it when there is', () =>
   const snapshot = take()
   expect(snapshot.problems).toEqual(['磁盘空间不足，有 5 个文件无法撤销'])
   rmSync(join(project, 'notes.md'))
-  expect(snapshots.changesSince(snapshot)).toMatchObject([{ kind: 'deleted', before: undefined }])
+  expect(snapshots.changesSince(snapshot)).toEqual([
+    expect.objectContaining({
+      kind: 'deleted',
+      before: expect.not.objectContaining({ copy: expect.anything() }),
+    }),
+  ])
   snapshots = new SnapshotFolders(store)
   expect(take().problems).toEqual([])
 })

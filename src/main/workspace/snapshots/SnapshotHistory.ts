@@ -90,8 +90,14 @@ export class SnapshotHistory {
     const copies = new Map<number, { size: number; neededBy: number }>()
     for (const versions of this.versions.values())
       for (const [at, { entry }] of versions.entries())
-        if (entry && 'size' in entry && entry.copy !== undefined)
-          copies.set(entry.copy, { size: entry.size, neededBy: versions[at + 1]?.after ?? this.last })
+        if (entry && 'size' in entry && entry.copy !== undefined) {
+          // A file that was moved has the same copy in both places.
+          const neededBy = Math.max(
+            versions[at + 1]?.after ?? this.last,
+            copies.get(entry.copy)?.neededBy ?? 0,
+          )
+          copies.set(entry.copy, { size: entry.size, neededBy })
+        }
     return copies
   }
 

@@ -98,8 +98,9 @@ export class SnapshotStore {
 }
 
 /** What was a buffer in the worker arrives as plain bytes. */
-function afterTransfer({ path, before, after, kind }: Change): Change {
+function afterTransfer({ path, from, before, after, ...change }: Change): Change {
   const pathOf = (path: FilePath) => (typeof path === 'string' ? path : Buffer.from(path))
   const kept = (there: Kept | undefined) => (there && 'link' in there ? { link: pathOf(there.link) } : there)
-  return { path: pathOf(path), kind, before: kept(before), after: kept(after) }
+  const moved = from !== undefined && { from: pathOf(from) }
+  return { ...change, ...moved, path: pathOf(path), before: kept(before), after: kept(after) }
 }

@@ -1,7 +1,10 @@
 export interface Limits {
-  /** A folder with more is not copied whole. */
+  /** Of a folder with more only what a command names is looked at. */
   folderFiles: number
+  /** A folder with more is not copied whole. */
   folderBytes: number
+  /** Of such a folder, files up to this size are copied all the same. */
+  smallBytes: number
   /** Larger files are never copied. */
   fileBytes: number
   /** All copies together. */
@@ -13,6 +16,7 @@ export interface Limits {
 export const usualLimits: Limits = {
   folderFiles: 100_000,
   folderBytes: 2_000_000_000,
+  smallBytes: 1_000_000,
   fileBytes: 50_000_000,
   storeBytes: 5_000_000_000,
   spareBytes: 500_000_000,

@@ -12,19 +12,33 @@ export interface Snapshot {
 export interface Change {
   /** Bytes where the name is no valid text. */
   path: FilePath
-  kind: 'added' | 'modified' | 'deleted'
-  /** What lay there; absent too when no copy could be kept: then the change can't be undone. */
+  kind: 'added' | 'modified' | 'deleted' | 'moved'
+  /** Where a moved file lay before. */
+  from?: FilePath
+  /** What lay there; absent when there was nothing, or when it was moved elsewhere. */
   before?: Kept
   after?: Kept
+  /** A folder that came or went with other changes. */
+  isSide?: true
 }
 
 /** A copy lasts until the store drops its snapshot. */
-export type Kept = KeptFile | { link: FilePath }
+export type Kept = KeptFile | KeptFolder | { link: FilePath }
+
+interface KeptFolder {
+  isFolder: true
+  mode: number
+}
 
 interface KeptFile {
-  copy: string
+  /** Absent where none could be kept: then a change can't be undone. */
+  copy?: string
   /** The file's access rights. */
   mode: number
+  size: number
+  modified: number
+  changed: number
+  inode: number
   /** The file was being written while it was copied. */
   isUncertain?: true
 }

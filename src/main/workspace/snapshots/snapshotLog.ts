@@ -2,7 +2,7 @@ import { closeSync, fstatSync, ftruncateSync, openSync, readFileSync, renameSync
 import { isRecord } from '../../../shared/record'
 
 /** What lay at a path. */
-export type Entry = FileEntry | LinkEntry | ClosedFolder
+export type Entry = FileEntry | LinkEntry | FolderEntry | ClosedFolder
 
 export interface FileEntry {
   size: number
@@ -11,6 +11,8 @@ export interface FileEntry {
   inode: number
   modified: number
   changed: number
+  /** When it was made; a moved file keeps it, and a new one that got its number doesn't. */
+  born?: number
   /** The number of its copy; none of a file that is too large or that couldn't be copied. */
   copy?: number
   /** It went on changing while it was copied. */
@@ -21,6 +23,11 @@ export interface FileEntry {
 
 export interface LinkEntry {
   link: string
+}
+
+export interface FolderEntry {
+  /** Its access rights. */
+  folder: number
 }
 
 /** A folder whose content isn't known. */

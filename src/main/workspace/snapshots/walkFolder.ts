@@ -13,6 +13,8 @@ interface Walk {
   ownData: string
   /** Gets each file and link, and says whether to go on. */
   onFile(path: string, stats: Stats): boolean
+  /** Gets each folder below that is looked into. */
+  onFolder(path: string, stats: Stats): void
   /** Gets each folder whose content isn't looked at: it is of no worth, or may not be read. */
   onClosed(path: string, isRefused: boolean): void
 }
@@ -38,6 +40,7 @@ function visit(walk: Walk, path: string, rules: IgnoreRules): boolean {
   const names = namesIn(place)
   if (names === 'refused') return close(true)
   if (path && isMarked(names)) return close(false)
+  if (path) walk.onFolder(path, stats)
   const below = path && `${path}/`
   const inside = names.includes('.gitignore') ? [...rules, ...readIgnoreRules(walk.folder, below)] : rules
   return names.every((name) => visit(walk, below + name, inside))

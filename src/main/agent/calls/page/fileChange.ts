@@ -3,7 +3,7 @@ import type { BackupDiff, FileChangeInfo } from '../../../../shared/agent/work'
 import { lineDiff } from '../../../../shared/agent/lineDiff'
 import { trimDiff } from '../../../../shared/agent/trimDiff'
 import type { ToolResult } from '../../../tools/registry/types'
-import type { TrackedChanges } from '../../../workspace/history/ChangeTracker'
+import type { TrackedChange, TrackedChanges } from '../../../workspace/history/ChangeTracker'
 import { getBackupService } from '../../../workspace/history/FileBackupService'
 import type { StreamingManager } from '../../task/stream/StreamingManager'
 
@@ -45,12 +45,26 @@ export async function tellTrackedChanges(
 ): Promise<void> {
   for (const problem of problems) stream.emitOperation(`⚠️ ${problem}`)
   let room = mostText
-  for (const { path, kind, backupId } of changes) {
-    const change = await describeChange(call, path, backupId, kind === 'added', room)
-    if (!change) continue
-    room -= sizeOf(change.diff)
-    stream.emitFileChange(change)
+  for (const change of changes) {
+    const told = await describeTracked(call, change, room)
+    if (!told) continue
+    room -= sizeOf(told.diff)
+    stream.emitFileChange(told)
   }
+}
+
+async function describeTracked(
+  call: Call,
+  { path, kind, backupId, movedFrom, isShared, isLater }: TrackedChange,
+  room: number,
+): Promise<FileChangeInfo | undefined> {
+  const told = await describeChange(call, path, backupId, kind === 'added', room)
+  const more = {
+    ...(movedFrom !== undefined && { movedFrom }),
+    ...(isShared && { isShared }),
+    ...(isLater && { isLater }),
+  }
+  return told && { ...told, ...more, ...(movedFrom !== undefined && { diff: noText }) }
 }
 
 const sizeOf = ({ original, modified }: BackupDiff): number => original.length + modified.length

@@ -14,7 +14,7 @@ import { runProjectLinters } from './runProjectLinters'
 let folder: string
 beforeAll(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'validation-')))
-  initFileBackupService(folder)
+  initFileBackupService()
 })
 afterAll(() => rmSync(folder, { recursive: true }))
 const at = (name: string) => join(folder, name)
@@ -54,7 +54,7 @@ it.each([
 })
 
 async function write(name: string, text: string, isEdit: boolean) {
-  const { backupId } = await changeFile(at(name), { taskId: 't', workspacePath: folder }, () => ({ text }))
+  const { backupId } = await changeFile(at(name), { taskId: 't' }, () => ({ text }))
   return checkWrittenFile({ path: at(name), backupId: backupId!, isEdit })
 }
 
@@ -79,7 +79,7 @@ it.each([
   ],
   ['a.txt', 'ab\uFFFD', [expect.stringContaining('U+FFFD')]],
 ])('%s may hold %j, and what is odd in it is told once', async (name, text, oddities) => {
-  const put = (text: string) => changeFile(at(name), { taskId: 't', workspacePath: folder }, () => ({ text }))
+  const put = (text: string) => changeFile(at(name), { taskId: 't' }, () => ({ text }))
   const tell = async (text: string) =>
     findOddities({ path: at(name), isEdit: false, backupId: (await put(text)).backupId! })
   await put('// 1\n')

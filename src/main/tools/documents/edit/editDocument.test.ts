@@ -13,7 +13,7 @@ import { openPackage } from '../testPackage'
 const folder = mkdtempSync(join(tmpdir(), 'office-'))
 const registry = new ToolRegistry()
 const close = registerFileTools(registry, (_reason, _path, action) => action())
-beforeAll(() => initFileBackupService(folder))
+beforeAll(() => void initFileBackupService())
 afterAll(() => {
   close()
   rmSync(folder, { recursive: true })
@@ -84,12 +84,12 @@ test.each([
   ['HT-18', 'HT-19', '页眉：编号 HT-19'],
 ])('of a contract, %j becomes %j and all else stays', async (old, fresh, shown) => {
   const before = await put('合同.docx', contract)
-  await replace('合同.docx', old, fresh)
+  const { _backupId } = await replace('合同.docx', old, fresh)
   expect(await readDocument(inside('合同.docx'))).toContain(shown)
   const parts = await openPackage(readFileSync(inside('合同.docx')))
   const changed = Object.entries(contract).filter(([name, xml]) => parts[name] !== xml)
   expect(changed.map(([name]) => name)).toEqual([old === 'HT-18' ? 'word/header1.xml' : 'word/document.xml'])
-  await getBackupService().undoLatest(inside('合同.docx'))
+  await getBackupService().undoLatest(inside('合同.docx'), _backupId!)
   expect(readFileSync(inside('合同.docx')).equals(before)).toBe(true)
 })
 

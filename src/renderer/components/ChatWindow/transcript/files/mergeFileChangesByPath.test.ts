@@ -10,9 +10,9 @@ const change = (filePath: string, backupId: string, more: Partial<TaskFileChange
 
 it('what a task did to one file is one change, which begins with the first', () => {
   const merged = mergeFileChangesByPath([
-    change('C:\\shop\\a.ts', '1', { isNewFile: true }),
-    change('C:/shop/b.ts', '2'),
     change('C:/shop/a.ts', '3', { backupCount: 2 }),
+    change('C:/shop/b.ts', '2'),
+    change('C:\\shop\\a.ts', '1', { isNewFile: true }), // told late
     change('/tmp/x', '4', { isNewFile: true }),
     change('/tmp/x', '5', { isDeletedFile: true }),
   ])

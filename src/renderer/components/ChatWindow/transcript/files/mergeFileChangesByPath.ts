@@ -18,6 +18,9 @@ export function filesLeft({
   return files.filter(({ path }) => isPending.get(path) !== false)
 }
 
+/** The id of a change begins with its time. They may be told in another order than they were made. */
+const timeOf = ({ backupId }: TaskFileChange) => Number.parseInt(backupId) || 0
+
 /** One entry for each file, in the order in which they were first changed; none for what came and went again. */
 export function mergeFileChangesByPath(changes: readonly TaskFileChange[]): MergedFileChange[] {
   const groups = new Map<string, TaskFileChange[]>()
@@ -25,7 +28,8 @@ export function mergeFileChangesByPath(changes: readonly TaskFileChange[]): Merg
     const path = change.filePath.replaceAll('\\', '/')
     groups.set(path, [...(groups.get(path) ?? []), change])
   }
-  const merged = [...groups.values()].map((group) => {
+  const merged = [...groups.values()].map((told) => {
+    const group = told.toSorted((a, b) => timeOf(a) - timeOf(b))
     const first = group[0]!
     const last = group.at(-1)!
     return {

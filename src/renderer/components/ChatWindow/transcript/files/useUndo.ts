@@ -1,14 +1,14 @@
 import { useState } from 'react'
-import { resolveFileChange, type TaskFileChange } from '../../../../stores/tasks/agentTask'
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useKeptState } from '../parts/useKeptState'
+import { undoChanges } from './undoChanges'
 
 /**
  * Takes back changes of one file, oldest first, which all belong to one task. When others changed the same place since,
  * the first attempt only says so.
  */
 export function useUndo(taskId: string, changes: readonly TaskFileChange[]) {
-  const { filePath = '', backupId = '' } = changes[0] ?? {}
+  const { backupId = '' } = changes[0] ?? {}
   const [isUndoing, setUndoing] = useState(false)
   const [refusal, setRefusal] = useState<{ error: string; changedSince?: true }>()
   const [undone, setUndone] = useKeptState<{ kept?: string; commit?: string } | undefined>(
@@ -19,20 +19,22 @@ export function useUndo(taskId: string, changes: readonly TaskFileChange[]) {
   const undo = async () => {
     if (isUndoing) return
     setUndoing(true)
-    const answer = await hostApi.agent
-      .undoFileChangeTo(filePath, backupId, mayReplace)
-      .catch((error: unknown) => ({ success: false as const, error: String(error) }))
+    const answer = await undoChanges(
+      changes.map((change) => ({ taskId, change })),
+      mayReplace,
+    )
     setUndoing(false)
-    if (!answer.success) return setRefusal({ ...answer, error: answer.error || '撤销失败' })
-    setRefusal(undefined)
-    const { kept, commit } = answer.undone
+    if (!answer.success) return setRefusal({ error: answer.error || '撤销失败' })
+    const [left] = answer.left
+    setRefusal(left)
+    if (left) return
+    const { kept, commit } = answer
     setUndone({ kept, commit })
-    useTaskStore.getState().changeTask(taskId, (task) => resolveFileChange(task, ...changes))
   }
   return {
     undo,
     isUndoing,
-    canUndo: backupId !== '',
+    canUndo: changes.every(({ backupId }) => backupId !== ''),
     /** Why it was not undone. */
     error: mayReplace ? undefined : refusal?.error,
     /** Another attempt replaces what others have changed since, which is kept elsewhere. */

@@ -4,6 +4,7 @@ import { Button } from '../../../controls/buttons/Button'
 import { Dialog } from '../../../controls/overlays/Dialog'
 import { showToast } from '../../../controls/overlays/Toast'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
+import { ChangeChoice } from '../files/ChangeChoice'
 import {
   applyRevert,
   changedFiles,
@@ -39,16 +40,20 @@ function Question({ withdrawal }: { withdrawal: Withdrawal }) {
   const [isBusy, setBusy] = useState(false)
   const tasks = useTaskStore(({ tasks }) => tasks)
   const files = changedFiles(withdrawal, tasks)
+  const [left, setLeft] = useState<ReadonlySet<string>>(
+    () => new Set(files.flatMap(({ path, doubt }) => (doubt ? path : []))),
+  )
   const { title, notice, act, only } = TEXTS[withdrawal.reason]
   const close = () => useWithdrawal.setState({}, true)
 
   const undo = async () => {
     setBusy(true)
-    const left = await restoreFiles(files)
+    const { stuck, kept } = await restoreFiles(withdrawal, left)
     setBusy(false)
     if (useWithdrawal.getState().withdrawal !== withdrawal) return // called off meanwhile
-    if (left.length === 0) return applyRevert(withdrawal)
-    showToast(`没能恢复：${left.map(fileNameOf).join('、')}`)
+    if (stuck.length > 0) return showToast(`没能恢复：${stuck.map(fileNameOf).join('、')}`)
+    applyRevert(withdrawal)
+    if (kept) showToast(`文件已恢复，撤下的内容存在 ${kept}`)
   }
   const hasFiles = files.length > 0
   return (
@@ -75,27 +80,32 @@ function Question({ withdrawal }: { withdrawal: Withdrawal }) {
       }
     >
       <p>{notice}</p>
-      {hasFiles && <ChangedFiles files={files} />}
+      {hasFiles && <ChangedFiles files={files} left={left} onChange={setLeft} />}
     </Dialog>
   )
 }
 
-function ChangedFiles({ files }: { files: ChangedFile[] }) {
-  const counts = files.map(({ byTask }) => byTask.reduce((sum, { change }) => sum + change.changes.length, 0))
+interface ChangedFilesProps {
+  files: ChangedFile[]
+  left: ReadonlySet<string>
+  onChange(left: ReadonlySet<string>): void
+}
+
+function ChangedFiles({ files, left, onChange }: ChangedFilesProps) {
   return (
     <>
       <p>
         检测到此次及之后产生了对 <b>{files.length}</b> 个文件的代码修改（共{' '}
-        <b>{counts.reduce((sum, count) => sum + count)}</b> 处变更），是否一并撤销这些代码修改？
+        <b>{files.reduce((sum, { changes }) => sum + changes.length, 0)}</b>{' '}
+        处变更），是否一并撤销这些代码修改？被替换或删除的内容会另存一份。
       </p>
-      <ul>
-        {files.map(({ path }, at) => (
-          <li key={path} title={path}>
-            <span>{fileNameOf(path)}</span>
-            {counts[at]} 次
-          </li>
-        ))}
-      </ul>
+      <ChangeChoice
+        changes={files.map(({ path, changes, canUndo, doubt = `${changes.length} 次` }) => ({
+          ...{ path, canUndo, note: doubt },
+        }))}
+        left={left}
+        onChange={onChange}
+      />
     </>
   )
 }

@@ -1,14 +1,10 @@
-import { useState } from 'react'
-import { resolveFileChange, type TaskFileChange } from '../../../../stores/tasks/agentTask'
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { Icon } from '../../../../theme/Icon'
-import { Button } from '../../../controls/buttons/Button'
-import { StillCommitted } from '../files/AfterUndo'
 import { changeKind } from '../files/changeKind'
 import { DiffView, LineCounts } from '../files/DiffView'
-import { undoEach } from '../files/undoEach'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { LongList } from '../parts/LongList'
+import { UndoAll } from './UndoAll'
 import { UndoButton } from './UndoButton'
 import { Fold } from '../parts/Fold'
 
@@ -51,7 +47,7 @@ export function CommandChanges({ rowKey, taskId, changes }: CommandChangesProps)
                   <LineCounts diffs={[change.diff]} isUndone={change.resolved} />
                 </>
               }
-              aside={change.backupId && <UndoButton taskId={taskId} change={change} />}
+              aside={<UndoButton taskId={taskId} change={change} />}
             >
               {() => <DiffView diff={change.diff} />}
             </Fold>
@@ -75,31 +71,4 @@ function summaryOf(changes: readonly TaskFileChange[]): string {
   const names = changes.slice(0, MOST_NAMES).map(({ filePath }) => fileNameOf(filePath))
   const more = changes.length > MOST_NAMES ? ` 等 ${changes.length} 个文件` : ''
   return names.join('、') + more
-}
-
-/** Takes back file by file what the command did; what others have changed since is left to each file's own button. */
-function UndoAll({ taskId, changes }: Omit<CommandChangesProps, 'rowKey'>) {
-  const [left, setLeft] = useState<number>()
-  const [commit, setCommit] = useState<string>()
-  const open = changes.filter(({ resolved, backupId }) => !resolved && backupId)
-  if (open.length === 0)
-    return (
-      <>
-        <span className="change-undone">已撤销</span>
-        {commit && <StillCommitted commit={commit} />}
-      </>
-    )
-  const undo = async (change: TaskFileChange) => {
-    const answer = await hostApi.agent.undoFileChangeTo(change.filePath, change.backupId)
-    if (!answer.success) return false
-    if (answer.undone.commit) setCommit(answer.undone.commit)
-    useTaskStore.getState().changeTask(taskId, (task) => resolveFileChange(task, change))
-    return true
-  }
-  const undoAll = async () => setLeft((await undoEach(open.toReversed(), undo)).length)
-  return (
-    <Button kind="quiet" title="恢复这条命令运行之前的内容" onClick={undoAll}>
-      {left ? `还有 ${left} 个无法撤销` : '全部撤销'}
-    </Button>
-  )
 }

@@ -16,6 +16,7 @@ export function UndoButton({ taskId, change }: { taskId: string; change: TaskFil
         <AfterUndo {...attempt} />
       </>
     )
+  if (!change.backupId) return <span className="change-undone">无法撤销</span>
   if (!isNewest) return null
   if (mayReplace) return <AfterUndo {...attempt} />
   return (

@@ -25,12 +25,16 @@ const message = (id: string, taskId?: string): ChatMessage => ({
   ...(taskId && { agentPhaseData: { taskId, status: 'completed', goal: '', steps: [] } }),
 })
 
-const undoFileChangeTo = vi.fn(async (path: string, _backupId: string) => ({ success: path !== 'stuck.ts' }))
+const undoChanges = vi.fn(async (changes: { filePath: string; backupId: string }[]) => {
+  const ids = (isStuck: boolean) =>
+    changes.flatMap(({ filePath, backupId }) => ((filePath === 'stuck.ts') === isStuck ? backupId : []))
+  return { success: true, undone: ids(false), left: ids(true).map((backupId) => ({ backupId, error: '' })) }
+})
 
 beforeEach(() => {
-  undoFileChangeTo.mockClear()
+  undoChanges.mockClear()
   vi.stubGlobal('hostApi', {
-    agent: { undoFileChangeTo, trajectory: { delete: async () => ({ success: true }) } },
+    agent: { undoChanges, trajectory: { delete: async () => ({ success: true }) } },
     database: { update: async () => ({}), delete: async () => true },
     conversations: { change: async () => 'stored' },
   })
@@ -53,23 +57,19 @@ beforeEach(() => {
 const from = (messageId: string) => ({ conversationId: 'c', messageId, reason: 'withdraw' as const })
 const filesSince = (messageId: string) => changedFiles(from(messageId), useTaskStore.getState().tasks)
 
-it('files go back to before the first withdrawn change, newest task first; what fails stays open and is named', async () => {
+it('files go back to before the first withdrawn change, all at once; what fails stays open and is named', async () => {
   withdrawMessages(from('u2'))
   expect(useWithdrawal.getState().withdrawal).toMatchObject({ messageId: 'u2' })
   expect(conversationById('c')?.messages).toHaveLength(5)
-  expect(
-    filesSince('u2').map(({ path, byTask }) => [path, byTask.flatMap(({ change }) => change.changes).length]),
-  ).toEqual([
+  expect(filesSince('u2').map(({ path, changes }) => [path, changes.length])).toEqual([
     ['a.ts', 3],
     ['stuck.ts', 1],
   ])
-  expect(await restoreFiles(filesSince('u2'))).toEqual(['stuck.ts'])
-  expect(undoFileChangeTo.mock.calls.filter(([path]) => path === 'a.ts')).toEqual([
-    ['a.ts', 'b4'],
-    ['a.ts', 'b2'],
-  ])
+  expect(await restoreFiles(from('u2'), new Set())).toMatchObject({ stuck: ['stuck.ts'] })
+  const [[changes] = [[]]] = undoChanges.mock.calls
+  expect(changes.map(({ backupId }) => backupId)).toEqual(['b2', 'b3', 'b4', 'b5'])
   expect(filesSince('u2').map(({ path }) => path)).toEqual(['stuck.ts'])
-  expect(filesSince('u1').map(({ path }) => path)).toEqual(['stuck.ts', 'a.ts'])
+  expect(filesSince('u1').map(({ path }) => path)).toEqual(['a.ts', 'stuck.ts'])
 })
 
 it('nothing is asked when only answers go and no file was changed since', () => {

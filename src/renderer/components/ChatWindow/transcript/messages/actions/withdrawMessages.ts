@@ -1,11 +1,11 @@
 import { create } from 'zustand'
 import { taskIdOf, withdrawFrom, type ChatMessage } from '../../../../../../shared/conversation'
 import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
-import { resolveFileChange, type AgentTask } from '../../../../../stores/tasks/agentTask'
+import type { AgentTask } from '../../../../../stores/tasks/agentTask'
 import { checkpointStore } from '../../../../../stores/tasks/checkpointStore'
 import { removeTasks, useTaskStore } from '../../../../../stores/tasks/useTaskStore'
-import { mergeFileChangesByPath, type MergedFileChange } from '../../files/mergeFileChangesByPath'
-import { undoEach } from '../../files/undoEach'
+import { doubtAbout } from '../../files/changeKind'
+import { type OpenChange, undoChanges } from '../../files/undoChanges'
 
 /** Messages that are to go: one, and all after it. */
 export interface Withdrawal {
@@ -48,40 +48,56 @@ function messagesOf({ conversationId, messageId }: Withdrawal): ChatMessage[] {
   return from < 0 ? [] : messages.slice(from)
 }
 
+/** A file that tasks among the messages have changed, with what stands of that. */
 export interface ChangedFile {
   path: string
-  /** What stands of each task's changes, the newest task first. */
-  byTask: { taskId: string; change: MergedFileChange }[]
+  changes: OpenChange[]
+  canUndo: boolean
+  /** Why it may be somebody else's change. */
+  doubt?: string
 }
 
-/** The files that tasks among the messages have changed and that were not put back since. */
 export function changedFiles(withdrawal: Withdrawal, tasks: readonly AgentTask[]): ChangedFile[] {
-  const files = new Map<string, ChangedFile>()
-  for (const message of messagesOf(withdrawal).toReversed()) {
+  const files = new Map<string, OpenChange[]>()
+  for (const { taskId, change } of openChanges(withdrawal, tasks)) {
+    const path = change.filePath.replaceAll('\\', '/')
+    files.set(path, [...(files.get(path) ?? []), { taskId, change }])
+  }
+  const all = [...files].map(([path, changes]): ChangedFile => ({
+    ...{ path, changes },
+    canUndo: changes.every(({ change }) => change.backupId !== ''),
+    doubt: changes.map(({ change }) => doubtAbout(change)).find((doubt) => doubt !== undefined),
+  }))
+  // What came and went again needs no decision.
+  return all.filter(({ changes }) => !changes[0]!.change.isNewFile || !changes.at(-1)!.change.isDeletedFile)
+}
+
+interface Restored {
+  /** The files with which it did not work. */
+  stuck: string[]
+  /** Where all lies that was replaced or removed. */
+  kept?: string
+}
+
+/** Puts files back as they were before the tasks, but for those in `left`. */
+export async function restoreFiles(withdrawal: Withdrawal, left: ReadonlySet<string>): Promise<Restored> {
+  const { tasks } = useTaskStore.getState()
+  const kept = new Set(changedFiles(withdrawal, tasks).flatMap(({ path, canUndo }) => (canUndo ? [] : path)))
+  const chosen = openChanges(withdrawal, tasks).filter(({ change: { filePath, backupId } }) => {
+    const path = filePath.replaceAll('\\', '/')
+    return backupId && !left.has(path) && !kept.has(path)
+  })
+  const answer = await undoChanges(chosen, true)
+  if (!answer.success) return { stuck: chosen.map(({ change }) => change.filePath) }
+  const ids = new Set(answer.left.map(({ backupId }) => backupId))
+  const stuck = chosen.flatMap(({ change }) => (ids.has(change.backupId) ? change.filePath : []))
+  return { stuck: [...new Set(stuck)], kept: answer.kept }
+}
+
+/** What tasks among the messages have changed and nobody has put back since, the oldest first. */
+function openChanges(withdrawal: Withdrawal, tasks: readonly AgentTask[]): OpenChange[] {
+  return messagesOf(withdrawal).flatMap((message) => {
     const { id: taskId = '', fileChanges = [] } = tasks.find(({ id }) => id === taskIdOf(message)) ?? {}
-    for (const change of mergeFileChangesByPath(fileChanges.filter(({ resolved }) => !resolved))) {
-      const path = change.filePath.replaceAll('\\', '/')
-      const file = files.get(path) ?? { path, byTask: [] }
-      files.set(path, { path, byTask: [...file.byTask, { taskId, change }] })
-    }
-  }
-  return [...files.values()]
-}
-
-/** Puts files back as they were before the tasks. Answers those with which that did not work. */
-export async function restoreFiles(files: ChangedFile[]): Promise<string[]> {
-  return (await undoEach(files, restoreFile)).map(({ path }) => path)
-}
-
-/** The newest task's changes first: each undo takes along what its task did to the file later. */
-async function restoreFile({ byTask }: ChangedFile): Promise<boolean> {
-  for (const { taskId, change } of byTask) {
-    const { filePath, backupId, changes } = change
-    const answer =
-      changes.every(({ backupId }) => backupId) &&
-      (await hostApi.agent.undoFileChangeTo(filePath, backupId).catch(() => undefined))
-    if (!answer || !answer.success) return false
-    useTaskStore.getState().changeTask(taskId, (task) => resolveFileChange(task, ...changes))
-  }
-  return true
+    return fileChanges.filter(({ resolved }) => !resolved).map((change) => ({ taskId, change }))
+  })
 }

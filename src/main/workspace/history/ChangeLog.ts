@@ -1,0 +1,251 @@
+import { randomBytes } from 'node:crypto'
+import { constants } from 'node:fs'
+import {
+  appendFile,
+  chmod,
+  copyFile,
+  link,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  writeFile,
+} from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { KeyedQueue } from '../../../shared/KeyedQueue'
+import { isRecord } from '../../../shared/record'
+import { ignoreAbsent } from '../../base/files/fileEntry'
+import { usualLimits } from '../snapshots/limits'
+
+const day = 86_400_000
+const longestKept = 14 * day
+
+/** What lay at a path at one moment. */
+export interface Version {
+  /** The name of its copy; absent where none could be kept. */
+  copy?: string
+  /** Where it pointed, when it was a link. */
+  link?: string
+  isFolder?: true
+  mode?: number
+  /** By these a file is known again without reading it. Times in milliseconds. */
+  size?: number
+  modified?: number
+  inode?: number
+}
+
+/** One change of one file, or of a folder itself. */
+export interface Change {
+  id: string
+  path: string
+  /** Empty when the user changed the file. */
+  taskId: string
+  time: number
+  /** When its write was done; in this run of the program only. */
+  ended?: number
+  /** When it was taken over from where earlier versions of the program kept it. */
+  adopted?: number
+  /** Null when there was no file. */
+  before: Version | null
+  /** Null when the file was deleted; absent until the write is done, and for good when the program was killed in it. */
+  after?: Version | null
+  /** Where the file lay before a command moved it. */
+  movedFrom?: string
+  /** What one command has changed bears the same number, and goes back as a whole. */
+  command?: string
+  /** It came along with other changes, and goes back with them. */
+  isSide?: true
+}
+
+type Line = { change: Change } | { after: [id: string, after: Version | null] } | { gone: string[] }
+
+/**
+ * The one record of what was changed in the user's files, by whom and when, with a copy of each version. It lies
+ * outside the user's folders, and keeps everything for 14 days.
+ */
+export class ChangeLog {
+  private readonly byId = new Map<string, Change>()
+  private readonly byPath = new Map<string, Change[]>()
+  private readonly writes = new KeyedQueue()
+  private opened: Promise<void> | undefined
+  private lastTime = 0
+
+  constructor(readonly place: string) {}
+
+  open(): Promise<void> {
+    this.opened ??= this.read().catch((error: unknown) => {
+      this.opened = undefined
+      throw error
+    })
+    return this.opened
+  }
+
+  /** The oldest first. */
+  of(path: string): readonly Change[] {
+    return this.byPath.get(path) ?? []
+  }
+
+  get(id: string): Change | undefined {
+    return this.byId.get(id)
+  }
+
+  ofCommand(command: string): Change[] {
+    return [...this.byId.values()].filter((change) => change.command === command)
+  }
+
+  newId(): string {
+    return `${Date.now()}-${randomBytes(4).toString('hex')}`
+  }
+
+  /** The newest one counts as such, also when the clock was set back. */
+  newTime(): number {
+    return (this.lastTime = Math.max(Date.now(), this.lastTime + 1))
+  }
+
+  async add(changes: readonly Change[]): Promise<void> {
+    if (changes.length === 0) return
+    for (const change of changes) this.note(change)
+    await this.write(changes.map((change) => ({ change })))
+  }
+
+  async end(change: Change, after: Version | null): Promise<void> {
+    Object.assign(change, { after, ended: Date.now() })
+    await this.write([{ after: [change.id, after] }])
+  }
+
+  async drop(changes: readonly Change[]): Promise<void> {
+    if (changes.length === 0) return
+    const gone = changes.map(({ id }) => id)
+    this.forget(gone)
+    await this.write([{ gone }])
+  }
+
+  copyPath(name: string): string {
+    return join(this.place, 'copies', name)
+  }
+
+  /** Keeps a file of the user, who may change it in place. */
+  async copy(file: string): Promise<string> {
+    const name = this.newId()
+    await copyFile(file, this.copyPath(name), constants.COPYFILE_FICLONE)
+    await chmod(this.copyPath(name), 0o600) // it may hold keys
+    return name
+  }
+
+  /** Keeps a copy that a snapshot has made, without a second one on the disk. */
+  async share(copy: string): Promise<string> {
+    const name = this.newId()
+    await link(copy, this.copyPath(name)).catch(() => copyFile(copy, this.copyPath(name)))
+    return name
+  }
+
+  /** Keeps a text in place of a file. */
+  async store(content: Buffer): Promise<string> {
+    const name = this.newId()
+    await writeFile(this.copyPath(name), content, { mode: 0o600 })
+    return name
+  }
+
+  /** Drops what is older than 14 days and then, while all copies together take too much room, the largest ones. */
+  async prune(now = Date.now(), room = usualLimits.storeBytes): Promise<void> {
+    await this.open()
+    const isOld = ({ time, adopted = time }: Change) => adopted < now - longestKept
+    this.forget([...this.byId.values()].filter(isOld).map(({ id }) => id))
+    const needed = new Set(
+      [...this.byId.values()].flatMap(({ before, after }) => [before?.copy, after?.copy]),
+    )
+    const kept: { name: string; size: number }[] = []
+    for (const name of await readdir(join(this.place, 'copies'))) {
+      const found = await stat(this.copyPath(name)).catch(ignoreAbsent)
+      if (needed.has(name) && found) kept.push({ name, size: found.size })
+      else if (found && found.ctimeMs < now - day / 24) await rm(this.copyPath(name), { force: true })
+    }
+    let used = kept.reduce((sum, { size }) => sum + size, 0)
+    for (const { name, size } of kept.toSorted((a, b) => b.size - a.size)) {
+      if (used <= room) break
+      used -= size
+      await rm(this.copyPath(name), { force: true })
+    }
+    for (const name of await readdir(this.replacedFolder()).catch(() => []))
+      if (Number(name.split('-')[0]) < now - longestKept)
+        await rm(join(this.replacedFolder(), name), { recursive: true, force: true })
+    await this.rewrite()
+  }
+
+  /** What an undo replaces or removes is kept here. */
+  replacedFolder(): string {
+    return join(this.place, 'replaced')
+  }
+
+  async keepReplaced(file: string): Promise<void> {
+    const folder = join(this.replacedFolder(), this.newId())
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    await copyFile(file, join(folder, basename(file)))
+  }
+
+  private async read(): Promise<void> {
+    await mkdir(join(this.place, 'copies'), { recursive: true, mode: 0o700 })
+    const text = (await readFile(join(this.place, 'log'), 'utf8').catch(ignoreAbsent)) ?? ''
+    for (const line of text.split('\n')) this.take(parseLine(line))
+    // A program that was killed may have left half a line, which the next one must not continue.
+    if (text && !text.endsWith('\n')) await this.rewrite()
+  }
+
+  private take(line: Line | undefined): void {
+    if (!line) return
+    if ('change' in line) this.note(line.change)
+    else if ('gone' in line) this.forget(line.gone)
+    else {
+      const change = this.byId.get(line.after[0])
+      if (change) change.after = line.after[1]
+    }
+  }
+
+  private note(change: Change): void {
+    if (this.byId.has(change.id)) return
+    this.lastTime = Math.max(this.lastTime, change.time)
+    this.byId.set(change.id, change)
+    const changes = this.byPath.get(change.path)
+    if (!changes) this.byPath.set(change.path, [change])
+    else changes.splice(changes.findLastIndex(({ time }) => time <= change.time) + 1, 0, change)
+  }
+
+  private forget(ids: readonly string[]): void {
+    const paths = new Set<string>()
+    for (const id of ids) {
+      const change = this.byId.get(id)
+      if (change) paths.add(change.path)
+      this.byId.delete(id)
+    }
+    for (const path of paths) {
+      const left = this.of(path).filter(({ id }) => this.byId.has(id))
+      if (left.length > 0) this.byPath.set(path, left)
+      else this.byPath.delete(path)
+    }
+  }
+
+  private write(lines: Line[]): Promise<void> {
+    const text = lines.map((line) => `${JSON.stringify(line)}\n`).join('')
+    return this.writes.run('log', () => appendFile(join(this.place, 'log'), text, { mode: 0o600 }))
+  }
+
+  private rewrite(): Promise<void> {
+    return this.writes.run('log', async () => {
+      const lines = [...this.byId.values()].map((change): Line => ({ change }))
+      const fresh = join(this.place, 'log.new')
+      await writeFile(fresh, lines.map((line) => `${JSON.stringify(line)}\n`).join(''), { mode: 0o600 })
+      await rename(fresh, join(this.place, 'log'))
+    })
+  }
+}
+
+function parseLine(text: string): Line | undefined {
+  try {
+    const line: unknown = text && JSON.parse(text)
+    return isRecord(line) ? (line as Line) : undefined
+  } catch {
+    return undefined // cut off by a crash
+  }
+}

@@ -1,0 +1,72 @@
+import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { entriesIn, ignoreAbsent, isFolder } from '../../base/files/fileEntry'
+import { readJson } from '../../base/files/jsonFile'
+import { isSubPath } from '../../base/files/paths'
+import type { Change, ChangeLog, Version } from './ChangeLog'
+
+/** What earlier versions of the program noted before each write, beside its copies in the workspace. */
+interface FormerBackup {
+  id: string
+  taskId: string
+  time: number
+  existed: boolean
+  mode?: number
+  link?: string
+}
+
+interface FormerIndex {
+  file: string
+  backups: FormerBackup[]
+}
+
+/** Takes over what earlier versions kept inside the folders above a file, so that it can still be undone. */
+export async function adoptFormerBackups(log: ChangeLog, file: string): Promise<void> {
+  for (
+    let folder = file, parent = dirname(file);
+    parent !== folder;
+    folder = parent, parent = dirname(folder)
+  ) {
+    const former = join(parent, '.rezazevar', 'backups')
+    if (isFolder(former) && isSubPath(parent, former)) await adopt(log, former)
+  }
+}
+
+async function adopt(log: ChangeLog, former: string): Promise<void> {
+  for (const { name } of entriesIn(former).filter((entry) => entry.isDirectory())) {
+    const folder = join(former, name)
+    const index = await readJson(join(folder, 'index.json'), isIndex)
+    if (!index) continue
+    const changes: Change[] = []
+    for (const { id, taskId, time, existed, mode, link } of index.backups) {
+      if (log.get(id)) continue
+      const copyOf = async (moment: string): Promise<Version | undefined> => {
+        const path = join(folder, `${id}.${moment}`)
+        const found = await lstat(path).catch(ignoreAbsent)
+        return found?.isFile() ? { copy: await log.copy(path), size: found.size, mode } : undefined
+      }
+      const before = existed ? (link === undefined ? await copyOf('before') : { link }) : null
+      if (before === undefined) continue // its copy is lost
+      const after = await copyOf('after')
+      const change = { id, path: index.file, taskId, time, adopted: Date.now(), before }
+      changes.push({ ...change, ...(after && { after }) })
+    }
+    await log.add(changes)
+    for (const kept of await readdir(folder).catch(() => []))
+      if (kept.includes('.undone')) await log.keepReplaced(join(folder, kept))
+    await rm(folder, { recursive: true })
+  }
+  if (entriesIn(former).some((entry) => entry.isDirectory())) return // what can't be read stays
+  await rm(former, { recursive: true, force: true })
+  await rmdir(dirname(former)).catch(() => {}) // the project's own notes may lie there
+}
+
+/** Ids become parts of paths, and a project may come from anywhere. */
+function isIndex(value: unknown): value is FormerIndex {
+  const index = value as Partial<FormerIndex> | null
+  return (
+    typeof index?.file === 'string' &&
+    Array.isArray(index.backups) &&
+    index.backups.every((backup) => /^[\w-]+$/.test(backup?.id) && typeof backup.time === 'number')
+  )
+}

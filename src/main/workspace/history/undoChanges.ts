@@ -1,0 +1,448 @@
+import { constants } from 'node:fs'
+import {
+  access,
+  chmod,
+  copyFile,
+  link,
+  lstat,
+  mkdir,
+  readFile,
+  readlink,
+  rename,
+  rm,
+  rmdir,
+} from 'node:fs/promises'
+import { symlink, unlink, utimes } from 'node:fs/promises'
+import { basename, dirname, join, relative } from 'node:path'
+import { mergeTexts } from '../../../shared/text/diff/mergeTexts'
+import { messageOf } from '../../../shared/result'
+import { ignoreAbsent } from '../../base/files/fileEntry'
+import { writeWhole } from '../../base/files/writeWhole'
+import { decodeText, encodeText, textOf } from '../files/textFormat'
+import type { Change, ChangeLog, Version } from './ChangeLog'
+import { fileQueue } from './fileQueue'
+
+/** A change that still stands after an undo. */
+export interface LeftChange {
+  id: string
+  error: string
+  /** Others have changed the same place, and the user has to say whether that may go too. */
+  changedSince?: true
+}
+
+export interface UndoOutcome {
+  /** The changes that were taken back. */
+  undone: Change[]
+  left: LeftChange[]
+  /** Where everything lies that the undo has replaced or removed. */
+  kept?: string
+}
+
+/** What will lie at a path: what lies somewhere now, a kept version, a text, or nothing. */
+type Planned = { at: string } | { version: Version } | { text: Buffer } | null
+
+/**
+ * Takes changes back as one: first it is worked out what will lie at each path, then the disk follows. What others
+ * have changed in the files stays, except at the same place when the user allows that.
+ */
+export async function undoChanges(
+  log: ChangeLog,
+  ids: readonly string[],
+  mayReplace = false,
+): Promise<UndoOutcome> {
+  await log.open()
+  const changes = ids.flatMap((id) => log.get(id) ?? [])
+  const paths = changes.flatMap(({ path, movedFrom }) =>
+    movedFrom === undefined ? [path] : [path, movedFrom],
+  )
+  return whileAlone([...new Set(paths)].toSorted(), async () => {
+    const undo = new Undo(log, mayReplace)
+    // Another undo may have been quicker.
+    for (const command of newestFirst(changes.filter(({ id }) => log.get(id)))) await undo.plan(command)
+    const outcome = await undo.carryOut()
+    const unknown = ids.filter((id) => !changes.some((change) => change.id === id))
+    return {
+      ...outcome,
+      left: [...outcome.left, ...unknown.map((id) => ({ id, error: '已经没有可撤销的记录' }))],
+    }
+  })
+}
+
+/** What one command has changed goes back at once. */
+function newestFirst(changes: readonly Change[]): Change[][] {
+  const groups = new Map<string, Change[]>()
+  for (const change of changes.toSorted((a, b) => b.time - a.time)) {
+    const key = change.command ?? change.id
+    groups.set(key, [...(groups.get(key) ?? []), change])
+  }
+  return [...groups.values()]
+}
+
+class Undo {
+  private readonly planned = new Map<string, Planned>()
+  private readonly taken = new Map<string, Change[]>()
+  private readonly left: LeftChange[] = []
+  private kept: { folder: string; files: string[] } | undefined
+
+  constructor(
+    private readonly log: ChangeLog,
+    private readonly mayReplace: boolean,
+  ) {}
+
+  async plan(changes: readonly Change[]): Promise<void> {
+    const results = new Map<string, Planned>()
+    const moves = new Map<Change, Planned>()
+    for (const change of changes) {
+      const here = await this.contentAt(change.path)
+      if (change.movedFrom !== undefined) {
+        // An undo that was cut off may have moved it back already.
+        const isBack =
+          !here && (await this.isVersion(await this.contentAt(change.movedFrom), change.after ?? null))
+        if (here) moves.set(change, here)
+        if (here || isBack) results.set(change.path, change.before && { version: change.before })
+        else this.leave(change, '文件已经不在移动后的位置')
+        continue
+      }
+      const restored = await this.without(change, here)
+      if (restored !== undefined) results.set(change.path, restored)
+      else if (this.mayReplace) results.set(change.path, change.before && { version: change.before })
+      else this.leaveChanged(change)
+    }
+    for (const [path, content] of results) await this.requireCopy(path, content, changes, results, moves)
+    await this.clearWay(results, moves)
+    for (const [path, content] of results) this.planned.set(path, content)
+    for (const [{ movedFrom = '' }, content] of moves) this.planned.set(movedFrom, content)
+    for (const change of changes)
+      if (results.has(change.path))
+        for (const path of [change.path, change.movedFrom ?? change.path])
+          this.taken.set(path, [...new Set([...(this.taken.get(path) ?? []), change])])
+  }
+
+  async carryOut(): Promise<UndoOutcome> {
+    const changed = [...this.planned].filter(([path, content]) => !isAt(content, path))
+    const sources = new Set(
+      changed.flatMap(([, content]) => (content && 'at' in content ? [content.at] : [])),
+    )
+    const open = new Map(changed)
+    const attempt = async (path: string, step: () => Promise<void>) => {
+      try {
+        await step()
+      } catch (error) {
+        open.delete(path)
+        this.fail(path, messageOf(error))
+      }
+    }
+    const paths = changed.map(([path]) => path)
+    await sideBySide(paths, (path) =>
+      attempt(path, async () => {
+        if (!sources.has(path)) await this.keep(path, paths, open.get(path) === null)
+      }),
+    )
+    await sideBySide([...open.keys()], (path) =>
+      attempt(path, async () => {
+        if (open.get(path) === null && !sources.has(path)) await remove(path)
+      }),
+    )
+    await this.move(open, attempt)
+    await sideBySide([...open], ([path, content]) =>
+      attempt(path, async () => {
+        if (content && !('at' in content)) await this.write(path, content)
+      }),
+    )
+    return this.end()
+  }
+
+  private async contentAt(path: string): Promise<Planned> {
+    const planned = this.planned.get(path)
+    if (planned !== undefined) return planned
+    const found = await lstat(path).catch(ignoreAbsent)
+    return found && !found.isDirectory() ? { at: path } : null
+  }
+
+  /** What the path would hold without this change; undefined when others changed the same place. */
+  private async without({ before, after = null }: Change, here: Planned): Promise<Planned | undefined> {
+    if (before?.isFolder || (await this.isVersion(here, after))) return before && { version: before }
+    if (await this.isVersion(here, before)) return here // somebody has brought it back already
+    const [now, old, changed] = [
+      await this.bytesOf(here),
+      await this.bytesKept(before),
+      await this.bytesKept(after),
+    ]
+    const text = takeBack(now, old, changed)
+    return text && { text }
+  }
+
+  private async isVersion(here: Planned, version: Version | null): Promise<boolean> {
+    if (!here || !version) return !here && !version
+    if ('version' in here && here.version.copy !== undefined && here.version.copy === version.copy)
+      return true
+    if ('at' in here) {
+      const found = await lstat(here.at)
+      if (found.isSymbolicLink()) return version.link === (await readlink(here.at))
+      if (version.size !== undefined && version.size !== found.size) return false
+      if (version.inode === found.ino && version.modified === found.mtimeMs) return true
+    }
+    const [one, other] = [await this.bytesOf(here), await this.bytesKept(version)]
+    return one !== undefined && other !== undefined && one.equals(other)
+  }
+
+  private async bytesOf(here: Planned): Promise<Buffer | undefined> {
+    if (!here) return undefined
+    if ('text' in here) return here.text
+    return 'version' in here ? this.bytesKept(here.version) : readAsOwner(here.at)
+  }
+
+  private async bytesKept(version: Version | null): Promise<Buffer | undefined> {
+    if (version?.copy === undefined) return undefined
+    return readFile(this.log.copyPath(version.copy)).catch(ignoreAbsent)
+  }
+
+  /** A change stands as long as nothing can take its place. */
+  private async requireCopy(
+    path: string,
+    content: Planned,
+    changes: readonly Change[],
+    results: Map<string, Planned>,
+    moves: Map<Change, Planned>,
+  ): Promise<void> {
+    if (!content || !('version' in content)) return
+    const { copy, link, isFolder } = content.version
+    if (link !== undefined || isFolder) return
+    const isThere = copy !== undefined && (await lstat(this.log.copyPath(copy)).catch(ignoreAbsent))
+    if (isThere) return
+    const change = changes.find((each) => each.path === path)!
+    results.delete(path)
+    moves.delete(change)
+    this.leave(change, '没有这个文件以前的副本，无法恢复')
+  }
+
+  /** A file that was moved goes back only where nothing lies in its place. */
+  private async clearWay(results: Map<string, Planned>, moves: Map<Change, Planned>): Promise<void> {
+    for (let isSettled = false; !isSettled;) {
+      isSettled = true
+      for (const change of moves.keys()) {
+        const place = change.movedFrom!
+        const there = results.has(place) ? results.get(place)! : await this.contentAt(place)
+        // Where names differ by case alone, the old one may lead to the moved file itself.
+        if (
+          !there ||
+          (this.mayReplace && !results.has(place)) ||
+          (await isSameFile(there, moves.get(change)!))
+        )
+          continue
+        moves.delete(change)
+        results.delete(change.path)
+        this.leaveChanged(change)
+        isSettled = false
+      }
+    }
+  }
+
+  /** Keeps what the undo is about to replace or remove. */
+  private async keep(path: string, paths: readonly string[], isRemoved: boolean): Promise<void> {
+    const found = await lstat(path).catch(ignoreAbsent)
+    if (!found || found.isDirectory()) return
+    this.kept ??= { folder: join(this.log.replacedFolder(), this.log.newId()), files: [] }
+    const place = join(this.kept.folder, relative(commonFolder(paths), path))
+    await mkdir(dirname(place), { recursive: true, mode: 0o700 })
+    // Only a file that nobody writes to any more may share its content with the kept one.
+    const isShared = (isRemoved || found.isSymbolicLink()) && (await link(path, place).then(always, never))
+    if (found.isSymbolicLink() && !isShared) await symlink(await readlink(path), place)
+    else if (!isShared) await copyAsOwner(path, place, found.mode)
+    this.kept.files.push(place)
+  }
+
+  /** By way of other names where files have changed places with one another. */
+  private async move(
+    open: Map<string, Planned>,
+    attempt: (path: string, step: () => Promise<void>) => Promise<void>,
+  ): Promise<void> {
+    const waiting = new Map(
+      [...open].flatMap(([to, content]) => (content && 'at' in content ? [[to, content.at]] : [])),
+    )
+    while (waiting.size > 0) {
+      const sources = new Set(waiting.values())
+      const free = [...waiting].filter(([to]) => !sources.has(to))
+      for (const [to, from] of free) {
+        waiting.delete(to)
+        await attempt(to, async () => {
+          await this.makeFolder(dirname(to))
+          await moveFile(from, to)
+        })
+      }
+      const [first] = waiting
+      if (free.length > 0 || !first) continue
+      const [to, from] = first
+      const aside = join(dirname(from), `${this.log.newId()}-${basename(from)}`)
+      await attempt(to, () => rename(from, aside))
+      if (open.has(to)) waiting.set(to, aside)
+      else waiting.delete(to)
+    }
+  }
+
+  private async write(path: string, content: { version: Version } | { text: Buffer }): Promise<void> {
+    const found = await lstat(path).catch(ignoreAbsent)
+    if ('text' in content) return writeWhole(path, content.text)
+    const { copy, link, isFolder, mode, modified, inode, size } = content.version
+    if (isFolder) {
+      if (found && !found.isDirectory()) await unlink(path)
+      await mkdir(path, { recursive: true })
+      if (mode !== undefined) await chmod(path, mode)
+      return
+    }
+    const isUntouched = found?.ino === inode && found?.mtimeMs === modified && found?.size === size
+    if (found?.isFile() && isUntouched && mode !== undefined) return chmod(path, mode)
+    await this.makeFolder(dirname(path))
+    // A folder that stands in the way is only taken away when nothing lies in it.
+    if (found?.isDirectory()) await rmdir(path)
+    else if (found?.isSymbolicLink() || (found && link !== undefined)) await unlink(path)
+    if (link !== undefined) return symlink(link, path)
+    // A file that was closed to its owner can't be written before it is open again.
+    if (found?.isFile() && mode !== undefined) await chmod(path, mode)
+    await writeWhole(path, await readFile(this.log.copyPath(copy!)), mode)
+    if (modified !== undefined) await utimes(path, Date.now() / 1000, modified / 1000)
+  }
+
+  /** Folders that went with their files come back with the rights that they had. */
+  private async makeFolder(path: string): Promise<void> {
+    if (await lstat(path).catch(ignoreAbsent)) return
+    await this.makeFolder(dirname(path))
+    await mkdir(path).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EEXIST') throw error
+    })
+  }
+
+  private async end(): Promise<UndoOutcome> {
+    const failed = new Set(this.left.map(({ id }) => id))
+    const undone = [...new Set([...this.taken.values()].flat())].filter(({ id }) => !failed.has(id))
+    await this.log.drop(undone)
+    await this.log.drop(await this.settleFolders(undone))
+    const { folder, files = [] } = this.kept ?? {}
+    return { undone, left: this.left, ...(folder && { kept: files.length === 1 ? files[0] : folder }) }
+  }
+
+  /** Folders follow their files: those that were made for them go when they are empty, those that went come back. */
+  private async settleFolders(undone: readonly Change[]): Promise<Change[]> {
+    const settled: Change[] = []
+    const commands = new Set(undone.flatMap(({ command }) => command ?? []))
+    for (const command of commands) {
+      const changes = this.log.ofCommand(command)
+      if (changes.some(({ isSide }) => !isSide)) continue
+      // The deepest first: a folder may be closed to its owner.
+      for (const { path, before } of changes.toSorted((a, b) => b.path.length - a.path.length)) {
+        if (!before)
+          await rmdir(path).catch(() => {}) // others have files there now
+        else await mkdir(path, { recursive: true }).catch(() => {})
+        if (before?.mode !== undefined) await chmod(path, before.mode).catch(() => {})
+      }
+      settled.push(...changes)
+    }
+    const tasks = new Set(undone.map(({ taskId }) => taskId))
+    const parents = new Set(undone.map(({ path }) => dirname(path)))
+    for (const start of [...parents].toSorted((a, b) => b.length - a.length))
+      for (let path = start; ; path = dirname(path)) {
+        const made = this.log.of(path).findLast(({ before, taskId }) => !before && tasks.has(taskId))
+        if (!made?.after?.isFolder || !(await rmdir(path).then(always, never))) break
+        settled.push(made)
+      }
+    return settled
+  }
+
+  private leave({ id }: Change, error: string): void {
+    this.left.push({ id, error })
+  }
+
+  private leaveChanged({ id }: Change): void {
+    this.left.push({ id, error: '文件在这次修改之后又有改动', changedSince: true })
+  }
+
+  private fail(path: string, error: string): void {
+    for (const { id } of this.taken.get(path) ?? [])
+      if (!this.left.some((left) => left.id === id)) this.left.push({ id, error })
+  }
+}
+
+const always = () => true
+const never = () => false
+
+function isAt(content: Planned, path: string): boolean {
+  return content !== null && 'at' in content && content.at === path
+}
+
+async function isSameFile(one: Planned, other: Planned): Promise<boolean> {
+  if (!one || !other || !('at' in one) || !('at' in other)) return false
+  const [a, b] = await Promise.all([lstat(one.at), lstat(other.at)])
+  return a.ino === b.ino && a.dev === b.dev && a.nlink === 1
+}
+
+async function remove(path: string): Promise<void> {
+  const found = await lstat(path).catch(ignoreAbsent)
+  if (found && !found.isDirectory()) await rm(path)
+}
+
+/** With its dates, also to another disk. */
+async function moveFile(from: string, to: string): Promise<void> {
+  try {
+    await rename(from, to)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    const { atime, mtime, mode } = await lstat(from)
+    await copyFile(from, to)
+    await chmod(to, mode & 0o7777)
+    await utimes(to, atime, mtime)
+    await unlink(from)
+  }
+}
+
+/** Also a file whose rights were taken away, which then gets none back. */
+async function readAsOwner(path: string): Promise<Buffer | undefined> {
+  const { mode } = await lstat(path)
+  return asOwner(path, mode, () => readFile(path))
+}
+
+async function copyAsOwner(from: string, to: string, mode: number): Promise<void> {
+  await asOwner(from, mode, () => copyFile(from, to, constants.COPYFILE_FICLONE))
+}
+
+async function asOwner<Answer>(path: string, mode: number, read: () => Promise<Answer>): Promise<Answer> {
+  const isOpen = await access(path, constants.R_OK).then(always, never)
+  if (isOpen) return read()
+  await chmod(path, mode | 0o400)
+  return read().finally(() => chmod(path, mode))
+}
+
+/** A text without the change from `before` to `after`. */
+function takeBack(
+  content: Buffer | undefined,
+  before: Buffer | undefined,
+  after: Buffer | undefined,
+): Buffer | undefined {
+  if (!content || !before || !after) return undefined
+  const { text, format } = decodeText(content)
+  if (!format || text.includes('\0')) return undefined
+  const merged = mergeTexts(textOf(after), text, textOf(before))
+  return merged === undefined ? undefined : encodeText(merged, format)
+}
+
+function commonFolder(paths: readonly string[]): string {
+  let folder = dirname(paths[0] ?? '/')
+  while (!paths.every((path) => path.startsWith(join(folder, '/')))) folder = dirname(folder)
+  return folder
+}
+
+const atOnce = 8
+
+/** Most of the time goes by while the disk writes. */
+async function sideBySide<Item>(items: readonly Item[], work: (item: Item) => Promise<void>): Promise<void> {
+  const waiting = items.values()
+  const worker = async () => {
+    for (const item of waiting) await work(item)
+  }
+  await Promise.all(Array.from({ length: atOnce }, worker))
+}
+
+/** Nobody else changes these files meanwhile. Whoever waits for several takes them in the same order. */
+function whileAlone<Answer>(paths: readonly string[], work: () => Promise<Answer>, at = 0): Promise<Answer> {
+  const path = paths[at]
+  return path === undefined ? work() : fileQueue.run(path, () => whileAlone(paths, work, at + 1))
+}

@@ -1,0 +1,36 @@
+import type { Difference } from './findMoves'
+import type { Change } from './snapshot'
+import { foldersAbove, isClosed, type SnapshotHistory } from './SnapshotHistory'
+import type { Entry } from './snapshotLog'
+
+type FolderChange = Pick<Change, 'kind' | 'before' | 'after' | 'isSide'> & { path: string }
+
+/** Folders that came, went or got other rights. Most did so with their files, and go back with them. */
+export function findFolderChanges(
+  paths: readonly string[],
+  files: readonly Difference[],
+  history: SnapshotHistory,
+  snapshot: number,
+): FolderChange[] {
+  const withFiles = new Set(files.flatMap(({ path }) => foldersAbove(path)))
+  const isGone = (path: string) =>
+    modeOf(history.at(path, snapshot)) !== undefined && history.latest(path) === null
+  return paths.flatMap((path): FolderChange | [] => {
+    const [before, after] = [modeOf(history.at(path, snapshot)), modeOf(history.latest(path))]
+    if (before === after || (before === undefined && history.isShutAway(path, snapshot))) return []
+    // What a folder that isn't looked into holds is unknown, not new or gone.
+    if (isClosed(history.at(path, snapshot)) || isClosed(history.latest(path))) return []
+    const kind = before === undefined ? 'added' : after === undefined ? 'deleted' : 'modified'
+    const isSide = kind === 'added' || withFiles.has(path) || foldersAbove(path).some(isGone)
+    return {
+      ...{ path, kind },
+      ...(before !== undefined && { before: { isFolder: true, mode: before } }),
+      ...(after !== undefined && { after: { isFolder: true, mode: after } }),
+      ...(isSide && { isSide }),
+    }
+  })
+}
+
+function modeOf(entry: Entry | null): number | undefined {
+  return entry && 'folder' in entry ? entry.folder : undefined
+}

@@ -1,0 +1,100 @@
+import { useState } from 'react'
+import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
+import { Button } from '../../../controls/buttons/Button'
+import { Dialog } from '../../../controls/overlays/Dialog'
+import { StillCommitted } from '../files/AfterUndo'
+import { ChangeChoice } from '../files/ChangeChoice'
+import { changeKind, doubtAbout } from '../files/changeKind'
+import { undoChanges } from '../files/undoChanges'
+
+interface UndoAllProps {
+  taskId: string
+  changes: readonly TaskFileChange[]
+}
+
+/** Takes back as one what a command did, after a look at the list. */
+export function UndoAll({ taskId, changes }: UndoAllProps) {
+  const [isAsking, setAsking] = useState(false)
+  const [outcome, setOutcome] = useState<{ kept?: string; commit?: string; error?: string }>({})
+  const { kept, commit, error } = outcome
+  const open = changes.filter(({ resolved }) => !resolved)
+  const canUndo = open.some(({ backupId }) => backupId)
+  const undo = async (chosen: readonly TaskFileChange[], mayReplace: boolean) => {
+    const answer = await undoChanges(
+      chosen.map((change) => ({ taskId, change })),
+      mayReplace,
+    )
+    if (!answer.success) return setOutcome({ error: answer.error })
+    setOutcome({ kept: answer.kept, commit: answer.commit, error: answer.left[0]?.error })
+  }
+  return (
+    <>
+      {!canUndo && (
+        <span className="change-undone">
+          {open.length === 0
+            ? '已撤销'
+            : open.length < changes.length
+              ? `${open.length} 个无法撤销`
+              : '无法撤销'}
+        </span>
+      )}
+      {commit && <StillCommitted commit={commit} />}
+      {kept && (
+        <Button kind="quiet" onClick={() => hostApi.workspace.reveal(kept)}>
+          查看被替换的内容
+        </Button>
+      )}
+      {canUndo && (
+        <Button kind="quiet" title={error ?? '恢复这条命令运行之前的内容'} onClick={() => setAsking(true)}>
+          {open.length < changes.length ? `撤销其余 ${open.length} 个` : '全部撤销'}
+        </Button>
+      )}
+      {isAsking && <UndoDialog changes={open} onClose={() => setAsking(false)} onUndo={undo} />}
+    </>
+  )
+}
+
+interface UndoDialogProps {
+  changes: readonly TaskFileChange[]
+  onClose(): void
+  onUndo(chosen: readonly TaskFileChange[], mayReplace: boolean): Promise<void>
+}
+
+function UndoDialog({ changes, onClose, onUndo }: UndoDialogProps) {
+  const [left, setLeft] = useState<ReadonlySet<string>>(
+    () => new Set(changes.flatMap((change) => (doubtAbout(change) ? change.filePath : []))),
+  )
+  const [isBusy, setBusy] = useState(false)
+  const chosen = changes.filter(({ filePath, backupId }) => backupId && !left.has(filePath))
+  const undo = async () => {
+    setBusy(true)
+    await onUndo(chosen, true)
+    onClose()
+  }
+  return (
+    <Dialog
+      title="撤销这条命令的改动"
+      className="withdrawal"
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>取消</Button>
+          <Button kind="primary" disabled={isBusy || chosen.length === 0} onClick={undo}>
+            撤销 {chosen.length} 个
+          </Button>
+        </>
+      }
+    >
+      <p>将恢复到命令运行之前。被替换或删除的内容会另存一份。</p>
+      <ChangeChoice
+        changes={changes.map((change) => ({
+          path: change.filePath,
+          note: [changeKind(change), doubtAbout(change)].filter(Boolean).join('，'),
+          canUndo: change.backupId !== '',
+        }))}
+        left={left}
+        onChange={setLeft}
+      />
+    </Dialog>
+  )
+}
