@@ -309,6 +309,7 @@ it('replaces what can be named exactly, and helps when that fails twice', async 
       'replace-in-file',
       { filePath: 'a.txt', oldString, newString: 'x' },
     ]
+    expect(await run(edit('const b = 3'))).toEqual([expect.stringContaining('const b = 2')]) // never read
     await run(edit('a = 1'))
     expect(await textOf('a.txt')).toContain('const x\n')
     expect(await run(edit('c = 3'))).toEqual([expect.not.stringContaining('连续编辑失败')])

@@ -1,5 +1,4 @@
 import { getFileMtimeMs } from '../../memory/taskFileCache'
-import { replaceText } from '../../../tools/files/edits/replaceText'
 import type { ToolArgs } from '../../../tools/registry/types'
 import { readText } from '../../../workspace/files/readText'
 import { type Guard, run } from './Guard'
@@ -10,7 +9,7 @@ export const freshRead: Guard = async ({ name, args, tool, effects }, { memory }
   if (!tool?.needsFreshRead || !target) return run
   const mtimeMs = await getFileMtimeMs(target)
   if (mtimeMs === null) return run // the tool tells what there is instead
-  if (memory.fileReadCache.get(target)?.mtimeMs === mtimeMs || (await fits(args, target))) return run
+  if (memory.fileReadCache.get(target)?.mtimeMs === mtimeMs || (await findsItsPlace(args, target))) return run
   return {
     kind: 'refuse',
     status: 'edit_requires_fresh_read',
@@ -18,13 +17,11 @@ export const freshRead: Guard = async ({ name, args, tool, effects }, { memory }
   }
 }
 
-/** Whoever can name the text that is to be replaced knows the file. */
-async function fits({ oldString, newString, replaceAll }: ToolArgs, target: string): Promise<boolean> {
+/** Where an edit of a text names what it replaces, that stands there, or the tool fails and shows what does. */
+async function findsItsPlace({ oldString }: ToolArgs, target: string): Promise<boolean> {
   if (typeof oldString !== 'string') return false
-  try {
-    const { content } = await readText(target)
-    return replaceText(content, oldString, String(newString), replaceAll === true).replaced > 0
-  } catch {
-    return false // it does not stand there, or not only once
-  }
+  return readText(target).then(
+    () => true,
+    () => false, // an office file, of which a cell is named by its address
+  )
 }

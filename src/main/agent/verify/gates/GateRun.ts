@@ -21,7 +21,7 @@ import { hasChosenPackages, isInstalled, lacksPackages } from '../project/packag
 import { ProjectCopy } from '../project/ProjectCopy'
 import { buildScriptOf, lintScriptOf, type ProjectScript, testScriptOf } from '../project/projectScripts'
 import { checkDependencies } from './checkDependencies'
-import { newPartOf } from './compareFailures'
+import { namesIn, newPartOf } from './compareFailures'
 import { faultLine } from './gateReport'
 import { skippedChecks } from './skippedChecks'
 import { toldFailures } from './toldFailures'
@@ -56,7 +56,6 @@ interface Check {
 }
 
 const longestDetail = 2000
-const longestOld = 800
 const oldFailures = '这些以前就失败；如果目标就是修它们，请继续，否则直接收尾：'
 const names: Record<ProjectCheck, string> = { build: '构建', lint: '代码检查', test: '测试' }
 
@@ -182,7 +181,7 @@ export class GateRun {
       ? `${name}有新的问题：${about}`
       : `${name}里有任务开始前就存在的失败${about && `：${about}`}`
     const isKnown = isSeen || !toldFailures.add(added ? taskId : conversation, folder, key)
-    const told = added ?? `${oldFailures}\n${tellingPart(whole, longestOld)}`
+    const told = added ?? `${oldFailures}\n${namesIn(whole)}`
     return {
       ...resultOf({ ok: isKnown, output: told, note }),
       before,

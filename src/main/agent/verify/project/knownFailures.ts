@@ -5,7 +5,7 @@ const namesFailure =
 const isSum =
   /^\s*(?:Found \d+|Tests?:?\s|Test (?:Files|Suites)|(?:ℹ|#) fail|✖ (?:failing tests|\d+ problems?)|npm (?:ERR!|error)|FAILED \(|error Command failed|ELIFECYCLE|error during build)|^\s*\d+ (?:errors?|failing)\b/i
 
-interface NamedFailure {
+export interface NamedFailure {
   /** Without numbers, positions and times: any edit above changes those. */
   name: string
   /** The line from which the output tells of it. */

@@ -42,9 +42,9 @@ export function newQuestion(timestamp: number, said: string, files: ChatAttachme
   }
 }
 
-/** What is named with an at sign, if anything is. */
+/** What is named with an at sign, if anything is. In an e-mail address it stands behind a name. */
 export function referencesIn(said: string): string[] | undefined {
-  const names = [...said.matchAll(/@(\S+)/g)].map(([, name = '']) => name)
+  const names = [...said.matchAll(/(?<![\w.+-])@(\S+)/g)].map(([, name = '']) => name)
   return names.length > 0 ? names : undefined
 }
 

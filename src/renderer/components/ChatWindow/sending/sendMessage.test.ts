@@ -88,7 +88,11 @@ it('a new conversation is no longer free for another as soon as something is sen
 it('a task gets what was sent along, and hears what was said before', async () => {
   const page = await openPage(conversation({ messages: [message('长'.repeat(5000))] }))
   const images = ['1', '2', '3', '4', '5'].map((name) => file(name, 'image', 'data:image/png;base64,AA=='))
-  await page.send('看看 @src/a.ts', [file('a.txt', 'text', '甲'), file('b.pdf', 'pdf'), ...images])
+  await page.send('看看 @src/a.ts 再发给 li@example.com', [
+    file('a.txt', 'text', '甲'),
+    file('b.pdf', 'pdf'),
+    ...images,
+  ])
   await vi.waitFor(() => expect(requests).toHaveLength(1))
   expect(requests[0]!.context).toMatchObject({
     conversationId: 'conv-1',
@@ -99,7 +103,7 @@ it('a task gets what was sent along, and hears what was said before', async () =
   })
   expect(requests[0]!.context?.visionAttachments?.map(({ name }) => name)).toEqual(['1', '2', '3', '4'])
   expect(page.conversation().messages.at(-2)).toMatchObject({
-    content: '看看 @src/a.ts',
+    content: '看看 @src/a.ts 再发给 li@example.com',
     referencedFiles: ['src/a.ts'],
   })
 })
