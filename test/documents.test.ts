@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { Document, Packer, Paragraph } from 'docx'
 import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { openPackage, textOf } from '../src/main/tools/documents/testPackage'
 import { folder, models, newChat, page, say, startChat } from './startChat'
 import { chooseMode, openEditorWindow, refuseTrust } from './user'
@@ -138,7 +138,7 @@ test('a document whose looks are no longer known is read from its Markdown copy'
 })
 
 test('an answer in plain chat becomes a Word file, which can be read like any other', async () => {
-  models.play([{ text: '## 事件循环\n\n它**一圈一圈**地取出任务。' }])
+  models.play([{ text: '好的，说明如下：\n\n## 事件循环\n\n它**一圈一圈**地取出任务。' }])
   await page.evaluate(() => document.dispatchEvent(new Event('menu:file:new-chat')))
   await chooseMode(page, '对话')
   await page.locator('.composer textarea').fill('什么是事件循环？')
@@ -149,7 +149,7 @@ test('an answer in plain chat becomes a Word file, which can be read like any ot
   expect(await textOnSheet()).toContain('它一圈一圈地取出任务。')
   const path = await page.$eval('.run-files button', (file) => file.getAttribute('title')!)
   const word = await openPackage(readFileSync(path))
-  expect(textOf(word['word/document.xml']!, 'w:t')).toContain('它一圈一圈地取出任务。')
+  expect(textOf(word['word/document.xml']!, 'w:t')).toBe('事件循环它一圈一圈地取出任务。')
 })
 
 test('the model hears that the Word file which its command has written will not open', async () => {
@@ -163,4 +163,25 @@ test('the model hears that the Word file which its command has written will not 
   await say('用命令生成通知 notice.docx')
   await page.waitForSelector('.chat ::-p-text(我重新做一份。)')
   expect(JSON.stringify(models.asked.at(-1)!.body.messages)).toContain('无法解析 DOCX 文件')
+})
+
+test('the reader goes on to the new version of a document, which is marked among the files', async () => {
+  const write = (text: string) => {
+    const args = { title: '放假通知', sections: [{ type: 'paragraph', text }] }
+    models.play([{ calls: [{ name: 'docx-generate', args }] }, { text: `写好了：${text}` }])
+  }
+  await newChat({ path: folder, name: 'staff' })
+  await chooseMode(page, '智能体')
+  write('放假七天。')
+  await say('写一份放假通知')
+  await page.locator('.run-files ::-p-text(放假通知.docx)').click()
+  await vi.waitFor(async () => expect(await textOnSheet()).toContain('放假七天。'), 20_000)
+  write('放假八天。')
+  await say('改成八天')
+  await vi.waitFor(async () => expect(await textOnSheet()).toContain('放假八天。'), 20_000)
+  await page.locator('[aria-label="返回列表"]').click()
+  const marked = await page.$$eval('.side-list .list-row', (rows) =>
+    rows.map((row) => row.textContent?.includes('最新版本')),
+  )
+  expect(marked).toEqual([true, false])
 })

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import type { ConversationPart } from '../../../../../shared/conversation'
 import { formatFileSize } from '../../../../../shared/text/formatFileSize'
 import { useArtifactPlaces } from '../../../../stores/artifacts/artifactPlaces'
@@ -6,12 +7,12 @@ import { Button } from '../../../controls/buttons/Button'
 import { ListRow } from '../../../controls/lists/ListRow'
 import { Nothing } from '../../../controls/lists/Nothing'
 import { useNotedArtifacts } from './folderIndex'
-import { backToList, readFile, useSidePanel } from '../../state/sidePanel'
+import { backToList, readFile, useSidePanel, type ShownFile } from '../../state/sidePanel'
 import { FileLangBadge } from '../../transcript/files/FileLangBadge'
 import { placeOf } from '../../transcript/files/placeOf'
 import { LongList } from '../../transcript/parts/LongList'
 import { FileView } from '../FileView'
-import { fileNow, madeFiles } from './madeFiles'
+import { fileNow, madeFiles, newestVersion, type MadeFile } from './madeFiles'
 import { useConversationTasks } from '../useConversationTasks'
 
 const FILES_AT_ONCE = 100
@@ -30,8 +31,9 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
   const noted = useNotedArtifacts(id, workspacePath)
   const own = [...noted, ...artifacts.filter(({ conversationId }) => conversationId === id)]
   const files = madeFiles({ messages, tasks, artifacts: own, placeNow })
-  if (shown) {
-    const file = fileNow(shown, artifacts, placeNow)
+  const file = shown && fileNow(shown, artifacts, placeNow)
+  useNewestVersion(file, files)
+  if (file)
     return (
       <FileView
         key={file.path}
@@ -41,7 +43,6 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
         onBack={() => backToList('artifacts')}
       />
     )
-  }
   return (
     <div className="side-list">
       {files.length === 0 && <Nothing icon="FileText" title="暂无产物" hint="智能体生成的文件会列在这里" />}
@@ -56,6 +57,11 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
             title={file.path}
             onOpen={() => readFile('artifacts', file)}
           >
+            {newestVersion(files, file) === file && (
+              <small className="file-status" data-new>
+                最新版本
+              </small>
+            )}
             {file.size ? <span className="side-size">{formatFileSize(file.size)}</span> : null}
           </ListRow>
         )}
@@ -67,4 +73,15 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
       )}
     </div>
   )
+}
+
+/** Goes on to a version that is made while the one before it is being read; an older one may be read in peace. */
+function useNewestVersion(shown: ShownFile | undefined, files: readonly MadeFile[]): void {
+  const { path, name } = (shown && newestVersion(files, shown)) ?? shown ?? {}
+  const before = useRef<string>(undefined)
+  useEffect(() => {
+    const isFollowed = shown && before.current === shown.path
+    before.current = path
+    if (isFollowed && path && name && path !== shown.path) readFile('artifacts', { path, name })
+  })
 }

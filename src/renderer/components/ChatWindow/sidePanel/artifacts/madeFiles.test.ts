@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AgentTask, TaskFileChange } from '../../../../stores/tasks/agentTask'
-import { madeFiles } from './madeFiles'
+import { madeFiles, newestVersion } from './madeFiles'
 
 const change = (filePath: string, rest: Partial<TaskFileChange> = {}) =>
   ({ filePath, isNewFile: true, resolved: false, ...rest }) as TaskFileChange
@@ -37,5 +37,18 @@ test('a Word file stands for its Markdown copy, too, and keeps its looks', () =>
   expect(files).toEqual([
     { path: '/合同.docx', name: '合同.docx', html: '<p>甲方</p>', size: 9 },
     { path: '/说明.md', name: '说明.md', html: undefined, size: 9 },
+  ])
+})
+
+test('the newest of several versions of a document is known', () => {
+  const files = ['/3/合同.docx', '/2/合同 (2).docx', '/1/合同.docx', '/1/报价.xlsx'].map((path) => ({
+    path,
+    name: path.slice(3),
+  }))
+  expect(files.map((file) => newestVersion(files, file)?.path)).toEqual([
+    '/3/合同.docx',
+    '/3/合同.docx',
+    '/3/合同.docx',
+    undefined,
   ])
 })

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '../../../../../shared/conversation'
+import { isReadableDocument } from '../../../../../shared/isReadableDocument'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { markdownOf } from '../../../../fileTypes/paths'
 import type { ChatArtifact } from '../../../../stores/artifacts/artifacts'
@@ -56,4 +57,17 @@ export function madeFiles({ messages, tasks, artifacts, placeNow = (path) => pat
   }
   const copies = new Set([...files.keys()].filter((path) => /\.docx$/i.test(path)).map(markdownOf))
   return [...files.values()].filter(({ path }) => !copies.has(path)).toReversed()
+}
+
+/** A document that is written anew gets the same title, and a number behind it where the old file lies beside it. */
+const titleOf = ({ name }: Pick<ShownFile, 'name'>) => name.replace(/ \(\d+\)(?=\.\w+$)/, '')
+
+/** The newest version of a document among files of which the latest come first, if there are several. */
+export function newestVersion<File extends ShownFile>(
+  files: readonly File[],
+  of: Pick<ShownFile, 'name'>,
+): File | undefined {
+  if (!isReadableDocument(of.name)) return undefined
+  const versions = files.filter((file) => titleOf(file) === titleOf(of))
+  return versions.length > 1 ? versions[0] : undefined
 }
