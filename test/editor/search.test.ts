@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { KeyInput } from 'puppeteer-core'
 import { beforeAll, expect, test } from 'vitest'
@@ -110,4 +110,18 @@ test('an expression that would never end is given up; what is typed meanwhile is
   await shown('.search .spinner')
   await page.locator('.search [aria-label="搜索"]').fill('总.$')
   await shown('.search-row[data-kind="hit"]::-p-text(总计)')
+})
+
+test('a file of a build is found by its folder, and follows the disk though the build makes it anew', async () => {
+  write('dist/web/app.js', 'let first')
+  await openPalette('p')
+  await page.keyboard.type('dist/app')
+  await shown('.palette [role="option"]::-p-text(app.js)')
+  await press('Enter')
+  await shown('.monaco-editor .view-lines ::-p-text(first)')
+  rmSync(join(folder, 'dist'), { recursive: true })
+  write('dist/web/app.js', 'let second')
+  await shown('.monaco-editor .view-lines ::-p-text(second)')
+  write('dist/web/app.js', 'let third')
+  await shown('.monaco-editor .view-lines ::-p-text(third)')
 })

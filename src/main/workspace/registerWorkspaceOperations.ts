@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, unwatchFile, watchFile } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { FileChange } from '../../shared/hostApi/workspace'
@@ -15,7 +15,7 @@ import { readText } from './files/readText'
 import { textVersion } from './files/textVersion'
 import { ChangedMeanwhile, saveText } from './history/saveText'
 import type { WithFolderGrantRetry } from './folders/folderGrant'
-import { watchFolder } from './watch/watchFolder'
+import { tellsOf, watchFolder } from './watch/watchFolder'
 import { WindowWatches } from './watch/WindowWatches'
 import type { RecentWorkspaces } from './folders/RecentWorkspaces'
 import { FolderSearch } from './search/FolderSearch'
@@ -140,7 +140,7 @@ function answerSearch(bridge: Bridge, search: FolderSearch, names: FileNames): v
         if (newest.get(window) === own) newest.delete(window)
       }
     },
-    findFiles: (folder, query) => names.find(absolutePath(folder), query),
+    findFiles: (folder, query, withHidden) => names.find(absolutePath(folder), query, withHidden),
     replaceInFile: (path, options) =>
       answered(() => replaceInFile(absolutePath(path), options, nextReplaced())),
     replaceAllFiles: (root, paths, options) =>
@@ -150,8 +150,29 @@ function answerSearch(bridge: Bridge, search: FolderSearch, names: FileNames): v
   })
 }
 
+const lookAgainMs = 1000
+
 function answerWatches(bridge: Bridge): void {
   const watches = new WindowWatches()
+  const followed = new WindowWatches()
+  bridge.handle('workspace', {
+    followFile: (path, watchedFolder) => {
+      const window = bridge.callingWindow()
+      const file = absolutePath(path)
+      if (!window || window.isClosed) return
+      if (watchedFolder && tellsOf(absolutePath(watchedFolder), file)) return
+      followed.start(window, path, () => {
+        const tell = () => bridge.send(window, 'workspace', 'onFollowedChanged', path)
+        // Looks now and then: a build removes the folder of its files and makes it anew, which ends every other watch.
+        watchFile(file, { interval: lookAgainMs, persistent: false }, tell)
+        return () => unwatchFile(file, tell)
+      })
+    },
+    unfollowFile: (path) => {
+      const window = bridge.callingWindow()
+      if (window) followed.stop(window, path)
+    },
+  })
   bridge.handle('workspace', {
     watch: (folder) => {
       const window = bridge.callingWindow()

@@ -33,6 +33,8 @@ export interface ReplaceOptions {
 }
 
 export interface SearchOptions extends Omit<ReplaceOptions, 'replaceText'> {
+  /** Also in what the tree shows only with hidden files. What a pattern names is searched in any case. */
+  withHidden?: boolean
   includePatterns?: string[]
   excludePatterns?: string[]
   /** Looks only into these: paths within the folder. */
@@ -140,8 +142,8 @@ export interface WorkspaceApi {
   openFile(path: string): Promise<OperationResult>
   /** A window's next search of the whole folder ends this one, which then has no hits. */
   searchFiles(root: string, options: SearchOptions): Promise<SearchResult>
-  /** Files by name, of which some letters are enough. */
-  findFiles(folder: string, query: string): Promise<FoundFiles>
+  /** Files by name, of which some letters are enough. Hidden ones come when they are wanted, or their folder is named. */
+  findFiles(folder: string, query: string, withHidden?: boolean): Promise<FoundFiles>
   replaceInFile(path: string, options: ReplaceOptions): Promise<AnswerWith<{ replaced: boolean }>>
   replaceAllFiles(
     root: string,
@@ -154,4 +156,8 @@ export interface WorkspaceApi {
   unwatch(folder: string): Promise<boolean>
   /** What changed within a moment comes together. */
   onFileChanged: Subscribe<FileChange[]>
+  /** Tells of changes of one file, unless those of the watched folder have it: others lie elsewhere, or are generated. */
+  followFile(path: string, watchedFolder?: string): Promise<void>
+  unfollowFile(path: string): Promise<void>
+  onFollowedChanged: Subscribe<[path: string]>
 }

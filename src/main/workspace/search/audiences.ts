@@ -1,10 +1,12 @@
-import { isShown, SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
+import { SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
 import type { LineMatch } from './LinePattern'
+import { reachedIn, type UserReach } from './userReach'
 
 const MAX_SHOWN = 200
 
 interface Audience {
-  isSkipped: (name: string, isFolder: boolean) => boolean
+  /** Which entries of a folder it passes by. */
+  skippedIn: (folder: string, reach: UserReach) => (name: string, isFolder: boolean) => boolean
   /** Whether the patterns that exclude files exclude folders too. */
   excludesFolders: boolean
   /** Bigger files are not looked into. */
@@ -16,13 +18,16 @@ interface Audience {
 /** For whom a search is. What the agent's tools and the user's search differ in stands here. */
 export const audiences = {
   tools: {
-    isSkipped: (name, isFolder) => isFolder && SKIPPED_BY_TOOLS.has(name),
+    skippedIn: () => (name, isFolder) => isFolder && SKIPPED_BY_TOOLS.has(name),
     excludesFolders: true,
     maxFileBytes: 1_000_000,
     trims: false,
   },
   user: {
-    isSkipped: (name) => !isShown(name),
+    skippedIn: (folder, reach) => {
+      const isReached = reachedIn(folder, reach)
+      return (name) => !isReached(name)
+    },
     excludesFolders: false,
     maxFileBytes: 512_000,
     trims: true,

@@ -74,7 +74,8 @@ function prepare({ search: id, request }: ToWorker): Search {
 }
 
 function openFolder({ request, isExcluded, isWanted, ownData, pattern }: Search, folder: string): void {
-  const { isSkipped, excludesFolders } = audiences[request.audience]
+  const { skippedIn, excludesFolders } = audiences[request.audience]
+  const isSkipped = skippedIn(folder, request.reach ?? {})
   let files: string[] = []
   for (const entry of entriesIn(`${request.folder}/${folder}`)) {
     const path = folder + entry.name

@@ -1,9 +1,12 @@
 import type { AudienceName } from './audiences'
+import type { UserReach } from './userReach'
 
 /** A search of all files below a folder, by name or by what their lines say. Paths are held against globs. */
 export interface SearchRequest {
   folder: string
   audience: AudienceName
+  /** Of the user's search. */
+  reach?: UserReach
   /** Only files that fit one of these. */
   include?: string[]
   exclude?: string[]

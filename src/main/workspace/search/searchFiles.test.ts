@@ -79,6 +79,32 @@ it.each([
   expect(hits.map(({ path }) => path.slice(root.length + 1))).toEqual(names)
 })
 
+it.each([
+  [{}, ['a.ts']],
+  [{ withHidden: true }, ['.env', '.github/ci.yml', 'a.ts', 'build/deep/out/web.js']],
+  [{ includePatterns: ['.github'] }, ['.github/ci.yml']],
+  [{ includePatterns: ['build/**'] }, ['build/deep/out/web.js']],
+  [{ includePatterns: ['.env', 'node_modules/x/*.js'] }, ['.env', 'node_modules/x/x.js']],
+  [{ withHidden: true, excludePatterns: ['build', '.github/'] }, ['.env', 'a.ts']],
+])(
+  'looks into hidden folders when the tree shows them, or when they are named: %j',
+  async (options, names) => {
+    const all = [
+      'a.ts',
+      '.env',
+      '.github/ci.yml',
+      'build/deep/out/web.js',
+      'node_modules/x/x.js',
+      '.git/config',
+    ]
+    write(Object.fromEntries(all.map((name) => [name, 'x'])))
+    for (const files of [undefined, all]) {
+      const { hits } = await searchFiles(search, root, { query: 'x', ...options, files })
+      expect(hits.map(({ path }) => path.slice(root.length + 1))).toEqual(names)
+    }
+  },
+)
+
 it('looks only into the named files, of those that it would look into', async () => {
   write({ 'a.ts': 'x', 'src/b.ts': 'x', 'src/c.ts': 'x', 'src/d.md': 'x', '.git/e.ts': 'x' })
   const files = ['src/b.ts', 'src/d.md', '.git/e.ts', 'src/gone.ts', 'src']

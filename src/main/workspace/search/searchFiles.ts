@@ -1,10 +1,10 @@
 import { basename, join, sep } from 'node:path'
 import type { SearchOptions, SearchResult } from '../../../shared/hostApi/workspace'
 import { anyGlob } from '../../base/text/glob'
-import { isShown } from '../folders/skippedFolders'
 import type { FolderSearch } from './FolderSearch'
 import type { SearchRequest } from './messages'
 import { userPattern } from './searchPattern'
+import { isReached, namesIn, withFolders, type UserReach } from './userReach'
 
 const mostHits = 500
 
@@ -17,13 +17,17 @@ export async function searchFiles(
 ): Promise<SearchResult> {
   const line = userPattern(options)
   if (!line) return { hits: [], incomplete: options.query ? '正则表达式无效' : undefined }
-  const include = options.includePatterns?.filter((pattern) => pattern.trim())
-  const files = options.files && wantedOf(options.files, include, options.excludePatterns)
+  const patterns = options.includePatterns?.filter((pattern) => pattern.trim()) ?? []
+  const reach = { withHidden: options.withHidden, named: namesIn(patterns) }
+  const include = withFolders(patterns)
+  const exclude = withFolders(options.excludePatterns ?? [])
+  const files = options.files && wantedOf(options.files, { reach, include, exclude })
   const request: SearchRequest = {
     folder,
     audience: 'user',
-    include: include?.length ? include : undefined,
-    exclude: options.excludePatterns,
+    reach,
+    include: include.length > 0 ? include : undefined,
+    exclude,
     line,
     limit: mostHits + 1,
     stopsAtLimit: true,
@@ -43,11 +47,17 @@ export async function searchFiles(
   }
 }
 
+interface Wanted {
+  reach: UserReach
+  include: string[]
+  exclude: string[]
+}
+
 /** Those that a search of the whole folder would look into. */
-function wantedOf(files: string[], include: string[] = [], exclude: string[] = []): string[] {
+function wantedOf(files: string[], { reach, include, exclude }: Wanted): string[] {
   const isIncluded = include.length > 0 ? anyGlob(include) : () => true
   const isExcluded = anyGlob(exclude)
   return files
     .map((path) => path.split(sep).join('/'))
-    .filter((path) => path.split('/').every(isShown) && isIncluded(path) && !isExcluded(path))
+    .filter((path) => isReached(path, reach) && isIncluded(path) && !isExcluded(path))
 }

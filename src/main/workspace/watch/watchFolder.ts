@@ -1,7 +1,8 @@
 import { watch } from 'node:fs'
-import { basename, join, sep } from 'node:path'
+import { basename, join, relative, sep } from 'node:path'
 import type { FileChange } from '../../../shared/hostApi/workspace'
 import type { Unsubscribe } from '../../../shared/result'
+import { isSubPath } from '../../base/files/paths'
 import { isGenerated } from '../folders/skippedFolders'
 import { FolderWatchers } from './FolderWatchers'
 
@@ -52,6 +53,10 @@ export function watchFolder(folder: string, { onChanges, onEnd, everything }: Wa
     stop()
   }
 }
+
+/** Whether a watched folder tells of changes of this file. */
+export const tellsOf = (folder: string, path: string): boolean =>
+  isSubPath(folder, path) && isTold(relative(folder, path))
 
 interface Watching {
   gather: (event: Change['event'], filename: string) => void

@@ -15,8 +15,8 @@ const write = (name: string) => {
   mkdirSync(dirname(join(folder, name)), { recursive: true })
   writeFileSync(join(folder, name), '')
 }
-const find = async (query: string) =>
-  (await names.find(folder, query)).files.map(({ name, path, place, positions }) => {
+const find = async (query: string, withHidden?: boolean) =>
+  (await names.find(folder, query, withHidden)).files.map(({ name, path, place, positions }) => {
     expect(path).toBe(join(folder, place))
     return `${place.slice(0, -name.length)}${name}:${positions.join()}`
   })
@@ -42,6 +42,14 @@ test('files are found by name, then by folder, also in deep packages, and new on
   expect(await find('shop/cart')).toEqual([`${deep}Cart.java:`])
   write('Brandnew.ts')
   await vi.waitFor(async () => expect(await find('brandnew')).toHaveLength(1), 5000)
+})
+
+test('files of a build are found with hidden files, or behind the name of their folder', async () => {
+  write('build/webpack.config.js')
+  expect(await find('webpack')).toEqual([])
+  expect(await find('webpack', true)).toEqual(['build/webpack.config.js:0,1,2,3,4,5,6'])
+  expect(await find('build/webpack')).toEqual(['build/webpack.config.js:'])
+  expect(await find('node_modules/order')).toEqual(['node_modules/order.js:'])
 })
 
 test('what was asked when it closes fails, and the next question starts it again', async () => {

@@ -19,12 +19,12 @@ export class FileNames {
   private questions = 0
   private rest: NodeJS.Timeout | undefined
 
-  find(folder: string, query: string): Promise<FoundFiles> {
+  find(folder: string, query: string, withHidden = false): Promise<FoundFiles> {
     clearTimeout(this.rest)
     this.rest = setTimeout(() => this.close(), KEPT_MS).unref()
     this.worker ??= this.start()
     const id = ++this.questions
-    this.worker.postMessage({ id, folder, query } satisfies Question)
+    this.worker.postMessage({ id, folder, query, withHidden } satisfies Question)
     return new Promise((resolve, reject) => this.asked.set(id, { folder, resolve, reject }))
   }
 

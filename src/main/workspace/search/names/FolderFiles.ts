@@ -1,7 +1,8 @@
 import type { Dirent } from 'node:fs'
 import { entriesIn, isFile } from '../../../base/files/fileEntry'
 import { takeTurns } from '../../../base/processes/takeTurns'
-import { BUILD_FOLDERS, isGenerated, isShown, NEVER_KEPT } from '../../folders/skippedFolders'
+import { BUILD_FOLDERS, isGenerated, NEVER_KEPT } from '../../folders/skippedFolders'
+import { reachedIn, type UserReach } from '../userReach'
 
 const MOST_FILES = 500_000
 const FRESH_MS = 1000
@@ -16,7 +17,10 @@ export class FolderFiles {
   reading: Promise<void> | undefined
   private freshUntil = 0
 
-  constructor(private readonly folder: string) {}
+  constructor(
+    private readonly folder: string,
+    private readonly reach: UserReach,
+  ) {}
 
   /** Reads the folder anew if some time has gone by. Until that is done, `paths` are those of before. */
   refresh(): void {
@@ -45,7 +49,9 @@ export class FolderFiles {
   }
 
   private list(place: string): (string | string[])[] {
-    const entries = entriesIn(`${this.folder}/${place}`).filter(({ name }) => isOffered(name))
+    const isReached = reachedIn(place, this.reach)
+    const isWanted = (name: string) => isReached(name) || isOffered(name)
+    const entries = entriesIn(`${this.folder}/${place}`).filter(({ name }) => isWanted(name))
     const named = (wanted: Dirent[]) => wanted.map(({ name }) => place + name).sort(order.compare)
     const folders = named(entries.filter((entry) => entry.isDirectory()))
     const files = named(
@@ -58,8 +64,6 @@ export class FolderFiles {
   }
 }
 
-/** Unlike the tree it also has `.env` and `.github`: whoever types their names means them. */
-function isOffered(name: string): boolean {
-  const isLeftOut = isGenerated(name) || NEVER_KEPT.has(name) || BUILD_FOLDERS.has(name)
-  return isShown(name) || (name.startsWith('.') && !isLeftOut)
-}
+/** Whoever types the name of `.env` or `.github` means them, also while the tree leaves them out. */
+const isOffered = (name: string): boolean =>
+  name.startsWith('.') && !isGenerated(name) && !NEVER_KEPT.has(name) && !BUILD_FOLDERS.has(name)

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort } from 'node:worker_threads'
 import { bestNames, type NamedFile } from './bestNames'
+import { isGenerated, NEVER_KEPT } from '../../folders/skippedFolders'
 import { FolderFiles } from './FolderFiles'
 
 /** Then the first files of a large folder are shown, although others are still to come. */
@@ -10,6 +11,7 @@ export interface Question {
   id: number
   folder: string
   query: string
+  withHidden: boolean
 }
 
 export interface Answer {
@@ -20,12 +22,21 @@ export interface Answer {
 
 const folders = new Map<string, FolderFiles>()
 
-parentPort!.on('message', async ({ id, folder, query }: Question) => {
-  const known = folders.get(folder)
-  const files = known ?? new FolderFiles(folder)
-  folders.set(folder, files)
+parentPort!.on('message', async ({ id, folder, query, withHidden }: Question) => {
+  const reach = { withHidden, named: skippedFoldersIn(query) }
+  const key = JSON.stringify([folder, reach])
+  const known = folders.get(key)
+  const files = known ?? new FolderFiles(folder, reach)
+  folders.set(key, files)
   files.refresh()
   if (!known) await Promise.race([files.reading, wait(LONGEST_WAIT_MS)])
   const answer: Answer = { id, files: bestNames(files.paths, query), isReading: Boolean(files.reading) }
   parentPort!.postMessage(answer)
 })
+
+/** A folder that is otherwise passed by is looked into once the query goes on behind its name. */
+const skippedFoldersIn = (query: string): string[] =>
+  query
+    .split(/[\\/]/)
+    .slice(0, -1)
+    .filter((name) => isGenerated(name) || NEVER_KEPT.has(name))

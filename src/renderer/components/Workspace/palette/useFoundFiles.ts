@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { FoundFiles } from '../../../../shared/hostApi/workspace'
+import { areHiddenShown } from '../explorer/tree/hiddenFiles'
 import { useFolder } from '../folder/useFolder'
 
 const ASKED_AGAIN_MS = 200
@@ -15,7 +16,7 @@ export function useFoundFiles(query: string, isWanted: boolean) {
     if (!folder || !isWanted) return
     let isNewest = true
     const find = async (): Promise<Files> => {
-      const { files, isReading } = await hostApi.workspace.findFiles(folder, query)
+      const { files, isReading } = await hostApi.workspace.findFiles(folder, query, areHiddenShown())
       if (!isNewest) return files
       setFiles(files)
       if (isReading) setTimeout(() => isNewest && ask(), ASKED_AGAIN_MS)

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { SearchHit, SearchOptions, SearchResult } from '../../../../shared/hostApi/workspace'
 import { messageOf } from '../../../../shared/result'
+import { areHiddenShown } from '../explorer/tree/hiddenFiles'
 import { onFilesChanged } from '../folder/changes'
 import { pathIn } from '../../../fileTypes/paths'
 import { folderPath, useFolder } from '../folder/useFolder'
@@ -123,6 +124,7 @@ function searchOptions(search: SearchSettings): SearchOptions {
     matchCase,
     matchWholeWord,
     useRegex,
+    withHidden: areHiddenShown(),
     includePatterns: patternsIn(includePatterns),
     excludePatterns: patternsIn(excludePatterns),
   }

@@ -2,7 +2,6 @@ import { create } from 'zustand'
 import { failure, type OperationResult } from '../../../../../shared/result'
 import { showToast } from '../../../controls/overlays/Toast'
 import { folderPath } from '../../folder/useFolder'
-import { lookAtUnwatched } from '../../tabs/keeping/followFiles'
 import { isAutoSaveOn } from '../../tabs/autoSave'
 import { saveSilently } from '../../tabs/saveTab'
 import { refreshGit } from '../useGit'
@@ -33,7 +32,6 @@ export async function act(
   const answer = await working(run(folder))
   if (!answer.success) showToast(`${failed}${answer.error}`)
   else if (done) showToast(done)
-  lookAtUnwatched()
   await refreshGit() // a merge that fails changes files, too
   return answer.success
 }

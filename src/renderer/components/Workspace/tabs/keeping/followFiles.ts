@@ -1,8 +1,8 @@
 import { onFilesChanged } from '../../folder/changes'
-import { isWithin, liesInOneOf, pathIn } from '../../../../fileTypes/paths'
-import { folderPath } from '../../folder/useFolder'
+import { liesInOneOf, pathIn } from '../../../../fileTypes/paths'
+import { folderPath, useFolder } from '../../folder/useFolder'
 import { rereadTab } from '../rereadTab'
-import { activeTab, useTabs } from '../useTabs'
+import { tabAt, useTabs } from '../useTabs'
 
 /** Open tabs show what their files hold, whoever changes them. */
 export function followFiles(): void {
@@ -13,10 +13,36 @@ export function followFiles(): void {
     for (const { id, path } of useTabs.getState().tabs)
       if (path && (changed.has(path) || liesInOneOf(changed, path))) void readAnew(id)
   })
-  useTabs.subscribe(({ activeTabId }, { activeTabId: left }) => {
-    if (activeTabId !== left) lookAtUnwatched()
+  hostApi.workspace.onFollowedChanged((changed) => {
+    const tab = tabAt(changed)
+    if (tab) void readAnew(tab.id)
   })
-  window.addEventListener('focus', lookAtUnwatched)
+  useTabs.subscribe(({ tabs }, before) => {
+    if (tabs !== before.tabs) followEach()
+  })
+  useFolder.subscribe(({ folder }, before) => {
+    if (folder?.path === before.folder?.path) return
+    for (const path of followed) void hostApi.workspace.unfollowFile(path)
+    followed.clear()
+    followEach()
+  })
+}
+
+/** Files whose changes the open folder may not tell of: the main process knows which. */
+const followed = new Set<string>()
+
+function followEach(): void {
+  const open = new Set(useTabs.getState().tabs.flatMap(({ path }) => path ?? []))
+  for (const path of followed) {
+    if (open.has(path)) continue
+    followed.delete(path)
+    void hostApi.workspace.unfollowFile(path)
+  }
+  for (const path of open) {
+    if (followed.has(path)) continue
+    followed.add(path)
+    void hostApi.workspace.followFile(path, folderPath())
+  }
 }
 
 /** Tabs whose files have changed since they were read last, and those that are being read. */
@@ -30,11 +56,4 @@ async function readAnew(id: string): Promise<void> {
   reading.add(id)
   while (stale.delete(id)) await rereadTab(id)
   reading.delete(id)
-}
-
-/** Nobody tells of files outside of the open folder. */
-export function lookAtUnwatched(): void {
-  const { id, path } = activeTab() ?? {}
-  const folder = folderPath()
-  if (id && path && !(folder && isWithin(folder, path))) void readAnew(id)
 }
