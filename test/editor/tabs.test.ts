@@ -1,8 +1,17 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { folder, page, program, restart, startChat } from '../startChat'
-import { editorWindow, openFile, openInEditor, pressKeys, showEditor } from '../user'
+import {
+  chooseInMenu,
+  choosePlace,
+  editorWindow,
+  openFile,
+  openInEditor,
+  pressKeys,
+  refuseTrust,
+  showEditor,
+} from '../user'
 
 const long = `${'一行文字 and some words\n'.repeat(60_000)}` // 2 MB
 startChat({ isConnected: false, folderName: 'notes' })
@@ -145,6 +154,36 @@ test('text that the user does not want saved stays out of its file, however the 
   await typeAtEnd('要')
   await page.locator('.workspace-side [role="treeitem"]').click()
   await expect.poll(() => read('plan.md')).toBe('plan\n要')
+})
+
+test('each folder brings back its own tabs, and closing all of them closes all', async () => {
+  const other = join(program.home, 'other')
+  mkdirSync(other)
+  writeFileSync(join(other, 'b.md'), 'b')
+  const open = async (folder: string) => {
+    await chooseInMenu(page, '文件', '打开文件夹…')
+    await choosePlace(page, folder)
+  }
+  const names = async () => (await openTabs()).split(' ').filter(Boolean).toSorted()
+  const before = await names()
+  const unsaved = before.filter((name) => name.endsWith('●'))
+  expect(before.length).toBeGreaterThan(unsaved.length)
+  await open(other)
+  await refuseTrust(page)
+  await expect.poll(names).toEqual(unsaved) // these stay in sight
+  await openFile(page, 'b.md')
+  await open(folder)
+  await expect.poll(names).toEqual(before)
+  await open(other)
+  await expect.poll(names).toEqual([...unsaved, 'b.md'].toSorted())
+  await open(folder)
+  await expect.poll(names).toEqual(before)
+  await page.locator('.editor-tab[data-active]').click({ button: 'right' })
+  await page.locator('.popup-menu [role="menuitem"]::-p-text(全部关闭)').click()
+  await page.locator('dialog button::-p-text(不保存)').click()
+  await expect.poll(names).toEqual([])
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(await names()).toEqual([])
 })
 
 /** As the program would find them after a kill. */

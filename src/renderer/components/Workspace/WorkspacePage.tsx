@@ -52,7 +52,7 @@ export function WorkspacePage({ isShown, onOpenSettings, chatWorkspace, chatPane
   const sidebarVisible = !useLayout(({ hideExplorer }) => hideExplorer)
   useMenuState({ sidebarVisible, autoSave: useAutoSave() }, isShown)
   useMenuState({ isDebugging: useIsDebugging() && isShown })
-  useFirstFolder(folderOfUnsaved, chatWorkspace)
+  useFirstFolder({ isShown, unsaved: folderOfUnsaved, chatFolder: chatWorkspace })
   useFolderWatch()
   useGitWatch()
   useDebugging()

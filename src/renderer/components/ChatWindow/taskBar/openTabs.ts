@@ -1,11 +1,12 @@
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react'
 import type { ConversationPart, ConversationSummary } from '../../../../shared/conversation'
 import { parseList } from '../../../../shared/record'
+import { sendPageEvent } from '../../../pageEvents'
 import { currentUserKey } from '../../../services/session/currentUserKey'
 import { getSetting, setSetting, subscribeSettings } from '../../../storage/settingsDb'
 import { deleteConversation, useConversationStore } from '../../../stores/conversations/conversationStore'
 import { showToast } from '../../controls/overlays/Toast'
-import { selectConversation, startNewConversation, useChatStore } from '../state/chatStore'
+import { selectConversation, useChatStore } from '../state/chatStore'
 
 /** Whoever else signs in on this machine has conversations of their own. */
 const settingOfUser = () => `chat.open-tabs:${currentUserKey()}`
@@ -40,7 +41,8 @@ export async function closeTab(id: string): Promise<void> {
   const left = read().filter((other) => other !== id)
   if (useChatStore.getState().activeId === id) {
     const next = left[at] ?? left.at(-1)
-    if (!next || !(await selectConversation(next))) startNewConversation()
+    // In the folder that the others were in.
+    if (!next || !(await selectConversation(next))) sendPageEvent('menu:file:new-chat')
   }
   setSetting(settingOfUser(), JSON.stringify(read().filter((other) => other !== id)))
 }

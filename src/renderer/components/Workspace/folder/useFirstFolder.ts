@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { parseRecord } from '../../../../shared/record'
 import { isEditorWindow } from '../../../editorWindow'
@@ -8,18 +8,36 @@ import { folderPath, openFolder, useFolder } from './useFolder'
 
 const SETTING = 'editor.folder'
 
+interface FirstFolder {
+  isShown: boolean
+  /** In which text waits to be saved. */
+  unsaved: Promise<Workspace | null>
+  /** In which the chat works. */
+  chatFolder?: Workspace | null
+}
+
 /**
  * The editor begins in the folder where text waits to be saved, else in the chat's, else in the one that was open last.
- * A window of its own has its folder in its address.
+ * It goes along with the chat until the user opens another there. A window of its own has its folder in its address.
  */
-export function useFirstFolder(unsaved: Promise<Workspace | null>, chatFolder?: Workspace | null): void {
-  const open = useEffectEvent(async () => {
-    const folder = (await unsaved) ?? chatFolder ?? (await lastFolder())
-    if (folder && !folderPath()) openFolder(folder)
+export function useFirstFolder({ isShown, unsaved, chatFolder }: FirstFolder): void {
+  /** The last that was opened by itself. */
+  const own = useRef<string>(undefined)
+  const isFirst = useRef(true)
+  const enter = useEffectEvent(async () => {
+    const waiting = isFirst.current ? await unsaved : null
+    const folder = waiting ?? chatFolder ?? (isFirst.current ? await lastFolder() : null)
+    isFirst.current = false
+    const isFree = !folderPath() || folderPath() === own.current
+    if (!folder || !isFree || folder.path === folderPath()) return
+    own.current = folder.path
+    openFolder(folder)
   })
   useEffect(() => {
+    if (isShown && !isEditorWindow()) void enter()
+  }, [isShown])
+  useEffect(() => {
     if (isEditorWindow()) return
-    void open()
     return useFolder.subscribe(({ folder }) =>
       folder ? setSetting(SETTING, JSON.stringify(folder)) : removeSetting(SETTING),
     )

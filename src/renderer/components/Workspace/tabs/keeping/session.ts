@@ -3,10 +3,12 @@ import { isRecord, listOf, parseRecord } from '../../../../../shared/record'
 import { getSetting, hydrateSettings, setSetting } from '../../../../storage/settingsDb'
 import { showToast } from '../../../controls/overlays/Toast'
 import { folderPath, useFolder } from '../../folder/useFolder'
+import { isAutoSaveOn } from '../autoSave'
 import { loadFile } from '../loadFile'
 import { newTab } from '../openFile'
 import { cursors, type Place } from '../places'
-import { activeTab, tabAt, useTabs, type EditorTab } from '../useTabs'
+import { saveSilently } from '../saveTab'
+import { activeTab, removeTabs, tabAt, tabById, useTabs, type EditorTab } from '../useTabs'
 
 const DELAY_MS = 600
 const MOST_TABS = 12
@@ -19,70 +21,64 @@ interface EditorSession {
   tabs: { path: string; name: string }[]
 }
 
-/** What was open in the folder before it was left, as long as it isn't shown again. */
-interface Former {
-  folder: string
-  session: Promise<EditorSession>
-  /** Files that were open since then: a closed one doesn't come back. */
-  openSince: Set<string>
-}
+/** Tabs that stay open with unsaved text while another folder is open, and the folder that they belong to. */
+const carried = new Map<string, string>()
 
-/** Opens a folder's files again with it: at once, or when the last tab closes that was open before. */
+/** Each folder brings back its own tabs when it is opened, and puts them away when it is left. */
 export function keepSession(broughtBack: Promise<string[]>): void {
-  let former: Former | undefined
+  /** Until its tabs are open again, nothing is written over what is stored of a folder. */
   let isReopening = false
   let timer: ReturnType<typeof setTimeout> | undefined
+  let leaving = Promise.resolve()
 
-  const enter = (folder: Workspace | null) => {
-    former = undefined
-    isReopening = folder !== null // until then nothing is written over what is stored
+  let unsaved = broughtBack
+  const enter = async (folder: Workspace | null) => {
+    isReopening = folder !== null
     if (!folder) return
-    const others = useTabs
-      .getState()
-      .tabs.filter(({ kind }) => kind !== 'extension')
-      .map(({ id }) => id)
-    const session = hydrateSettings().then(() => read(folder.path))
-    former = { folder: folder.path, session, openSince: new Set() }
-    void Promise.all([broughtBack, session]).then(([ids]) => {
-      if (former?.session !== session) return
-      if (others.every((id) => ids.includes(id))) void reopenFormer()
-      else isReopening = false
-    })
+    const earlier = useTabs.getState().tabs.map(({ id }) => id)
+    const [ids] = await Promise.all([unsaved, hydrateSettings(), leaving])
+    unsaved = Promise.resolve([])
+    if (folderPath() === folder.path) await reopen(folder.path, ids, [...earlier, ...ids])
+    if (folderPath() === folder.path) isReopening = false
   }
-  const reopenFormer = async () => {
-    if (!former) return
-    const wanted = former
-    former = undefined
-    isReopening = true
-    await reopen(wanted, await broughtBack)
-    isReopening = false
-  }
-  const write = () => {
+  const write = (folder = folderPath()) => {
     clearTimeout(timer)
-    const folder = folderPath()
     if (!folder || isReopening) return
-    const text = JSON.stringify(present())
+    const text = JSON.stringify(present(folder))
     if (text !== getSetting(settingOf(folder))) setSetting(settingOf(folder), text)
   }
 
   useFolder.subscribe(({ folder }, { folder: before }) => {
-    if (folder?.path !== before?.path) enter(folder)
+    if (folder?.path === before?.path) return
+    if (before) {
+      write(before.path)
+      leaving = putAway(before.path)
+    }
+    void enter(folder)
   })
   useTabs.subscribe(({ tabs, activeTabId }, before) => {
     if (tabs === before.tabs && activeTabId === before.activeTabId) return
-    for (const { path } of before.tabs) if (path) former?.openSince.add(path)
-    if (tabs.length === 0) void reopenFormer()
     clearTimeout(timer)
     timer = setTimeout(write, DELAY_MS)
   })
-  window.addEventListener('beforeunload', write) // with the last places of the cursors
-  enter(useFolder.getState().folder)
+  window.addEventListener('beforeunload', () => write()) // with the last places of the cursors
+  void enter(useFolder.getState().folder)
+}
+
+/** Text that isn't in a file yet stays in sight. */
+async function putAway(folder: string): Promise<void> {
+  const ids = useTabs.getState().tabs.flatMap(({ id, kind }) => (kind === 'extension' ? [] : id))
+  if (isAutoSaveOn()) await saveSilently()
+  const unsaved = ids.filter((id) => tabById(id)?.isModified)
+  for (const id of unsaved) if (!carried.has(id)) carried.set(id, folder)
+  removeTabs(ids.filter((id) => !unsaved.includes(id)))
 }
 
 const settingOf = (folder: string) => `editor.session:${folder}`
 
-function present(): EditorSession {
-  const withPath = useTabs.getState().tabs.filter((tab) => tab.path) as (EditorTab & { path: string })[]
+function present(folder: string): EditorSession {
+  const isOwn = ({ id, path }: EditorTab) => path !== undefined && (carried.get(id) ?? folder) === folder
+  const withPath = useTabs.getState().tabs.filter(isOwn) as (EditorTab & { path: string })[]
   const places = withPath.flatMap(({ id, path }) => {
     const place = cursors.get(id)
     return place ? [[path, place]] : []
@@ -109,9 +105,9 @@ function read(folder: string): EditorSession {
 }
 
 /** What can't be read or is no text any more is left out. What the user has opened meanwhile stays in front. */
-async function reopen({ folder, openSince, ...former }: Former, broughtBack: string[]): Promise<void> {
-  const session = await former.session
-  const wanted = session.tabs.filter(({ path }) => !openSince.has(path))
+async function reopen(folder: string, broughtBack: string[], earlier: string[]): Promise<void> {
+  const session = read(folder)
+  const wanted = session.tabs.filter(({ path }) => !tabAt(path))
   const loading = wanted.map(async ({ path, name }) => ({ path, name, loaded: await loadFile(path, name) }))
   const files = (await Promise.allSettled(loading)).flatMap((file) =>
     file.status === 'fulfilled' && file.value.loaded.text ? [file.value] : [],
@@ -132,7 +128,7 @@ async function reopen({ folder, openSince, ...former }: Former, broughtBack: str
   }
   useTabs.setState(({ tabs, activeTabId }) => {
     const all = [...tabs, ...made].toSorted((a, b) => place(a) - place(b))
-    const isChosen = activeTabId !== null && activeTabId !== broughtBack.at(-1)
+    const isChosen = activeTabId !== null && !earlier.includes(activeTabId)
     const active = all.find(({ path = null }) => path === session.activePath) ?? all[0]!
     return { tabs: all, activeTabId: isChosen ? activeTabId : active.id }
   })
