@@ -68,7 +68,7 @@ export function startTools(surroundings: Surroundings) {
   }
   registerDocumentTools(toolRegistry, resolveOutputDir, painters)
   toolRegistry.registerTool(new ReadMediaFileTool(createFolderAccess(withFolderGrantRetry)))
-  toolRegistry.registerTool(new ScreenshotPageTool(hiddenPages))
+  toolRegistry.registerTool(new ScreenshotPageTool(hiddenPages, (page) => shell.offerSite(page)))
   registerClosingTools(toolRegistry)
   toolRegistry.registerTool(new SkillReadTool())
   registerToolOperations(bridge, toolRegistry)

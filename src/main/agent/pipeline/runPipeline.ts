@@ -1,5 +1,6 @@
 import { hasSucceeded } from '../../../shared/agent/ending'
 import { explainFailure, reportOfFailure } from '../task/failure'
+import { imageProblem } from '../../models/request/imageProblem'
 import { runCommand } from '../../tools/commands/runCommand'
 import { extractFinalContent } from '../task/state/dialog'
 import { noteToolImages } from '../vision/visionContext'
@@ -60,10 +61,11 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
 }
 
 /** After a stop no tool runs any more, whoever still calls one. */
-function toolsOf({ task, toolRegistry, options }: TaskRun): TaskToolRegistry {
+function toolsOf({ task, toolRegistry, options, llmProvider }: TaskRun): TaskToolRegistry {
   const { enabledTools } = options.metadata ?? {}
   const tools = taskToolRegistry(toolRegistry, {
     enabledTools,
+    seesImages: !imageProblem(llmProvider.config),
     onResult: (tool, _args, result) => noteToolImages(tool, result),
   })
   return {

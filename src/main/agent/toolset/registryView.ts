@@ -18,6 +18,8 @@ export type TaskToolRegistry = Pick<
 interface TaskToolOptions {
   /** Names of the tools that the task may use; none named means all. */
   enabledTools?: string[]
+  /** Whether its model can be shown images. */
+  seesImages?: boolean
   /** Gets each result uncut. */
   onResult?: (tool: BaseTool, args: ToolArgs, result: ToolResult) => void
 }
@@ -31,22 +33,25 @@ export function taskToolRegistry(
   options: TaskToolOptions = {},
 ): TaskToolRegistry {
   const enabled = new Set(options.enabledTools?.flatMap((name) => [name, TOOL_OF_AGENT_NAME[name] ?? name]))
-  const isOffered = ({ name }: { name: string }) =>
-    enabled.size === 0 || enabled.has(name) || CLOSING_TOOLS.has(name)
+  const mayRun = ({ name }: { name: string }) =>
+    (enabled.size === 0 || enabled.has(name) || CLOSING_TOOLS.has(name)) &&
+    (options.seesImages !== false || !registry.getTool(name)?.needsVision)
+  const isOffered = (tool: { name: string }) =>
+    mayRun(tool) && (enabled.size > 0 || !registry.getTool(tool.name)?.isSpare)
   const getToolDefinitions = () => registry.getToolDefinitions().filter(isOffered)
 
   return {
     getToolDefinitions,
-    getTool: (name) => (isOffered({ name }) ? registry.getTool(name) : undefined),
-    listTools: () => registry.listTools().filter(isOffered),
+    getTool: (name) => (mayRun({ name }) ? registry.getTool(name) : undefined),
+    listTools: () => registry.listTools().filter(mayRun),
     getSecurityLevel: (name) => registry.getSecurityLevel(name),
     normalizeArgs: (name, args) => registry.normalizeArgs(name, args),
     checkArgs: (name, args) => registry.checkArgs(name, args),
     async executeTool(name, args, context) {
       const tool = registry.getTool(name)
-      const offered = getToolDefinitions().map((tool) => tool.name)
-      if (!tool || !offered.includes(name)) {
+      if (!tool?.enabled || !mayRun(tool)) {
         const reason = tool ? '不可用' : '不存在'
+        const offered = getToolDefinitions().map((tool) => tool.name)
         throw new Error(`工具 "${name}" ${reason}。可用的工具：${offered.join('、')}`)
       }
       const normalized = registry.normalizeArgs(name, args)

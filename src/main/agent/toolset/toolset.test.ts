@@ -12,8 +12,12 @@ class Echo extends BaseTool {
     properties: { limit: { type: 'number' }, path: { type: 'string', description: '路径' } },
     required: ['path'],
   }
+  override readonly isSpare: boolean
+  override readonly needsVision: boolean
   constructor(readonly name: string) {
     super()
+    this.isSpare = name === 'apply-patch'
+    this.needsVision = name === 'screenshot-page'
   }
   async execute(args: ToolArgs) {
     return { success: true, ...args }
@@ -29,6 +33,8 @@ const names = [
   'create_issue',
   'image-gen',
   'code-exec',
+  'apply-patch',
+  'screenshot-page',
   'task_complete',
 ]
 const registry = new ToolRegistry()
@@ -49,4 +55,22 @@ test('a task sees and runs only its enabled tools, under the names that agents g
   await expect(view.executeTool('none', {})).rejects.toThrow('工具 "none" 不存在')
   await view.executeTool('docx-generate', { file: 'a', limit: '3' })
   expect(seen).toEqual([['docx-generate', { path: 'a', limit: 3 }, { success: true, path: 'a', limit: 3 }]])
+})
+
+test('a second way to do the same is offered only where it is named, yet runs', async () => {
+  const offered = (...enabledTools: string[]) =>
+    taskToolRegistry(registry, { enabledTools })
+      .getToolDefinitions()
+      .map((tool) => tool.name)
+  expect(offered()).not.toContain('apply-patch')
+  expect(offered('apply-patch')).toContain('apply-patch')
+  const view = taskToolRegistry(registry)
+  expect(await view.executeTool('apply-patch', { path: 'a' })).toMatchObject({ success: true })
+})
+
+test('a model that sees no images has no tools that only show them', async () => {
+  const view = taskToolRegistry(registry, { seesImages: false })
+  expect(view.getToolDefinitions().map((tool) => tool.name)).not.toContain('screenshot-page')
+  expect(view.getTool('screenshot-page')).toBeUndefined()
+  await expect(view.executeTool('screenshot-page', { path: 'a' })).rejects.toThrow('不可用')
 })

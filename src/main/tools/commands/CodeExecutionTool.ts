@@ -31,7 +31,7 @@ const longestOutput = 10_485_760
 export class CodeExecutionTool extends BaseTool {
   readonly name = 'code-exec'
   readonly description =
-    '在沙箱中执行代码（仅支持 Node.js）并返回结果。可用 require 加载 jszip（直接改已有 Office 文件里的 XML，其余内容原样保留）、docx 和 pptxgenjs（新建）；不要用 exceljs 保存已有的工作簿，图表会丢失'
+    '用 Node.js 执行代码并返回输出。可用 require 加载 jszip（直接改已有 Office 文件里的 XML，其余内容原样保留）、docx 和 pptxgenjs（新建）；不要用 exceljs 保存已有的工作簿，图表会丢失'
   readonly securityLevel = 'high'
   override readonly display: ToolDisplay = { icon: 'Terminal', label: '执行代码' }
   /** The code's own limit ends it before. */
@@ -39,9 +39,9 @@ export class CodeExecutionTool extends BaseTool {
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      code: { type: 'string', description: '要执行的 JavaScript/TypeScript 代码' },
-      language: { type: 'string', description: '代码语言', enum: ['javascript', 'typescript'] },
-      timeout: { type: 'number', description: '超时时间(ms)，默认 10000' },
+      code: { type: 'string' },
+      language: { type: 'string', enum: ['javascript', 'typescript'] },
+      timeout: { type: 'number', description: '毫秒，默认 10000' },
     },
     required: ['code'],
   }

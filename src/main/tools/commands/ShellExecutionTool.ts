@@ -22,26 +22,21 @@ type ShellArgs = { command: string; timeout?: number; cwd?: string }
 
 export class ShellExecutionTool extends BaseTool {
   readonly name = 'shell-exec'
-  readonly description = '在终端执行 Shell 命令并返回输出（默认在工作目录执行）'
+  readonly description = '执行 Shell 命令并返回输出。'
   readonly securityLevel = 'high'
   override readonly display: ToolDisplay = { icon: 'Terminal', label: '运行' }
   override readonly timeoutMs = givenTimeout() ?? 600_000
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      command: { type: 'string', description: '要执行的 Shell 命令' },
+      command: { type: 'string' },
       timeout: {
         type: 'number',
-        description: `超时时间(ms)，默认 30000；npm/pnpm/yarn install 等安装命令会自动放宽到 10 分钟${mirrorNote()}`,
+        description: `毫秒，默认 30000；安装依赖的命令自动放宽到 10 分钟${mirrorNote()}`,
       },
       cwd: {
         type: 'string',
-        description: '只用于这条命令的工作目录，必须已经存在',
-      },
-      killTree: {
-        type: 'boolean',
-        description:
-          '超时或被中止时，连派生出的整棵子进程树一起杀掉（用于 npm run build 等会派生 node/webpack 子进程的命令，避免超时后子进程残留后台导致卡顿）',
+        description: '只用于这条命令的工作目录',
       },
     },
     required: ['command'],

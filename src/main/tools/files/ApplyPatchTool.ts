@@ -6,15 +6,16 @@ import { changeFile } from '../../workspace/history/changeFile'
 export class ApplyPatchTool extends FileTool<{ patch: string }> {
   readonly name = 'apply-patch'
   readonly description =
-    '把 unified diff 应用到一个已有文件，适合一次修改多处。任何一段不符合文件内容时，整个补丁都不会生效。'
+    '把 unified diff 应用到一个已有文件，适合一次修改多处。有一段不符合文件内容时，整个补丁都不生效。'
   readonly securityLevel = 'medium'
+  override readonly isSpare = true
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '修改' }
   protected readonly use = 'write'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
       filePath: FILE_PATH,
-      patch: { type: 'string', description: '该文件的 unified diff，含 @@ 段和上下文行' },
+      patch: { type: 'string', description: '含 @@ 段和上下文行' },
     },
     required: ['filePath', 'patch'],
     examples: [

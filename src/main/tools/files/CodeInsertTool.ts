@@ -12,17 +12,18 @@ type Args = {
 
 export class CodeInsertTool extends FileTool<Args> {
   readonly name = 'code-insert'
-  readonly description = '在指定行之前插入整行内容，原有内容下移。行号从 1 开始；总行数 + 1 表示追加到末尾。'
+  readonly description = '在指定行之前插入整行内容。'
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '修改' }
   override readonly needsFreshRead = true
+  override readonly isSpare = true
   protected readonly use = 'write'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
       path: FILE_PATH,
-      line: { type: 'integer', description: '插入到第几行之前，从 1 开始' },
-      content: { type: 'string', description: '要插入的内容（一行或多行）' },
+      line: { type: 'integer', description: '从 1 开始；总行数 + 1 表示末尾' },
+      content: { type: 'string' },
     },
     required: ['path', 'line', 'content'],
     examples: [{ path: 'src/foo.ts', line: 1, content: "import { bar } from './bar'" }],

@@ -19,7 +19,7 @@ const onlySyntax = 'JavaScript 文件只查了语法，没有查名称和类型�
 export class CodeLintTool extends FileTool<object> {
   readonly name = 'code-lint'
   readonly description =
-    '用语言服务器检查一个代码文件，返回编译器的错误和警告「文件:行号: 说明」，最严重的在前。改完代码后用它确认没有类型或语法错误。不传文件时，返回编辑器中打开过的文件的问题。'
+    '用语言服务器检查一个代码文件，返回类型和语法错误。不传文件时，返回编辑器中打开过的文件的问题。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'Search', label: '检查' }
   protected readonly use = 'read'

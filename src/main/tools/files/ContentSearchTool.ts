@@ -20,17 +20,17 @@ type Args = {
 export class ContentSearchTool extends FileTool<Args> {
   readonly name = 'content-search'
   readonly description =
-    '在文件内容中逐行搜索正则表达式，返回「文件:行号: 内容」。跳过 node_modules、.git、dist 等目录、二进制文件和超过 1 MB 的文件。'
+    '逐行搜索文件内容，返回「文件:行号: 内容」。跳过 node_modules、.git、dist 等目录和超过 1 MB 的文件。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'Search', label: '搜索' }
   protected readonly use = 'read'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      pattern: { type: 'string', description: '正则表达式；无法解析时按普通文本搜索' },
-      path: { type: 'string', description: '要搜索的目录或文件，默认当前目录' },
-      glob: { type: 'string', description: '只搜索符合该通配模式的文件，如 *.{ts,tsx}' },
-      caseSensitive: { type: 'boolean', description: '是否区分大小写，默认 false' },
+      pattern: { type: 'string', description: '正则表达式' },
+      path: { type: 'string', description: '目录或文件，默认当前目录' },
+      glob: { type: 'string', description: '只搜索这些文件，如 *.{ts,tsx}' },
+      caseSensitive: { type: 'boolean', description: '默认 false' },
       ignore_globs: IGNORE_GLOBS,
     },
     required: ['pattern'],

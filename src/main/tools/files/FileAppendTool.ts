@@ -5,7 +5,7 @@ import { changeFile } from '../../workspace/history/changeFile'
 
 export class FileAppendTool extends FileTool<{ content: string }> {
   readonly name = 'file-append'
-  readonly description = '在文件末尾追加内容，不会自动换行；文件不存在时新建。'
+  readonly description = '在文件末尾追加内容；文件不存在时新建。'
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '追加' }
   protected readonly use = 'write'
@@ -13,7 +13,7 @@ export class FileAppendTool extends FileTool<{ content: string }> {
     type: 'object',
     properties: {
       path: FILE_PATH,
-      content: { type: 'string', description: '要追加的内容；需要另起一行时请以换行开头' },
+      content: { type: 'string', description: '原样追加：要另起一行时以换行开头' },
     },
     required: ['path', 'content'],
     examples: [{ path: 'docs/log.md', content: '\n## 新的一节\n' }],

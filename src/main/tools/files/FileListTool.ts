@@ -16,19 +16,18 @@ type Args = {
 
 export class FileListTool extends FileTool<Args> {
   readonly name = 'file-list'
-  readonly description =
-    '列出目录中的文件和子目录（目录以 / 结尾）。递归时跳过 node_modules、.git、dist 等目录。'
+  readonly description = '列出目录的内容（子目录以 / 结尾）。递归时跳过 node_modules、.git、dist 等。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'Folder', label: '查看文件夹' }
   protected readonly use = 'read'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      path: { type: 'string', description: '目录路径，默认当前目录' },
-      recursive: { type: 'boolean', description: '是否包含子目录的内容，默认 false' },
+      path: { type: 'string', description: '默认当前目录' },
+      recursive: { type: 'boolean' },
       depth: {
         type: 'number',
-        description: `递归的层数，默认 ${DEFAULT_DEPTH}，仅在 recursive 为 true 时有效`,
+        description: `递归的层数，默认 ${DEFAULT_DEPTH}`,
       },
       ignore_globs: IGNORE_GLOBS,
     },

@@ -39,7 +39,7 @@ type Args = {
 export class FileReadTool extends FileTool<Args> {
   readonly name = 'file-read'
   readonly description =
-    '读取文本文件的内容（不带行号的原文），以及 Word、Excel、PowerPoint 和 PDF 文件中的文字（改 Office 文件用 replace-in-file，它做不到的用 code-exec 加载 jszip、docx 或 pptxgenjs）。大文件请用 offset/limit 分页读取：结果中的 nextOffset 是下一页的起始行号。'
+    '读取文本文件的内容（不带行号的原文），以及 Word、Excel、PowerPoint 和 PDF 文件中的文字（改 Office 文件用 replace-in-file，它做不到的用 code-exec 加载 jszip、docx 或 pptxgenjs）。大文件用 offset 和 limit 分页，nextOffset 是下一页的起始行号。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'FileText', label: '读取' }
   override readonly showsFiles = true
@@ -50,8 +50,8 @@ export class FileReadTool extends FileTool<Args> {
     type: 'object',
     properties: {
       path: FILE_PATH,
-      offset: { type: 'number', description: '起始行号，从 1 开始；不传则从头读取' },
-      limit: { type: 'number', description: '读取的行数；不传则读到文件末尾' },
+      offset: { type: 'number', description: '起始行号，从 1 开始' },
+      limit: { type: 'number', description: '行数，默认到末尾' },
     },
     required: ['path'],
   }

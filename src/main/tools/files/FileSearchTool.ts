@@ -14,15 +14,15 @@ type Args = {
 export class FileSearchTool extends FileTool<Args> {
   readonly name = 'file-search'
   readonly description =
-    '按文件名查找文件，不区分大小写。可用 * 和 ? 通配；不含通配符时匹配名称的任意部分；含 / 时匹配相对路径。'
+    '按文件名查找文件，不区分大小写。不含通配符时匹配名称的任意部分，含 / 时匹配相对路径。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'Search', label: '查找文件' }
   protected readonly use = 'read'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      pattern: { type: 'string', description: '文件名或通配模式，如 *.ts、config、src/**/index.*' },
-      path: { type: 'string', description: '要查找的目录，默认当前目录' },
+      pattern: { type: 'string', description: '如 config、*.ts、src/**/index.*' },
+      path: { type: 'string', description: '默认当前目录' },
       ignore_globs: IGNORE_GLOBS,
     },
     required: ['pattern'],

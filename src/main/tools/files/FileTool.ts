@@ -10,14 +10,14 @@ import { requireTextFormat } from './requireTextFormat'
 
 export const FILE_PATH: JsonSchema = {
   type: 'string',
-  description: '文件路径（绝对路径，或相对当前目录的路径）',
+  description: '绝对路径，或相对当前目录的路径',
 }
 
 /** How the tools that look through folders offer it. */
 export const IGNORE_GLOBS: JsonSchema = {
   type: 'array',
   items: { type: 'string' },
-  description: '要忽略的文件或目录的通配模式，如 ["*.min.js", "docs/**"]',
+  description: '要忽略的通配模式，如 "*.min.js"、"docs/**"',
 }
 
 /** Everything else would stand still while a bigger file is changed. */

@@ -7,7 +7,7 @@ import { changeFile } from '../../workspace/history/changeFile'
 const CONTENT: JsonSchema = {
   type: 'string',
   minLength: 0,
-  description: '完整的文件内容（会替换整个文件，不能省略任何部分）',
+  description: '完整的内容，不能省略任何部分',
 }
 
 abstract class WholeFileTool extends FileTool<{ content: string }> {
@@ -29,8 +29,7 @@ abstract class WholeFileTool extends FileTool<{ content: string }> {
 
 export class FileWriteTool extends WholeFileTool {
   readonly name = 'file-write'
-  readonly description =
-    '写入整个文件：不存在时新建（自动创建上级目录），存在时完整覆盖。只改一部分时请用 replace-in-file。'
+  readonly description = '新建文件（连同上级目录），或整体覆盖已有的文件。只改一部分时用 replace-in-file。'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
@@ -43,10 +42,10 @@ export class FileWriteTool extends WholeFileTool {
 
 export class WriteToFileTool extends WholeFileTool {
   readonly name = 'write-to-file'
+  override readonly isSpare = true
   override readonly needsFreshRead = true
   protected override readonly makesFiles = false
-  readonly description =
-    '用完整内容覆盖一个已读取过的文件。新建文件请用 file-write，只改一部分时请用 replace-in-file。'
+  readonly description = '用完整内容覆盖一个已读取过的文件。'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {

@@ -17,7 +17,7 @@ type Args = {
 export class ReplaceInFileTool extends FileTool<Args> {
   readonly name: string = 'replace-in-file'
   readonly description =
-    '把文件中的一段原文替换为新内容。oldString 必须与文件内容逐字一致（含缩进）且只出现一次；要替换所有出现处请设 replaceAll。替换整个函数、类或方法时，可用 symbol 写出它的名称，不必抄写原文。也能修改 Word 和 PowerPoint 中的文字（按 file-read 显示的写）和 Excel 单元格（oldString 写地址，如 预算!C2），其余内容和版式不变。'
+    '把文件中的一段原文替换为新内容。oldString 必须与文件内容逐字一致（含缩进）且只出现一次；要全部替换时设 replaceAll。替换整个函数、类或方法时，可用 symbol 写出名称来代替 oldString。也能修改 Word 和 PowerPoint 中的文字（按 file-read 显示的写）和 Excel 单元格（oldString 写地址，如 预算!C2），其余内容和版式不变。'
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '修改' }
   override readonly needsFreshRead = true
@@ -26,14 +26,13 @@ export class ReplaceInFileTool extends FileTool<Args> {
     type: 'object',
     properties: {
       filePath: FILE_PATH,
-      oldString: { type: 'string', description: '要替换的原文；用 symbol 时不传' },
+      oldString: { type: 'string', description: '要替换的原文' },
       symbol: {
         type: 'string',
-        description:
-          '代替 oldString：要整个替换的函数、类或方法的名称（不带类名），newString 则是它的完整新代码',
+        description: '函数、类或方法的名称（不带类名）；newString 是它的完整新代码',
       },
-      newString: { type: 'string', minLength: 0, description: '替换后的内容；空文本表示删除该片段' },
-      replaceAll: { type: 'boolean', description: '是否替换所有出现处，默认 false' },
+      newString: { type: 'string', minLength: 0, description: '空文本表示删除' },
+      replaceAll: { type: 'boolean' },
     },
     required: ['filePath', 'newString'],
     examples: [

@@ -34,35 +34,34 @@ const apiAnswer = z.object({
 
 export class ImageGenerationTool extends BaseTool {
   readonly name = 'image-gen'
-  readonly description =
-    '通过 AI 模型生成图像（DALL-E / 内置引擎），图像存为文件，files 是它们的路径，可直接放进文档和网页'
+  readonly description = '按描述生成图像并存为文件，files 是它们的路径，可放进文档和网页。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'Image', label: '生成图像' }
   override readonly makesDocuments = true
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      prompt: { type: 'string', description: '图像描述提示词' },
+      prompt: { type: 'string' },
       size: {
         type: 'string',
         enum: ['256x256', '512x512', '1024x1024', '1792x1024'],
-        description: '图像尺寸，默认 "1024x1024"',
+        description: '默认 1024x1024',
       },
-      n: { type: 'number', description: '生成数量，默认 1' },
+      n: { type: 'number', description: '数量，默认 1' },
       format: {
         type: 'string',
         enum: ['url', 'b64_json', 'file'],
-        description: '返回格式，默认 "url"（文件之外还给出地址）',
+        description: '默认 url：文件之外还给出地址',
       },
       engine: {
         type: 'string',
         enum: ['dall-e-3', 'dall-e-2', 'builtin'],
-        description: '生成引擎，默认 "dall-e-3"',
+        description: '默认 dall-e-3；builtin 只生成占位图',
       },
       style: {
         type: 'string',
         enum: ['vivid', 'natural'],
-        description: '风格（仅 dall-e-3），默认 "vivid"',
+        description: '仅 dall-e-3，默认 vivid',
       },
     },
     required: ['prompt'],

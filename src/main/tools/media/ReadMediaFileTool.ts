@@ -12,14 +12,14 @@ type MediaArgs = { path?: string; filePath?: string }
 /** Shows the model an image. Its content travels with the next request. */
 export class ReadMediaFileTool extends BaseTool {
   readonly name = 'read_media_file'
-  readonly description =
-    '读取本地图片文件（png/jpg/jpeg/webp/gif），把它作为视觉输入交给模型查看。返回图片路径与元信息，图片内容会在下一轮请求中自动附上，你因此可以直接"看到"这张图。典型用途：查看用户上传的设计参考图、或核对已生成的图片产物是否与设计一致。'
+  readonly description = '查看本地图片（png、jpg、webp、gif）：下一轮会附上给你看。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'Image', label: '查看图片' }
   override readonly showsImages = true
+  override readonly needsVision = true
   readonly inputSchema: JsonSchema = {
     type: 'object',
-    properties: { path: { type: 'string', description: '图片文件路径（绝对路径，或相对工作空间的路径）' } },
+    properties: { path: { type: 'string' } },
     required: ['path'],
   }
 
@@ -53,7 +53,7 @@ export class ReadMediaFileTool extends BaseTool {
       path,
       mediaType: image.mimeType,
       sizeBytes: file.size,
-      note: `图片已加入视觉上下文，下一轮你会"看到"它，请直接基于画面内容作答。${imageMarker(path)}`,
+      note: `图片会在下一轮附上。${imageMarker(path)}`,
     }
   }
 }

@@ -14,27 +14,31 @@ type ScreenshotArgs = { url?: string; width?: number; height?: number; waitMs?: 
 
 export class ScreenshotPageTool extends BaseTool {
   readonly name = 'screenshot-page'
-  readonly description =
-    '对指定的 http(s) 页面截图并保存为 PNG，用于前端 UI 的视觉自检。写完/改完页面后调用它截图：截图会在下一轮作为视觉输入自动附给你，可与设计参考图逐项对比（布局/间距/配色/字号/圆角/组件层级）后再修正。要求页面已经通过 dev server 或静态服务可访问（如 http://localhost:5173）。'
+  readonly description = '给网页截图并存为 PNG，下一轮会附上给你看。'
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'Image', label: '截图' }
   override readonly showsImages = true
+  override readonly needsVision = true
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
       url: {
         type: 'string',
-        description: '要截图的页面地址，必须以 http:// 或 https:// 开头且当前可访问',
+        description: 'http(s) 地址，或 HTML 文件的路径（不需要服务器）',
       },
-      width: { type: 'number', description: '视口宽度（像素），默认 1440' },
-      height: { type: 'number', description: '视口高度（像素），默认 900' },
-      waitMs: { type: 'number', description: '页面加载完成后的额外等待毫秒数（等字体/动画稳定），默认 1200' },
-      outputPath: { type: 'string', description: '可选：PNG 保存路径；默认保存到工作区 .quorvel/ref/ 下' },
+      width: { type: 'number', description: '默认 1440' },
+      height: { type: 'number', description: '默认 900' },
+      waitMs: { type: 'number', description: '加载完成后再等的毫秒数，默认 1200' },
+      outputPath: { type: 'string', description: 'PNG 的保存路径，默认在工作区的 .quorvel/ref/ 下' },
     },
     required: ['url'],
   }
 
-  constructor(private readonly pages: HiddenPages) {
+  constructor(
+    private readonly pages: HiddenPages,
+    /** An address at which a web page on the disk can be loaded. */
+    private readonly offerSite: (page: string) => string,
+  ) {
     super()
   }
 
@@ -45,14 +49,13 @@ export class ScreenshotPageTool extends BaseTool {
   async execute(args: ScreenshotArgs, context: ToolContext = {}): Promise<ToolResultRecord> {
     const { signal } = context
     const url = (args.url ?? '').trim()
-    if (!/^https?:\/\//i.test(url))
-      throw new Error(`url 必须是 http:// 或 https:// 开头的地址，收到: ${url || '(空)'}`)
+    const address = isWebAddress(url) ? url : this.offerSite(await pageFile(url, context))
     const width = within(args.width || 1440, 320, 3840)
     const height = within(args.height || 900, 240, 2160)
     const waitMs = within(args.waitMs ?? 1200, 0, 15_000)
     try {
       const path = await placeFor(args.outputPath?.trim(), context)
-      const png = await capturePage(this.pages, url, {
+      const png = await capturePage(this.pages, address, {
         width,
         height,
         waitMs,
@@ -68,7 +71,7 @@ export class ScreenshotPageTool extends BaseTool {
         url,
         viewport: `${width}x${height}`,
         sizeBytes: png.length,
-        note: `已截图并加入视觉上下文，下一轮你会"看到"这张截图。请把它与你实现的目标（或用户提供的设计参考图）逐项对比，列出差异后继续修正，直到一致。${imageMarker(path)}`,
+        note: `截图会在下一轮附上。${imageMarker(path)}`,
       }
     } catch (error) {
       throw new Error(signal?.aborted ? '任务已取消，跳过截图' : `截图失败: ${messageOf(error)}`, {
@@ -76,6 +79,16 @@ export class ScreenshotPageTool extends BaseTool {
       })
     }
   }
+}
+
+const isWebAddress = (url: string) => /^https?:\/\//i.test(url)
+
+async function pageFile(url: string, context: ToolContext): Promise<string> {
+  const path = url && resolveToolPath(url.replace(/^file:\/\//i, ''), context, 'read')
+  const found = path ? await stat(path).catch(ignoreAbsent) : undefined
+  if (!found?.isFile())
+    throw new Error(`url 必须是 http(s) 地址，或已有的 HTML 文件的路径，收到: ${url || '(空)'}`)
+  return path
 }
 
 /** Where the picture goes: never over one that was there before the task. */

@@ -137,7 +137,8 @@ it('shows an image at whatever path, and refuses what could not be shown', async
   await expect(open({ path: ' ' })).rejects.toThrow('缺少 path 参数')
 })
 
-const capture = new ScreenshotPageTool(pages)
+const offerSite = (page: string) => `${address()}/${basename(page)}`
+const capture = new ScreenshotPageTool(pages, offerSite)
 
 it('pictures a page within the allowed sizes, never over an older file', async () => {
   const args = { url: address(), width: 100, height: 5000, waitMs: 0 }
@@ -147,6 +148,10 @@ it('pictures a page within the allowed sizes, never over an older file', async (
   expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([320, 2160])
   expect(markedPaths(String(shot.note))).toEqual([shot.path])
   expect(readFileSync(join(workspacePath, '.quorvel/.gitignore'), 'utf8')).toBe('*\n')
+
+  writeFileSync(join(workspacePath, 'index.html'), '<p>')
+  const local = await capture.execute({ ...args, url: 'index.html' }, { workspacePath })
+  expect(readFileSync(String(local.path))).toEqual(png)
 
   writeFileSync(join(workspacePath, 'design.png'), '设计稿')
   await expect(capture.execute({ ...args, outputPath: 'design' }, { workspacePath })).rejects.toThrow(

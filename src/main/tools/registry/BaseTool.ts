@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import { expandHomePath } from '../../base/files/paths'
 import { startOfPath } from '../../workspace/folders/pathRules'
-import { getToolExamples, getToolNotes } from './toolExamples'
+import { getToolNotes } from './toolExamples'
 import { FILE_WRITE_TOOLS } from './toolNames'
 import type {
   CallEffects,
@@ -44,6 +44,10 @@ export abstract class BaseTool {
   abstract readonly securityLevel: SecurityLevel
   abstract readonly inputSchema: JsonSchema
   readonly enabled: boolean = true
+  /** Another tool does the same: a model is offered it only by an agent that names it. */
+  readonly isSpare: boolean = false
+  /** Its calls are of no use to a model that can't be shown images. */
+  readonly needsVision: boolean = false
 
   /** How the page names and draws a call; without it by the tool's name. */
   readonly display?: ToolDisplay
@@ -89,14 +93,10 @@ export abstract class BaseTool {
     return (this.known ??= this.define())
   }
 
-  private define(): ToolDefinition {
-    const schema = this.inputSchema ?? { type: 'object', properties: {} }
-    const examples = getToolExamples(this.name, schema.examples)
-    const notes = getToolNotes(this.name)
-    let description = this.description ?? ''
-    if (examples.length > 0)
-      description += `\n\n【调用示例】\n${examples.map((example) => JSON.stringify(example)).join('\n')}`
-    if (notes) description += `\n\n【补充说明】\n${notes}`
+  /** Without the examples, which every request would carry: they come with the error when a call doesn't fit. */
+  protected define(): ToolDefinition {
+    const { examples: _, ...schema } = this.inputSchema
+    const description = [this.description, getToolNotes(this.name)].filter(Boolean).join('\n')
     return { name: this.name, description, input_schema: schema }
   }
 

@@ -1,6 +1,6 @@
 import { isRecord, listOf } from '../../../shared/record'
 import { BaseTool, NO_EFFECTS } from './BaseTool'
-import type { CallEffects, ConsentRequest, JsonSchema, ToolArgs, ToolContext } from './types'
+import type { CallEffects, ConsentRequest, JsonSchema, ToolArgs, ToolContext, ToolDefinition } from './types'
 
 /** What others say of a tool, as in the Model Context Protocol. */
 export interface ToolAnnotations {
@@ -16,6 +16,11 @@ export abstract class ForeignTool extends BaseTool {
     private readonly warning: string,
   ) {
     super()
+  }
+
+  /** Its maker's examples may say what nothing else does. */
+  protected override define(): ToolDefinition {
+    return { ...super.define(), input_schema: this.inputSchema }
   }
 
   protected get isReadOnly(): boolean {

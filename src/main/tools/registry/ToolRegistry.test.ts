@@ -69,10 +69,11 @@ test('names each place where arguments break the schema, with an example', async
   })
 })
 
-test('offers models the enabled tools with examples, and lists all of them plainly', () => {
-  expect(registry.getToolDefinitions().map((tool) => tool.description)).toEqual([
-    '记笔记\n\n【调用示例】\n{"path":"a.md","content":"x"}',
-  ])
+test('offers models the enabled tools without examples, and lists all of them', () => {
+  const [offered, ...others] = registry.getToolDefinitions()
+  expect(offered).toMatchObject({ name: 'note', description: '记笔记', input_schema: { type: 'object' } })
+  expect(offered?.input_schema).not.toHaveProperty('examples')
+  expect(others).toEqual([])
   expect(registry.listTools().map((tool) => [tool.name, tool.description])).toEqual([
     ['note', '记笔记'],
     ['sleeping', '记笔记'],

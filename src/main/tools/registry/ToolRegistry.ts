@@ -59,11 +59,12 @@ export class ToolRegistry {
   checkArgs(name: string, args: ToolArgs): ToolValidationError | undefined {
     const tool = this.tools.get(name)
     if (!tool) return undefined
+    const examples = getToolExamples(name, tool.inputSchema.examples)
     const validation = tool.validate(args)
-    if (!validation.valid) return ToolValidationError.ofArguments(name, validation.error)
+    if (!validation.valid) return ToolValidationError.ofArguments(name, validation.error, examples)
     const errors = checkSchema(tool.inputSchema, args)
     if (errors.length === 0) return undefined
-    return ToolValidationError.ofSchema(name, errors, getToolExamples(name, tool.inputSchema.examples))
+    return ToolValidationError.ofSchema(name, errors, examples)
   }
 
   async executeTool(name: string, args: ToolArgs, context?: ToolContext): Promise<ToolResult> {

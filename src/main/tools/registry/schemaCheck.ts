@@ -77,8 +77,9 @@ export class ToolValidationError extends Error {
     super(message)
   }
 
-  static ofArguments(tool: string, error: string): ToolValidationError {
-    return new ToolValidationError(`工具 "${tool}" 参数错误: ${error}`, [{ path: '', message: error }])
+  static ofArguments(tool: string, error: string, examples: unknown[]): ToolValidationError {
+    const message = `工具 "${tool}" 参数错误: ${error}${rightCalls(examples)}`
+    return new ToolValidationError(message, [{ path: '', message: error }])
   }
 
   static ofSchema(tool: string, errors: SchemaError[], examples: unknown[]): ToolValidationError {
@@ -86,7 +87,11 @@ export class ToolValidationError extends Error {
       `工具 "${tool}" 参数不符合规格（schema 校验失败），请按以下错误修正后重试：`,
       ...errors.map((error) => `- ${error.path || '(根对象)'}: ${error.message}`),
     ]
-    const call = examples.map((example) => `\n${JSON.stringify(example)}`).join('')
-    return new ToolValidationError(lines.join('\n') + (call && `\n\n【正确调用示例】${call}`), errors)
+    return new ToolValidationError(lines.join('\n') + rightCalls(examples), errors)
   }
+}
+
+function rightCalls(examples: unknown[]): string {
+  const calls = examples.map((example) => `\n${JSON.stringify(example)}`).join('')
+  return calls && `\n\n【正确调用示例】${calls}`
 }

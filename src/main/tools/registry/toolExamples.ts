@@ -5,7 +5,7 @@ interface ToolUsage {
   notes?: string
 }
 
-/** How each tool is called well: models follow an example more surely than a description. */
+/** How each tool is called well. A model is shown the examples of a tool when a call of its own doesn't fit. */
 const TOOL_USAGE: Record<string, ToolUsage> = {
   'shell-exec': {
     examples: [
@@ -31,15 +31,8 @@ const TOOL_USAGE: Record<string, ToolUsage> = {
   'image-gen': {
     examples: [{ prompt: '一只坐在窗台上的橘猫，水彩风格', size: '1024x1024', format: 'file' }],
   },
-  read_media_file: {
-    examples: [{ path: 'design/home.png' }],
-    notes: '图片会在下一轮作为视觉输入自动附上，无需再读取文件内容。只支持 png/jpg/jpeg/webp/gif。',
-  },
-  'screenshot-page': {
-    examples: [{ url: 'http://localhost:5173', width: 1440, height: 900 }],
-    notes:
-      '页面须已可访问：请使用开发服务器启动日志中给出的实际地址，不要使用 4123 端口（那是本应用自身的端口，不是你的项目）。',
-  },
+  read_media_file: { examples: [{ path: 'design/home.png' }] },
+  'screenshot-page': { examples: [{ url: 'http://localhost:5173' }, { url: 'dist/index.html' }] },
   'docx-generate': {
     examples: [
       {

@@ -8,18 +8,14 @@ import { mayBeUsed } from './skillState'
 
 export class SkillReadTool extends BaseTool {
   readonly name = 'skill-read'
-  readonly description =
-    '读取技能的**完整指南**（SKILL.md 全文）。任务提示词里注入的技能指南只是截断摘要；当摘要不足以完成当前步骤（步骤细节被省略、只给了目录/要点）时，用本工具按技能 slug 取全文。不传 slug 则返回全部可用技能清单（名称/描述/slug），用于确认有哪些技能可用。注意：已被用户在技能页禁用的技能不会出现在清单里。'
+  readonly description = '读取一个技能的完整指南；不传 slug 时列出可用的技能。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'BookOpen', label: '读取技能' }
   override readonly showsFiles = true
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      slug: {
-        type: 'string',
-        description: '技能 slug（即技能目录名，如 "apple-reminders"）。留空则返回全部可用技能清单。',
-      },
+      slug: { type: 'string' },
     },
   }
 

@@ -30,22 +30,22 @@ const longestBody = 50_000
 
 export class HttpClientTool extends BaseTool {
   readonly name = 'http-client'
-  readonly description = '发送 HTTP 请求（GET/POST/PUT/DELETE/PATCH/HEAD），支持自定义请求头和超时'
+  readonly description = '访问网页或接口：发送一个 HTTP 请求，返回状态、响应头和正文。'
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'Globe', label: '请求' }
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      url: { type: 'string', description: '请求 URL' },
+      url: { type: 'string' },
       method: {
         type: 'string',
         enum: ['GET', 'POST', 'PUT', 'DELETE', 'PATCH', 'HEAD'],
-        description: 'HTTP 方法，默认 GET',
+        description: '默认 GET',
       },
-      headers: { type: 'object', description: '自定义请求头，如 {"Authorization": "Bearer xxx"}' },
-      body: { type: 'string', description: '请求体（POST/PUT/PATCH 时使用）' },
-      timeout: { type: 'number', description: '超时时间(ms)，默认 15000' },
-      followRedirects: { type: 'boolean', description: '是否跟随重定向，默认 true' },
+      headers: { type: 'object' },
+      body: { type: 'string' },
+      timeout: { type: 'number', description: '毫秒，默认 15000' },
+      followRedirects: { type: 'boolean', description: '默认 true' },
     },
     required: ['url'],
   }

@@ -26,8 +26,7 @@ const longestOutput = 8_388_608
 
 export class DeployTool extends BaseTool {
   readonly name = 'deploy'
-  readonly description =
-    '将项目部署到线上（Vercel / CloudBase / EdgeOne Pages / Netlify 等）。调用之前先确认构建和测试通过。会优先使用项目自带部署脚本，否则给出部署指引。'
+  readonly description = '用项目自带的部署脚本把它部署到线上；没有脚本时返回部署指引。'
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'Globe', label: '部署' }
   /** Time for the deployment's own limit to end it first. */
@@ -37,8 +36,7 @@ export class DeployTool extends BaseTool {
     properties: {
       platform: {
         type: 'string',
-        description:
-          '可选：指定部署平台（vercel / cloudbase / edgeone / netlify / gh-pages）。不传则自动探测',
+        description: 'vercel、cloudbase、edgeone、netlify 或 gh-pages；默认自动探测',
       },
     },
   }
