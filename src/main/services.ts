@@ -12,6 +12,7 @@ import { registerChatOperations } from './chat/registerChatOperations'
 import { copySoon, finishCopies, removeCopy } from './chat/export'
 import { reportClientError } from './cloud/client/clientErrors'
 import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } from './cloud/client/taskSlots'
+import { TurnFiles } from './agent/task/turn/TurnFiles'
 import { registerAgentOperations, stopAllTasks } from './agent/entry/agentOperations'
 import { goalMemory } from './agent/memory/GoalMemory'
 import { projectMemory } from './agent/memory/ProjectMemory'
@@ -104,6 +105,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerKnowledgeOperations(bridge, folder)
   const { store, conversations } = await core.records // which brings agents of earlier versions up to date, too
   registerAgentFiles(bridge, registerAgentManager(bridge, shell.windows))
+  const turns = new TurnFiles(join(store.folder, 'turns'))
   const agent = {
     toolRegistry,
     watchFolders: (folders: string[]) => tracker.prepare(folders),
@@ -113,6 +115,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     createProvider: modelRegistry.createProvider,
     slots: { acquire: acquireTaskSlot, release: releaseTaskSlot, settle: settleAgentTask },
     checkpoints: store.collection('agent_checkpoints'),
+    turns,
     recentFolders: async () => projectMemory.latestFolders(await workspaces.getRecent()),
     reportError: reportClientError,
     exit: () => process.kill(process.pid, 'SIGTERM'),
@@ -121,7 +124,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   void conversations.follow({
     onStored: copySoon,
     onDeleted: (id, taskIds) =>
-      Promise.all([discardTasks(taskIds).then(() => goalMemory.forget(id)), removeCopy(id)]),
+      Promise.all([discardTasks(taskIds).then(() => Promise.all([goalMemory.forget(id), turns.deleteAll(id)])), removeCopy(id)]),
   })
   onTasksRunning((running) => shell.keepAwake(running))
   await core.window

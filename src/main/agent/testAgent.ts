@@ -1,3 +1,6 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { TurnEnding } from '../../shared/agent/ending'
 import type { AgentEvent } from '../../shared/agent/events'
 import type { ChatResult, LLMProvider } from '../models/request/types'
@@ -11,6 +14,7 @@ import { runInTask } from './task/runningTasks'
 import { HumanDecisionManager } from './task/questions/HumanDecisionManager'
 import { StreamingManager } from './task/stream/StreamingManager'
 import type { Task } from './task/Task'
+import { TurnFiles } from './task/turn/TurnFiles'
 
 /** Plays the engine's surroundings in tests: a model that reads its answers from a list, nodes, slots. */
 
@@ -107,6 +111,7 @@ export function scriptedServices(nodes: AgentNodes): AgentServices & { slots: { 
       settle: async (taskId, title) => void log.push(`settle ${taskId} ${title}`),
       release: async (taskId) => void log.push(`release ${taskId}`),
     },
+    turns: new TurnFiles(join(mkdtempSync(join(tmpdir(), 'turns-')), 'turns')),
     reportError: () => {},
   }
 }

@@ -9,8 +9,6 @@ export interface TaskCheckpoint {
   workspacePath: string
   /** Folders outside it in which the task may work. */
   allowedPaths?: string[]
-  /** Model messages without their images. */
-  messages: unknown[]
   plan: PlanStep[]
   requirements: Requirement[]
   currentRequirementIndex: number

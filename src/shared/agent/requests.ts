@@ -5,7 +5,6 @@ import type { TurnEnding } from './ending'
 import type { AgentStep } from './events'
 import type { TaskCheckpoint } from './records'
 import type { TokenUsage } from './usage'
-import type { GeneratedFile } from './work'
 
 export interface TaskRequest extends ModelChoice {
   taskId: string
@@ -21,11 +20,14 @@ export interface TaskRequest extends ModelChoice {
   context?: TaskRequestContext
 }
 
-interface EarlierTask {
-  goal: string
-  result: string
-  files: GeneratedFile[]
-  isByTeam?: boolean
+/** One message of the conversation that a task continues. */
+export interface EarlierMessage {
+  id: string
+  role: 'user' | 'assistant'
+  /** The task that has answered with it. What the model saw then is stored under this id. */
+  taskId?: string
+  /** For a model that has not seen it: what the page has of it. */
+  content: string
 }
 
 export interface TaskRequestContext {
@@ -37,9 +39,8 @@ export interface TaskRequestContext {
   attachedFiles?: AttachedFile[]
   _debugMode?: 'analysis-only'
   goal?: string
-  /** The conversation's latest finished tasks, the newest last. */
-  conversationHistory?: EarlierTask[]
-  conversationMessages?: string
+  /** All that stands in the conversation before the task, the newest last. */
+  earlierMessages?: EarlierMessage[]
   /** The conversation's plans need no consent. */
   approvesPlans?: boolean
   /** A schedule has begun it: nobody is there to answer questions. */

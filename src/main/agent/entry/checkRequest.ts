@@ -4,7 +4,7 @@ import type { TaskRequest } from '../../../shared/agent/requests'
 const text = z.string()
 /** What a page leaves out may also arrive as null. */
 const optionalText = text.nullish().transform((value) => value || undefined)
-const file = z.object({ path: text, name: text, type: text, changeType: z.enum(['added', 'modified']) })
+const taskId = text.regex(/^[\w.:-]{1,200}$/)
 
 const size = z.number().positive().optional()
 
@@ -22,18 +22,12 @@ const context = z.object({
     .transform((value) => value ?? []),
   _debugMode: z.literal('analysis-only').optional().catch(undefined),
   goal: optionalText,
-  conversationHistory: z
+  earlierMessages: z
     .array(
-      z.object({
-        goal: text,
-        result: text.catch(''),
-        files: z.array(file).catch([]),
-        isByTeam: z.boolean().optional().catch(undefined),
-      }),
+      z.object({ id: text, role: z.enum(['user', 'assistant']), taskId: taskId.optional(), content: text }),
     )
     .nullish()
     .transform((value) => value ?? []),
-  conversationMessages: optionalText,
   approvesPlans: z.boolean().optional().catch(undefined),
   isUnattended: z.boolean().optional().catch(undefined),
   /** What else it holds is judged when the task is restored. */
@@ -58,7 +52,7 @@ const customRole = z.object({
 })
 
 const request = z.object({
-  taskId: text.regex(/^[\w.:-]{1,200}$/),
+  taskId,
   goal: text,
   provider: text,
   model: text,

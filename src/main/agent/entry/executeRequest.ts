@@ -16,6 +16,7 @@ import type { Task } from '../task/Task'
 import type { TaskPage } from '../task/TaskPage'
 import { explainFailure, reportOfFailure } from '../task/failure'
 import type { AgentServices, TaskRun } from '../task/TaskRun'
+import { TurnWriter } from '../task/turn/TurnWriter'
 import { untilStopped } from '../task/untilStopped'
 import { executionMode } from '../run/executionMode'
 import type { TaskRunMetadata, TaskRunOptions } from '../task/TaskRunOptions'
@@ -62,10 +63,13 @@ export async function executeRequest<Answer>(
   try {
     void trajectories.prune()
     const { taskId, context } = request
-    const { checkpoints } = services
+    const { checkpoints, turns } = services
+    const turn = context.conversationId
+      ? new TurnWriter(turns, context.conversationId, taskId)
+      : undefined
     const keepEvent = (event: AgentEvent) => trajectories.append(event)
     return await runInTask(
-      { taskId, page, checkpoints, keepEvent, isUnattended: context.isUnattended },
+      { taskId, page, checkpoints, turn, keepEvent, isUnattended: context.isUnattended },
       (task) => runRequest(task, request, services, work),
     )
   } catch (error) {
@@ -130,8 +134,7 @@ async function prepare(
     mode,
     approvesPlans: context.approvesPlans,
     conversationContext: context.conversationContext,
-    conversationHistory: context.conversationHistory,
-    conversationMessages: context.conversationMessages,
+    earlierMessages: context.earlierMessages,
     _debugMode: context._debugMode,
   }
   const isWork = Boolean(context.checkpoint) || executionMode(goal, metadata) === 'pipeline'

@@ -16,7 +16,6 @@ export async function runLoop(
   const task: AgentState = { ...state, messages: [...state.messages, ...told] }
   const loop = await executeReactLoop({ ...context, state: task })
   const made: StateUpdate = {
-    brief: loop.brief,
     compacted: loop.compacted,
     messages: loop.compacted ? loop.addedMessages : [...told, ...loop.addedMessages],
     toolExecutions: loop.toolRecords,

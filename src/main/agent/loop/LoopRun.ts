@@ -8,8 +8,6 @@ import type { LoopState } from './LoopState'
 export interface LoopRun extends NodeContext {
   /** The task as it stood before the run. */
   task: AgentState
-  /** What the model is told of the task, beside the standing rules. */
-  brief: string
   /** Files of the images that the model has seen. */
   shownImages: Set<string>
   /** The page hears of changed files while the work goes on. */
@@ -35,11 +33,11 @@ export function keep(state: LoopState, run: LoopRun): LoopState {
   const { task } = withOpenFolders(run, state)
   const running = runningTask(task.taskId)
   if (running) running.calls = state.records
+  running?.turn?.save([...state.earlier, ...state.messages])
   saveCheckpoint({
     taskId: task.taskId,
     workspacePath: task.workspacePath,
     allowedPaths: task.allowedPaths,
-    messages: [...state.earlier, ...state.messages],
     toolExecutions: state.records.map(storedExecution),
     tokenUsage: state.tokenUsage,
     iteration: state.round,

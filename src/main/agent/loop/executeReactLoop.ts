@@ -2,7 +2,6 @@ import type { TokenUsage } from '../../../shared/agent/usage'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
 import { startCallMemory } from '../calls/CallMemory'
-import { buildLoopSystemPrompt } from './buildLoopSystemPrompt'
 import type { NodeContext } from '../task/nodes'
 import { type AgentState, roundsLeft } from '../task/state/AgentState'
 import { keep, type LoopRun, withOpenFolders } from './LoopRun'
@@ -17,8 +16,6 @@ interface ReactLoopInput extends NodeContext {
 export interface ReactLoopResult {
   /** A shorter form of the conversation before, when the run had to make one. */
   compacted?: LLMMessage[]
-  /** What the model was told of the task, for the next run. */
-  brief: string
   /** What the run has added to the conversation. */
   addedMessages: LLMMessage[]
   toolRecords: ToolExecutionRecord[]
@@ -40,8 +37,7 @@ export async function executeReactLoop({
   state: task,
   ...context
 }: ReactLoopInput): Promise<ReactLoopResult> {
-  const brief = task.brief || (await buildLoopSystemPrompt(task))
-  const run: LoopRun = { ...context, task, brief, shownImages: new Set(), tellings: [] }
+  const run: LoopRun = { ...context, task, shownImages: new Set(), tellings: [] }
   const memory = await startCallMemory(task.conversationId, task.toolExecutions)
   const { state, failure } = await runRounds(newLoopState(task.messages, memory, task.told), run)
   await Promise.all(run.tellings)
@@ -49,8 +45,6 @@ export async function executeReactLoop({
   if (!failure) tellCost(state, run)
   return {
     ...(state.isCompacted && { compacted: state.earlier }),
-    // A service must read a shortened conversation anew in any case: then the model may see the project as it is now.
-    brief: state.isCompacted ? '' : brief,
     addedMessages: state.messages,
     toolRecords: state.records,
     tokenUsage: state.tokenUsage,

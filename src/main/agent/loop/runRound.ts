@@ -4,7 +4,6 @@ import { hearAnswer } from './hearAnswer'
 import { type LoopRun, withOpenFolders } from './LoopRun'
 import type { LoopState } from './LoopState'
 import { orient } from './orientation/orient'
-import { requestOf } from './requestOf'
 import { runCalls } from './runCalls'
 import { stopAfterRound } from './stopRules'
 import { streamGroups } from './streamGroups'
@@ -15,7 +14,7 @@ export async function runRound(before: LoopState, given: LoopRun): Promise<LoopS
   const run = withOpenFolders(given, ready)
   const answer = await askModel({
     ...run,
-    conversation: requestOf(ready, run),
+    conversation: [...ready.earlier, ...ready.messages],
     tools: run.toolRegistry.getToolDefinitions(),
     groups: streamGroups(ready, run),
     isReply: ready.awaitsClosing,

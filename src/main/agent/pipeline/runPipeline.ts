@@ -4,7 +4,8 @@ import { imageProblem } from '../../models/request/imageProblem'
 import { runCommand } from '../../tools/commands/runCommand'
 import { extractFinalContent } from '../task/state/dialog'
 import { noteToolImages } from '../vision/visionContext'
-import { taskFileCache } from '../memory/taskFileCache'
+import { closeTurn } from '../history/closeTurn'
+import { openTurn } from '../history/openTurn'
 import { rememberTask } from '../memory/rememberTask'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
 import type { AgentState } from '../task/state/AgentState'
@@ -17,7 +18,7 @@ import type { TaskRun } from '../task/TaskRun'
 export async function runPipeline(run: TaskRun, firstState: AgentState): Promise<AgentState> {
   const { task, llmProvider, services, options } = run
   const { stream, decisionMgr, signal, outcome, checkpoint } = task
-  const start = await withDesignSpec(run, firstState)
+  const start = await openTurn(run, await withDesignSpec(run, firstState))
   const analysisOnly = options.metadata?._debugMode === 'analysis-only'
   const graph = buildAgentGraph({
     llmProvider,
@@ -42,8 +43,6 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
       const isOver =
         hasSucceeded(ending) || (ending.kind === 'unfinished' && ending.reasons[0] === notAllowed)
       checkpoint.settle(isOver)
-      // What the model has read for one requirement it still knows in the next.
-      if (isOver) taskFileCache.release(state.conversationId)
     },
   })
   try {
@@ -54,6 +53,7 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     if (!task.parent && (state.status === 'completed' || state.status === 'failed')) await rememberTask(state)
     return state
   } finally {
+    if (task.state) await closeTurn(task, task.state)
     await checkpoint.stored
     task.calls = [...(task.state?.toolExecutions ?? []), ...task.calls]
     task.state = undefined

@@ -22,9 +22,9 @@ export async function runGoal(run: TaskRun): Promise<TaskWork> {
   }
   switch (executionMode(goal, metadata)) {
     case 'empty':
-      return answered(await answerEmptyGoal(run))
+      return answered(await answerEmptyGoal(run, initialState(run)))
     case 'ask':
-      return answered(await answerDirectly(run))
+      return answered(await answerDirectly(run, initialState(run)))
     case 'analysis':
       return runPipeline(run, { ...initialState(run), startNode: 'analyze' })
     case 'pipeline':
@@ -43,8 +43,7 @@ const plansFirst = ({ options }: TaskRun): Partial<AgentState> => ({
 
 function restore({ checkpoint, reply, options }: TaskRun): Partial<AgentState> | undefined {
   if (!checkpoint) return undefined
-  const attachments = options.metadata?.conversationContext
-  const restored = restoreCheckpoint(checkpoint, reply && [reply, attachments].filter(Boolean).join('\n\n'))
+  const restored = restoreCheckpoint(checkpoint, reply)
   // Without a conversation the task goes on under a key of its own, and nobody would clear the old one.
   if (!restored || !options.conversationId)
     clearCheckpoint(checkpointKey(checkpoint) || (options.conversationId ?? ''))

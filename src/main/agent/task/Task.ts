@@ -12,6 +12,7 @@ import type { AgentState } from './state/AgentState'
 import { StreamingManager } from './stream/StreamingManager'
 import { WorkClock } from './WorkClock'
 import type { TaskPage } from './TaskPage'
+import type { TurnWriter } from './turn/TurnWriter'
 
 /** What a task keeps of the images that it has come across. */
 interface TaskImages {
@@ -26,6 +27,8 @@ export interface TaskParts {
   page?: Pick<TaskPage, 'send'>
   /** Where it is kept so that it can go on after a crash. */
   checkpoints?: CheckpointRecords
+  /** Where its conversation is kept, for the turns after it. */
+  turn?: TurnWriter
   /** Its questions find nobody. */
   isUnattended?: boolean
   /** Called before the page is told: what has been on the screen must be there after a crash. */
@@ -47,6 +50,7 @@ export class Task implements TaskContext {
   readonly decisionMgr: HumanDecisionManager
   readonly outcome: TaskOutcome
   readonly checkpoint: Checkpoint
+  readonly turn?: TurnWriter
   /** Folders that the system refused, for which the user was asked. */
   readonly askedFolders: FolderQuestions
   readonly images: TaskImages = { shownByTools: new Set(), blocks: new Map() }
@@ -85,6 +89,7 @@ export class Task implements TaskContext {
     this.outcome = new TaskOutcome(this.stream, () => this.filesSoFar)
     this.askedFolders = parent?.askedFolders ?? new Map()
     this.checkpoint = new Checkpoint(this, checkpoints)
+    this.turn = parts.turn
     parent?.inner.add(this)
     if (parent) return
     this.stream.onEvent((event) => {

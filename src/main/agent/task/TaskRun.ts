@@ -4,6 +4,7 @@ import type { TaskRunOptions } from './TaskRunOptions'
 import type { TaskToolRegistry } from '../toolset/registryView'
 import type { Task } from './Task'
 import type { AgentNodes } from './nodes'
+import type { TurnFiles } from './turn/TurnFiles'
 
 /** What the engine is given by the parts of the program that it doesn't know. */
 export interface AgentServices {
@@ -14,6 +15,8 @@ export interface AgentServices {
     release(taskId: string): Promise<void>
     settle(taskId: string, title: string): Promise<void>
   }
+  /** What the model has seen of each conversation. */
+  turns: TurnFiles
   reportError(report: ClientErrorReport): void
 }
 

@@ -23,7 +23,7 @@ export interface Assignment {
 
 export interface TaskRunMetadata extends Pick<
   TaskRequestContext,
-  'conversationContext' | 'conversationHistory' | 'conversationMessages' | '_debugMode'
+  'conversationContext' | 'earlierMessages' | '_debugMode'
 > {
   mode?: string
   /** The role prompt of the chosen agent. */

@@ -14,7 +14,7 @@ import type { TeamRole } from './teamRoles'
 /** The roles that change files. What the others say may be all that they are needed for. */
 const IMPLEMENTATION_ROLE_IDS = ['frontend-engineer', 'backend-engineer', 'devops-engineer']
 const longestTitle = 200
-/** Each role after it reads it, and so does the conversation's next team. */
+/** Each role after it reads it, and so does whoever works next in the conversation. */
 const longestConclusion = 20_000
 
 interface RoleEnd {
@@ -37,7 +37,6 @@ export class TeamOrchestrator {
   constructor(
     private readonly run: TaskRun,
     private readonly roles: readonly TeamRole[],
-    private readonly earlierResult?: string,
   ) {}
 
   /** Settles when the last role has ended, when one waits for the user, or after a stop. */
@@ -116,9 +115,9 @@ export class TeamOrchestrator {
 
   /** All that the request says holds for each role, too. */
   private optionsOf(role: TeamRole): TaskRunOptions {
-    const { conclusions, earlierResult, roles, skillGuide } = this
+    const { conclusions, roles, skillGuide } = this
     const { goal, options } = this.run
-    const order = roleOrder(role, { goal, roles, conclusions, earlierResult })
+    const order = roleOrder(role, { goal, roles, conclusions })
     return {
       ...options,
       assignment: { order, mayEndInWords: !IMPLEMENTATION_ROLE_IDS.includes(role.id), skillGuide },

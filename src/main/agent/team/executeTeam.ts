@@ -2,16 +2,10 @@ import { hasSucceeded } from '../../../shared/agent/ending'
 import { FAILED_TEXT, type TeamResult } from '../../../shared/agent/requests'
 import { failure, type Failure } from '../../../shared/result'
 import { rememberTeam } from '../memory/rememberTeam'
-import { taskFileCache } from '../memory/taskFileCache'
 import type { TaskRun } from '../task/TaskRun'
-import type { TaskRunOptions } from '../task/TaskRunOptions'
 import { explainFailure, reportOfFailure } from '../task/failure'
 import { TeamOrchestrator } from './TeamOrchestrator'
 import type { TeamRole } from './teamRoles'
-
-/** What the conversation's latest team has come to, as long as it stands there. */
-const getLastTeamTaskSummary = ({ metadata }: TaskRunOptions): string | undefined =>
-  metadata?.conversationHistory?.findLast(({ isByTeam }) => isByTeam)?.result
 
 /** Runs a team, and tells the page how it ended. */
 export async function executeTeam(
@@ -21,7 +15,7 @@ export async function executeTeam(
   const { task, options } = run
   const { outcome, signal, stream } = task
   const { workspacePath, conversationId = '' } = options
-  const team = new TeamOrchestrator(run, roles, getLastTeamTaskSummary(options))
+  const team = new TeamOrchestrator(run, roles)
   task.pause = () => team.pause()
   task.resume = () => team.resume()
   try {
@@ -43,7 +37,6 @@ export async function executeTeam(
   if (ending.kind === 'unfinished') stream.emitOperation(`❌ ${ending.reasons.join('；')}`)
   outcome.report({ kind: 'ended', ending, result, files, tokenUsage })
   task.checkpoint.clear(conversationId)
-  taskFileCache.release(conversationId)
   if (isOver) await rememberTeam({ workspacePath, conversationId, files })
   return { success: true, data: { success: isOver, result, isByTeam: true } }
 }

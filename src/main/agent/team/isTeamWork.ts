@@ -14,7 +14,10 @@ export async function isTeamWork(
   roles: readonly TeamRole[],
 ): Promise<boolean> {
   const { stream, signal } = task
-  const talk = options.metadata?.conversationMessages?.slice(-longestTalk)
+  const talk = options.metadata?.earlierMessages
+    ?.map(({ role, content }) => `${role === 'user' ? '用户' : '助手'}：${content}`)
+    .join('\n')
+    .slice(-longestTalk)
   try {
     const { content, tokenUsage } = await llmProvider.chat(
       [

@@ -6,14 +6,12 @@ interface TeamWork {
   roles: readonly TeamRole[]
   /** What the roles before this one have said at their end. */
   conclusions: string
-  /** What the conversation's team before this one came to. */
-  earlierResult?: string
 }
 
 /** What a member of a team is told to do. */
 export function roleOrder(
   role: TeamRole,
-  { goal, roles, conclusions, earlierResult = '' }: TeamWork,
+  { goal, roles, conclusions }: TeamWork,
 ): string {
   const others = roles.map((each) => (each === role ? `${labelOf(each)}（你）` : labelOf(each)))
   const isLast = roles.at(-1) === role
@@ -24,7 +22,6 @@ export function roleOrder(
 ${isLast ? '后面没有别的角色了：团队留下的缺口和缺陷，请直接补上、改好。' : '只做你职责内的部分，其余的由后面的角色接着做。'}目标里没有需要你做的，说明原因就可以结束。`,
     role.deliverablePrompt,
     conclusions && `# 前面的角色说\n\n${conclusions}`,
-    earlierResult.trim() && `# 这个对话里上一个团队的结果\n\n${earlierResult.trim()}`,
   ]
   return sections.filter(Boolean).join('\n\n')
 }

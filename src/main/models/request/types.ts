@@ -50,6 +50,8 @@ export interface LLMMessage {
   tool_calls?: ToolCall[]
   tool_call_id?: string
   name?: string
+  /** The user's own words in it. The rest of the message, or all of it, is the program's. */
+  said?: string
 }
 
 export interface ToolCall {

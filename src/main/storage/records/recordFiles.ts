@@ -137,7 +137,7 @@ export class RecordFolder implements RecordFiles {
 }
 
 /** Two ids never share a file, also where file names don't tell capitals from small letters. */
-function fileNameOf(id: string): string {
+export function fileNameOf(id: string): string {
   return id.replace(/[^a-z0-9_-]/gu, (character) =>
     Array.from(Buffer.from(character), (byte) => `%${byte.toString(16).padStart(2, '0')}`).join(''),
   )

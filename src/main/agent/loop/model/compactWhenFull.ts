@@ -1,4 +1,3 @@
-import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { LLMMessage, LLMProvider, OfferedTool } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
@@ -17,8 +16,6 @@ interface NextRequest {
   task: Pick<AgentState, 'conversationId' | 'goal' | 'plan'>
   /** The calls of the whole task. */
   records: ToolExecutionRecord[]
-  /** What else is told of the task in each request. */
-  brief: string
   /** What the task knows of files. */
   files: Snapshots
   /** How many messages there were when shortening them last gained too little. */
@@ -34,8 +31,7 @@ const fullShare = 0.75
  */
 export async function compactWhenFull(next: NextRequest): Promise<LLMMessage[] | undefined> {
   const { messages, task, records } = next
-  const whole = next.llmProvider.roomForMessages?.(next.tools) ?? Infinity
-  const room = Math.max(whole / 2, whole - estimateTokens(next.brief))
+  const room = next.llmProvider.roomForMessages?.(next.tools) ?? Infinity
   if (!isFull(next, room)) return undefined
   const compact = () =>
     compactHistory({

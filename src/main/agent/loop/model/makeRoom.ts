@@ -1,4 +1,5 @@
 import { ModelError } from '../../../models/request/ModelError'
+import { runningTask } from '../../task/runningTasks'
 import { keep, type LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 import { compactWhenFull } from './compactWhenFull'
@@ -16,13 +17,13 @@ export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopStat
     llmProvider,
     task,
     records: [...task.toolExecutions, ...state.records],
-    brief: run.brief,
     files: state.memory.fileReadCache,
   })
   if (!shorter) return state
   if (shorter === messages) return { ...state, triedMessages: messages.length }
   state.memory.shownRelatives.clear() // the model no longer sees them
   stream.emitOperation(`🗜️ 上下文压缩：历史 ${shorter.length} 条消息已精简，释放 token 空间`)
+  runningTask(task.taskId)?.turn?.compact(shorter)
   return keep({ ...state, earlier: shorter, messages: [], isCompacted: true, triedMessages: 0 }, run)
 }
 

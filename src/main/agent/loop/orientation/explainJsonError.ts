@@ -27,10 +27,10 @@ export async function explainJsonError(state: LoopState, run: LoopRun): Promise<
   return withMessage(explained, { role: 'user', content: jsonErrorMessage(info, path) })
 }
 
-/** What has come since the last request: the answer and the results of its calls; at first the whole conversation. */
-function newMessages({ round, earlier, messages }: LoopState): LLMMessage[] {
-  const answer = messages.findLastIndex(({ role }) => role === 'assistant')
-  return round === 0 ? [...earlier, ...messages] : messages.slice(Math.max(answer, 0))
+/** What has come since the last request: the answer and the results of its calls, or what the user has said. */
+function newMessages({ earlier, messages }: LoopState): LLMMessage[] {
+  const all = [...earlier, ...messages]
+  return all.slice(Math.max(0, all.findLastIndex(({ role }) => role === 'assistant')))
 }
 
 /** The newest error that says where a JSON file can't be parsed. */

@@ -9,15 +9,9 @@ import { mayBeWorkedIn } from '../../../workspace/folders/pathRules'
 /** What a node knows of its task when it saves; the rest is taken from the task's state. */
 export type CheckpointPart = Partial<TaskCheckpoint> & { taskId: string }
 
-/** Whole files and long results can be read again; the latest are kept well enough to go on from them. */
-const maxRecentTextLength = 4000
+/** Whole files and long results stand in the conversation. */
 const maxTextLength = 1000
-const recentMessages = 20
 
-const unknownOutcome =
-  '任务在这个操作进行时中断了：它可能没有执行，也可能只完成了一部分。先核对现状，再决定是否重做。'
-const resumeOrder =
-  '【任务曾经中断，现在继续】已经成功的操作不要重做；当时启动的服务可能已经停止。以上过长的内容只保留了开头，文件本身是完整的。'
 
 /** The key under which the page keeps a record: its conversation, else its task. */
 export function checkpointKey(record: unknown): string {
@@ -28,11 +22,9 @@ export function checkpointKey(record: unknown): string {
 /** The state from which a checkpoint's task goes on; undefined when the record can't be used. */
 export function restoreCheckpoint(record: unknown, reply = ''): Partial<AgentState> | undefined {
   if (!isRecord(record)) return undefined
-  const { messages, plan = [], requirements = [], toolExecutions = [], allowedPaths } = record
-  if (!isListOf(messages, isMessage) || messages.length === 0) return undefined
+  const { plan = [], requirements = [], toolExecutions = [], allowedPaths } = record
   if (!isListOf(plan, isPlanStep) || !isListOf(requirements, isRequirement)) return undefined
   return {
-    messages: [...withOutcomes(messages), { role: 'user', content: reply || resumeOrder }],
     isReply: reply !== '',
     ...openRequirements(requirements, countOf(record.currentRequirementIndex)),
     ...(plan.length > 0 && { plan }),
@@ -56,17 +48,6 @@ function openRequirements(
   }
 }
 
-/** Nobody saw how the calls ended that ran when the task was cut off. */
-function withOutcomes(messages: LLMMessage[]): LLMMessage[] {
-  const last = messages.findLastIndex(({ tool_calls: calls = [] }) => calls.length > 0)
-  const answered = new Set(messages.slice(last + 1).map(({ tool_call_id: id }) => id))
-  const open = messages[last]?.tool_calls?.filter(({ id }) => !answered.has(id)) ?? []
-  return [
-    ...messages,
-    ...open.map(({ id }): LLMMessage => ({ role: 'tool', tool_call_id: id, content: unknownOutcome })),
-  ]
-}
-
 /** All that is needed to go on with the task after a crash. */
 export function completeRecord(part: CheckpointPart, state: AgentState): TaskCheckpoint {
   return {
@@ -75,7 +56,6 @@ export function completeRecord(part: CheckpointPart, state: AgentState): TaskChe
     goal: state.goal,
     workspacePath: part.workspacePath ?? state.workspacePath,
     allowedPaths: part.allowedPaths ?? state.allowedPaths,
-    messages: storedMessages((part.messages as LLMMessage[] | undefined) ?? state.messages),
     // With requirements the loop only sees the steps of the current one.
     plan: state.requirements.length > 0 ? state.plan : (part.plan ?? state.plan),
     requirements: part.requirements ?? state.requirements,
@@ -92,37 +72,6 @@ export function completeRecord(part: CheckpointPart, state: AgentState): TaskChe
 
 /** Each round stores the whole conversation again, of which little is new: the rest is not even made into text again. */
 const lasting = <Entry>(entries: Entry[]): Entry[] => Object.freeze(entries) as Entry[]
-
-const knownForms = new WeakMap<LLMMessage, { longest: number; stored: LLMMessage }>()
-
-function storedMessages(messages: LLMMessage[]): LLMMessage[] {
-  const recent = messages.length - recentMessages
-  const forms = messages.map((message, at) => {
-    const longest = at < recent ? maxTextLength : maxRecentTextLength
-    const known = knownForms.get(message)
-    if (known?.longest === longest) return known.stored
-    const stored = storedMessage(message, longest)
-    knownForms.set(message, { longest, stored })
-    return stored
-  })
-  return lasting(forms)
-}
-
-/** Without images, and without the tail of long results and of files that were written. */
-function storedMessage(whole: LLMMessage, longest: number): LLMMessage {
-  const { contentBlocks: _, ...message } = whole
-  if (typeof message.content !== 'string')
-    return { ...message, content: message.content.filter((block) => block.type === 'text') }
-  if (message.role === 'tool') return { ...message, content: shortenTexts(message.content, longest) }
-  const { tool_calls: calls } = message
-  return calls ? { ...message, tool_calls: calls.map((call) => storedCall(call, longest)) } : message
-}
-
-function storedCall(call: ToolCall, longest: number): ToolCall {
-  const { name, arguments: text } = call.function
-  if (text.length <= longest) return call
-  return { ...call, function: { name, arguments: JSON.stringify(shortenTexts(parseArgs(text), longest)) } }
-}
 
 /** Each round stores them all again. */
 const knownExecutions = new WeakMap<ToolExecutionRecord, StoredToolExecution>()
@@ -175,12 +124,6 @@ function isListOf<Item>(value: unknown, isItem: (item: unknown) => item is Item)
 
 function isText(value: unknown): value is string {
   return typeof value === 'string'
-}
-
-function isMessage(value: unknown): value is LLMMessage {
-  if (!isRecord(value)) return false
-  const hasRole = ['system', 'user', 'assistant', 'tool'].includes(String(value.role))
-  return hasRole && (typeof value.content === 'string' || Array.isArray(value.content))
 }
 
 function isPlanStep(value: unknown): value is PlanStep {

@@ -44,8 +44,8 @@ export interface AgentState {
   conversationId: string
   config: AgentConfig
   messages: LLMMessage[]
-  /** What the model is told of the task beside the conversation; empty when it is to be written anew. */
-  brief: string
+  /** What the skills say that were chosen for the goal. */
+  skillGuide: string
   visionImagePaths: string[]
   visionDesignSpec: string
   /** The node to begin with. In the mode 规划 the goal is analysed first. */
@@ -108,7 +108,7 @@ export function emptyState(): AgentState {
     conversationId: '',
     config: { ...DEFAULT_AGENT_CONFIG },
     messages: [],
-    brief: '',
+    skillGuide: '',
     visionImagePaths: [],
     visionDesignSpec: '',
     startNode: 'execute',

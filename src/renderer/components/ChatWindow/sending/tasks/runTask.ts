@@ -63,7 +63,8 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
 }
 
 /** What the agent is told besides its goal, as the conversation was before. */
-async function toldOf(conversation: ConversationPart, { goal, files, checkpoint, reply, isAnalysis }: Work) {
+async function toldOf(conversation: ConversationPart, work: Work) {
+  const { goal, said, files, checkpoint, reply, isAnalysis } = work
   const memories = await soon(getCachedMemories(), [])
   return {
     mode: conversation.mode === 'team' ? 'craft' : conversation.mode, // a team's work goes on with a single agent
@@ -71,12 +72,19 @@ async function toldOf(conversation: ConversationPart, { goal, files, checkpoint,
     ...toldOfAgent(agentById(conversation.agentId)),
     memories: memories.map(({ title, content }) => ({ title, content })),
     context: {
-      ...taskContext(conversation, files),
+      ...(await taskContext(withoutQuestion(conversation, said), files)),
       ...(isAnalysis && { _debugMode: 'analysis-only' as const, goal }),
       checkpoint,
       reply,
     },
   }
+}
+
+/** What is answered now may stand in the conversation already. */
+function withoutQuestion(conversation: ConversationPart, said?: string): ConversationPart {
+  const { messages } = conversation
+  const isAsked = said === undefined && messages.at(-1)?.role === 'user'
+  return isAsked ? { ...conversation, messages: messages.slice(0, -1) } : conversation
 }
 
 const toldOfAutomation = (

@@ -1,45 +1,46 @@
-import type { TaskRequestContext } from '../../../../../shared/agent/requests'
-import { taskIdOf, type ChatAttachment, type ConversationPart } from '../../../../../shared/conversation'
-import { isLeftOpen, isOver } from '../../../../stores/tasks/agentTask'
-import { taskById } from '../../../../stores/tasks/useTaskStore'
+import type { EarlierMessage, TaskRequestContext } from '../../../../../shared/agent/requests'
+import {
+  taskIdOf,
+  type ChatAttachment,
+  type ChatMessage,
+  type ConversationPart,
+} from '../../../../../shared/conversation'
+import { messagesOf } from '../../../../stores/conversations/conversationStore'
 import { contentOf } from '../questions/contentOf'
 
-const EARLIER_MESSAGES = 10
-const EARLIER_TASKS = 2
-const LONGEST_EARLIER_MESSAGE = 3000
 const MOST_IMAGES = 4
 const UNREADABLE = '（二进制/无法读取内容）'
 
-/** What a new task is told of its conversation, and what was sent along with the goal. */
-export function taskContext(
-  { id, workspacePath, approvesPlans, messages }: ConversationPart,
+/** What a new task is told of its conversation, as this was before, and what was sent along with the goal. */
+export async function taskContext(
+  conversation: ConversationPart,
   files?: ChatAttachment[],
-): TaskRequestContext {
-  const tasks = messages.flatMap((message) => taskById(taskIdOf(message)) ?? [])
-  const history = tasks
-    .filter(({ status, result }) => isOver({ status }) && !isLeftOpen({ status }) && result)
-    .slice(-EARLIER_TASKS)
-  const lines = messages
-    .map((message) => ({ ...message, content: contentOf(message) }))
-    .filter(({ content }) => content)
-    .slice(-EARLIER_MESSAGES)
-    .map(
-      ({ role, content }) =>
-        `${role === 'user' ? '用户' : '助手'}: ${content.slice(0, LONGEST_EARLIER_MESSAGE)}`,
-    )
+): Promise<TaskRequestContext> {
+  const { id, workspacePath, approvesPlans } = conversation
   return {
     conversationId: id,
     workspacePath,
     approvesPlans,
-    conversationHistory: history.map(({ goal, result = '', files = [], roleIds }) => ({
-      goal,
-      result,
-      files,
-      isByTeam: roleIds !== undefined,
-    })),
-    conversationMessages: lines.join('\n') || undefined,
+    earlierMessages: (await allBefore(conversation)).flatMap(asEarlier),
     ...filesForAgent(files),
   }
+}
+
+/** As a rule only the last messages of a conversation have been read. */
+async function allBefore({ id, messages }: ConversationPart): Promise<ChatMessage[]> {
+  const last = messages.at(-1)
+  if (!last) return []
+  const all: ChatMessage[] = []
+  for await (const some of messagesOf(id)) all.push(...some)
+  return all.slice(0, all.findIndex((message) => message.id === last.id) + 1)
+}
+
+function asEarlier(message: ChatMessage): EarlierMessage[] {
+  const { id, role, files = [] } = message
+  if (role === 'system') return []
+  const texts = files.filter(({ type }) => type !== 'image').map(asText)
+  const content = [contentOf(message), ...texts].filter(Boolean).join('\n')
+  return [{ id, role, content, taskId: taskIdOf(message) }]
 }
 
 /** What was sent along, as a task gets it: images to look at, and all else as text. */

@@ -2,25 +2,41 @@ import { platform, userInfo } from 'node:os'
 import { basename } from 'node:path'
 import { isSubPath } from '../../base/files/paths'
 import { getAppRoot, homeFolder } from '../../base/program/appFolders'
+import { textOf } from '../../models/request/messageContent'
+import type { LLMMessage } from '../../models/request/types'
 import { goalMemory } from '../memory/GoalMemory'
 import { memoryService } from '../memory/MemoryService'
 import { buildGoalFilePreview } from '../project/buildGoalFilePreview'
 import { exploreProjectContext } from '../project/exploreProjectContext'
 import type { AgentState } from '../task/state/AgentState'
+import type { TaskRunMetadata } from '../task/TaskRunOptions'
+
+const foldersTitle = '可以写入的目录：'
+const roleTitle = '【你的角色设定（必须严格遵守）】'
 
 /**
- * The facts that a model needs about a task: where it works, and what is there. They stay the same while the task goes
- * on, so that services can cache them.
+ * The facts that a model needs about a task: what the user wants of it in general, where it works, and what is there.
+ * What the conversation has told before and still holds is left out: the first line of a fact says which one it is.
  */
-export async function buildLoopSystemPrompt(task: AgentState): Promise<string> {
-  const { goal, workspacePath, allowedPaths, conversationId, visionDesignSpec } = task
+export async function factsOfTask(
+  task: AgentState,
+  metadata: TaskRunMetadata = {},
+  history: readonly LLMMessage[] = [],
+): Promise<string[]> {
+  const { goal, workspacePath, allowedPaths, conversationId, visionDesignSpec, skillGuide } = task
+  const told = history.filter(({ role }) => role === 'user').map(textOf)
+  const latest = (title: string) => told.findLast((text) => text.includes(title)) ?? ''
+  const isNewPlace = !latest(foldersTitle).includes(placeLine(workspacePath))
   const [structure, preview, experience, unfinished] = await Promise.all([
-    exploreProjectContext(workspacePath),
+    isNewPlace ? exploreProjectContext(workspacePath) : '',
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths) : '',
     memoryService.buildMemoryContext(workspacePath),
-    goalMemory.buildRecoveryContext({ workspacePath, conversationId }),
+    history.length === 0 ? goalMemory.buildRecoveryContext({ workspacePath, conversationId }) : '',
   ])
-  const sections = [
+  const facts = [
+    roleOf(metadata) || (latest(roleTitle) && `${roleTitle}\n没有了，以前的不再适用。`),
+    memoriesOf(metadata),
+    skillGuide.trim(),
     writableFolders(workspacePath, allowedPaths),
     machineFacts(),
     structure,
@@ -29,18 +45,30 @@ export async function buildLoopSystemPrompt(task: AgentState): Promise<string> {
     experience,
     unfinished,
   ]
-  return sections.filter(Boolean).join('\n\n')
+  return facts.filter((fact) => fact && !latest(fact.split('\n', 1)[0]!).includes(fact))
 }
+
+function roleOf({ agentSystemPrompt = '' }: TaskRunMetadata): string {
+  const role = agentSystemPrompt.trim()
+  return role && `${roleTitle}\n${role}`
+}
+
+function memoriesOf({ memories = [] }: TaskRunMetadata): string {
+  const known = memories.map(({ title, content }) => `- [${title}] ${content}`).join('\n')
+  return known && `【用户的长期记忆】\n${known}`
+}
+
+const placeLine = (folder: string) => `- ${folder}（工作区）`
 
 function writableFolders(workspacePath: string, allowedPaths: string[]): string {
   const folders = [...new Set([workspacePath, ...allowedPaths].filter(Boolean))]
-  const list = folders.map((folder) => `- ${folder}${folder === workspacePath ? '（工作区）' : ''}`)
+  const list = folders.map((folder) => (folder === workspacePath ? placeLine(folder) : `- ${folder}`))
   const own = getAppRoot()
   const isOwn = own !== undefined && workspacePath !== '' && isSubPath(own, workspacePath)
   if (workspacePath === '')
     return '还没有选定工作区。读写文件、运行命令时直接用相对路径：第一次用到时，程序会请用户选文件夹。'
   return [
-    '可以写入的目录：',
+    foldersTitle,
     ...(list.length > 0 ? list : ['- （没有）']),
     isOwn &&
       `⚠️ 工作区是 Quorvel 自身的目录（${basename(own)}），不能修改它的代码。目标项目在别处时，请用户给出它的绝对路径。`,

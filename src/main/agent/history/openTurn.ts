@@ -1,0 +1,69 @@
+import type { LLMMessage } from '../../models/request/types'
+import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
+import { AGENT_RULES } from '../prompts/agentRules'
+import { CLOSING_RULES } from '../prompts/closingRules'
+import type { AgentState } from '../task/state/AgentState'
+import type { TaskRun } from '../task/TaskRun'
+import { fileTimes } from './closeTurn'
+import { factsOfTask } from './factsOfTask'
+import { type History, readHistory } from './readHistory'
+
+const goOn = '【任务曾经中断，现在继续】已经成功的操作不要重做；当时启动的服务可能已经停止。'
+const brokeOff = '（上一个任务中断了，没有做完。）'
+const mostChangedFiles = 30
+
+/**
+ * Continues the conversation with what the user says now. All that stood in earlier requests stays as it was, so that
+ * services can cache it; what has changed since stands with the user's words, as does an `order` of the program.
+ */
+export async function openTurn(run: TaskRun, state: AgentState, order = ''): Promise<AgentState> {
+  const { task, options, services, checkpoint, reply } = run
+  const { earlierMessages = [], conversationContext = '' } = options.metadata ?? {}
+  const { conversationId } = state
+  const history = await readHistory(earlierMessages, (taskId) => services.turns.read(conversationId, taskId))
+  const said = checkpoint ? (reply ?? '') : state.goal
+  const words = checkpoint ? reply || goOn : (options.assignment?.order ?? state.goal)
+  const facts = [
+    conversationContext.trim(),
+    !checkpoint && isBrokenOff(history.messages) && brokeOff,
+    await changesSince(history),
+    history.folder && '命令和相对路径又从工作区开始。',
+    ...(await factsOfTask(state, options.metadata, history.messages)),
+  ]
+  const content = [words, order, ...facts].filter(Boolean).join('\n\n')
+  const messages: LLMMessage[] = [
+    { role: 'system', content: `${AGENT_RULES}\n\n${CLOSING_RULES}` },
+    ...history.messages,
+    { role: 'user', content, said },
+  ]
+  task.turn?.begin(
+    messages.length - 1,
+    earlierMessages.map(({ id }) => id),
+  )
+  task.turn?.save(messages)
+  return { ...state, messages }
+}
+
+/** The last turn was stopped, or failed: neither an answer nor a closing call ends it. */
+function isBrokenOff(messages: LLMMessage[]): boolean {
+  const last = messages.at(-1)
+  if (!last || (last.role === 'assistant' && !last.tool_calls?.length)) return false
+  const calls = messages.findLast(({ tool_calls: calls }) => calls?.length)?.tool_calls ?? []
+  return !calls.some((call) => CLOSING_TOOLS.has(call.function.name))
+}
+
+/** The files that the model knows and that somebody else has changed since. */
+async function changesSince({ files }: History): Promise<string> {
+  const now = await fileTimes(Object.keys(files))
+  const changed = Object.keys(files).filter((path) => now[path] !== files[path])
+  if (changed.length === 0) return ''
+  const lines = changed
+    .slice(0, mostChangedFiles)
+    .map((path) => `- ${path}${now[path] === null ? '（已经不在了）' : ''}`)
+  const rest = changed.length - lines.length
+  return [
+    '你上次工作之后，这些文件有了变化，需要时重新读取：',
+    ...lines,
+    ...(rest > 0 ? [`- 还有 ${rest} 个`] : []),
+  ].join('\n')
+}

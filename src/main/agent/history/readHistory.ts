@@ -1,0 +1,57 @@
+import type { EarlierMessage } from '../../../shared/agent/requests'
+import type { LLMMessage } from '../../models/request/types'
+import type { FileTimes, StoredTurn } from '../task/turn/TurnFiles'
+
+export interface History {
+  messages: LLMMessage[]
+  /** The files that the model knows, as they were when it last worked. */
+  files: FileTimes
+  /** Where its last command has ended, unless in the workspace. */
+  folder?: string
+}
+
+const unknownOutcome =
+  '任务在这个操作进行时中断了：它可能没有执行，也可能只完成了一部分。先核对现状，再决定是否重做。'
+
+/**
+ * What the model has seen of a conversation, put together from the messages that stand in it now. Where no turn is
+ * stored, the message's own words do. A compaction holds as long as all messages that it covers are still there.
+ */
+export async function readHistory(
+  said: readonly EarlierMessage[],
+  readTurn: (taskId: string) => Promise<StoredTurn | undefined>,
+): Promise<History> {
+  const parts: LLMMessage[][] = []
+  let files: FileTimes = {}
+  let folder: string | undefined
+  for (let at = said.length - 1; at >= 0; at--) {
+    const { taskId, role, content } = said[at]!
+    const turn = taskId ? await readTurn(taskId) : undefined
+    if (!turn || turn.messages.length === 0) {
+      if (content.trim()) parts.push([role === 'user' ? { role, content, said: content } : { role, content }])
+      continue
+    }
+    if (parts.length === 0) ({ folder } = turn)
+    files = { ...turn.files, ...files }
+    if (said[at - 1]?.role === 'user') at-- // the turn begins with what the user said
+    const { compaction, messages } = turn
+    if (compaction && isAllOf(said.slice(0, at), compaction.covers)) {
+      parts.push(withOutcomes([...compaction.messages, ...messages.slice(compaction.ownMessages)]))
+      break
+    }
+    parts.push(withOutcomes(messages))
+  }
+  return { messages: parts.toReversed().flat(), files, folder }
+}
+
+const isAllOf = (said: readonly EarlierMessage[], ids: string[]): boolean =>
+  said.length === ids.length && said.every(({ id }, at) => id === ids[at])
+
+/** Nobody saw how the calls ended that ran when the program was cut off. */
+function withOutcomes(messages: LLMMessage[]): LLMMessage[] {
+  const last = messages.findLastIndex(({ tool_calls: calls = [] }) => calls.length > 0)
+  const answered = new Set(messages.slice(last + 1).map(({ tool_call_id: id }) => id))
+  const open = messages[last]?.tool_calls?.filter(({ id }) => !answered.has(id)) ?? []
+  const outcomes = open.map(({ id }): LLMMessage => ({ role: 'tool', tool_call_id: id, content: unknownOutcome }))
+  return [...messages, ...outcomes]
+}
