@@ -124,7 +124,10 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   void conversations.follow({
     onStored: copySoon,
     onDeleted: (id, taskIds) =>
-      Promise.all([discardTasks(taskIds).then(() => Promise.all([goalMemory.forget(id), turns.deleteAll(id)])), removeCopy(id)]),
+      Promise.all([
+        discardTasks(taskIds).then(() => Promise.all([goalMemory.forget(id), turns.deleteAll(id)])),
+        removeCopy(id),
+      ]),
   })
   onTasksRunning((running) => shell.keepAwake(running))
   await core.window

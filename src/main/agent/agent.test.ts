@@ -406,6 +406,6 @@ it.each([
   const assignment = { order: '你是「UI设计师」', mayEndInWords, skillGuide: '' }
   const { result } = start(plan.provider, '开发一个书店网站', 'craft', assignment)
   expect((await result).ending).toEqual({ kind: 'answered' })
-  expect(plan.asked[0]?.find(({ role }) => role === 'user')?.content).toBe('你是「UI设计师」')
+  expect(plan.asked[0]?.find(({ role }) => role === 'user')?.content).toMatch(/^你是「UI设计师」/)
   expect(plan.asked).toHaveLength(requests)
 })

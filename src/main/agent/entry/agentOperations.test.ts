@@ -10,7 +10,7 @@ import { currentTask } from '../../base/program/taskContext'
 import { changeFile } from '../../workspace/history/changeFile'
 import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
 import { awaitToolApproval } from '../task/questions/approvals'
-import { saveCheckpoint } from '../task/runningTasks'
+import { runningTask, saveCheckpoint } from '../task/runningTasks'
 import { reportErrorToUser } from '../task/questions/questions'
 import { endEvents, scriptedProvider, untilTaskStops } from '../testAgent'
 import type { AgentState } from '../task/state/AgentState'
@@ -107,8 +107,8 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
   const crashed = program(workspace, {
     analyze: async () => ({ requirements, plan, currentRequirementIndex: 1 }),
     async execute(state) {
-      const messages = [{ role: 'user' as const, content: 'round 2' }]
-      saveCheckpoint({ taskId: state.taskId, messages, plan: [], iteration: 2 })
+      runningTask()?.turn?.save([...state.messages, { role: 'assistant', content: 'round 2' }])
+      saveCheckpoint({ taskId: state.taskId, plan: [], iteration: 2 })
       return untilTaskStops()
     },
   })
@@ -127,7 +127,9 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
       return { requirements: done, currentRequirementIndex: 2 }
     },
   })
-  const context = { conversationId: 'conv-1', workspacePath: home, checkpoint }
+  restarted.services.turns = crashed.services.turns
+  const earlierMessages = [{ id: 'a1', taskId: 'task-1', role: 'assistant' as const, content: '' }]
+  const context = { conversationId: 'conv-1', workspacePath: home, earlierMessages, checkpoint }
   const result = await restarted.start({ taskId: 'task-2', goal: '恢复未完成任务', mode: 'chat', context })
   expect(result.data.success).toBe(true)
   expect(states).toHaveLength(1)
@@ -138,8 +140,15 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
     plan,
     requirements,
     currentRequirementIndex: 1,
-    messages: [{ role: 'user', content: 'round 2' }, { role: 'user' }],
   })
+  expect(states[0]?.messages.map(({ role, content }) => `${role} ${String(content).split('\n')[0]}`)).toEqual(
+    [
+      expect.stringMatching(/^system 你是 Quorvel/),
+      'user 做一个网站',
+      'assistant round 2',
+      expect.stringMatching(/^user 【任务曾经中断/),
+    ],
+  )
   expect(restarted.kept.size).toBe(0)
 })
 
@@ -157,7 +166,7 @@ test('work that was left undone can be taken up later, with what the user replie
   })
   const context = { conversationId: 'conv-1', workspacePath: workspace, checkpoint, reply: '用 8080 端口' }
   expect(await next.start({ taskId: 'task-2', context })).toMatchObject({ data: { success: true } })
-  expect(states[0]?.messages.at(-1)).toEqual({ role: 'user', content: '用 8080 端口' })
+  expect(states[0]?.messages.at(-1)).toMatchObject({ role: 'user', said: '用 8080 端口' })
   expect(next.kept.size).toBe(0)
 })
 

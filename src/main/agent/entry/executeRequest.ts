@@ -64,9 +64,7 @@ export async function executeRequest<Answer>(
     void trajectories.prune()
     const { taskId, context } = request
     const { checkpoints, turns } = services
-    const turn = context.conversationId
-      ? new TurnWriter(turns, context.conversationId, taskId)
-      : undefined
+    const turn = context.conversationId ? new TurnWriter(turns, context.conversationId, taskId) : undefined
     const keepEvent = (event: AgentEvent) => trajectories.append(event)
     return await runInTask(
       { taskId, page, checkpoints, turn, keepEvent, isUnattended: context.isUnattended },

@@ -12,7 +12,8 @@ export async function runLoop(
   const { humanInterventionAction: action, humanInterventionGuidance: guidance } = state
   const isGuided = action === 'guide' && guidance !== ''
   if (isGuided) context.stream.emitOperation(`🧭 已采纳你的指引：${guidance.slice(0, 80)}`)
-  const told = isGuided ? [...orders, { role: 'user' as const, content: `【用户指引】${guidance}` }] : orders
+  const words = { role: 'user' as const, content: `【用户指引】${guidance}`, said: guidance }
+  const told = isGuided ? [...orders, words] : orders
   const task: AgentState = { ...state, messages: [...state.messages, ...told] }
   const loop = await executeReactLoop({ ...context, state: task })
   const made: StateUpdate = {

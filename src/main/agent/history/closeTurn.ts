@@ -5,13 +5,16 @@ import type { Task } from '../task/Task'
 import type { FileTimes } from '../task/turn/TurnFiles'
 
 /** Keeps what the next turn needs to find out what has changed meanwhile. */
-export async function closeTurn({ turn, calls }: Task, { conversationId, messages, ...state }: AgentState): Promise<void> {
+export async function closeTurn(
+  { turn, calls }: Task,
+  { conversationId, workspacePath, toolExecutions }: AgentState,
+): Promise<void> {
   if (!turn) return
-  const records = [...state.toolExecutions, ...calls]
+  const records = [...toolExecutions, ...calls]
   const known = await taskFileCache.get(conversationId)
   const paths = [...known.keys(), ...records.flatMap(({ changedFiles = [] }) => changedFiles)]
   const folder = records.findLast(({ finalCwd }) => finalCwd !== undefined)?.finalCwd
-  turn.end({ files: await fileTimes([...new Set(paths)]), ...(folder !== state.workspacePath && { folder }) })
+  turn.end({ files: await fileTimes([...new Set(paths)]), ...(folder !== workspacePath && { folder }) })
 }
 
 export async function fileTimes(paths: string[]): Promise<FileTimes> {

@@ -4,29 +4,48 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { getAppRoot } from '../../base/program/appFolders'
 import { type AgentState, emptyState } from '../task/state/AgentState'
-import { buildLoopSystemPrompt } from './buildLoopSystemPrompt'
+import { factsOfTask } from './factsOfTask'
 
 let folder = ''
 beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), 'prompt-'))
+  folder = mkdtempSync(join(tmpdir(), 'facts-'))
   mkdirSync(join(folder, 'empty'))
   writeFileSync(join(folder, 'package.json'), '{"name": "shop"}')
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-const prompt = (state: Partial<AgentState>) =>
-  buildLoopSystemPrompt({ ...emptyState(), goal: '给商店加购物车', ...state })
+const task = (changed: Partial<AgentState>) => ({ ...emptyState(), goal: '给商店加购物车', ...changed })
+const textFor = async (changed: Partial<AgentState>) => (await factsOfTask(task(changed))).join('\n\n')
 
 test('the project and the folders are named once each', async () => {
   const place = { workspacePath: folder, allowedPaths: [folder, '/other'], goal: '修复 package.json 报错' }
-  const text = await prompt(place)
+  const text = await textFor(place)
   expect(text).toContain(`可以写入的目录：\n- ${folder}（工作区）\n- /other\n`)
   expect(text.match(/### 文件: package.json/g)).toHaveLength(1)
   expect(text).toContain('预览：package.json')
   expect(text).not.toContain('Quorvel 自身的目录')
-  expect(await prompt({ workspacePath: join(getAppRoot()!, 'src') })).toContain('工作区是 Quorvel 自身的目录')
+  expect(await textFor({ workspacePath: join(getAppRoot()!, 'src') })).toContain(
+    '工作区是 Quorvel 自身的目录',
+  )
 })
 
 test('an empty workspace is called empty', async () => {
-  expect(await prompt({ workspacePath: join(folder, 'empty') })).toContain('工作区是空的')
+  expect(await textFor({ workspacePath: join(folder, 'empty') })).toContain('工作区是空的')
+})
+
+test('a later turn is told only what is new or no longer holds', async () => {
+  const designer = { agentSystemPrompt: '你是设计师', memories: [{ title: '口味', content: '喜欢深色' }] }
+  const here = { workspacePath: folder }
+  const first = (await factsOfTask(task({ ...here, ...designer }))).join('\n\n')
+  expect(first).toMatch(/^【你的角色设定（必须严格遵守）】\n你是设计师\n\n[^]*喜欢深色/)
+  const turns: [Partial<AgentState>, Partial<AgentState>, RegExp[]][] = [
+    [here, designer, []],
+    [here, { ...designer, agentSystemPrompt: '你是编辑' }, [/你是编辑$/]],
+    [here, { memories: designer.memories }, [/以前的不再适用/]],
+    [{ workspacePath: join(folder, 'empty') }, designer, [/empty（工作区）/, /工作区是空的/]],
+  ]
+  for (const [place, wishes, news] of turns) {
+    const facts = await factsOfTask(task({ ...place, ...wishes }), [{ role: 'user', content: first }])
+    expect(facts).toEqual(news.map((fact) => expect.stringMatching(fact)))
+  }
 })

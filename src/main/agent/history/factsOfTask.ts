@@ -9,7 +9,6 @@ import { memoryService } from '../memory/MemoryService'
 import { buildGoalFilePreview } from '../project/buildGoalFilePreview'
 import { exploreProjectContext } from '../project/exploreProjectContext'
 import type { AgentState } from '../task/state/AgentState'
-import type { TaskRunMetadata } from '../task/TaskRunOptions'
 
 const foldersTitle = '可以写入的目录：'
 const roleTitle = '【你的角色设定（必须严格遵守）】'
@@ -18,11 +17,7 @@ const roleTitle = '【你的角色设定（必须严格遵守）】'
  * The facts that a model needs about a task: what the user wants of it in general, where it works, and what is there.
  * What the conversation has told before and still holds is left out: the first line of a fact says which one it is.
  */
-export async function factsOfTask(
-  task: AgentState,
-  metadata: TaskRunMetadata = {},
-  history: readonly LLMMessage[] = [],
-): Promise<string[]> {
+export async function factsOfTask(task: AgentState, history: readonly LLMMessage[] = []): Promise<string[]> {
   const { goal, workspacePath, allowedPaths, conversationId, visionDesignSpec, skillGuide } = task
   const told = history.filter(({ role }) => role === 'user').map(textOf)
   const latest = (title: string) => told.findLast((text) => text.includes(title)) ?? ''
@@ -34,8 +29,8 @@ export async function factsOfTask(
     history.length === 0 ? goalMemory.buildRecoveryContext({ workspacePath, conversationId }) : '',
   ])
   const facts = [
-    roleOf(metadata) || (latest(roleTitle) && `${roleTitle}\n没有了，以前的不再适用。`),
-    memoriesOf(metadata),
+    roleOf(task) || (latest(roleTitle) && `${roleTitle}\n没有了，以前的不再适用。`),
+    memoriesOf(task),
     skillGuide.trim(),
     writableFolders(workspacePath, allowedPaths),
     machineFacts(),
@@ -48,12 +43,9 @@ export async function factsOfTask(
   return facts.filter((fact) => fact && !latest(fact.split('\n', 1)[0]!).includes(fact))
 }
 
-function roleOf({ agentSystemPrompt = '' }: TaskRunMetadata): string {
-  const role = agentSystemPrompt.trim()
-  return role && `${roleTitle}\n${role}`
-}
+const roleOf = ({ agentSystemPrompt: role }: AgentState): string => role && `${roleTitle}\n${role}`
 
-function memoriesOf({ memories = [] }: TaskRunMetadata): string {
+function memoriesOf({ memories }: AgentState): string {
   const known = memories.map(({ title, content }) => `- [${title}] ${content}`).join('\n')
   return known && `【用户的长期记忆】\n${known}`
 }

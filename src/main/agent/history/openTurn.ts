@@ -4,6 +4,7 @@ import { AGENT_RULES } from '../prompts/agentRules'
 import { CLOSING_RULES } from '../prompts/closingRules'
 import type { AgentState } from '../task/state/AgentState'
 import type { TaskRun } from '../task/TaskRun'
+import { imagesAt } from '../vision/visionContext'
 import { fileTimes } from './closeTurn'
 import { factsOfTask } from './factsOfTask'
 import { type History, readHistory } from './readHistory'
@@ -22,19 +23,21 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
   const { conversationId } = state
   const history = await readHistory(earlierMessages, (taskId) => services.turns.read(conversationId, taskId))
   const said = checkpoint ? (reply ?? '') : state.goal
-  const words = checkpoint ? reply || goOn : (options.assignment?.order ?? state.goal)
+  const words = checkpoint ? reply || goOn : state.order || state.goal
+  const images = await imagesAt(state.visionImagePaths)
   const facts = [
     conversationContext.trim(),
+    images.length > 0 && `附图：${images.map(({ path }) => path).join('、')}`,
     !checkpoint && isBrokenOff(history.messages) && brokeOff,
     await changesSince(history),
     history.folder && '命令和相对路径又从工作区开始。',
-    ...(await factsOfTask(state, options.metadata, history.messages)),
+    ...(await factsOfTask(state, history.messages)),
   ]
   const content = [words, order, ...facts].filter(Boolean).join('\n\n')
   const messages: LLMMessage[] = [
     { role: 'system', content: `${AGENT_RULES}\n\n${CLOSING_RULES}` },
     ...history.messages,
-    { role: 'user', content, said },
+    { role: 'user', content, said, ...(images.length > 0 && { images }) },
   ]
   task.turn?.begin(
     messages.length - 1,

@@ -52,6 +52,10 @@ function withOutcomes(messages: LLMMessage[]): LLMMessage[] {
   const last = messages.findLastIndex(({ tool_calls: calls = [] }) => calls.length > 0)
   const answered = new Set(messages.slice(last + 1).map(({ tool_call_id: id }) => id))
   const open = messages[last]?.tool_calls?.filter(({ id }) => !answered.has(id)) ?? []
-  const outcomes = open.map(({ id }): LLMMessage => ({ role: 'tool', tool_call_id: id, content: unknownOutcome }))
+  const outcomes = open.map(({ id }): LLMMessage => ({
+    role: 'tool',
+    tool_call_id: id,
+    content: unknownOutcome,
+  }))
   return [...messages, ...outcomes]
 }

@@ -8,8 +8,6 @@ import type { LoopState } from './LoopState'
 export interface LoopRun extends NodeContext {
   /** The task as it stood before the run. */
   task: AgentState
-  /** Files of the images that the model has seen. */
-  shownImages: Set<string>
   /** The page hears of changed files while the work goes on. */
   tellings: Promise<void>[]
 }

@@ -11,8 +11,8 @@ export interface LoopState {
   /** The conversation before this run, or the shorter form that compaction gave it. */
   earlier: LLMMessage[]
   isCompacted: boolean
-  /** How many messages there were when shortening them last gained too little. */
-  triedMessages: number
+  /** How long the conversation was when shortening it last gained too little. */
+  triedTokens: number
   /** What the run has added to the conversation since. */
   messages: LLMMessage[]
   /** The calls of this run. */
@@ -56,7 +56,7 @@ export function newLoopState(
     round: 0,
     earlier,
     isCompacted: false,
-    triedMessages: 0,
+    triedTokens: 0,
     messages: [],
     records: [],
     tokenUsage: noUsage,

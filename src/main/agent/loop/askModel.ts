@@ -65,7 +65,7 @@ function callsInThoughts(result: ChatResult, round: ModelRound): ToolCall[] {
 
 async function callModel(round: ModelRound, options: ChatOptions): Promise<ChatResult> {
   const { llmProvider, conversation, tools, task, signal } = round
-  const request = await withImages(conversation, task, llmProvider.config, round.shownImages)
+  const request = await withImages(conversation, llmProvider.config)
   return callModelWithRetry(llmProvider, request, {
     ...options,
     temperature: task.config.temperature,

@@ -37,7 +37,7 @@ export async function executeReactLoop({
   state: task,
   ...context
 }: ReactLoopInput): Promise<ReactLoopResult> {
-  const run: LoopRun = { ...context, task, shownImages: new Set(), tellings: [] }
+  const run: LoopRun = { ...context, task, tellings: [] }
   const memory = await startCallMemory(task.conversationId, task.toolExecutions)
   const { state, failure } = await runRounds(newLoopState(task.messages, memory, task.told), run)
   await Promise.all(run.tellings)

@@ -3,6 +3,8 @@ import { messageOf } from '../../../shared/result'
 import { textOf } from '../../models/request/messageContent'
 import type { LLMMessage, ToolCall } from '../../models/request/types'
 import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
+import { imageProblem } from '../../models/request/imageProblem'
+import { messageOfImages } from '../vision/visionContext'
 import { executeToolCalls } from '../calls/executeToolCalls'
 import { callNotRun } from '../prompts/closingMessages'
 import { closeByCall } from './closing/closeByCall'
@@ -33,8 +35,13 @@ export async function runCalls(before: LoopState, answer: ModelAnswer, run: Loop
   const closed = closing ? closeByCall(answered, { call: closing, hasFailures }, run) : answered
   if (closed.isClosed) return closed
   // All calls have their answers now: before, no service takes another message.
-  return hints.reduce(withOrder, closed)
+  const images = imageProblem(run.llmProvider.config) ? undefined : await imagesFor(closed, called)
+  return hints.reduce(withOrder, images ? withMessage(closed, images) : closed)
 }
+
+/** Those that the calls since `called` have made or opened. */
+const imagesFor = ({ earlier, messages }: LoopState, called: LoopState) =>
+  messageOfImages(messages.slice(called.messages.length), [...earlier, ...messages])
 
 const withOrder = (state: LoopState, content: string) => withMessage(state, { role: 'user', content })
 const withoutRun = (state: LoopState, { id }: ToolCall) =>
@@ -55,7 +62,8 @@ async function runBatch(before: LoopState, calls: ToolCall[], runBefore: LoopRun
     const earlier = state.records
     const note = record && repetitionNote(record, earlier)
     const content = note ? `${textOf(message)}\n${note}` : message.content
-    state = withMessage(state, { ...message, content }, record)
+    const changed = record?.changedFiles && { changed: record.changedFiles }
+    state = withMessage(state, { ...message, content, ...changed }, record)
     if (record && !bringsNothing(record, earlier)) state = { ...state, idleRounds: 0 }
     keep(state, run)
   }

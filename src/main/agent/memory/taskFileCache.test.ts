@@ -2,7 +2,7 @@ import { mkdtemp, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { formatReadFileSnapshot, getFileMtimeMs, taskFileCache } from './taskFileCache'
+import { getFileMtimeMs, taskFileCache } from './taskFileCache'
 
 let folder = ''
 const file = (name: string) => join(folder, name)
@@ -35,25 +35,9 @@ test('the cache forgets the oldest snapshots and the conversations used least la
   for (let i = 0; i < 201; i += 1) taskFileCache.set('first', `/${i}`, entry)
   expect(first.size).toBe(200)
   expect(first.has('/0')).toBe(false)
-  for (let i = 0; i < 49; i += 1) taskFileCache.set(`other-${i}`, '/x', entry)
+  for (let i = 0; i < 9; i += 1) taskFileCache.set(`other-${i}`, '/x', entry)
   expect(await taskFileCache.get('first')).toBe(first)
   taskFileCache.set('one more', '/x', entry)
   expect(await taskFileCache.get('first')).toBe(first)
-  taskFileCache.release('first')
-  expect(await taskFileCache.get('first')).not.toBe(first)
   expect(await taskFileCache.get('')).not.toBe(await taskFileCache.get(''))
-})
-
-test('the snapshot list marks what may be used and what has to be read', () => {
-  const lines = formatReadFileSnapshot([
-    { path: 'a', changed: true, contentRetained: false, relevant: true },
-    { path: 'b', changed: false, contentRetained: true, relevant: true },
-    { path: 'c', changed: false, contentRetained: false, relevant: false },
-  ]).split('\n')
-  expect(lines.slice(1).map((line) => line.split(' —— ')[0])).toEqual([
-    '- ✏️ a',
-    '- 📖 【需求/计划点名】b',
-    '- ⚠️ c',
-  ])
-  expect(formatReadFileSnapshot([])).toBe('')
 })

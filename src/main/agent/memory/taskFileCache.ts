@@ -10,7 +10,7 @@ export interface FileReadSnapshot {
 
 export type Snapshots = Map<string, FileReadSnapshot>
 
-const MAX_CONVERSATIONS = 50
+const MAX_CONVERSATIONS = 10
 const MAX_SNAPSHOTS = 200
 
 /** The read snapshots of each conversation, so that a later task of it need not read again. */
@@ -47,10 +47,6 @@ class TaskFileCache {
     if (workspace) snapshots.delete(relative(workspace, full))
   }
 
-  release(id: string): void {
-    this.conversations.delete(id)
-  }
-
   private use(id: string): Snapshots {
     const snapshots = this.conversations.get(id) ?? new Map<string, FileReadSnapshot>()
     this.conversations.delete(id)
@@ -76,32 +72,4 @@ export async function getFileMtimeMs(path: string): Promise<number | null> {
   } catch {
     return null
   }
-}
-
-interface ReadFileSnapshotEntry {
-  path: string
-  /** Written in this conversation. */
-  changed: boolean
-  /** Its content is still before the model. */
-  contentRetained: boolean
-  /** Named by the goal or the plan. */
-  relevant: boolean
-}
-
-/** The list by which the model judges whether a file has to be read again. */
-export function formatReadFileSnapshot(entries: ReadFileSnapshotEntry[]): string {
-  if (entries.length === 0) return ''
-  return [
-    '[已读文件快照·改文件前先看这里（标注是权威的，按标注决定要不要重读）]',
-    ...entries.map(snapshotLine),
-  ].join('\n')
-}
-
-function snapshotLine({ path, changed, contentRetained, relevant }: ReadFileSnapshotEntry): string {
-  const named = relevant && !changed ? '【需求/计划点名】' : ''
-  if (changed)
-    return `- ✏️ ${path} —— 本会话已改过；下面保留的是**改后最新内容**，可直接用于判断现状与构造 oldString，不需要重读`
-  if (contentRetained)
-    return `- 📖 ${named}${path} —— 未改动；下面保留的是你读取时的内容。若你怀疑它已被外部改动（如构建产物、他人改动），重读一次是**允许且必要**的，不算重复读取`
-  return `- ⚠️ ${named}${path} —— 内容未保留；需要时用 file-read 分页读取（limit: 150），不要整份读取`
 }

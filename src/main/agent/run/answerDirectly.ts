@@ -27,7 +27,7 @@ export async function answerDirectly(
   const { stream, signal, outcome, turn } = task
   const { messages } = await openTurn({ ...run, task, options, llmProvider, toolRegistry }, state, noTools)
   const told = new AnswerStream(stream, { answer: group, thinking: 'graph-thinking-0' })
-  const answer = await llmProvider.chat(await withImages(messages, state, llmProvider.config, new Set()), {
+  const answer = await llmProvider.chat(await withImages(messages, llmProvider.config), {
     ...told.options,
     temperature: options.metadata?.agentSettings?.temperature,
     tools: toolRegistry.getToolDefinitions(),

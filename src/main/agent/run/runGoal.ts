@@ -11,15 +11,16 @@ import type { TaskRun } from '../task/TaskRun'
 import { executionMode } from './executionMode'
 
 /** Answers a goal in the way that its request calls for, and reports the outcome. */
-export async function runGoal(run: TaskRun): Promise<TaskWork> {
+export async function runGoal(given: TaskRun): Promise<TaskWork> {
+  const restored = restore(given)
+  if (restored) {
+    const state = initialState(given)
+    const allowedPaths = [...new Set([...state.allowedPaths, ...(restored.allowedPaths ?? [])])]
+    return runPipeline(given, { ...state, ...restored, allowedPaths })
+  }
+  const run = { ...given, checkpoint: undefined }
   const { task, goal, options } = run
   const metadata = options.metadata ?? {}
-  const restored = restore(run)
-  if (restored) {
-    const state = initialState(run)
-    const allowedPaths = [...new Set([...state.allowedPaths, ...(restored.allowedPaths ?? [])])]
-    return runPipeline(run, { ...state, ...restored, allowedPaths })
-  }
   switch (executionMode(goal, metadata)) {
     case 'empty':
       return answered(await answerEmptyGoal(run, initialState(run)))

@@ -18,7 +18,7 @@ import type { TurnWriter } from './turn/TurnWriter'
 interface TaskImages {
   /** Files that tools have shown. */
   shownByTools: Set<string>
-  blocks: Map<string, { mtimeMs: number; block: ImageBlock }>
+  blocks: Map<string, ImageBlock>
 }
 
 export interface TaskParts {

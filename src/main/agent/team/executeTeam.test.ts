@@ -53,9 +53,11 @@ const ends = (parts: RolePart[]) => parts.flatMap(({ id, end }) => (end ? `${id}
 
 test('each role works on what those before it have concluded, and its words stand apart', async () => {
   const goals: string[] = []
+  let before: unknown
   const { start, events, parts, services } = team({
     async execute(state, { stream }) {
       goals.push(String(state.messages.at(-1)?.content))
+      before = state.messages.at(-2)?.content
       stream.emitStream(`words of ${state.taskId}`, 'graph-thought-1')
       return done(state)
     },
@@ -80,12 +82,12 @@ test('each role works on what those before it have concluded, and its words stan
     three.map((id, at) => `settle team-${id}-${at} ${goal}`),
   )
   // The next team of the conversation goes on from there.
-  const earlier = { goal, result: '网页做好了', files: [], isByTeam: true }
+  const earlier = { id: 'a1', role: 'assistant' as const, content: '网页做好了' }
   await start({
     roleIds: ['architect'],
-    context: { workspacePath: workspace, conversationHistory: [earlier] },
+    context: { workspacePath: workspace, earlierMessages: [earlier] },
   })
-  expect(goals.at(-1)).toMatch(/上一个团队的结果\n\n网页做好了/)
+  expect(before).toBe('网页做好了')
 })
 
 test('a role asks the user under the name of its team', async () => {

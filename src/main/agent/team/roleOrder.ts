@@ -9,10 +9,7 @@ interface TeamWork {
 }
 
 /** What a member of a team is told to do. */
-export function roleOrder(
-  role: TeamRole,
-  { goal, roles, conclusions }: TeamWork,
-): string {
+export function roleOrder(role: TeamRole, { goal, roles, conclusions }: TeamWork): string {
   const others = roles.map((each) => (each === role ? `${labelOf(each)}（你）` : labelOf(each)))
   const isLast = roles.at(-1) === role
   const sections = [

@@ -5,7 +5,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { LLMMessage } from '../../models/request/types'
 import { imageMarker } from '../../tools/registry/imageMarker'
 import { runInTask } from '../task/runningTasks'
-import { applyVisionContext, collectMarkedImages, noteToolImages } from './visionContext'
+import { scriptedProvider } from '../testAgent'
+import { collectMarkedImages, imagesAt, messageOfImages, noteToolImages } from './visionContext'
+import { withImages } from './withImages'
 
 let folder = ''
 const bytesOf = (name: string) => Buffer.from(`\x89PNG${name}`, 'latin1')
@@ -34,22 +36,33 @@ test('inside a task only images that an image tool answered with are shown', asy
   })
 })
 
-test('images join the request, and the messages of the history stay without them', async () => {
-  const goal: LLMMessage = { role: 'user', content: '照着做' }
-  const shown = new Set<string>()
-  const request: LLMMessage[] = [{ role: 'system', content: '' }, goal, answer('')]
-  const marked = [file('page.PNG'), file('empty.png')]
-  await applyVisionContext(request, [file('design.png'), file('text.png')], shown, marked)
-  const image = (name: string) => ({
-    type: 'image_url',
-    image_url: { url: `data:image/png;base64,${bytesOf(name).toString('base64')}` },
-  })
-  expect(request[1]?.contentBlocks).toEqual([{ type: 'text', text: '照着做' }, image('design.png')])
-  expect(goal).toEqual({ role: 'user', content: '照着做' })
-  expect(request).toHaveLength(4)
-  expect(request[3]?.contentBlocks?.slice(1)).toEqual([image('design.png'), image('page.PNG')])
+const image = (name: string) => ({
+  type: 'image_url',
+  image_url: { url: `data:image/png;base64,${bytesOf(name).toString('base64')}` },
+})
 
-  const next: LLMMessage[] = [goal]
-  await applyVisionContext(next, [file('design.png')], shown, marked, { attachRefsToFirstUser: false })
-  expect(next).toEqual([goal])
+test('an image stays with its message, in every request of a model that can see', async () => {
+  const { config } = scriptedProvider()
+  const images = await imagesAt([file('design.png'), file('text.png')])
+  const goal: LLMMessage = { role: 'user', content: '照着做', images }
+  const called = [goal, answer(imageMarker(file('page.PNG')))]
+  const news = await messageOfImages(called, called)
+  expect(news?.content).toContain('page.PNG')
+  const conversation = [...called, news!]
+  expect(await messageOfImages(called, conversation)).toBeUndefined()
+
+  const request = await withImages(conversation, config)
+  expect(request.map(({ contentBlocks }) => contentBlocks?.slice(1))).toEqual([
+    [image('design.png')],
+    undefined,
+    [image('page.PNG')],
+  ])
+  expect(await withImages([...conversation, answer('')], config)).toEqual([...request, answer('')])
+  expect(await withImages(conversation, { ...config, facts: { vision: false } })).toBe(conversation)
+
+  const many = Array.from({ length: 17 }, () => goal)
+  const shown = (await withImages(many, config)).filter(({ contentBlocks }) => contentBlocks)
+  expect(shown.length).toBeLessThan(10)
+  await writeFile(file('page.PNG'), bytesOf('another'))
+  expect((await withImages(conversation, config))[2]?.contentBlocks?.slice(1)).toEqual([])
 })

@@ -1,5 +1,5 @@
-import type { LLMMessage } from '../../models/request/types'
-import { applyVisionContext } from './visionContext'
+import { imagesAt } from './visionContext'
+import { withImages } from './withImages'
 import type { AgentState } from '../task/state/AgentState'
 import type { TaskRun } from '../task/TaskRun'
 
@@ -15,9 +15,9 @@ export async function withDesignSpec({ task, llmProvider }: TaskRun, state: Agen
   if (state.visionImagePaths.length === 0 || llmProvider.config.visionTransport !== 'files-field')
     return state
   stream.emitStatus('analyzing', '🖼️ 正在读取参考图...')
-  const request: LLMMessage[] = [{ role: 'user', content: order }]
   try {
-    await applyVisionContext(request, state.visionImagePaths, new Set(), [])
+    const images = await imagesAt(state.visionImagePaths)
+    const request = await withImages([{ role: 'user', content: order, images }], llmProvider.config)
     const { content, tokenUsage } = await llmProvider.chat(request, {
       signal,
       temperature: 0.2,

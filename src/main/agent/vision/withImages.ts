@@ -1,23 +1,59 @@
-import { applyVisionContext, collectMarkedImages } from './visionContext'
-import type { AgentState } from '../task/state/AgentState'
+import { readFile, stat } from 'node:fs/promises'
 import { imageProblem } from '../../models/request/imageProblem'
-import type { LLMMessage, ProviderConfig } from '../../models/request/types'
+import type { ImageBlock, LLMMessage, ProviderConfig, ShownImage } from '../../models/request/types'
+import { imageTypeOf, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
+import { runningTask } from '../task/runningTasks'
 
-/** Images of older answers have been shown. */
-const recentMessages = 20
+/** Old images give way in groups, so that the beginning of the request stays the same for many rounds. */
+const givenUpAtOnce = 8
 
-/** The request for one round: the conversation with the task's reference images, and with new ones from tools. */
-export async function withImages(
-  conversation: LLMMessage[],
-  { visionImagePaths, visionDesignSpec }: AgentState,
-  config: ProviderConfig,
-  shownImages: Set<string>,
-): Promise<LLMMessage[]> {
-  const marked = imageProblem(config) ? [] : collectMarkedImages(conversation.slice(-recentMessages))
-  if (visionImagePaths.length === 0 && marked.length === 0) return conversation
-  const request = [...conversation]
-  await applyVisionContext(request, visionImagePaths, shownImages, marked, {
-    attachRefsToFirstUser: config.visionTransport !== 'files-field' || visionDesignSpec === '',
-  })
-  return request
+/** A request with the images of its messages. A model that sees none has their names, which stand in the text. */
+export async function withImages(conversation: LLMMessage[], config: ProviderConfig): Promise<LLMMessage[]> {
+  const places = conversation.flatMap(({ images = [] }, at) => images.map(() => at))
+  if (places.length === 0 || imageProblem(config)) return conversation
+  // Attachments belong to a request as a whole: the model has described what it saw in them before.
+  const lastSeen =
+    config.visionTransport === 'files-field'
+      ? conversation.findLastIndex(({ role }) => role === 'assistant')
+      : -1
+  const givenUp = Math.max(0, Math.ceil(places.length / givenUpAtOnce) - 2) * givenUpAtOnce
+  const first = Math.max(lastSeen + 1, places[givenUp]!)
+  return Promise.all(
+    conversation.map((message, at) => (message.images && at >= first ? withBlocks(message) : message)),
+  )
+}
+
+const known = new WeakMap<LLMMessage, LLMMessage>()
+
+async function withBlocks(message: LLMMessage): Promise<LLMMessage> {
+  const blocks = (await Promise.all((message.images ?? []).map(readImage))).filter(
+    (block) => block !== undefined,
+  )
+  const before = known.get(message)
+  if (before?.contentBlocks?.length === blocks.length + 1) return before
+  const text = typeof message.content === 'string' ? message.content : ''
+  const shown: LLMMessage = { ...message, contentBlocks: [{ type: 'text', text }, ...blocks] }
+  known.set(message, shown)
+  return shown
+}
+
+/** Nothing when the file is no image that a model takes, or no longer the one that it was. It is read once a task. */
+async function readImage({ path, mtimeMs }: ShownImage): Promise<ImageBlock | undefined> {
+  const blocks = runningTask()?.images.blocks
+  const key = `${path}@${mtimeMs}`
+  const known = blocks?.get(key)
+  if (known) return known
+  try {
+    const file = await stat(path)
+    if (file.mtimeMs !== mtimeMs || file.size === 0 || file.size > MAX_IMAGE_BYTES) return undefined
+    const bytes = await readFile(path)
+    const image = imageTypeOf(bytes)
+    if (!image) return undefined
+    const url = `data:${image.mimeType};base64,${bytes.toString('base64')}`
+    const block: ImageBlock = { type: 'image_url', image_url: { url } }
+    blocks?.set(key, block)
+    return block
+  } catch {
+    return undefined // gone or unreadable: the task goes on without it
+  }
 }

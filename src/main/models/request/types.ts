@@ -52,6 +52,26 @@ export interface LLMMessage {
   name?: string
   /** The user's own words in it. The rest of the message, or all of it, is the program's. */
   said?: string
+  /** Files that the call has changed of which it is the result. */
+  changed?: string[]
+  /** Of a message that stands for a longer conversation. */
+  summary?: ConversationSummary
+  /** Images that belong to it. A model that can see gets them with the message, in every request. */
+  images?: ShownImage[]
+}
+
+/** What is left of messages that went into a compaction. */
+export interface ConversationSummary {
+  /** The user's own words. */
+  said: string[]
+  /** What the model has answered and changed, in its own words. */
+  done: string[]
+}
+
+/** An image file as it was when the model was shown it: another picture may take its place. */
+export interface ShownImage {
+  path: string
+  mtimeMs: number
 }
 
 export interface ToolCall {

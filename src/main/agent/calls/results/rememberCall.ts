@@ -19,6 +19,7 @@ export async function rememberCall(
   memory.currentCwd = finalCwd ?? memory.currentCwd
   if (!success && !record.changedFiles) return
   const keep = (path: string, snapshot: FileReadSnapshot) => {
+    memory.fileReadCache.delete(path) // the latest stand last
     memory.fileReadCache.set(path, snapshot)
     taskFileCache.set(task.conversationId, path, snapshot) // the same map, kept small
   }

@@ -1,110 +1,142 @@
+import { basename } from 'node:path'
+import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import { textOf } from '../../../models/request/messageContent'
-import type { LLMMessage } from '../../../models/request/types'
+import type { ConversationSummary, LLMMessage } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
-import { formatReadFileSnapshot } from '../../memory/taskFileCache'
-import { chooseFiles, type Interests, isChanged, isNamed, type KeptFile, type ReadFile } from './chooseFiles'
-import { isSummary, summaryOf } from './summaryOf'
 
-interface History extends Partial<Interests> {
-  messages: LLMMessage[]
-  /** How many of the newest messages stay as they are. */
-  keep?: number
-  /** What the task has read or written, the latest last. */
-  readFiles?: ReadFile[]
-  /** The folder that the last `cd` has set. */
-  currentFolder?: string
-  /** The tokens that the messages of a request may take, where that is known. */
-  room?: number
+export interface ReadFile {
+  path: string
+  content: string
 }
 
-const contentsTitle =
-  '[已读文件内容（与上方快照清单配套：快照里的 ✏️/📖 标注说明这些内容的新鲜度与可用性；超长文件已分片完整投喂未截断）]'
-const snapshotTitle = '[已读文件快照'
-const folderTitle = '[当前目录]'
-const pieceLength = 6000
-const tokensOfSnapshotLine = 80
-const mostListed = 40
+interface History {
+  /** The rules, and the whole conversation after them. */
+  messages: LLMMessage[]
+  /** The tokens that the messages of a request may take. */
+  room: number
+  /** What the model is told of its task, the most important first. */
+  facts: string[]
+  /** What the conversation has read or written, the latest last. */
+  files: ReadFile[]
+}
+
+/** How much of the room each part may take. Together they leave most of it to the rounds that follow. */
+const shares = { recent: 0.1, said: 0.08, done: 0.06, facts: 0.07, files: 0.07 }
+const mostListed = 30
 
 /**
- * A shorter form of a conversation: its rules, its goal, the files that it knows, a summary, and its newest messages.
- * An earlier such form goes up in it, so that the tenth is no longer than the second.
+ * A shorter form of a conversation: what the user has said, what was done, what holds now, the files used last, and the
+ * newest messages as they are. Undefined when there is nothing left to shorten.
  */
-export function compactHistory({
-  messages,
-  keep = 12,
-  readFiles = [],
-  changedPaths = [],
-  wanted = '',
-  currentFolder,
-  room = Infinity,
-}: History): { compressed: LLMMessage[]; compacted: boolean } {
-  const talk = messages.filter(({ role }) => role !== 'system')
-  const start = startOfRecent(talk, keep, room / 6)
+export function compactHistory({ messages, room, facts, files }: History): LLMMessage[] | undefined {
+  const [rules, ...talk] = messages
+  const start = startOfRecent(talk, room * shares.recent)
   const older = talk.slice(0, start)
-  const goal = older.find((message) => message.role === 'user' && textOf(message).trim() !== '')
-  const summarised = older.filter((message) => message !== goal)
-  const isShort = room === Infinity ? messages.length <= keep + 4 : summarised.length === 0
-  if (isShort) return { compressed: messages, compacted: false }
-  const interests = { changedPaths, wanted }
-  const kept = chooseFiles(readFiles, interests, room / 5)
-  const listed = readFiles.slice(-Math.ceil(Math.min(mostListed, room / 12 / tokensOfSnapshotLine)))
-  const texts = [
-    kept.length > 0 ? `${contentsTitle}\n${kept.flatMap(piecesOf).join('\n\n')}` : '',
-    snapshotOf(listed, kept, interests),
-    summaryOf(summarised, messages.find(isSummary), room / 12),
-    currentFolder ? `${folderTitle} ${currentFolder}：命令和相对路径从这里开始` : '',
+  if (!rules || older.every(({ summary }) => summary)) return undefined
+  const recent = talk.slice(start)
+  const summary = summaryOf(older)
+  const sections = [
+    '【前面的对话太长，已经压缩成下面的内容】',
+    section(
+      '用户说过的话，最早的在前，都仍然有效，除非后来改了主意',
+      shortened(summary.said, room * shares.said),
+    ),
+    section('你已经做过的', latest(shortened(summary.done, room * shares.done), room * shares.done)),
+    ...firstFitting(facts, room * shares.facts),
+    filesFor(files, recent, room * shares.files),
   ]
-  const compressed = [
-    ...standing(messages),
-    ...(goal ? [goal] : []),
-    ...texts.filter(Boolean).map((content): LLMMessage => ({ role: 'system', content })),
-    ...talk.slice(start),
-  ]
-  return { compressed, compacted: true }
+  return [rules, { role: 'user', content: sections.filter(Boolean).join('\n\n'), summary }, ...recent]
 }
+
+const section = (title: string, lines: string[]): string =>
+  lines.length > 0 ? `## ${title}\n${lines.map((line) => `- ${line}`).join('\n')}` : ''
 
 /** Calls stay together with their results, and the latest ones stay however long they are. */
-function startOfRecent(talk: LLMMessage[], keep: number, room: number): number {
-  const starts = talk.flatMap(({ role }, at) => (role === 'tool' ? [] : [at]))
-  const latest = talk.findLastIndex(({ tool_calls: calls }) => calls && calls.length > 0)
-  const first = starts.findLast((at) => at <= Math.max(0, talk.length - keep)) ?? 0
-  const size = (from: number) => talk.slice(from).reduce((sum, message) => sum + tokensOf(message), 0)
-  const last = latest < 0 ? talk.length - 1 : latest
-  return starts.find((at) => at >= first && (at >= last || size(at) <= room)) ?? first
+function startOfRecent(talk: LLMMessage[], room: number): number {
+  const latestCalls = talk.findLastIndex(({ tool_calls: calls = [] }) => calls.length > 0)
+  let start = latestCalls < 0 ? Math.max(0, talk.length - 1) : latestCalls
+  let size = talk.slice(start).reduce((sum, message) => sum + tokensOf(message), 0)
+  for (let at = start - 1; at >= 0 && (size += tokensOf(talk[at]!)) <= room; at--)
+    if (talk[at]!.role !== 'tool') start = at
+  return start
 }
 
-/** The standing rules and, of prompts that each run of the loop adds, the last. */
-function standing(messages: LLMMessage[]): LLMMessage[] {
-  const talkStart = messages.findIndex(({ role }) => role !== 'system')
-  const isOwn = (message: LLMMessage) =>
-    isSummary(message) ||
-    [contentsTitle, snapshotTitle, folderTitle].some((title) => textOf(message).startsWith(title))
-  const rules = messages.filter((message) => message.role === 'system' && !isOwn(message))
-  const first = rules.filter((message) => talkStart < 0 || messages.indexOf(message) < talkStart)
-  return [...first, ...rules.slice(first.length).slice(-1)]
+/** What the program has said in between has done its work. */
+function summaryOf(messages: LLMMessage[]): ConversationSummary {
+  const said: string[] = []
+  const done: string[] = []
+  for (const [at, message] of messages.entries()) {
+    const { role, summary, tool_calls: calls = [] } = message
+    if (summary) {
+      said.push(...summary.said)
+      done.push(...summary.done)
+    }
+    if (message.said?.trim()) said.push(cut(message.said, longestSaid))
+    if (role !== 'assistant') continue
+    const next = messages.findIndex(({ role }, place) => place > at && role !== 'tool')
+    const changed = messages.slice(at, next < 0 ? undefined : next).flatMap(({ changed = [] }) => changed)
+    const isAnswer = next < 0 || messages[next]!.role === 'user'
+    const text = textOf(message).trim()
+    if (changed.length === 0 && !(isAnswer && text)) continue
+    const names = changed.length > 0 && `（改动：${[...new Set(changed)].join('、')}）`
+    done.push(
+      [cut(text || calls.map((call) => call.function.name).join('、'), longestDone), names]
+        .filter(Boolean)
+        .join(''),
+    )
+  }
+  return { said, done }
 }
 
-function piecesOf({ path, content, isWhole }: KeptFile): string[] {
-  const count = Math.max(1, Math.ceil(content.length / pieceLength))
-  const pieces = Array.from({ length: count }, (_, at) => {
-    const mark = count > 1 ? `（完整代码第 ${at + 1}/${count} 片，请拼接所有分片得到完整文件）` : ''
-    return `--- ${path} ${mark}---\n${content.slice(at * pieceLength, (at + 1) * pieceLength)}`
+const longestSaid = 4000
+const longestDone = 600
+
+const cut = (text: string, length: number): string =>
+  text.length > length + 20 ? `${text.slice(0, length)}…（后面省略）` : text
+
+const tokensIn = (texts: string[]) => texts.reduce((sum, text) => sum + estimateTokens(text), 0)
+
+/** All of them, the long ones by their beginnings. */
+function shortened(texts: string[], room: number): string[] {
+  for (let length = longestSaid; length > 100; length /= 2) {
+    const shorter = texts.map((text) => cut(text, length))
+    if (tokensIn(shorter) <= room) return shorter
+  }
+  return texts.map((text) => cut(text, 100))
+}
+
+function latest(lines: string[], room: number): string[] {
+  let size = 0
+  return lines.slice(lines.findLastIndex((line) => (size += estimateTokens(line)) > room) + 1)
+}
+
+/** The first in any case. */
+function firstFitting(texts: string[], room: number): string[] {
+  let left = room
+  return texts.filter((text, at) => {
+    const size = estimateTokens(text)
+    const fits = at === 0 || size <= left
+    if (fits) left -= size
+    return fits
   })
-  return isWhole ? pieces : [...pieces, `（${path} 太长，后面的内容没有保留：需要时用 file-read 分页读取）`]
 }
 
-function snapshotOf(files: ReadFile[], kept: KeptFile[], interests: Interests): string {
-  const retained = new Set(kept.filter(({ isWhole }) => isWhole).map(({ path }) => path))
-  return formatReadFileSnapshot(
-    files.map((file) => {
-      const contentRetained = retained.has(file.path)
-      const changed = contentRetained && isChanged(file, interests) // else its content would be said to follow
-      return {
-        path: file.path,
-        changed,
-        contentRetained,
-        relevant: !changed && isNamed(file, interests.wanted),
-      }
-    }),
-  )
+/** The files that were used last, as they are now. Of the others the names, so that the model can read them again. */
+function filesFor(files: ReadFile[], recent: LLMMessage[], room: number): string {
+  const calls = recent
+    .flatMap(({ tool_calls: calls = [] }) => calls.map((call) => call.function.arguments))
+    .join('\n')
+  const others = files.filter(({ path }) => !calls.includes(basename(path))).toReversed()
+  const kept = firstFitting(
+    others.filter(({ content }) => content.trim()).map(({ path, content }) => `--- ${path} ---\n${content}`),
+    room,
+  ).filter((text) => estimateTokens(text) <= room)
+  const isKept = ({ path }: ReadFile) => kept.some((text) => text.startsWith(`--- ${path} ---\n`))
+  const names = others.filter((file) => !isKept(file)).map(({ path }) => path)
+  return [
+    kept.length > 0 && `## 最近用过的文件现在的内容\n${kept.join('\n\n')}`,
+    names.length > 0 && `读写过的其他文件，需要时重新读取：${names.slice(0, mostListed).join('、')}`,
+  ]
+    .filter(Boolean)
+    .join('\n\n')
 }

@@ -50,7 +50,7 @@ it.each([
         }
         const round = sizes.push(size)
         expect(unpaired(messages)).toEqual([])
-        expect(messages.some(({ content }) => content === '写完所有章节')).toBe(true)
+        expect(messages.some(({ content }) => String(content).includes('写完所有章节'))).toBe(true)
         const call = (part: string, name = 'file-write') => ({
           id: `${round}${part}`,
           type: 'function' as const,

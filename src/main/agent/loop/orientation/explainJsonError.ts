@@ -30,7 +30,12 @@ export async function explainJsonError(state: LoopState, run: LoopRun): Promise<
 /** What has come since the last request: the answer and the results of its calls, or what the user has said. */
 function newMessages({ earlier, messages }: LoopState): LLMMessage[] {
   const all = [...earlier, ...messages]
-  return all.slice(Math.max(0, all.findLastIndex(({ role }) => role === 'assistant')))
+  return all.slice(
+    Math.max(
+      0,
+      all.findLastIndex(({ role }) => role === 'assistant'),
+    ),
+  )
 }
 
 /** The newest error that says where a JSON file can't be parsed. */

@@ -9,8 +9,7 @@ test.each<[WorkStatus[], number, number, WorkStatus[]]>([
   [['done', 'done'], 2, 2, ['done', 'done']],
 ])('requirements that are %j go on, from %i, at %i', (statuses, next, at, expected) => {
   const requirements = statuses.map((status) => ({ title: '', description: '', dependencies: [], status }))
-  const messages = [{ role: 'user', content: '做一个网页' }]
-  const restored = restoreCheckpoint({ messages, requirements, currentRequirementIndex: next })
+  const restored = restoreCheckpoint({ goal: '做一个网页', requirements, currentRequirementIndex: next })
   expect(restored?.currentRequirementIndex).toBe(at)
   expect(restored?.requirements?.map(({ status }) => status)).toEqual(expected)
 })
@@ -21,7 +20,7 @@ test('a file that the task has made is still known as new when it goes on', () =
     { ...write, changedFiles: ['/w/new'], beforeContent: null },
     { ...write, changedFiles: ['/w/old'], beforeContent: '旧' },
   ].map(storedExecution)
-  const restored = restoreCheckpoint({ messages: [{ role: 'user', content: '' }], toolExecutions })
+  const restored = restoreCheckpoint({ goal: '', toolExecutions })
   expect(restored?.toolExecutions?.map(({ beforeContent }) => beforeContent)).toEqual([null, undefined])
 })
 

@@ -1,7 +1,6 @@
 import type { StoredToolExecution, TaskCheckpoint } from '../../../../shared/agent/records'
 import type { PlanStep, Requirement, ToolExecutionRecord } from '../../../../shared/agent/work'
 import { isRecord, type JsonRecord, parseRecord } from '../../../../shared/record'
-import type { LLMMessage, ToolCall } from '../../../models/request/types'
 import type { AgentState } from '../state/AgentState'
 import { shortenTexts } from '../../../base/text/shortenTexts'
 import { mayBeWorkedIn } from '../../../workspace/folders/pathRules'
@@ -12,7 +11,6 @@ export type CheckpointPart = Partial<TaskCheckpoint> & { taskId: string }
 /** Whole files and long results stand in the conversation. */
 const maxTextLength = 1000
 
-
 /** The key under which the page keeps a record: its conversation, else its task. */
 export function checkpointKey(record: unknown): string {
   const { conversationId, taskId } = isRecord(record) ? record : {}
@@ -21,14 +19,14 @@ export function checkpointKey(record: unknown): string {
 
 /** The state from which a checkpoint's task goes on; undefined when the record can't be used. */
 export function restoreCheckpoint(record: unknown, reply = ''): Partial<AgentState> | undefined {
-  if (!isRecord(record)) return undefined
+  if (!isRecord(record) || typeof record.goal !== 'string') return undefined
   const { plan = [], requirements = [], toolExecutions = [], allowedPaths } = record
   if (!isListOf(plan, isPlanStep) || !isListOf(requirements, isRequirement)) return undefined
   return {
     isReply: reply !== '',
     ...openRequirements(requirements, countOf(record.currentRequirementIndex)),
     ...(plan.length > 0 && { plan }),
-    ...(typeof record.goal === 'string' && record.goal && { goal: record.goal }),
+    ...(record.goal && { goal: record.goal }),
     ...(isListOf(allowedPaths, isText) && { allowedPaths: allowedPaths.filter(mayBeWorkedIn) }),
     requirementRetryCount: countOf(record.requirementRetryCount),
     toolExecutions: isListOf(toolExecutions, isStoredExecution) ? toolExecutions.map(restoreExecution) : [],

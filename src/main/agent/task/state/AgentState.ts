@@ -10,6 +10,7 @@ import type {
 } from '../../../../shared/agent/work'
 import { defaultModel } from '../../../../shared/models/modelMenu'
 import type { LLMMessage } from '../../../models/request/types'
+import type { TaskRunMetadata } from '../TaskRunOptions'
 
 /** How a task works with its model and tools. Never holds a key or an address. */
 export interface AgentConfig {
@@ -44,6 +45,11 @@ export interface AgentState {
   conversationId: string
   config: AgentConfig
   messages: LLMMessage[]
+  /** What a member of a team is told to do, in place of the goal. */
+  order: string
+  /** The role prompt of the chosen agent. */
+  agentSystemPrompt: string
+  memories: NonNullable<TaskRunMetadata['memories']>
   /** What the skills say that were chosen for the goal. */
   skillGuide: string
   visionImagePaths: string[]
@@ -108,6 +114,9 @@ export function emptyState(): AgentState {
     conversationId: '',
     config: { ...DEFAULT_AGENT_CONFIG },
     messages: [],
+    order: '',
+    agentSystemPrompt: '',
+    memories: [],
     skillGuide: '',
     visionImagePaths: [],
     visionDesignSpec: '',

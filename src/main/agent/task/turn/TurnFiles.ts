@@ -30,7 +30,11 @@ export interface StoredTurn {
 }
 
 /** One line of a turn's file. `keep`: all messages but the first so many were taken out again. */
-type Line = { message: LLMMessage } | { keep: number } | { compaction: Compaction } | Pick<StoredTurn, 'files' | 'folder'>
+type Line =
+  | { message: LLMMessage }
+  | { keep: number }
+  | { compaction: Compaction }
+  | Pick<StoredTurn, 'files' | 'folder'>
 
 /**
  * The turns of each conversation, a file each. A line is added for each message, so that a long turn takes no longer to

@@ -97,7 +97,7 @@ it('a task gets what was sent along, and hears what was said before', async () =
   expect(requests[0]!.context).toMatchObject({
     conversationId: 'conv-1',
     workspacePath: '/shop',
-    conversationMessages: `用户: ${'长'.repeat(3000)}`,
+    earlierMessages: [{ role: 'user', content: '长'.repeat(5000) }],
     conversationContext:
       '用户上传了 2 个文件，内容如下：\n=== a.txt ===\n甲\n=== b.pdf ===\n（二进制/无法读取内容）',
   })
@@ -108,17 +108,20 @@ it('a task gets what was sent along, and hears what was said before', async () =
   })
 })
 
-it('the newest two finished tasks are told to the next one, the older first', async () => {
+it('a task is told all that stands in the conversation before it, and which tasks have answered there', async () => {
   const page = await openPage()
-  for (const goal of ['一', '二', '三', '四']) {
+  for (const goal of ['一', '二', '三']) {
     await page.send(goal)
     await vi.waitFor(() => expect(requests.at(-1)?.goal).toBe(goal))
     end()
     await vi.waitFor(() => expect(page.isRunning()).toBe(false))
   }
-  expect(requests.at(-1)!.context?.conversationHistory?.map(({ result }) => result)).toEqual([
-    '做完了二',
-    '做完了三',
+  const [first, second] = requests.map(({ taskId }) => taskId)
+  expect(requests[2]?.context?.earlierMessages).toMatchObject([
+    { role: 'user', content: '一' },
+    { role: 'assistant', taskId: first },
+    { role: 'user', content: '二' },
+    { role: 'assistant', taskId: second },
   ])
   expect(page.conversation().title).toBe('一')
 })
@@ -137,7 +140,9 @@ it('what was said already is answered in the conversation’s mode, and not said
   expect(questions).toEqual([{ files: messages[0]!.files }])
   const work = await openPage(conversation({ messages }))
   await work.answerLast()
-  await vi.waitFor(() => expect(requests).toMatchObject([{ goal: '算一算' }]))
+  await vi.waitFor(() =>
+    expect(requests).toMatchObject([{ goal: '算一算', context: { earlierMessages: [] } }]),
+  )
   expect(work.conversation().messages).toHaveLength(2)
 })
 

@@ -1,0 +1,120 @@
+import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { EarlierMessage } from '../../../shared/agent/requests'
+import type { LLMMessage } from '../../models/request/types'
+import { noTools, scriptedNodes, scriptedProvider, scriptedServices } from '../testAgent'
+import { runInTask } from '../task/runningTasks'
+import { emptyState } from '../task/state/AgentState'
+import type { TaskRun } from '../task/TaskRun'
+import { TurnWriter } from '../task/turn/TurnWriter'
+import { closeTurn } from './closeTurn'
+import { openTurn } from './openTurn'
+
+let folder = ''
+beforeAll(() => void (folder = mkdtempSync(join(tmpdir(), 'turns-'))))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+const read = (id: string, result?: string): LLMMessage[] => [
+  {
+    role: 'assistant',
+    content: '',
+    tool_calls: [{ id, type: 'function', function: { name: 'file-read', arguments: '{}' } }],
+  },
+  ...(result === undefined ? [] : [{ role: 'tool' as const, tool_call_id: id, content: result }]),
+]
+const answer = (content: string): LLMMessage => ({ role: 'assistant', content })
+
+/** A conversation in which each turn is begun by a goal, and ended with what the model has added. */
+function conversation(conversationId: string) {
+  const services = scriptedServices(scriptedNodes().nodes)
+  const said: EarlierMessage[] = []
+  const turn = (
+    goal: string,
+    added: LLMMessage[],
+    compacted?: LLMMessage[],
+    changed: Partial<TaskRun> = {},
+  ) => {
+    const taskId = `t${said.length}`
+    return runInTask(
+      { taskId, turn: new TurnWriter(services.turns, conversationId, taskId) },
+      async (task) => {
+        const run = {
+          task,
+          goal,
+          services,
+          llmProvider: scriptedProvider(),
+          toolRegistry: noTools,
+          ...changed,
+        }
+        const options = { metadata: { earlierMessages: [...said] } }
+        const state = { ...emptyState(), goal, conversationId, workspacePath: folder }
+        const opened = await openTurn({ ...run, options }, state)
+        const { messages } = opened
+        if (compacted) task.turn?.compact([messages[0]!, ...compacted])
+        task.turn?.save([...(compacted ? [messages[0]!, ...compacted] : messages), ...added])
+        const toolExecutions = [
+          { name: 'file-write', args: {}, result: '', success: true, duration: 0, timestamp: 0 },
+        ]
+        const changedFiles = [join(folder, 'a.txt')]
+        await closeTurn(task, {
+          ...opened,
+          toolExecutions: toolExecutions.map((one) => ({ ...one, changedFiles })),
+        })
+        said.push(
+          { id: `u${taskId}`, role: 'user', content: goal },
+          { id: `a${taskId}`, role: 'assistant', content: 'in short', taskId },
+        )
+        return messages
+      },
+    )
+  }
+  return { said, turn }
+}
+
+const textsOf = (messages: LLMMessage[]) => messages.map(({ content }) => String(content).split('\n')[0])
+
+it('each turn begins with the whole of the one before, until messages are taken back', async () => {
+  writeFileSync(join(folder, 'a.txt'), '1')
+  const { said, turn } = conversation('c1')
+  const first = await turn('读一读', [...read('1', '端口是 4123'), answer('好的')])
+  const second = await turn('再来', [answer('第二个')])
+  expect(second.slice(0, first.length)).toEqual(first)
+  expect(textsOf(second.slice(first.length))).toEqual(['', '端口是 4123', '好的', '再来'])
+  expect((await turn('还有', [])).slice(0, second.length)).toEqual(second)
+  said.splice(2)
+  expect(textsOf(await turn('换一个', [])).slice(-2)).toEqual(['好的', '换一个'])
+})
+
+it('a compaction stands for what it covers, and lapses when some of that is gone', async () => {
+  const { said, turn } = conversation('c2')
+  await turn('一', [answer('甲')])
+  await turn('二', [answer('乙')], [{ role: 'user', content: '以上的摘要' }])
+  expect(textsOf(await turn('三', [])).slice(1)).toEqual(['以上的摘要', '乙', '三'])
+  said.splice(0, 2)
+  expect(textsOf(await turn('四', [])).slice(1)).toEqual(['二', '乙', '三', '四'])
+})
+
+it('a turn hears what was changed and broken off since, and of what nobody saw the end', async () => {
+  const { turn } = conversation('c3')
+  await turn('写一写', read('9'))
+  utimesSync(join(folder, 'a.txt'), 1, 1)
+  const messages = await turn('做到哪里了？', [])
+  expect(messages.at(-2)).toMatchObject({
+    role: 'tool',
+    tool_call_id: '9',
+    content: expect.stringContaining('可能没有执行'),
+  })
+  expect(messages.at(-1)?.said).toBe('做到哪里了？')
+  expect(messages.at(-1)?.content).toMatch(/没有做完[^]*有了变化[^]*a\.txt/)
+})
+
+it('where no turn is stored, the model is told what stands in the conversation', async () => {
+  const { said, turn } = conversation('c4')
+  said.push(
+    { id: 'u', role: 'user', content: '名单里几个人？' },
+    { id: 'a', role: 'assistant', content: '三个' },
+  )
+  expect(textsOf(await turn('他们是谁？', [])).slice(1, 3)).toEqual(['名单里几个人？', '三个'])
+})
