@@ -55,9 +55,12 @@ const section = (title: string, lines: string[]): string =>
 function startOfRecent(talk: LLMMessage[], room: number): number {
   const latestCalls = talk.findLastIndex(({ tool_calls: calls = [] }) => calls.length > 0)
   let start = latestCalls < 0 ? Math.max(0, talk.length - 1) : latestCalls
-  let size = talk.slice(start).reduce((sum, message) => sum + tokensOf(message), 0)
-  for (let at = start - 1; at >= 0 && (size += tokensOf(talk[at]!)) <= room; at--)
-    if (talk[at]!.role !== 'tool') start = at
+  let left = room - talk.slice(start).reduce((sum, message) => sum + tokensOf(message), 0)
+  for (const [at, message] of [...talk.slice(0, start).entries()].toReversed()) {
+    left -= tokensOf(message)
+    if (left < 0) break
+    if (message.role !== 'tool') start = at
+  }
   return start
 }
 

@@ -6,7 +6,7 @@ import { taskFileCache } from '../../memory/taskFileCache'
 import { requirementOrder } from '../../prompts/requirementOrder'
 import { runningTask } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
-import { keep, type LoopRun } from '../LoopRun'
+import { keep, type LoopRun, withOpenFolders } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 import { compactHistory } from './compactHistory'
 
@@ -20,7 +20,8 @@ const usualRoom = 96_000
  */
 export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopState> {
   if (state.continuations > 0) return state // the text that was cut off is to be joined
-  const { task, toolRegistry, llmProvider, stream } = run
+  const { toolRegistry, llmProvider, stream } = run
+  const { task } = withOpenFolders(run, state)
   const messages = [...state.earlier, ...state.messages]
   const known = llmProvider.roomForMessages?.(toolRegistry.getToolDefinitions()) ?? Infinity
   const room = known === Infinity ? usualRoom : known
