@@ -61,8 +61,9 @@ export class ChangedDocument {
         }
         add()
         last = from + pair.old
-        if (pair.fresh === undefined) this.removeLine(lines, last, place)
-        else if (texts[pair.fresh] !== old[last]) this.changeLine(lines[last]!, texts[pair.fresh]!)
+        const text = pair.fresh === undefined ? undefined : texts[pair.fresh]!
+        if (text === undefined || isOnlyPrefix(text, lines[last]!)) this.removeLine(lines, last, place)
+        else if (text !== old[last]) this.changeLine(lines[last]!, text)
       }
       add()
     }
@@ -245,6 +246,9 @@ export class ChangedDocument {
     xml.insert(row.end, fresh.join(''))
   }
 }
+
+/** All that stands in the paragraph has gone; what is left is only there where it's read. */
+const isOnlyPrefix = (text: string, { prefix }: ShownLine) => prefix !== '' && text.trim() === prefix.trim()
 
 const isTableRow = (text: string) => /^\s*\|.*\|\s*$/.test(text)
 const isRule = (text: string) => /^\s*\|(?:\s*:?-+:?\s*\|)+\s*$/.test(text)

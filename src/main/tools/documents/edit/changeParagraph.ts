@@ -95,7 +95,7 @@ function ownerOf(
     ...pieces.filter((piece) => piece.from < from && piece.to >= from && isOpen(piece)),
     ...pieces.filter((piece) => piece.from <= to && piece.to > to && isOpen(piece)),
   ]
-  return beside.find(({ kind }) => kind === 'text') ?? beside[0]
+  return beside.find(({ kind }) => kind === 'text') ?? beside[0] ?? touched[0]
 }
 
 function refuseMarks(text: string): void {

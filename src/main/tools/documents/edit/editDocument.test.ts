@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import JSZip from 'jszip'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { readDocument } from '../../../base/documents/readDocument'
+import { readWord } from '../../../base/documents/readWord'
 import { getBackupService, initFileBackupService } from '../../../workspace/history/FileBackupService'
 import { registerFileTools } from '../../files/registerFileTools'
 import { ToolRegistry } from '../../registry/ToolRegistry'
@@ -60,6 +60,7 @@ const contract = {
       run('甲方在', '<w:b/>') + run(' 30 日内一次') + run('付清 &lt;全款&gt;。', '<w:i/>'),
       listed(1),
     ),
+    paragraph('<w:r><w:drawing><pic:pic/></w:drawing></w:r>'),
     paragraph(run('乙方：') + run('          ', '<w:u w:val="single"/>')),
     paragraph(`${run('日期：')}<w:ins w:id="1">${run('今年')}</w:ins>${run('三月')}`),
     `<w:tbl>${row('期次', '比例')}${row('一', '')}</w:tbl>`,
@@ -75,7 +76,9 @@ test.each([
   ['  1.1 甲方在', '  1.1 **甲方**自', '1.1 甲方自 30'],
   ['今年三月', '明年四月', '日期：明年四月'],
   ['| 一 |  |', '| 一 | 30% |\n| 二 | 70% |', '| 期次 | 比例 |\n| --- | --- |\n| 一 | 30% |\n| 二 | 70% |'],
-  ['  1.1 甲方在 30 日内一次付清 <全款>。\n\n', '', '# 付款\n\n乙方：'],
+  ['  1.1 甲方在 30 日内一次付清 <全款>。\n\n', '', '# 付款\n\n[图片]'],
+  ['[图片]\n乙方：', '乙方：', '<全款>。\n\n乙方：'],
+  ['# 付款\n', '# 支付', '# 支付\n\n  1.1 甲方'],
   [
     '日期：',
     '| 品名 | 数量 | 单价 |\n| --- | --- | --- |\n| 纸 | 2 | 9 |\n\n日期：',
@@ -83,28 +86,29 @@ test.each([
   ],
   ['HT-18', 'HT-19', '页眉：编号 HT-19'],
 ])('of a contract, %j becomes %j and all else stays', async (old, fresh, shown) => {
-  const before = await put('合同.docx', contract)
-  const { _backupId } = await replace('合同.docx', old, fresh)
-  expect(await readDocument(inside('合同.docx'))).toContain(shown)
-  const parts = await openPackage(readFileSync(inside('合同.docx')))
+  await put('合同.docx', contract)
+  await replace('合同.docx', old, fresh)
+  const bytes = readFileSync(inside('合同.docx'))
+  expect(await readWord(bytes)).toContain(shown)
+  const parts = await openPackage(bytes)
   const changed = Object.entries(contract).filter(([name, xml]) => parts[name] !== xml)
   expect(changed.map(([name]) => name)).toEqual([old === 'HT-18' ? 'word/header1.xml' : 'word/document.xml'])
-  await getBackupService().undoLatest(inside('合同.docx'), _backupId!)
-  expect(readFileSync(inside('合同.docx')).equals(before)).toBe(true)
 })
 
 test('words keep their looks, the contents follow a heading, and the page gets the texts to compare', async () => {
-  await put('合同.docx', contract)
+  const before = await put('合同.docx', contract)
   const { _backupId: id } = await replace('合同.docx', '30 日内一次付清', '60 日内分次付清')
   expect(await getBackupService().getDiff(inside('合同.docx'), id)).toEqual({
     original: expect.stringContaining('甲方在 30 日内一次付清') as string,
     modified: expect.stringContaining('甲方在 60 日内分次付清') as string,
   })
-  await replace('合同.docx', '# 付款', '# 支付')
+  const { _backupId: newest } = await replace('合同.docx', '# 付款', '# 支付')
   const { 'word/document.xml': xml } = await openPackage(readFileSync(inside('合同.docx')))
   expect(xml).toContain('<w:rPr><w:b/></w:rPr><w:t>甲方在</w:t>')
   expect(xml).toContain('<w:rPr><w:i/></w:rPr><w:t>付清 &lt;全款&gt;。</w:t>')
   expect(xml!.match(/>支付</g)).toHaveLength(2)
+  for (const change of [newest, id]) await getBackupService().undoLatest(inside('合同.docx'), change!)
+  expect(readFileSync(inside('合同.docx')).equals(before)).toBe(true)
 })
 
 test.each([

@@ -25,7 +25,8 @@ export function replaceShownText(
   const shown = [lines, bare].find((form) => textOf(form).includes(old))
   if (!shown) requireNear(textOfBlocks(blocks), oldString, newString)
   const form = shown ?? lines
-  const { text, replaced } = replaceText(textOf(form), old, fresh, replaceAll)
+  const before = textOf(form)
+  const { text, replaced } = replaceText(before, old, withSameEnds(before, old, fresh), replaceAll)
   const changed = new ChangedDocument(
     parts,
     lines.flatMap(({ contents = [] }) => contents),
@@ -42,6 +43,22 @@ const textOf = (lines: readonly ShownLine[]): string => lines.map(({ text }) => 
 
 /** Empty lines only set paragraphs apart where they are read. */
 const withoutGaps = (text: string): string => text.replace(/\r\n/g, '\n').replace(/\n(?:[ \t]*\n)+/g, '\n')
+
+/**
+ * A line end that only the replaced text has at its end or beginning was left out by chance: without it, two paragraphs
+ * would run together. Whole lines may go with theirs.
+ */
+function withSameEnds(text: string, old: string, fresh: string): string {
+  const place = text.indexOf(old)
+  const isWhole =
+    !fresh.trim() &&
+    (old.startsWith('\n') || place === 0 || text[place - 1] === '\n') &&
+    (old.endsWith('\n') || place + old.length === text.length || text[place + old.length] === '\n')
+  if (isWhole || place < 0) return fresh
+  const start = old.startsWith('\n') && !fresh.startsWith('\n') ? '\n' : ''
+  const end = old.endsWith('\n') && !fresh.endsWith('\n') ? '\n' : ''
+  return start + fresh + end
+}
 
 /** Throws what helps to copy the text, with the lines counted as they are read. */
 const requireNear = (text: string, old: string, fresh: string) => void replaceText(text, old, fresh, false)
