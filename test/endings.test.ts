@@ -71,6 +71,13 @@ test('a question waits for the user, whose reply goes on with the same task', as
   expect(told?.at(-1)?.content).toBe('书屋吧')
 })
 
+test('what was done before a reply is no work behind a lie', async () => {
+  const asks = closing('改好了。副标题用什么？', 'task_incomplete', { need: '副标题用什么？' })
+  await endingOf('换个标题', [edit('书屋', '书院'), asks])
+  const { ending } = await endingOf('读书的地方', [closing('副标题加好了。', 'task_complete')], false)
+  expect(ending).toEqual({ kind: 'answered' })
+})
+
 test('a reply claims no file that was made before it, and forgets no edit that failed', async () => {
   const asks = closing('写好了首页。副标题用什么？', 'task_incomplete', { need: '副标题用什么？' })
   const write = { name: 'file-write', args: { path: 'home.html', content: '<h1>首页</h1>' } }

@@ -22,11 +22,7 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   const ending = endingOf(state)
   if (hasSucceeded(ending)) await autoCommitVerifiedChanges(state, stream)
   const { toolExecutions, tokenUsage } = state
-  // What was made before a reply of the user was told then.
-  const calls = state.isReply
-    ? toolExecutions.filter(({ timestamp }) => timestamp >= state.taskStartedAt)
-    : toolExecutions
-  const files = await extractGeneratedFiles(calls, pageTaskId(state.taskId))
+  const files = await extractGeneratedFiles(callsOfTurn(state), pageTaskId(state.taskId))
   for (const path of vanishedFiles(toolExecutions))
     stream.emitOperation(`⚠️ 警告: 工具声称已创建文件但磁盘上不存在: ${path}`)
   const plan = planAfter(state, ending)
@@ -41,17 +37,18 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   return { finalResult: result, generatedFiles: files, status, ending, plan }
 }
 
-function endingOf({
-  toolExecutions,
-  requirements,
-  stop,
-  gateResults,
-  workspacePath,
-}: AgentState): TurnEnding {
+/** What was made before a reply of the user was told then. */
+function callsOfTurn({ isReply, toolExecutions, taskStartedAt }: AgentState): ToolExecutionRecord[] {
+  return isReply ? toolExecutions.filter(({ timestamp }) => timestamp >= taskStartedAt) : toolExecutions
+}
+
+function endingOf(state: AgentState): TurnEnding {
+  const { toolExecutions, requirements, stop, gateResults, workspacePath } = state
   const failure = briefFailure(gateResults)
   const missed = missedChanges(toolExecutions, workspacePath).map(({ fact }) => fact)
   return judgeEnding({
     records: toolExecutions,
+    latest: callsOfTurn(state),
     requirements,
     stop,
     faults: failure ? [...missed, failure] : missed,

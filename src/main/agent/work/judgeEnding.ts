@@ -6,8 +6,10 @@ import { actionsOf } from './evidence'
 
 /** What is known for certain of a turn that has ended. */
 export interface TurnFacts {
-  /** All of its calls, the closing ones included. */
+  /** All calls of the task, the closing ones included. */
   records: readonly ToolExecutionRecord[]
+  /** Those of this turn alone, where it goes on with the task of an earlier one. */
+  latest?: readonly ToolExecutionRecord[]
   /** What the goal was planned as; empty for one that was worked on as a whole. */
   requirements: readonly Requirement[]
   /** Why the program ended the turn, when the model didn't. */
@@ -17,7 +19,13 @@ export interface TurnFacts {
 }
 
 /** Judges how a turn ended from records, checks and the model's closing call alone, never from how it words its answer. */
-export function judgeEnding({ records, requirements, stop, faults }: TurnFacts): TurnEnding {
+export function judgeEnding({
+  records,
+  latest = records,
+  requirements,
+  stop,
+  faults,
+}: TurnFacts): TurnEnding {
   const declared = declarationOf(records)
   const isIncomplete = declared?.kind === 'incomplete'
   const open = requirements.filter(({ status }) => status !== 'done')
@@ -29,8 +37,8 @@ export function judgeEnding({ records, requirements, stop, faults }: TurnFacts):
   if (reasons.length > 0)
     return { kind: 'unfinished', reasons: reasons.map((reason) => reason.replace(/\s+/g, ' ')) }
 
-  const actions = actionsOf(records)
-  if (actions.length === 0 && records.some(({ isDeclined }) => isDeclined))
+  const actions = actionsOf(latest)
+  if (actions.length === 0 && latest.some(({ isDeclined }) => isDeclined))
     return { kind: 'unfinished', reasons: [notAllowed] }
   const hasChanged = actions.some(({ changedFiles, document }) => changedFiles?.length || document)
   const isComplete = declared?.kind === 'complete' || (declared?.kind === 'answered' && hasChanged)
