@@ -35,7 +35,8 @@ it.each([
   ['E9', 0],
   ['ROW()-1', 4],
   ['TODAY()', undefined],
-  ['TEXT(C2,"0.00")', undefined],
+  ['TEXT(C2*D2,"#,##0.00")', '892.50'],
+  ['TEXT(C2,"yyyy")', undefined],
   ['PMT(0,10,1000)', -100],
 ])('calculates %s', (formula, result) => {
   expect(calculate(formula)).toEqual(result)

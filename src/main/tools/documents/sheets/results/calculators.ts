@@ -53,6 +53,10 @@ export const calculators: Record<string, Calculator> = {
   OR: (...args) => args.some((arg) => truthOf(arg)),
   NOT: (value) => !truthOf(value),
 
+  ISBLANK: (value) => valueOf(value) === undefined,
+  ISNUMBER: (value) => typeof valueOf(value) === 'number',
+  ISTEXT: (value) => typeof valueOf(value) === 'string',
+
   SUMIF: (range, criterion, summed = range) => sum(matching(summed, [range, criterion])),
   COUNTIF: (range, criterion) => rowsMatching([range, criterion]).length,
   AVERAGEIF: (range, criterion, averaged = range) => average(matching(averaged, [range, criterion])),
@@ -95,6 +99,7 @@ export const calculators: Record<string, Calculator> = {
 
   CONCATENATE: (...args) => args.map(textOf).join(''),
   CONCAT: (...args) => args.flatMap(valuesIn).map(textOf).join(''),
+  TEXT: formatted,
   LEN: (text) => textOf(text).length,
   LEFT: (text, length = 1) => textOf(text).slice(0, numberOf(length)),
   RIGHT: (text, length = 1) => (numberOf(length) > 0 ? textOf(text).slice(-numberOf(length)) : ''),
@@ -145,6 +150,15 @@ function sumProduct(factors: Matrix[]): number {
     cells.map((_, column) => factors.reduce((product, factor) => product * numberAt(factor, row, column), 1)),
   )
   return sum(products)
+}
+
+/** In the formats that read alike everywhere. */
+function formatted(value: Operand, format: Operand): string {
+  const [, thousands, decimals = '', percent] = /^(#,##)?0(?:\.(0+))?(%?)$/.exec(textOf(format)) ?? []
+  if (percent === undefined) throw new Uncertain()
+  const number = round(numberOf(value) * (percent ? 100 : 1), decimals.length)
+  const digits = { minimumFractionDigits: decimals.length, maximumFractionDigits: decimals.length }
+  return number.toLocaleString('en-US', { ...digits, useGrouping: Boolean(thousands) }) + percent
 }
 
 function ordered(range: Operand, place: Operand, order: (a: number, b: number) => number): number {
