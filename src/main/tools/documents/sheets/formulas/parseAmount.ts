@@ -21,14 +21,18 @@ const amount = new RegExp(
 /** They tell when, or in which place, not how much. */
 const noUnit = /^(?:年|月|日|号|时|点|分|周|级|期|班|楼|层|室|届|岁|[年月日号].*|st|nd|rd|th|am|pm)$/i
 
+/** "12万" is 120,000, also beside amounts that are written out. */
+const scales: Record<string, number> = { 万: 1e4, 百万: 1e6, 千万: 1e7, 亿: 1e8 }
+
 export function parseAmount({ value }: Pick<Cell, 'value'>): Amount | undefined {
   if (typeof value !== 'string') return undefined
-  const [, sign, before = '', minus, digits, decimals = '', after = ''] = amount.exec(value.trim()) ?? []
-  if (digits === undefined || noUnit.test(after)) return undefined
+  const [, sign, before = '', minus, digits, decimals = '', unitAfter = ''] = amount.exec(value.trim()) ?? []
+  if (digits === undefined || noUnit.test(unitAfter)) return undefined
+  const [, scale = '', after = ''] = /^(百万|千万|万|亿)?(.*)$/.exec(unitAfter) ?? []
   const factor = sign === '-' || sign === '−' || minus ? -1 : 1
-  const plain = factor * Number(digits.replaceAll(',', ''))
-  const places = decimals && `.${'0'.repeat(decimals.length)}`
-  const pattern = `${digits.includes(',') ? '#,##0' : '0'}${places}`
+  const plain = Number((factor * Number(digits.replaceAll(',', '')) * (scales[scale] ?? 1)).toPrecision(15))
+  const places = decimals && !scale ? `.${'0'.repeat(decimals.length)}` : ''
+  const pattern = `${digits.includes(',') || scale ? '#,##0' : '0'}${places}`
   if (after === '%')
     return { value: Number((plain / 100).toPrecision(15)), unit: '', isMoney: true, format: `0${places}%` }
   const unit = `${before}${after}`.replace(/[¥￥]|RMB|CNY|人民币/i, '元').replace('元元', '元')
