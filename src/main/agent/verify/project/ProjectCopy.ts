@@ -12,7 +12,7 @@ import {
   writeFile,
 } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
-import { entryAt, ignoreAbsent } from '../../../base/files/fileEntry'
+import { entryAt, ignoreAbsent, isFolder } from '../../../base/files/fileEntry'
 import { isNamedInside, isSubPath, realPathOf } from '../../../base/files/paths'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { runProgram, startProgram } from '../../../base/processes/childProcess'
@@ -94,10 +94,8 @@ export class ProjectCopy {
     const { root, folder } = this
     const hasHistory = existsSync(join(root, '.git')) && (await cloneHistory(root, folder))
     if (!hasHistory) await mkdir(folder, { recursive: true })
-    const names = (await readdir(root)).filter((name) => !notCopied.has(name))
-    const paths = names.map((name) => join(root, name))
-    await checkRoom(paths, folder)
-    await copyInto(paths, folder)
+    await checkRoom(await pathsIn(root, ''), folder)
+    await copyParts(await partsOf(root, folder))
     await this.mendLinks(join(folder, 'node_modules'))
   }
 
@@ -163,20 +161,58 @@ async function checkRoom(paths: string[], target: string): Promise<void> {
 
 const mostPaths = 500
 
+interface Part {
+  paths: string[]
+  /** The folder that they are copied into. */
+  into: string
+}
+
+/** Most files of a project are those of its packages: their folders are copied in parts, side by side. */
+const packageFolders = ['node_modules', join('node_modules', '.pnpm')]
+const pathsPerPart = 40
+const partsAtOnce = 4
+
+async function pathsIn(root: string, folder: string): Promise<string[]> {
+  const isLeftOut = (name: string) => (folder ? name === '.cache' : notCopied.has(name))
+  const names = await readdir(join(root, folder))
+  return names.filter((name) => !isLeftOut(name)).map((name) => join(root, folder, name))
+}
+
+async function partsOf(root: string, copy: string): Promise<Part[]> {
+  const folders = ['', ...packageFolders.filter((name) => isFolder(join(root, name)))]
+  const split = new Set(folders.map((name) => join(root, name)))
+  const parts: Part[] = []
+  for (const folder of folders) {
+    const into = join(copy, folder)
+    await mkdir(into, { recursive: true })
+    const paths = (await pathsIn(root, folder)).filter((path) => !split.has(path))
+    for (let at = 0; at < paths.length; at += pathsPerPart)
+      parts.push({ paths: paths.slice(at, at + pathsPerPart), into })
+  }
+  return parts
+}
+
+async function copyParts(parts: Part[]): Promise<void> {
+  const waiting = parts.values()
+  const work = async () => {
+    for (const part of waiting) await copyPart(part)
+  }
+  await Promise.all(Array.from({ length: partsAtOnce }, work))
+}
+
 /** Copies as the system does it best: where the disk can, the files share their blocks until one of them changes. */
-async function copyInto(paths: string[], folder: string): Promise<void> {
+async function copyPart({ paths, into }: Part): Promise<void> {
   if (isWindows) {
     const options = { recursive: true, verbatimSymlinks: true }
-    for (const path of paths) await cp(path, join(folder, basename(path)), options)
+    for (const path of paths) await cp(path, join(into, basename(path)), options)
     return
   }
-  const flags = process.platform === 'darwin' ? ['-cRp'] : ['-a']
-  for (let at = 0; at < paths.length; at += mostPaths) {
-    const args = [...flags, '--', ...paths.slice(at, at + mostPaths), folder]
-    const { exitCode, stderr } = await runProgram('cp', args)
-    // Some files may be closed to us, or may have gone meanwhile. A full disk leaves no usable copy.
-    if (exitCode !== 0 && /No space|quota/i.test(stderr)) throw new Error('磁盘空间不足')
-  }
+  const copy = (...flags: string[]) => runProgram('cp', [...flags, '--', ...paths, into])
+  const isMac = process.platform === 'darwin'
+  const first = await (isMac ? copy('-cRp') : copy('-a', '--reflink=auto'))
+  const { exitCode, stderr } = /unrecognized option/.test(first.stderr) ? await copy('-a') : first
+  // Some files may be closed to us, or may have gone meanwhile. A full disk leaves no usable copy.
+  if (exitCode !== 0 && /No space|quota/i.test(stderr)) throw new Error('磁盘空间不足')
 }
 
 /** Copies whose program was killed; no check takes an hour. */
