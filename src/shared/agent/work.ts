@@ -50,7 +50,6 @@ export interface ToolExecutionRecord {
   isDeclined?: true
   /** The file's text before the call; null when there was no file. */
   beforeContent?: string | null
-  preEditHash?: string
 }
 
 /** A change that was called for and never came about, nor yet anything in its place. */

@@ -3,7 +3,7 @@ import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { expandHomePath, isSubPath } from '../../base/files/paths'
-import { isClosed, isNpmErrorLog, isPathAllowed, resolveFilePath, resolveToolPath } from './pathRules'
+import { isClosed, isNpmErrorLog, isPathAllowed, resolveToolPath } from './pathRules'
 
 let root: string
 let workspace: string
@@ -47,13 +47,7 @@ it('takes a relative path from the workspace, not from each allowed folder', () 
   expect(isPathAllowed('../outside/../secret', workspace, allowed)).toBe(false)
 })
 
-it('resolves paths and refuses relative ones that leave the folder', () => {
-  expect(resolveFilePath('inner/a.txt', workspace)).toBe(join(workspace, 'inner/a.txt'))
-  expect(resolveFilePath('/etc/../etc/hosts', workspace)).toBe('/etc/hosts')
-  expect(resolveFilePath('~/a', workspace)).toBe(join(homedir(), 'a'))
-  expect(() => resolveFilePath('../x', workspace)).toThrow(
-    `路径超出工作区范围，已拒绝执行：../x（当前工作区：${workspace}）`,
-  )
+it('takes only ~ and $HOME for the home folder', () => {
   expect(expandHomePath('$HOME/a:$HOMEWORK')).toBe(`${homedir()}/a:$HOMEWORK`)
   expect(expandHomePath('~user/a')).toBe('~user/a')
 })

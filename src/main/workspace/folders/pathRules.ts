@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, normalize, parse, relative, resolve, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { isFolder } from '../../base/files/fileEntry'
 import { entryPathOf, expandHomePath, isNamedInside, isSubPath, realPathOf } from '../../base/files/paths'
 import { getAppRoot, homeFolder, skillLibrary, userDataFolder } from '../../base/program/appFolders'
@@ -100,18 +100,6 @@ export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): s
 export function listedPath(path: string, place: WorkPlace): string {
   const base = currentFolder(place)
   return isNamedInside(base, path) ? relative(base, path).split(sep).join('/') || '.' : path
-}
-
-/**
- * The absolute form of a path. A relative one is taken from `base`, else from the default workspace,
- * and must not leave it: then this throws the text for the user.
- */
-export function resolveFilePath(path: string, base?: string): string {
-  const expanded = expandHomePath(path)
-  if (isAbsolute(expanded)) return normalize(expanded)
-  const folder = resolve(expandHomePath(base || getDefaultWorkspacePath()))
-  if (!isSubPath(folder, expanded)) throw new Error(outsideWorkspaceText(path, folder))
-  return resolve(folder, expanded)
 }
 
 /** What a task may need wherever it works. A skill's guide names further files beside it. */

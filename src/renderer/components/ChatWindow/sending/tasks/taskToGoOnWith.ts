@@ -1,13 +1,15 @@
 import type { TaskCheckpoint } from '../../../../../shared/agent/records'
 import { taskIdOf, type ConversationPart } from '../../../../../shared/conversation'
-import { onlyGoesOn } from '../../../../../shared/goals/onlyGoesOn'
 import { isLeftOpen, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { checkpointStore } from '../../../../stores/tasks/checkpointStore'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 
+/** The label of the button that takes up an unfinished task: it may be typed, too. */
+const resumeLabel = /^(?:继续(?:任务)?|continue)[\s。.!！]*$/i
+
 /**
- * The task that a message takes up: whatever it says, it replies to one that waits for the user; and whoever says to go on
- * means the one that has just been left unfinished.
+ * The task that a message takes up: whatever it says, it replies to one that waits for the user. One that was left
+ * unfinished goes on only by its button, or by the button's label. Any other message begins a new task.
  */
 export async function taskToGoOnWith(
   { id, messages }: ConversationPart,
@@ -16,7 +18,7 @@ export async function taskToGoOnWith(
   const last = messages.at(-1)
   const task = last && taskById(taskIdOf(last))
   const isReply = task?.ending?.kind === 'waiting'
-  if (!last || !(isReply || onlyGoesOn(said))) return undefined
+  if (!last || !(isReply || resumeLabel.test(said.trim()))) return undefined
   // A team keeps no record of how far it has come: it begins anew, on what lies in the folder.
   if (task?.roleIds && (isReply || isLeftOpen(task))) {
     const { goal, roleIds } = task
