@@ -10,6 +10,10 @@ it.each([
     '> tsc\nsrc/a.ts(1,1): error TS2304: x\nsrc/b.ts(1,1): error TS2304: y\nnpm error code 2',
     '构建没有通过：src/a.ts(1,1): error TS2304: x',
   ],
+  [
+    "/w/build.js:3\n    throw new Error('no title')\n    ^\n\nError: new.md has no title\n    at build (/w/build.js:3:11)",
+    '构建没有通过：Error: new.md has no title',
+  ],
 ])('of %j the user is told the line that matters', (detail, line) => {
   expect(briefFailure({ deps: { ok: true, detail: '' }, build: { ok: false, detail } })).toBe(line)
   expect(briefFailure({ build: { ok: true, detail }, lint: { ok: false, detail, isMinor: true } })).toBe('')

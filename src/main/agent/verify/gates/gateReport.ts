@@ -21,7 +21,10 @@ export function briefFailure(gates: Gates): string {
 
 /** The line of an output that names the fault. */
 export function faultLine(output: string): string {
-  const lines = output.split('\n').filter((line) => !isNoise.test(line))
+  const lines = output
+    .replace(markedCode, '')
+    .split('\n')
+    .filter((line) => !isNoise.test(line))
   const line = lines.find((line) => namesFault.test(line)) ?? lines.at(-1) ?? ''
   return line
     .trim()
@@ -29,6 +32,8 @@ export function faultLine(output: string): string {
     .slice(0, 200)
 }
 
+/** A line of the program, with marks below the place of the fault. */
+const markedCode = /^.*\n[ \t]*[\^~]+[ \t]*$/gm
 /** What package managers and stack traces add. */
 const isNoise = /^\s*(?:$|>|npm |yarn |at |❌|=+ |_+ )|ELIFECYCLE/
 const namesFault = /^E {2,}|\berror\b|\bfail|\bnot ok\b|Cannot find|^\s*(?:✖|✕|×)/i
