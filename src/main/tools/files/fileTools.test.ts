@@ -172,6 +172,7 @@ test.each([
   'a()\n// ... existing code ...\n',
   'a()\n… rest of the file unchanged\n',
   'a()\n# 其余代码保持不变\n',
+  'a()\n/* The rest of the code remains the same */\n',
   'a()\n（以下内容省略）',
 ])('a write of %j loses no longer file', async (content) => {
   put('a.js', manyLines)

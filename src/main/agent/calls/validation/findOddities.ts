@@ -7,6 +7,11 @@ import { findUnbalanced } from './findUnbalanced'
 
 const sources = /^\.(?:[cm]?[jt]sx?|vue|py|go|rs|java|kt|cs|swift|c|h|cc|cpp|hpp|rb|php)$/
 
+/** Of so many lines a model may have forgotten most. */
+const longFile = 60
+
+const linesIn = (text: string): number => text.split('\n').length
+
 /** What a write has brought in that may be a slip, or just what was wanted: the model is told, and decides. */
 export async function findOddities({ path, backupId }: WrittenFile): Promise<string[]> {
   const change = await getBackupService().getDiff(path, backupId)
@@ -14,9 +19,13 @@ export async function findOddities({ path, backupId }: WrittenFile): Promise<str
   const { original: before, modified: text } = change
   const extension = extname(path).toLowerCase()
   const omission = before && omissionIn(text, before)
+  const [linesBefore, lines] = [linesIn(before), linesIn(text)]
   const isNew = (find: (text: string) => string[]) => (find(before).length > 0 ? [] : find(text))
   return [
     ...(omission ? [`其中有「${omission}」，如果它代替了原有的内容，请把内容补回来`] : []),
+    ...(linesBefore >= longFile && lines < linesBefore / 2
+      ? [`文件从 ${linesBefore} 行减到了 ${lines} 行`]
+      : []),
     ...isNew((text) => (text.includes('\uFFFD') ? ['其中有乱码字符 U+FFFD'] : [])),
     ...isNew((text) => findUnbalanced(extension, text)),
     ...(sources.test(extension) ? isNew(findSecrets) : []),

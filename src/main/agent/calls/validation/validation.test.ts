@@ -89,6 +89,15 @@ it.each([
   expect(await tell(`${text}// 2\n`)).toEqual([])
 })
 
+it('tells when most of a long file has gone', async () => {
+  const put = (text: string) => changeFile(at('long.md'), { taskId: 't' }, () => ({ text }))
+  await put('- a\n'.repeat(99))
+  const { backupId = '' } = await put('- a\n'.repeat(9))
+  expect(await findOddities({ path: at('long.md'), isEdit: false, backupId })).toEqual([
+    '文件从 100 行减到了 10 行',
+  ])
+})
+
 it('names imports that lead nowhere', () => {
   mkdirSync(at('part'))
   for (const name of ['x.ts', 'part/index.tsx', 'data.json']) writeFileSync(at(name), '')

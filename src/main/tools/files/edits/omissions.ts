@@ -5,6 +5,7 @@ const dots = String.raw`(?:\.{3,}|…+)`
 const marks = [
   `${comment}\\s*${dots}`,
   `${comment}.*(?:其余|其他|剩余|余下|原有).*(?:不变|原样|同上|省略)`,
+  `${comment}.*\\b(?:rest of (?:the |this )?(?:code|file|content)|existing code|(?:remains?|stays?) (?:the same|unchanged|as is))\\b`,
   `^${dots}\\s*(?:$|(?:the )?rest of\\b|existing\\b|remaining\\b|unchanged\\b|其余|其他|剩余|余下|原有)`,
   String.raw`^\s*[（(【[].{0,20}(?:不变|原样|同上|省略)[）)】\]]\s*$`,
 ].map((mark) => new RegExp(mark, 'im'))
