@@ -203,6 +203,7 @@ it('of two packages with the same files, each path leads to its own, after a `cd
     for (const name of ['web', 'server']) {
       await mkdir(join(folder, name, 'src'), { recursive: true })
       await writeFile(join(folder, name, 'src/config.js'), name)
+      await writeFile(join(folder, name, 'package.json'), '{}')
     }
     await writeFile(join(folder, 'server/index.js'), server)
     await run(['shell-exec', { command: 'cd web && exit 1' }])
@@ -227,6 +228,17 @@ it('of two packages with the same files, each path leads to its own, after a `cd
     expect(await textOf(name)).toBe(text)
   expect(memory.currentCwd).toBe(join(folder, 'server'))
   expect((await startCallMemory('', records)).currentCwd).toBe(join(folder, 'server')) // in the next run of the task
+})
+
+it('begins a new folder in the current one, whatever lies in the workspace', async () => {
+  await inLoop(async (run) => {
+    await mkdir(join(folder, 'src'))
+    await writeFile(join(folder, 'src/main.js'), 'shop')
+    await run(['shell-exec', { command: 'mkdir admin && cd admin' }])
+    await run(['file-write', { path: 'src/main.js', content: 'admin' }])
+  })
+  expect(await textOf('src/main.js')).toBe('shop')
+  expect(await textOf('admin/src/main.js')).toBe('admin')
 })
 
 it('records the place outside the workspace because of which a call was refused', async () => {

@@ -157,9 +157,10 @@ test.each([
   ['./server/index.js', 'web/server/index.js'],
   ['package.json', 'web/package.json'],
   ['fresh/index.js', 'web/fresh/index.js'],
+  ['docs/index.md', 'web/docs/index.md'],
 ])('after `cd web`, %s is %s', async (path, place) => {
-  for (const folder of ['web/src', 'server']) mkdirSync(inside(folder), { recursive: true })
-  put('package.json', 'old')
+  for (const folder of ['web/src', 'server', 'docs']) mkdirSync(inside(folder), { recursive: true })
+  for (const name of ['package.json', 'server/package.json']) put(name, 'old')
   const { path: written } = await call('file-write', { path, content: 'new' }, { currentCwd: inside('web') })
   expect(written).toBe(inside(place))
   expect(readFileSync(inside(place), 'utf8')).toBe('new')

@@ -72,7 +72,8 @@ export abstract class BaseTool {
   /** What a call touches. A tool that says nothing counts as one that may write. */
   effects(args: ToolArgs, context: ToolContext): CallEffects {
     const file = FILE_WRITE_TOOLS.has(this.name) && (args.path ?? args.filePath ?? args.file)
-    const writes = typeof file === 'string' ? [resolve(startOfPath(file, context), expandHomePath(file))] : []
+    const writes =
+      typeof file === 'string' ? [resolve(startOfPath(file, context, 'write'), expandHomePath(file))] : []
     return { ...NO_EFFECTS, writes, mayWriteAnything: true, usesNetwork: true }
   }
 

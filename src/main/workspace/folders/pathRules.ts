@@ -79,7 +79,7 @@ function outsideWorkspaceText(path: string, workspace: string): string {
 export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): string {
   const workspace = workspaceOf(place)
   const allowed = place.allowedPaths ?? []
-  const target = resolve(startOfPath(path, place), expandHomePath(path))
+  const target = resolve(startOfPath(path, place, use), expandHomePath(path))
   // A link may be deleted, wherever it points: what counts is the folder that holds it.
   const judged = use === 'delete' ? dirname(target) : target
   if (isClosed(target)) throw new Error(`只有用户自己能打开这里，任务不能读取或修改：${path}`)
@@ -157,15 +157,17 @@ export function currentFolder(place: WorkPlace): string {
 
 /**
  * The folder in which a relative path starts: the current one. Many models go on naming `web/…` from the workspace after
- * a `cd web`, so a path whose first folder is only in the workspace starts there.
+ * a `cd web`, so a path whose first folder is only in the workspace starts there. A write may also be the first one in a
+ * new folder, such as `src`: it only starts there for the current folder's own name or that of another package.
  */
-export function startOfPath(path: string, place: WorkPlace): string {
+export function startOfPath(path: string, place: WorkPlace, use: PathUse = 'read'): string {
   const current = currentFolder(place)
   const workspace = resolve(expandHomePath(workspaceOf(place)))
   const [first = ''] = path.split(/[\\/]/)
-  const isOnlyInWorkspace =
-    first !== '' && !existsSync(join(current, first)) && isFolder(join(workspace, first))
-  return isOnlyInWorkspace ? workspace : current
+  const named = join(workspace, first)
+  if (first === '' || existsSync(join(current, first)) || !isFolder(named)) return current
+  const isSure = use === 'read' || isSubPath(named, current) || existsSync(join(named, 'package.json'))
+  return isSure ? workspace : current
 }
 
 function isOwnFile(path: string): boolean {
