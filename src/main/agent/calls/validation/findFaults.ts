@@ -10,7 +10,8 @@ interface Fault {
 
 const scripts = new Set(['.ts', '.js', '.tsx', '.jsx', '.mjs', '.cjs', '.mts', '.cts'])
 /** Comments and trailing commas are usual in these. */
-const settings = /^(?:[tj]sconfig.*\.json|\.eslintrc(?:\.json)?|.*\.code-workspace|.*\.jsonc)$/
+const settings =
+  /^(?:[tj]sconfig.*\.json|(?:devcontainer|turbo|deno|biome|api-extractor)\.json|\.eslintrc(?:\.json)?|.*\.code-workspace|.*\.jsonc)$/
 
 /** What is sure to keep a file from being read as what it is. */
 export async function findFaults(path: string, text: string): Promise<Fault[]> {
