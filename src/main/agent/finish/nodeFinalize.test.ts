@@ -167,8 +167,8 @@ it('only tells of a new file that is named like a source', async () => {
   const created = ['examples/cart.js', 'public/config.json', 'server/index.js', 'both.py', 'src/both.py']
   const { lines } = await finalize({ toolExecutions: created.map((name) => wrote(name)) })
   expect(lines.filter((line) => line.includes('同名'))).toEqual([
-    expect.stringContaining(at('src/cart.js')),
-    expect.stringContaining(at('src/config.json')),
+    expect.stringContaining('examples/cart.js 与 src/cart.js'),
+    expect.stringContaining('public/config.json 与 src/config.json'),
   ])
   expect([text('src/cart.js'), text('examples/cart.js')]).toEqual(['the shop', 'an example'])
   expect(existsSync(at('public/config.json'))).toBe(true)

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { relative } from 'node:path'
 import { hasSucceeded, type TurnEnding } from '../../../shared/agent/ending'
 import type { PlanStep, ToolExecutionRecord } from '../../../shared/agent/work'
 import { currentTask } from '../../base/program/taskContext'
@@ -17,8 +18,9 @@ import { buildFinalResultText } from './text/buildFinalResultText'
 /** Ends a task: lists what it made, and says how it went. */
 export const nodeFinalize: AgentNode = async (state, { stream }) => {
   stream.emitStatus('outputting', '✨ 整理结果...')
+  const nameOf = (path: string) => relative(state.workspacePath, path)
   for (const { path, namesake } of await findMisplacedFiles(state))
-    stream.emitOperation(`ℹ️ 新建的 ${path} 与源码里的 ${namesake} 同名，请确认它放对了位置`)
+    stream.emitOperation(`ℹ️ 新建的 ${nameOf(path)} 与 ${nameOf(namesake)} 同名，请确认它放对了位置`)
   const ending = endingOf(state)
   if (hasSucceeded(ending)) await autoCommitVerifiedChanges(state, stream)
   const { toolExecutions, tokenUsage } = state

@@ -47,7 +47,7 @@ function isRepeated({ steps }: AgentTask, at: number, isKind: (step: AgentStep) 
 }
 
 /** Trouble, and what the program has decided or done to the user's files by itself. */
-const staysTrue = /^(?:❌|⛔|🛑|⚠|⏱|🏁|📌|📦|🔖|🧹 已|🎯 按任务类型)/u
+const staysTrue = /^(?:❌|⛔|🛑|⚠|ℹ|⏱|🏁|📌|📦|🔖|🧹 已|🎯 按任务类型)/u
 /** That the program has corrected the model is between the two. */
 const isCorrection = /已注入|你只输出|请据此继续|请让模型|拦截|熔断|守卫|^🛑 拒绝/u
 
