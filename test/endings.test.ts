@@ -79,7 +79,7 @@ test('what was done before a reply is no work behind a lie', async () => {
 })
 
 test('a reply claims no file that was made before it, and forgets no edit that failed', async () => {
-  const asks = closing('写好了首页。副标题用什么？', 'task_incomplete', { need: '副标题用什么？' })
+  const asks = closing('写好了首页。', 'task_incomplete', { need: '副标题用什么？' })
   const write = { name: 'file-write', args: { path: 'home.html', content: '<h1>首页</h1>' } }
   await endingOf('做一个首页', [{ calls: [write] }, edit('没有这一段', '书店'), asks])
   const done = closing('好的，不加副标题。', 'task_complete')
@@ -87,4 +87,6 @@ test('a reply claims no file that was made before it, and forgets no edit that f
   expect(ending).toEqual({ kind: 'unfinished', reasons: ['index.html 没有改成'] })
   const results = await page.$$eval('.result-files', (cards) => cards.map((card) => card.textContent))
   expect(results).toEqual([expect.stringContaining('home.html')])
+  const asked = await page.$eval('.run-unfinished[data-past]', (line) => line.textContent)
+  expect(asked).toContain('副标题用什么？') // which the reply answers
 })

@@ -23,7 +23,8 @@ abstract class ClosingTool extends BaseTool {
 
 class TaskCompleteTool extends ClosingTool {
   readonly name = TASK_COMPLETE_TOOL
-  readonly description = '结束这一轮：要做的都做完了。和最后的话放在同一条回答里。通常不需要参数。'
+  readonly description =
+    '结束这一轮：要做的都做完了，或用户说不用做了。和最后的话放在同一条回答里。通常不需要参数。'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {

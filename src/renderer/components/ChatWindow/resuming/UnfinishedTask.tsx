@@ -3,7 +3,7 @@ import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { Button } from '../../controls/buttons/Button'
 import { sendMessage } from '../sending/sendMessage'
 import { tryAgain } from '../sending/tryAgain'
-import { openEnd } from '../../../stores/tasks/outcome'
+import { lastSaid, openEnd } from '../../../stores/tasks/outcome'
 import { Unfinished } from './Unfinished'
 import { useResumable } from './useResumable'
 
@@ -13,7 +13,13 @@ export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: bool
   const resumable = useResumable(isLast ? conversationId : '')
   const end = openEnd(task)
   if (!end) return null
-  if (end.status === 'waiting') return isLast ? <Unfinished {...end} isLast /> : null // else it was answered
+  if (end.status === 'waiting') {
+    if (isLast) return <Unfinished {...end} isLast />
+    // The reply to a question says nothing without it.
+    return lastSaid(task)?.includes(end.reason) ? null : (
+      <Unfinished {...end} title="当时在问" isLast={false} />
+    )
+  }
   const isReady = !end.reason?.includes(connectionDialog)
   /** What a single agent has given up goes on with a new task, which knows of this one. */
   const goOn =
