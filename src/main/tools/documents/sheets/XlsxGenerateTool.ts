@@ -5,6 +5,8 @@ import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
 import { flag, list, named, record, text, texts } from '../schema'
 import { prepareWorkbook, type WorkbookContent } from './prepareWorkbook'
+import { round } from './results/values'
+import { cellRows, type Sheet } from './sheet'
 import { workbookMarkdown } from './workbookMarkdown'
 
 type XlsxArgs = WorkbookContent & Naming
@@ -74,7 +76,12 @@ export class XlsxGenerateTool extends DocumentTool {
     return {
       success: true,
       message: resultMessage(
-        [`✅ Excel 电子表格已生成: ${path}`, ...lines, `共 ${sheets.length} 个工作表，${totalRows} 条数据`],
+        [
+          `✅ Excel 电子表格已生成: ${path}`,
+          ...lines,
+          `共 ${sheets.length} 个工作表，${totalRows} 条数据`,
+          ...sheets.flatMap(lastResults),
+        ],
         [...notes, ...saved],
       ),
       ...place,
@@ -85,4 +92,18 @@ export class XlsxGenerateTool extends DocumentTool {
       content: workbookMarkdown(title, specs),
     }
   }
+}
+
+/** What the last calculated row shows, usually the totals: the model tells them to the user. */
+function lastResults(sheet: Sheet): string[] {
+  const rows = cellRows(sheet)
+  const at = rows.findLastIndex((cells) => cells.some(({ result }) => result !== undefined))
+  if (at < 0) return []
+  const values = rows[at]!.map(({ value, result, numberFormat = '' }) => {
+    const shown = result ?? value ?? ''
+    if (typeof shown === 'object') return shown.error
+    if (typeof shown !== 'number') return String(shown)
+    return numberFormat.includes('%') ? `${round(shown * 100, 2)}%` : String(round(shown, 2))
+  })
+  return [`工作表「${sheet.name}」第 ${at + 1} 行的计算结果：${values.join(' | ').slice(0, 500)}`]
 }

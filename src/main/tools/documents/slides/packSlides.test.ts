@@ -64,7 +64,7 @@ it('fills a slide with few points, and puts a picture beside them', async () => 
 
 it('makes a sound file of odd and hostile content', async () => {
   const evil = 'a\u0000<b>&"\' \uDC00 😀'
-  const { xml, texts } = await write(
+  const { parts, xml, texts } = await write(
     [
       {
         type: 'table',
@@ -76,6 +76,7 @@ it('makes a sound file of odd and hostile content', async () => {
     ],
     { author: evil, title: evil, theme: 'dark' },
   )
+  expect(parts['ppt/theme/theme1.xml']).toContain('<a:hlink><a:srgbClr val="4361EE"/>')
   expect(xml[0]!.match(/<a:tc>/g)).toHaveLength(9)
   expect(xml[0]!.match(/<a:gridCol /g)).toHaveLength(3)
   for (const slide of xml) {

@@ -42,7 +42,8 @@ export async function packSlides(
     addSlide(file.addSlide(), page, themes[theme])
   }
   onProgress('打包 PowerPoint 文件...')
-  return soundPackage((await file.write({ outputType: 'uint8array' })) as Uint8Array, mendSlides)
+  const bytes = (await file.write({ outputType: 'uint8array' })) as Uint8Array
+  return soundPackage(bytes, (parts) => mendSlides(parts, themes[theme].accent))
 }
 
 function addSlide(slide: PptxGenJS.Slide, page: Page, theme: Theme): void {
