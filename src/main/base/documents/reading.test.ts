@@ -16,6 +16,7 @@ import { readPdf } from './readPdf'
 import { readSlides } from './readSlides'
 import { readWord } from './readWord'
 import { readWorkbook } from './readWorkbook'
+import { scannedPdf } from './testScan'
 
 async function wordFile(parts: Record<string, string>): Promise<Uint8Array> {
   const file = new JSZip()
@@ -172,28 +173,11 @@ test('a Chinese PDF is read also when it holds no font', async () => {
   expect(await readPdf(new Uint8Array(invoice()))).toBe('## 第 1 页\n\n价税合计：1280元')
 })
 
-/** A page that is one picture of two by two pixels, upside down in the file, with an empty page behind it. */
-function scan(): Buffer {
-  const pixels = 'ff0000 00ff00 0000ff 202020'.replaceAll(' ', '')
-  const content = 'q 200 0 0 -400 0 400 cm /I Do Q'
-  const page = '/Type/Page/Parent 2 0 R/MediaBox[0 0 200 400]'
-  const objects = [
-    '<</Type/Catalog/Pages 2 0 R>>',
-    '<</Type/Pages/Kids[3 0 R 6 0 R]/Count 2>>',
-    `<<${page}/Resources<</XObject<</I 5 0 R>>>>/Contents 4 0 R>>`,
-    `<</Length ${content.length}>>stream\n${content}\nendstream`,
-    `<</Type/XObject/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode/Length ${pixels.length + 1}>>stream\n${pixels}>\nendstream`,
-    `<<${page}>>`,
-  ]
-  const body = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`).join('')
-  return Buffer.from(`%PDF-1.4\n${body}trailer<</Size 7/Root 1 0 R>>\n%%EOF`)
-}
-
 test('scanned pages of a PDF come as pictures, empty ones don’t', async () => {
-  const text = await readPdf(new Uint8Array(scan()))
+  const text = await readPdf(new Uint8Array(scannedPdf()))
   const { pages } = picturePagesIn(text)
   expect(pages).toEqual([1, 2])
-  const drawn = await readPages({ name: 'a.pdf', bytes: new Uint8Array(scan()), pages })
+  const drawn = await readPages({ name: 'a.pdf', bytes: new Uint8Array(scannedPdf()), pages })
   expect(drawn.map(({ number }) => number)).toEqual([1])
   const png = Buffer.from(drawn[0]!.png)
   const [width, height] = [png.readUInt32BE(16), png.readUInt32BE(20)]
