@@ -32,6 +32,8 @@ export interface Paragraph extends Span {
   list?: { id?: string; level?: number }
   /** An entry of the table of contents. */
   isContents?: boolean
+  /** What holds it: a cell, a text box or a header must keep one paragraph. */
+  holder?: { paragraphs: number }
   /** The footnote or endnote that it belongs to. */
   note?: string
 }
@@ -96,6 +98,8 @@ interface Drawing extends Span {
   title?: string
 }
 
+const holders = /:(?:tc|txbxContent|txBody|hdr|ftr|footnote|endnote)$/
+
 const drawings = new Set(['w:drawing', 'w:pict', 'w:object', 'p:pic', 'p:graphicFrame'])
 
 const drawingKinds: Record<string, string> = {
@@ -114,6 +118,7 @@ class BlockReader {
   private readonly tables: Table[] = []
   private readonly cells: Cell[] = []
   private readonly fields: Field[] = []
+  private readonly holders: { paragraphs: number }[] = []
   private readonly drawings: Drawing[] = []
   private readonly bounds: Bound[] = []
   /** The looks of the runs that are open: a text box stands inside of one. */
@@ -141,6 +146,7 @@ class BlockReader {
 
   open(fullName: string, attribute: Attributes, span: Span): void {
     this.openDrawing(fullName, attribute, span)
+    if (holders.test(fullName)) this.holders.push({ paragraphs: 0 })
     const name = fullName.replace(/^[wam]:/, '')
     const paragraph = this.paragraphs.at(-1)
     const value = attribute('w:val')
@@ -176,6 +182,7 @@ class BlockReader {
 
   close(fullName: string, attribute: Attributes, span: Span): void {
     this.closeDrawing(fullName, span)
+    if (holders.test(fullName)) this.holders.pop()
     const name = fullName.replace(/^[wam]:/, '')
     const paragraph = this.paragraphs.at(-1)
     const isInRun = this.runs.length > 0
@@ -220,6 +227,8 @@ class BlockReader {
     const { pieces } = paragraph
     const isOfContents = ({ bound }: Piece) => bound?.reason === contents
     paragraph.end = end
+    paragraph.holder = this.holders.at(-1)
+    if (paragraph.holder) paragraph.holder.paragraphs++
     paragraph.text = pieces.map(({ text }) => text).join('')
     const hasContents = pieces.some(isOfContents) || this.fields.some(({ reason }) => reason === contents)
     if (hasContents && pieces.every((piece) => isOfContents(piece) || !piece.text.trim()))

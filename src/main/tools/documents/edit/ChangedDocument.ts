@@ -1,9 +1,25 @@
-import type { Cell, Paragraph, Row, Table } from '../../../base/documents/readBlocks'
-import { readBlocks } from '../../../base/documents/readBlocks'
+import {
+  type Cell,
+  type Paragraph,
+  readBlocks,
+  type Row,
+  type Table,
+} from '../../../base/documents/readBlocks'
 import type { ShownLine, ShownRow, ShownText } from '../../../base/documents/shownLines'
 import { compareLines } from '../../../../shared/text/diff/compareLines'
 import { changedWords, changeParagraph, newRuns, type TextChange } from './changeParagraph'
 import { pairLines } from './pairLines'
+import {
+  asWritten,
+  cellsOf,
+  isOnlyPrefix,
+  isRule,
+  isTableRow,
+  levelOf,
+  withLineEnds,
+  withoutMarks,
+  withoutPrefix,
+} from './readingMarks'
 import { tableForm } from './tableForm'
 import { XmlEdits } from './XmlEdits'
 
@@ -23,6 +39,8 @@ export class ChangedDocument {
   private readonly parts: Map<string, XmlEdits>
   private readonly texts = new Map<Paragraph, { part: string; changes: TextChange[] }>()
   private readonly goneLines = new Map<Paragraph, number>()
+  /** How many paragraphs a cell or text box has lost. */
+  private readonly goneFrom = new Map<object, number>()
   private readonly goneRows = new Map<Table, { part: string; rows: Row[] }>()
 
   constructor(
@@ -62,7 +80,7 @@ export class ChangedDocument {
         add()
         last = from + pair.old
         const text = pair.fresh === undefined ? undefined : texts[pair.fresh]!
-        if (text === undefined || isOnlyPrefix(text, lines[last]!)) this.removeLine(lines, last, place)
+        if (text === undefined || isOnlyPrefix(text, lines[last]!)) this.removeLine(lines, last)
         else if (text !== old[last]) this.changeLine(lines[last]!, text)
       }
       add()
@@ -88,7 +106,7 @@ export class ChangedDocument {
       const before = paragraph.text.slice(from, to)
       const isHeading = levelOf(line.prefix) > 0
       const isBare = !line.text.trim().startsWith(line.prefix.trim())
-      const words = asWritten(isBare ? plain(text) : withoutPrefix(text, line), before)
+      const words = asWritten(isBare ? withoutMarks(text) : withoutPrefix(text, line), before)
       const changes = changedWords(isHeading ? before.replaceAll('\n', ' ') : before, words, from)
       this.changeText(paragraph, line.part, changes)
       if (isHeading) this.changeContents(before, words, line.part)
@@ -129,7 +147,7 @@ export class ChangedDocument {
     }
   }
 
-  private removeLine(lines: readonly ShownLine[], at: number, place?: CellPlace): void {
+  private removeLine(lines: readonly ShownLine[], at: number): void {
     const line = lines[at]!
     const row = rowIn(line)
     if (row) {
@@ -143,7 +161,10 @@ export class ChangedDocument {
     this.goneLines.set(paragraph, gone)
     const all = lines.filter((other) => textIn(other)?.paragraph === paragraph)
     const { source } = this.xmlOf(line.part)
-    if (all.length === gone && canGo(paragraph, source, place?.cell)) {
+    const { holder } = paragraph
+    const left = holder ? holder.paragraphs - (this.goneFrom.get(holder) ?? 0) : Infinity
+    if (all.length === gone && left > 1 && canGo(paragraph, source)) {
+      if (holder) this.goneFrom.set(holder, (this.goneFrom.get(holder) ?? 0) + 1)
       this.texts.delete(paragraph)
       this.xmlOf(line.part).replace(paragraph, marksOf(source.slice(paragraph.start, paragraph.end)))
       return
@@ -217,15 +238,18 @@ export class ChangedDocument {
   private newParagraph(lines: readonly ShownLine[], beside: ShownLine, text: string): string {
     const wanted = levelOf(text)
     const place = lines.indexOf(beside)
-    const distanceTo = (line: ShownLine) => Math.abs(lines.indexOf(line) - place)
-    const alike = lines.filter(
-      (line) => line.part === beside.part && textIn(line) && levelOf(line.prefix) === wanted,
+    const alike = [...lines.keys()].filter((at) => {
+      const line = lines[at]!
+      return line.part === beside.part && textIn(line) && levelOf(line.prefix) === wanted
+    })
+    const counted = alike.filter(
+      (at) => lines[at]!.prefix && withoutPrefix(text, lines[at]!) !== withoutMarks(text),
     )
-    const counted = alike.filter((line) => line.prefix && withoutPrefix(text, line) !== plain(text))
-    const model = (counted.length > 0 ? counted : alike).reduce<ShownLine | undefined>(
-      (a, b) => (a && distanceTo(a) <= distanceTo(b) ? a : b),
+    const nearest = (counted.length > 0 ? counted : alike).reduce<number | undefined>(
+      (a, b) => (a !== undefined && Math.abs(a - place) <= Math.abs(b - place) ? a : b),
       undefined,
     )
+    const model = nearest === undefined ? undefined : lines[nearest]
     if (!model && wanted > 0) throw new Error(`没有写入：文件里没有这一级标题可以参照：${text}`)
     const prefix = beside.part.startsWith('ppt/') ? 'a' : 'w'
     if (!model) return `<${prefix}:p>${newRuns(text.trim(), '', prefix)}</${prefix}:p>`
@@ -247,25 +271,6 @@ export class ChangedDocument {
   }
 }
 
-/** All that stands in the paragraph has gone; what is left is only there where it's read. */
-const isOnlyPrefix = (text: string, { prefix }: ShownLine) => prefix !== '' && text.trim() === prefix.trim()
-
-const isTableRow = (text: string) => /^\s*\|.*\|\s*$/.test(text)
-const isRule = (text: string) => /^\s*\|(?:\s*:?-+:?\s*\|)+\s*$/.test(text)
-const levelOf = (text: string) => /^(#+) /.exec(text)?.[1]?.length ?? 0
-
-/** As a Markdown table writes the line ends in a cell. */
-const withLineEnds = (text: string) => text.replace(/<br\s*\/?>/g, '\n')
-
-/** The texts of a Markdown row's cells. */
-export function cellsOf(text: string): string[] {
-  const inner = text
-    .trim()
-    .replace(/^\|/, '')
-    .replace(/(?<!\\)\|$/, '')
-  return inner.split(/(?<!\\)\|/).map((cell) => cell.trim().replaceAll('\\|', '|'))
-}
-
 /** A text with line ends that was put into one cell, as a row writes it. */
 function joinedRows(old: readonly ShownLine[], fresh: readonly string[]): readonly string[] {
   const columns = old.length === 1 ? rowIn(old[0]!)?.columns.length : undefined
@@ -281,44 +286,13 @@ function placeOf(line: ShownLine | undefined, side: 'start' | 'end' = 'end'): nu
   return 'paragraph' in source ? source.paragraph[side] : source.table[side]
 }
 
-/** Without what the paragraph has none of: blanks around its text, and Markdown's marks for bold. */
-function asWritten(text: string, before: string): string {
-  const words = before.includes('**') ? text : text.replace(/\*\*([^*\n]+)\*\*/g, '$1')
-  const begun = /^\s/.test(before) ? words : words.trimStart()
-  return /\s$/.test(before) ? begun : begun.trimEnd()
-}
-
-const plain = (text: string) => text.replace(/^\s*#+ /, '')
-
-const numerals = '零〇一二三四五六七八九十百千两'
-
-/** The text without what only its reading puts before it. A number may be another one now. */
-function withoutPrefix(text: string, { prefix }: ShownLine): string {
-  const level = levelOf(text)
-  if (level > 0 && level !== levelOf(prefix))
-    throw new Error(`没有写入：标题级别不能这样改。请用 code-exec（可加载 jszip）改这一段的样式：${text}`)
-  const words = plain(text)
-  const number = prefix.replace(/^#+ /, '').trim()
-  if (!number) return words
-  if (words.trimStart().startsWith(`${number} `)) return words.trimStart().slice(number.length + 1)
-  // A number without any mark could as well begin the text itself.
-  if (new RegExp(`^[A-Za-z\\d${numerals}]+$`).test(number)) return words
-  const pattern = number
-    .replace(/[.*+?^${}()|[\]\\/-]/g, '\\$&')
-    .replace(/\d+/g, '\\d+')
-    .replace(new RegExp(`[${numerals}]+`, 'g'), `[${numerals}\\d]+`)
-    .replace(/(?<!\\)[A-Za-z]+/g, '[A-Za-z]+')
-  return words.replace(new RegExp(`^\\s*${pattern === '\\-' ? '[-*•]' : pattern}\\s*`), '')
-}
-
-/** The last paragraph of a cell must stay, and one that ends a section. A field or tracked change may not lose its half. */
-function canGo({ start, end }: Paragraph, source: string, cell?: Cell): boolean {
+/** A paragraph that ends a section must stay. A field may not lose its half. */
+function canGo({ start, end }: Paragraph, source: string): boolean {
   const xml = source.slice(start, end)
   const count = (mark: string) => xml.split(mark).length
   if (count('w:fldCharType="begin"') !== count('w:fldCharType="end"'))
     throw new Error('没有写入：要删的段落里有一个域的开头或结尾，删掉它会损坏文件')
-  const isInCell = cell?.blocks.filter(({ kind }) => kind === 'paragraph').length === 1
-  return !isInCell && !xml.includes('<w:sectPr')
+  return !xml.includes('<w:sectPr')
 }
 
 /** Bookmarks and comments that reach beyond a paragraph outlive it. */

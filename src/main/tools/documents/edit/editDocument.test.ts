@@ -74,6 +74,7 @@ test.each([
   ['# 付款\n', '# 付款方式\n\n见下。\n', '# 付款方式\n\n  1.1 见下。\n\n  1.2 甲方'],
   ['乙方：', '乙方：云桥公司', '乙方：云桥公司'],
   ['  1.1 甲方在', '  1.1 **甲方**自', '1.1 甲方自 30'],
+  ['  1.1 甲方在 30 日内一次付清', '  1.2 甲方付清', '1.1 甲方付清 <全款>'],
   ['今年三月', '明年四月', '日期：明年四月'],
   ['| 一 |  |', '| 一 | 30% |\n| 二 | 70% |', '| 期次 | 比例 |\n| --- | --- |\n| 一 | 30% |\n| 二 | 70% |'],
   ['  1.1 甲方在 30 日内一次付清 <全款>。\n\n', '', '# 付款\n\n[图片]'],
@@ -127,6 +128,20 @@ const shape = (...texts: string[]) =>
   `<p:sp><p:txBody>${texts.map((text) => `<a:p><a:pPr lvl="1"/><a:r><a:rPr b="1"/><a:t>${text}</a:t></a:r><a:endParaRPr/></a:p>`).join('')}</p:txBody></p:sp>`
 const relation = (id: string, target: string) =>
   `<Relationships><Relationship Id="${id}" Target="${target}"/></Relationships>`
+
+test('a cell and a header keep a paragraph when they lose all their text', async () => {
+  const cell = `<w:tc>${paragraph(run('甲'))}${paragraph(run('乙'))}</w:tc><w:tc>${paragraph(run('丙'))}</w:tc>`
+  await put('表.docx', {
+    'word/document.xml': `<w:document><w:body><w:tbl><w:tr>${cell}</w:tr></w:tbl></w:body></w:document>`,
+    'word/header1.xml': contract['word/header1.xml'],
+  })
+  await replace('表.docx', '| 甲<br>乙 | 丙 |', '|  | 丙 |')
+  await replace('表.docx', '页眉：编号 HT-18', '')
+  const parts = await openPackage(readFileSync(inside('表.docx')))
+  expect(parts['word/document.xml']).toMatch(/<w:tc><w:p>.*<\/w:p><\/w:tc><w:tc>/)
+  expect(parts['word/document.xml']).not.toMatch(/甲|乙/)
+  expect(parts['word/header1.xml']).toMatch(/<w:p>.*<\/w:p><\/w:hdr>/)
+})
 
 test('a line is added on a slide in the looks of the one before it', async () => {
   await put('发布.pptx', {
