@@ -9,6 +9,7 @@ import { emptyState } from '../task/state/AgentState'
 import { GoalMemory, goalMemory } from './GoalMemory'
 import { MemoryService } from './MemoryService'
 import { ProjectMemory } from './ProjectMemory'
+import { closingRecord } from '../work/declaration'
 import { rememberTask } from './rememberTask'
 
 const folder = mkdtempSync(join(tmpdir(), 'memory-'))
@@ -60,16 +61,17 @@ it('other conversations are told of what was left open in their folder, whatever
   expect(await told('0')).toContain('目标0')
 })
 
-it.each<[string, TurnEnding, string | undefined]>([
+it.each<[string, TurnEnding, string | undefined, string?]>([
   ['what the model has answered', { kind: 'answered' }, '旧目标'],
+  ['a goal that the user has given up', { kind: 'answered' }, undefined, 'task_complete'],
   ['finished work', { kind: 'done' }, undefined],
   ['a question to the user', { kind: 'waiting', need: '要哪种货币？' }, '旧目标'],
-])('after %s the open goal is as it should be', async (_what, ending, goal) => {
+])('after %s the open goal is as it should be', async (conversationId, ending, goal, closing) => {
   vi.stubEnv('HOME', at(ending.kind))
-  const conversationId = ending.kind
   const state = { ...emptyState(), conversationId, plan }
   await rememberTask({ ...state, goal: '旧目标', ending: { kind: 'unfinished', reasons: ['没有网络'] } })
-  await rememberTask({ ...state, goal: '做到哪里了', ending })
+  const toolExecutions = closing ? [closingRecord({ name: closing, args: {} })] : []
+  await rememberTask({ ...state, goal: '做到哪里了', ending, toolExecutions })
   expect((await goalMemory.openGoalOf(conversationId))?.goal).toBe(goal)
   vi.unstubAllEnvs()
 })

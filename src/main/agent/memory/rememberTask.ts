@@ -1,4 +1,5 @@
 import type { AgentState } from '../task/state/AgentState'
+import { declarationOf } from '../work/declaration'
 import { goalMemory } from './GoalMemory'
 import { projectMemory } from './ProjectMemory'
 
@@ -16,9 +17,13 @@ function rememberProject({ workspacePath, toolExecutions, generatedFiles }: Agen
 }
 
 async function rememberGoal({ ending, ...state }: AgentState): Promise<void> {
-  const { goal, conversationId, workspacePath, plan } = state
-  if (!conversationId || ending?.kind === 'answered') return // a question leaves an open goal as it is
-  if (ending?.kind === 'done') return goalMemory.finish(conversationId)
+  const { goal, conversationId, workspacePath, plan, toolExecutions } = state
+  if (!conversationId) return
+  // Nothing has to be done for a goal that the user has given up.
+  const isClosed = declarationOf(toolExecutions)?.kind === 'complete'
+  if (ending?.kind === 'done' || (ending?.kind === 'answered' && isClosed))
+    return goalMemory.finish(conversationId)
+  if (ending?.kind === 'answered') return // a question leaves an open goal as it is
   const lastError = ending?.kind === 'waiting' ? ending.need : ending?.reasons.join('；')
   await goalMemory.leaveOpen({ goal, conversationId, workspacePath, plan, lastError })
 }
