@@ -263,6 +263,12 @@ test('a long file is read in pages that join without a gap', async () => {
   await expect(call('file-read', { path: '旧合同.doc' })).rejects.toThrow('soffice')
 })
 
+test('an edit of a former office format is sent on to today’s, not round in a circle', async () => {
+  put('报价.xls', Buffer.from('d0cf11e0', 'hex'))
+  const edit = call('replace-in-file', { filePath: '报价.xls', oldString: 'A1', newString: '2' })
+  await expect(edit).rejects.toThrow('--convert-to xlsx')
+})
+
 test.each([
   ['合同.docx', 'replace-in-file，新建请用 docx-generate'],
   ['报价.XLSX', 'xlsx-generate'],

@@ -1,21 +1,25 @@
 import { basename, extname } from 'node:path'
+import { isEditableDocument } from '../documents/edit/editDocument'
 
 /** Formats that plain text would destroy, and the tools that make or change them. */
 const formats = [
   {
-    names: 'docx docm doc dotx dot wps odt',
+    names: 'docx docm doc dotx wps odt',
     kind: ' Word 文件',
     advice: '改已有文件中的内容请用 replace-in-file，新建请用 docx-generate',
+    today: 'docx',
   },
   {
     names: 'xlsx xlsm xlsb xls xltx et ods',
     kind: ' Excel 文件',
     advice: '改已有文件中的单元格请用 replace-in-file，新建请用 xlsx-generate',
+    today: 'xlsx',
   },
   {
     names: 'pptx pptm ppt potx ppsx dps odp',
     kind: ' PowerPoint 文件',
     advice: '改已有文件中的文字请用 replace-in-file，新建请用 pptx-generate',
+    today: 'pptx',
   },
   {
     names: 'pdf',
@@ -42,5 +46,10 @@ export function requireTextFormat(path: string): void {
   const format = formats.find(({ names }) => extension && names.split(' ').includes(extension))
   if (!format) return
   const reason = format.isNot ? `不是${format.kind}` : `是${format.kind}，不能写成纯文本`
-  throw new Error(`没有写入：“${basename(path)}” ${reason}。${format.advice}`)
+  const { today } = format
+  const advice =
+    today && !isEditableDocument(path)
+      ? `要改已有的文件，请先用 shell-exec 执行 soffice --headless --convert-to ${today} 转成 .${today}（需要 LibreOffice），再用 replace-in-file；新建请用 ${today}-generate`
+      : format.advice
+  throw new Error(`没有写入：“${basename(path)}” ${reason}。${advice}`)
 }
