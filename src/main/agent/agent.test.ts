@@ -201,12 +201,12 @@ it.each<[string, Turn[], TurnEnding['kind'], number]>([
     'a tool that does not exist',
     [{ calls: [['create_file', { path: 'a.html' }]] }, done('好了。')],
     'answered',
-    3,
+    2,
   ],
   ['a write that broke off', [brokenWrite, writeOther, done('都写好了。')], 'unfinished', 5],
   ['nothing but failures', [{ calls: [['file-read', { path: 'x' }]] }], 'unfinished', 7],
   ['the same look again and again', [look], 'unfinished', 7],
-  // Where a call has failed, one more request asks what there is to learn from it.
+  // Where a command has failed, one more request asks what there is to learn from it.
 ])('%s gets no check mark', async (_case, turns, ending, requests) => {
   const { provider, asked } = model(...turns)
   const { events, result } = start(provider, '把标题弄大一点')

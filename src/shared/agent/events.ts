@@ -105,7 +105,6 @@ export interface AgentEventData {
   tool_output: { id: string; output: string }
   /** Whether something runs that the user need not wait for. */
   skippable: { canSkip: boolean }
-  tool_purpose: { purposes: { toolCallId: string; purpose: string }[] }
   error: { error: string }
   complete: {
     result: string

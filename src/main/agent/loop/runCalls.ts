@@ -10,7 +10,6 @@ import { callNotRun } from '../prompts/closingMessages'
 import { closeByCall } from './closing/closeByCall'
 import { keep, type LoopRun, withOpenFolders } from './LoopRun'
 import { type LoopState, withMessage } from './LoopState'
-import { explainToolPurposes } from './explainToolPurposes'
 import { bringsNothing } from './repetition/bringsNothing'
 import { withWorkspace } from './orientation/askForWorkspace'
 import { repetitionNote } from './repetition/isRepeated'
@@ -28,7 +27,6 @@ export async function runCalls(before: LoopState, answer: ModelAnswer, run: Loop
     { role: 'assistant', content: text, tool_calls: calls },
   )
   keep(called, run)
-  void explainToolPurposes({ ...run, calls, text, goal: run.task.goal })
   const { state, hasFailures, hints } = await runBatch(called, calls, run)
   const [closing, ...others] = calls.filter(isClosing)
   const answered = others.reduce(withoutRun, state)

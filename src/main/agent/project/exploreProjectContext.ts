@@ -13,7 +13,9 @@ const keyFiles =
   requirements.txt Cargo.toml go.mod pom.xml build.gradle build.gradle.kts composer.json Gemfile Podfile
   Package.swift pubspec.yaml CMakeLists.txt Makefile README.md`.split(/\s+/)
 const longestContext = 8000
-const keyFileLength = 2500
+/** A longer file is cut to its beginning. */
+const longestWhole = 5000
+const beginningLength = 2500
 const treeDepth = 5
 const treeLines = 120
 const linesOfOneFolder = 40
@@ -21,12 +23,14 @@ const linesOfOneFolder = 40
 /** Folders that hold everything a user has, and no project. */
 const ownFolders = ['Desktop', 'Documents', 'Downloads', 'Pictures', 'Music', 'Movies', 'Library']
 
-/** What a project looks like, the most important first: its folders, its settings, its components. Empty for no folder, and for one that holds all that a user has. */
+/** What a folder holds, the most important first: its files, and of a project its settings and components. */
 export async function exploreProjectContext(folder: string): Promise<string> {
-  if (!folder || !isFolder(folder) || isPersonalFolder(folder)) return ''
+  if (!folder || !isFolder(folder)) return ''
+  // Everything that a user has is no project: one level shows what there is.
+  if (isPersonalFolder(folder)) return titled([await describeTree(folder, 1)])
   const [files, tree, components] = await Promise.all([
     Promise.all(keyFiles.map((name) => describeKeyFile(folder, name))),
-    describeTree(folder),
+    describeTree(folder, treeDepth),
     describeComponents(folder),
   ])
   let room = longestContext
@@ -35,7 +39,12 @@ export async function exploreProjectContext(folder: string): Promise<string> {
     if (fits) room -= text.length
     return fits
   })
-  return sections.length > 0 ? `## 工作区里现有的内容\n${sections.join('\n')}` : '工作区是空的。'
+  return titled(sections)
+}
+
+function titled(sections: string[]): string {
+  const text = sections.filter(Boolean).join('\n')
+  return text ? `## 工作区里现有的内容\n${text}` : '工作区是空的。'
 }
 
 function isPersonalFolder(folder: string): boolean {
@@ -45,10 +54,12 @@ function isPersonalFolder(folder: string): boolean {
 }
 
 async function describeKeyFile(folder: string, name: string): Promise<string> {
-  const text = await readBeginning(join(folder, name), keyFileLength + 1)
-  const shown = text.slice(0, keyFileLength)
-  const rest = text.length > keyFileLength ? '\n（后面还有内容，需要时用 file-read 读取）' : ''
-  return text && `### 文件: ${name}\n\`\`\`\n${shown}\n\`\`\`${rest}`
+  const text = await readBeginning(join(folder, name), longestWhole + 1)
+  if (text.length <= longestWhole) return text && `### 文件: ${name}\n\`\`\`\n${text}\n\`\`\``
+  const lines = text.slice(0, beginningLength).split('\n').slice(0, -1)
+  if (lines.length === 0) return '' // one endless line
+  const rest = `（以上是前 ${lines.length} 行，后面还有；用 file-read 从第 ${lines.length + 1} 行读起）`
+  return `### 文件: ${name}\n\`\`\`\n${lines.join('\n')}\n\`\`\`\n${rest}`
 }
 
 interface Branch {
@@ -58,7 +69,7 @@ interface Branch {
 }
 
 /** Goes level by level, so that of a large project the whole shape is seen. */
-async function describeTree(folder: string): Promise<string> {
+async function describeTree(folder: string, levels: number): Promise<string> {
   const root: Branch = { path: folder, depth: 0, lines: [] }
   const branches = [root]
   let room = treeLines
@@ -72,7 +83,7 @@ async function describeTree(folder: string): Promise<string> {
     for (const entry of shown) {
       const isFolder = entry.isDirectory()
       lines.push(`${indent}${isFolder ? '📁' : '📄'} ${entry.name}${isFolder ? '/' : ''}`)
-      if (!isFolder || depth + 1 === treeDepth) continue
+      if (!isFolder || depth + 1 === levels) continue
       const below: Branch = { path: join(path, entry.name), depth: depth + 1, lines: [] }
       lines.push(below)
       branches.push(below)

@@ -13,7 +13,8 @@ const files: Record<string, string> = {
   'src/router/index.ts': `${'export const route = 1\n'.repeat(6)}interface PageProps {}`,
   'src/components/Cart.vue': '<template />',
   'src/long.ts': Array.from({ length: 1000 }, (_, at) => `line ${at + 1}`).join('\n'),
-  'README.md': `# 商店\n${'x'.repeat(5000)}`,
+  'README.md': `# 商店\n${`${'x'.repeat(99)}\n`.repeat(60)}`,
+  'index.html': `<p>${'y'.repeat(3000)}</p>`,
   'node_modules/vue/index.js': '',
   '.secret/key': '',
 }
@@ -32,8 +33,9 @@ test('a project is described by its settings, folders and components', async () 
   expect(context).toContain('### 文件: package.json\n```\n{"name": "shop"}\n```')
   expect(context).toContain('📁 src/\n  📁 components/\n    📄 Cart.vue\n  📁 router/')
   expect(context).toContain('# 商店')
-  expect(context).toMatch(/x\n```\n（后面还有内容/)
-  expect(context).not.toMatch(/node_modules|outside|\.secret|x{2500}/)
+  expect(context).toMatch(/x\n```\n（以上是前 25 行，后面还有；用 file-read 从第 26 行读起）/)
+  expect(context).toContain('y</p>\n```\n')
+  expect(context).not.toMatch(/node_modules|outside|\.secret/)
   const tree = context.slice(context.indexOf('## 组件树')).split('\n')
   expect(tree.slice(1, 5)).toEqual([
     '入口文件: src/main.ts',
@@ -55,8 +57,14 @@ test('of a large project the whole shape is seen', async () => {
   expect(context).toContain('  …（还有 161 项）\n📁 src/\n  📁 deep/\n  📄 app.py\n')
 })
 
-test('the folders of everything that a user has are no project', async () => {
-  expect(await exploreProjectContext(homedir())).toBe('')
+test('of the folders of everything that a user has only the first level is told', async () => {
+  const downloads = join(homedir(), 'Downloads')
+  mkdirSync(join(downloads, '照片', '三月'), { recursive: true })
+  writeFileSync(join(downloads, 'package.json'), '{}')
+  const context = await exploreProjectContext(downloads)
+  expect(context).toContain('📁 照片/\n📄 package.json')
+  expect(context).not.toMatch(/三月|\{\}/)
+  rmSync(downloads, { recursive: true })
   expect(await exploreProjectContext(join(folder, 'none'))).toBe('')
   expect(await exploreProjectContext('')).toBe('')
 })

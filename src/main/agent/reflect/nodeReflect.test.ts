@@ -1,8 +1,9 @@
 import { expect, it } from 'vitest'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { type BaseTool, NO_EFFECTS } from '../../tools/registry/BaseTool'
 import { memoryService } from '../memory/MemoryService'
 import { type AgentState, emptyState } from '../task/state/AgentState'
-import { contextOf, scriptedProvider } from '../testAgent'
+import { contextOf, noTools, scriptedProvider } from '../testAgent'
 import { nodeReflect } from './nodeReflect'
 
 const call: ToolExecutionRecord = {
@@ -15,15 +16,22 @@ const call: ToolExecutionRecord = {
 }
 const failed = { ...call, success: false, result: '{"stdout": "", "stderr": "boom", "cwd": "/w"}' }
 
+const toolNamed = (name: string) =>
+  ({ effects: () => ({ ...NO_EFFECTS, mayWriteAnything: name === 'shell-exec' }) }) as unknown as BaseTool
+
 async function reflect(state: Partial<AgentState>, answer: string | Error = '[]') {
   const llmProvider = scriptedProvider(answer)
-  const { context, lines } = contextOf({ llmProvider })
+  const { context, lines } = contextOf({ llmProvider, toolRegistry: { ...noTools, getTool: toolNamed } })
   const update = await nodeReflect({ ...emptyState(), ...state }, context)
   return { update, lines, asked: llmProvider.asked }
 }
 
-it('a smooth task costs no thought and teaches nothing', async () => {
-  const { update, lines, asked } = await reflect({ toolExecutions: [call, call, call] })
+it.each<[string, ToolExecutionRecord[]]>([
+  ['smooth', [call, call, call]],
+  ['test-driven', [failed, { ...call, name: 'file-write', args: {}, changedFiles: ['/w/a.js'] }, call]],
+  ['clumsy', [{ ...failed, name: 'file-read', args: { path: 'a.js' } }]],
+])('a %s task costs no thought and teaches nothing', async (_kind, toolExecutions) => {
+  const { update, lines, asked } = await reflect({ toolExecutions })
   expect(asked).toEqual([])
   expect(lines).toEqual([])
   expect(update).toEqual({})
@@ -49,7 +57,7 @@ it('learns what the model says where something has failed', async () => {
     '  - [best-practice] 构建前先安装依赖',
     '  - [error-pattern] 端口被占用时先看是谁',
   ])
-  expect(await memoryService.buildMemoryContext('修好构建')).toContain('构建前先安装依赖：「先看日志」')
+  expect(await memoryService.buildMemoryContext()).toContain('构建前先安装依赖：「先看日志」')
 })
 
 it('a model that fails teaches nothing', async () => {

@@ -1,12 +1,14 @@
 import { memoryService } from '../memory/MemoryService'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import type { TaskToolRegistry } from '../toolset/registryView'
 import type { AgentNode } from '../task/nodes'
 import type { AgentState } from '../task/state/AgentState'
 import { buildStepReview } from './buildStepReview'
 import { reflectWithModel } from './reflectWithModel'
 
 /** Learns from a finished task, for later ones. Where all went well there is nothing to ask the model about. */
-export const nodeReflect: AgentNode = async (state, { stream, llmProvider, signal }) => {
-  const { lessons, tokenUsage } = hasStumbled(state)
+export const nodeReflect: AgentNode = async (state, { stream, llmProvider, signal, toolRegistry }) => {
+  const { lessons, tokenUsage } = hasStumbled(state, toolRegistry)
     ? await reflectWithModel(llmProvider, state, signal)
     : { lessons: [] }
   await memoryService.appendLessons(lessons, state.workspacePath)
@@ -18,9 +20,24 @@ export const nodeReflect: AgentNode = async (state, { stream, llmProvider, signa
   return { ...(tokenUsage && { tokenUsage }) }
 }
 
-function hasStumbled({ toolExecutions, gateResults }: AgentState): boolean {
+function hasStumbled({ toolExecutions: calls, gateResults }: AgentState, tools: TaskToolRegistry): boolean {
   return (
-    toolExecutions.some(({ success, isDeclined, refusedPath }) => !success && !isDeclined && !refusedPath) ||
-    Object.values(gateResults).some(({ ok }) => !ok)
+    calls.some((call, at) => isTelling(call, tools) && !isMended(call, calls.slice(at + 1))) ||
+    Object.values(gateResults).some(({ ok, isOld }) => !ok && !isOld)
   )
+}
+
+/** A failed look and a refused edit of a file say themselves what was wrong. Later tasks may meet what hindered a command. */
+function isTelling(call: ToolExecutionRecord, tools: TaskToolRegistry): boolean {
+  const { name, args, success, isDeclined, refusedPath } = call
+  if (success || isDeclined || refusedPath) return false
+  return tools.getTool(name)?.effects(args, {}).mayWriteAnything ?? false
+}
+
+/** A test that fails until the code is changed has done its work. */
+function isMended({ name, args }: ToolExecutionRecord, later: ToolExecutionRecord[]): boolean {
+  const at = later.findIndex(
+    (call) => call.success && call.name === name && call.args.command === args.command,
+  )
+  return later.slice(0, Math.max(at, 0)).some(({ changedFiles = [] }) => changedFiles.length > 0)
 }

@@ -30,6 +30,7 @@ export class ShellExecutionTool extends BaseTool {
     type: 'object',
     properties: {
       command: { type: 'string' },
+      purpose: { type: 'string', description: '为什么运行它，几个字，给用户看' },
       timeout: {
         type: 'number',
         description: `毫秒，默认 30000；安装依赖的命令自动放宽到 10 分钟${mirrorNote()}`,
@@ -47,6 +48,10 @@ export class ShellExecutionTool extends BaseTool {
     private readonly keeps?: CommandPlace['keeps'],
   ) {
     super()
+  }
+
+  override purposeOf({ purpose }: ToolArgs): string | undefined {
+    return typeof purpose === 'string' ? purpose.trim().slice(0, 60) || undefined : undefined
   }
 
   override effects(args: ToolArgs, context: ToolContext): CallEffects {

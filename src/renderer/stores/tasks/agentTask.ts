@@ -93,8 +93,6 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
       return { ...task, ...event.data }
     case 'tool_output':
       return withOutput(task, event.data)
-    case 'tool_purpose':
-      return event.data.purposes.reduce(updateStepToolPurpose, task)
     case 'error':
       return updateTaskStatus(reshaped(task, { error: event.data.error }), 'error')
     case 'complete': {
@@ -207,17 +205,6 @@ function withOutput(task: AgentTask, { id, output }: { id: string; output: strin
   const call = task.steps[at]
   if (!call) return task
   return { ...task, steps: task.steps.with(at, { ...call, metadata: { ...call.metadata, output } }) }
-}
-
-function updateStepToolPurpose(
-  task: AgentTask,
-  { toolCallId, purpose }: { toolCallId: string; purpose: string },
-): AgentTask {
-  const at = task.steps.findLastIndex(({ id, type }) => id === toolCallId && type === 'tool_call')
-  const call = task.steps[at]
-  if (!call) return task
-  const metadata = { ...call.metadata, toolPurpose: purpose }
-  return reshaped(task, { steps: task.steps.with(at, { ...call, metadata }) })
 }
 
 function addFileChange(task: AgentTask, info: FileChangeInfo): AgentTask {

@@ -1,7 +1,6 @@
-import { isDeepStrictEqual } from 'node:util'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { parseRecord } from '../../../../shared/record'
-import { hasChanged, isRepeated } from './isRepeated'
+import { hasChanged, isRepeated, isSameCall } from './isRepeated'
 
 /** Whoever waits for something looks again and again, though not for ever. */
 const mostWaits = 15
@@ -10,8 +9,7 @@ const mostWaits = 15
 export function bringsNothing(call: ToolExecutionRecord, earlier: ToolExecutionRecord[]): boolean {
   if (!call.success && parseRecord(call.result)?.exitCode === undefined) return true
   if (isRepeated(call, earlier)) return true
-  const isSame = ({ name, args }: ToolExecutionRecord) =>
-    name === call.name && isDeepStrictEqual(args, call.args)
+  const isSame = (one: ToolExecutionRecord) => isSameCall(one, call)
   const { beforeContent: before } = call
   // To and fro between two texts.
   if (hasChanged(call))

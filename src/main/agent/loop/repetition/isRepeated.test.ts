@@ -28,6 +28,12 @@ test.each<[string, ToolExecutionRecord, ToolExecutionRecord[], boolean]>([
     [tests('1 passed (12 ms) 10:20:05')],
     true,
   ],
+  [
+    'a command for which another purpose is given',
+    record('shell-exec', { command: 'ls', purpose: '看文件' }),
+    [record('shell-exec', { command: 'ls', purpose: '再看一下' })],
+    true,
+  ],
   ['tests that end otherwise', tests('2 passed'), [tests('1 passed')], false],
   ['tests after a change', tests('1 failed'), [tests('1 failed'), write('b', 'a')], false],
   ['tests after a write of what stood there', tests('1 failed'), [tests('1 failed'), write('b', 'b')], true],

@@ -17,11 +17,14 @@ export function isRepeated(call: ToolExecutionRecord, earlier: ToolExecutionReco
   if (call.success && writesWhatStands(call)) return true
   if (waits.test(String(call.args.command ?? ''))) return false
   const result = withoutTimes(call.result)
-  const at = earlier.findLastIndex(
-    ({ name, args, result: known }) =>
-      name === call.name && isDeepStrictEqual(args, call.args) && withoutTimes(known) === result,
-  )
+  const at = earlier.findLastIndex((one) => isSameCall(one, call) && withoutTimes(one.result) === result)
   return at >= 0 && !earlier.slice(at + 1).some(hasChanged)
+}
+
+/** What a call is for may be told in other words each time. */
+export function isSameCall(one: ToolExecutionRecord, other: ToolExecutionRecord): boolean {
+  const [args, otherArgs] = [one, other].map(({ args: { purpose: _, ...rest } }) => rest)
+  return one.name === other.name && isDeepStrictEqual(args, otherArgs)
 }
 
 const waits = /\b(?:sleep|wait|watch|until|while|timeout)\b/i

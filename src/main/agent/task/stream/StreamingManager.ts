@@ -126,10 +126,6 @@ export class StreamingManager {
     this.emit('tool_output', { id, output })
   }
 
-  emitToolPurpose(purposes: { toolCallId: string; purpose: string }[]): void {
-    this.emit('tool_purpose', { purposes })
-  }
-
   emitStatus(status: string, message = ''): void {
     this.emit('status_change', { status: this.statusNames.get(status) ?? status, message })
   }
