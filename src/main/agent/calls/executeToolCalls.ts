@@ -1,6 +1,6 @@
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
-import { factsOf } from '../../models/request/factsOf'
-import type { LLMMessage, ProviderConfig, ToolCall } from '../../models/request/types'
+import { roomOf } from '../../models/request/roomOf'
+import type { LLMMessage, ToolCall } from '../../models/request/types'
 import { admitCall } from './guards/admitCall'
 import { type BatchSurroundings, type BatchTrace, tellChanges } from './BatchSurroundings'
 import { answerOutcome } from './results/answerOutcome'
@@ -27,10 +27,6 @@ interface ToolCallBatchResult {
   hints: string[]
 }
 
-/** In characters. The model can read what else it needs. */
-const roomForRelatives = (config: ProviderConfig) =>
-  Math.min(8000, (factsOf(config).contextLength ?? Infinity) / 8)
-
 /** Runs the tool calls of one answer of the model: as if one after another, yet side by side where that is the same. */
 export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBatchResult> {
   const { toolCalls, signal } = batch
@@ -38,7 +34,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
     writes: [],
     unjudged: new Map(),
     untold: [],
-    roomForRelatives: roomForRelatives(batch.llmProvider.config),
+    roomForRelatives: Math.min(8000, roomOf(batch.llmProvider) / 8), // the model can read what else it needs
     isSkipped: false,
   }
   const records: ToolExecutionRecord[] = []

@@ -16,15 +16,20 @@ const roleTitle = '【你的角色设定（必须严格遵守）】'
 /**
  * The facts that a model needs about a task: what the user wants of it in general, where it works, and what is there.
  * What the conversation has told before and still holds is left out: the first line of a fact says which one it is.
+ * `room` is how many characters the model can read.
  */
-export async function factsOfTask(task: AgentState, history: readonly LLMMessage[] = []): Promise<string[]> {
+export async function factsOfTask(
+  task: AgentState,
+  history: readonly LLMMessage[] = [],
+  room = Infinity,
+): Promise<string[]> {
   const { goal, workspacePath, allowedPaths, conversationId, visionDesignSpec, skillGuide } = task
   const told = history.filter(({ role }) => role === 'user').map(textOf)
   const latest = (title: string) => told.findLast((text) => text.includes(title)) ?? ''
   const isNewPlace = !latest(foldersTitle).includes(placeLine(workspacePath))
   const [structure, preview, experience, unfinished] = await Promise.all([
     isNewPlace ? exploreProjectContext(workspacePath) : '',
-    workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths) : '',
+    workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths, room / 4) : '',
     memoryService.buildMemoryContext(workspacePath),
     history.length === 0 ? goalMemory.buildRecoveryContext({ workspacePath, conversationId }) : '',
   ])

@@ -1,3 +1,4 @@
+import { roomOf } from '../../models/request/roomOf'
 import type { LLMMessage } from '../../models/request/types'
 import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { AGENT_RULES } from '../prompts/agentRules'
@@ -31,7 +32,7 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
     !checkpoint && isBrokenOff(history.messages) && brokeOff,
     await changesSince(history),
     history.folder && '命令和相对路径又从工作区开始。',
-    ...(await factsOfTask(state, history.messages)),
+    ...(await factsOfTask(state, history.messages, roomOf(run.llmProvider))),
   ]
   const content = [words, order, ...facts].filter(Boolean).join('\n\n')
   const messages: LLMMessage[] = [

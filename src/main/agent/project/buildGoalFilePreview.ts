@@ -8,24 +8,25 @@ import { findFilesNamed } from '../../workspace/locate/findFilesNamed'
 const mostFiles = 8
 const mostCharacters = 60_000
 
-/** What the files hold that a goal names by their path or full name, so that nobody has to guess it. */
+/** What the files hold that a goal names by their path or full name, so that nobody has to guess it. `room` is in characters. */
 export async function buildGoalFilePreview(
   goal: string,
   workspacePath: string,
   allowedPaths: readonly string[] = [],
+  room = Infinity,
 ): Promise<string> {
   if (!workspacePath) return ''
   const sections: string[] = []
-  let length = 0
+  let left = Math.min(room, mostCharacters)
   const files = await filesNamedIn(goal, workspacePath)
   const open = [...files].filter(([path]) => isPathAllowed(path, workspacePath, allowedPaths))
   for (const [path, line] of open.slice(0, mostFiles)) {
     const text = await readText(path).catch(() => undefined) // too large, or not for this user
     if (!text || text.undecodable) continue
     const label = isNamedInside(workspacePath, path) ? relative(workspacePath, path) : path
-    const content = excerptOf(text.content, line)
-    length += content.length
-    if (length > mostCharacters && sections.length > 0) break
+    const content = excerptOf(text.content, line, Math.min(left, longestWhole))
+    left -= content.length
+    if (left < 0 && sections.length > 0) break
     sections.push(`### 文件真实内容预览：${label}\n\`\`\`\n${content}\n\`\`\``)
   }
   if (sections.length === 0) return ''
@@ -79,13 +80,15 @@ const linesAround = 120
 const longestWhole = 24_000
 const longestBeginning = 6000
 
-/** The part of a file around a line; without one the whole, or the beginning of a long file. */
-function excerptOf(content: string, line: number | undefined): string {
+/** The part of a file around a line; without one the whole, or the beginning of a file that is longer than `longest`. */
+function excerptOf(content: string, line: number | undefined, longest: number): string {
   const lines = content.split('\n')
   const isInFile = line !== undefined && line >= 1 && line <= lines.length
-  if (!isInFile && content.length <= longestWhole) return content
+  if (!isInFile && content.length <= longest) return content
   const start = isInFile ? Math.max(0, line - 1 - linesAround) : 0
-  const end = isInFile ? Math.min(lines.length, line + linesAround) : linesWithin(lines, longestBeginning)
+  const end = isInFile
+    ? Math.min(lines.length, line + linesAround)
+    : linesWithin(lines, Math.min(longest, longestBeginning))
   return [
     ...(start > 0 ? [`…(前 ${start} 行省略)…`] : []),
     ...lines.slice(start, end),

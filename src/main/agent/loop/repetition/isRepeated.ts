@@ -23,8 +23,8 @@ export function isRepeated(call: ToolExecutionRecord, earlier: ToolExecutionReco
 
 /** What a call is for may be told in other words each time. */
 export function isSameCall(one: ToolExecutionRecord, other: ToolExecutionRecord): boolean {
-  const [args, otherArgs] = [one, other].map(({ args: { purpose: _, ...rest } }) => rest)
-  return one.name === other.name && isDeepStrictEqual(args, otherArgs)
+  const withoutPurpose = (args: ToolExecutionRecord['args']) => ({ ...args, purpose: undefined })
+  return one.name === other.name && isDeepStrictEqual(withoutPurpose(one.args), withoutPurpose(other.args))
 }
 
 const waits = /\b(?:sleep|wait|watch|until|while|timeout)\b/i
