@@ -40,7 +40,7 @@ export async function targets() {
     ...shared,
     name: 'page',
     root: join(root, 'src/renderer'),
-    plugins: [react(), interfaceAhead],
+    plugins: [react(), interfaceAhead, editorTextsFirst],
     worker: { format: 'es' },
     build: {
       outDir: join(root, 'out/page'),
@@ -51,7 +51,6 @@ export async function targets() {
         output: {
           codeSplitting: {
             groups: [
-              // The code widget takes its texts while it loads. In a file of their own they come before it in any case.
               { name: 'editor-texts', test: /monaco-editor.*nls.lang/ },
               // The first picture takes three files, not one more for each part that a later one shares with it.
               { name: 'start', tags: ['$initial'] },
@@ -107,6 +106,15 @@ const loadedAtStart = ['jszip', 'unbash', 'undici', 'ws', 'yaml', 'zod']
 const firstPicture = new Set(['interface', 'react'])
 
 /** The page's head names them, so that they are on their way before any script has run. */
+/** The code widget takes its texts while it loads: whatever part of it comes first brings them along. */
+const editorTextsFirst = {
+  name: 'editor-texts-first',
+  transform: {
+    filter: { id: /monaco-editor.*[\\/]vs[\\/]nls\.js$/ },
+    handler: (code) => `import './nls/lang/zh-cn.js'\n${code}`,
+  },
+}
+
 const interfaceAhead = {
   name: 'interface-ahead',
   transformIndexHtml: {

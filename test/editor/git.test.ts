@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { page, program, startChat } from '../startChat'
@@ -150,6 +150,27 @@ test('a merge takes no other change along, and can be given up while nothing is 
   expect(git('log', '-1', '--format=%p %s')).toMatch(/^\w+ \w+ Merge branch/)
   expect(git('show', 'HEAD:应用/i.txt')).toBe('大家的')
   await panelAgrees(2)
+})
+
+test('a commit that a hook refuses is told, can be mended, and takes what was mended', async () => {
+  const hook = join(repository, '.git/hooks/pre-commit')
+  writeFileSync(
+    hook,
+    '#!/bin/sh\n! git grep --cached -l 还没 || { echo 请先写完：还没写完的内容不能提交，提交之前请检查每一个文件，把没有写完的地方补上，然后再试一次。 >&2; exit 1; }\n',
+  )
+  chmodSync(hook, 0o755)
+  await page.locator('[aria-label="提交消息"]').fill('草稿')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.app-toast[data-long] ::-p-text(请先写完)')
+  await page.locator('.app-toast [aria-label="关闭"]').click()
+  await page.waitForSelector('.app-toast', { hidden: true })
+  write('应用/草稿.txt', '写完了')
+  write('价格.txt', '想好了')
+  await page.locator('[aria-label="提交消息"]').click()
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.git-commit ::-p-text(草稿)')
+  expect(git('show', 'HEAD:应用/草稿.txt')).toBe('写完了')
+  rmSync(hook)
 })
 
 test('a repository is cloned from the side bar, and the chat goes on in it', async () => {

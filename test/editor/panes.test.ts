@@ -167,3 +167,18 @@ test('a view that a key shows takes the next letters, and the terminal gives the
     await page.waitForSelector(focused)
   }
 })
+
+test('without a selection, the word at the cursor gets a capital; the palette has what the menus hold', async () => {
+  writeFileSync(join(folder, 'title.txt'), 'the brown fox')
+  await openFile(page, 'title.txt')
+  await page.locator('.view-line').click()
+  await keys('Control', 'Home')
+  await chooseInMenu(page, '选择', '转换为首字母大写')
+  await shows('The brown fox')
+  await keys('F1')
+  await page.waitForSelector('.palette input:focus')
+  await page.keyboard.type('设置\n')
+  await page.waitForSelector('dialog ::-p-text(账户管理)')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('dialog', { hidden: true })
+})

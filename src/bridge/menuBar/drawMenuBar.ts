@@ -11,6 +11,14 @@ function isHeldUp({ command }: DrawnMenuEntry): boolean {
   return command !== undefined && !dialog.dataset.commands?.split(' ').includes(command)
 }
 
+/** Inside the window, however low that is. */
+function placeBeside(button: HTMLElement, panel: HTMLElement): void {
+  const { right, top } = button.getBoundingClientRect()
+  const lowest = innerHeight - panel.offsetHeight - 8
+  panel.style.left = `${right - 2}px`
+  panel.style.top = `${Math.max(8, Math.min(top - 5, lowest))}px`
+}
+
 /** The window's menu bar, above the page's root, with its keys. */
 export function drawMenuBar(hostApi: HostApi, runCommand: (id: string) => void): void {
   const isMac = hostApi.platform === 'darwin'
@@ -45,7 +53,11 @@ export function drawMenuBar(hostApi: HostApi, runCommand: (id: string) => void):
       button.addEventListener('click', () => choose(item))
       return button
     }
-    return element('div', { class: 'menu-sub' }, button, drawPanel(item.items))
+    const panel = drawPanel(item.items)
+    const group = element('div', { class: 'menu-sub' }, button, panel)
+    for (const event of ['mouseenter', 'focusin'])
+      group.addEventListener(event, () => placeBeside(button, panel))
+    return group
   }
 
   const drawPanel = (items: DrawnMenuItem[]) =>

@@ -47,7 +47,15 @@ export interface ExtensionMenuItem {
 }
 
 /** Extensions of the editor are data: none of their code runs. */
+export interface GalleryPlace {
+  address: string | null
+  /** The environment names it: no other can be chosen. */
+  isFixed: boolean
+}
+
 export interface ExtensionApi {
+  getGallery(): Promise<GalleryPlace>
+  setGallery(address: string): Promise<OperationResult>
   /** Pages count from 1. */
   search(
     query: string,

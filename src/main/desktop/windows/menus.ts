@@ -31,8 +31,11 @@ export class Menus {
     const draw = (item: MenuItem): DrawnMenuItem => {
       if (item === 'separator') return item
       const { action, items, ...shown } = item
+      const { command } = shown
       const id = this.nextId++
-      if (action) actions.set(id, action)
+      // The menu bar tells the page of a command by itself; others, such as the palette, choose it here.
+      const act = action ?? (command && (() => window.send('menu.onAction', command, {})))
+      if (act) actions.set(id, act)
       return items ? { id, ...shown, items: items.map(draw) } : { id, ...shown }
     }
     const menus = template.map(({ label, items }) => ({ label, items: items.map(draw) }))

@@ -102,3 +102,15 @@ it('says why it can not search', async () => {
   const error = expect.stringContaining('无法连接扩展市场')
   expect(await call('search', '', 1, 20)).toEqual({ success: false, error })
 })
+
+it('takes the address of a gallery from the user, and keeps it', async () => {
+  vi.stubEnv('QUORVEL_EXTENSION_GALLERY', '')
+  gallery.offered.push({ publisher: 'a', name: 'foo' })
+  expect(await call('getGallery')).toEqual({ address: null, isFixed: false })
+  expect(await call('search', '', 1, 20)).toMatchObject({ success: false })
+  for (const wrong of ['市场', 'http://example.com', 'file:///etc'])
+    expect(await call('setGallery', wrong)).toMatchObject({ success: false })
+  expect(await call('setGallery', ` ${gallery.address}/ `)).toEqual({ success: true })
+  expect(await call('search', '', 1, 20)).toMatchObject({ success: true, totalCount: 1 })
+  expect(await call('listInstalled')).toEqual([])
+})

@@ -1,5 +1,7 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { deployment } from '../../../shared/deployment'
-import type { GalleryExtension } from '../../../shared/hostApi/extension'
+import type { GalleryExtension, GalleryPlace } from '../../../shared/hostApi/extension'
 import { isRecord, listOf, textOf } from '../../../shared/record'
 import { requestProblem } from '../../base/text/networkProblem'
 
@@ -24,37 +26,97 @@ interface SearchAnswer {
   totalCount: number
 }
 
-export async function searchGallery(query: string, page: number, pageSize: number): Promise<SearchAnswer> {
-  const words = query ? [{ filterType: filterTypes.text, value: query }] : []
-  const sortBy = query ? sorting.byRelevance : sorting.byInstalls
-  const { found, totalCount } = await ask([target, ...words], { page, pageSize, sortBy })
-  return { extensions: found.map(readExtension), totalCount }
+/** Where extensions of the editor come from. */
+export class Gallery {
+  /** `file` keeps the address that the user has given. */
+  constructor(private readonly file: string) {}
+
+  async place(): Promise<GalleryPlace> {
+    const fixed = process.env.QUORVEL_EXTENSION_GALLERY
+    if (fixed) return { address: fixed, isFixed: true }
+    const chosen = await readFile(this.file, 'utf8').catch(() => '')
+    return { address: chosen.trim() || deployment.extensionGalleryUrl || null, isFixed: false }
+  }
+
+  async choose(address: string): Promise<void> {
+    const text = address.trim()
+    const url = URL.canParse(text) ? new URL(text) : undefined
+    if (!url || !isSafe(url)) throw new Error('请输入以 https:// 开头的地址')
+    await mkdir(dirname(this.file), { recursive: true })
+    await writeFile(this.file, text)
+  }
+
+  async search(query: string, page: number, pageSize: number): Promise<SearchAnswer> {
+    const words = query ? [{ filterType: filterTypes.text, value: query }] : []
+    const sortBy = query ? sorting.byRelevance : sorting.byInstalls
+    const { found, totalCount } = await this.ask([target, ...words], { page, pageSize, sortBy })
+    return { extensions: found.map(readExtension), totalCount }
+  }
+
+  /** Letter case doesn't count. */
+  async find(id: string): Promise<GalleryExtension | undefined> {
+    const found = await this.findRecord(id)
+    return found && readExtension(found)
+  }
+
+  /** The address of a file that belongs to the newest version. */
+  async assetAddress(id: string, asset: Asset): Promise<string> {
+    const found = await this.findRecord(id)
+    if (!found) throw new Error(`扩展市场里没有 ${id}`)
+    const address = filesOf(found, assets[asset])[0]
+    if (address) return address
+    if (asset !== 'package') return ''
+    const { publisher, name, version } = readExtension(found)
+    const path = [publisher, 'vsextensions', name, version || 'latest', 'vspackage'].map(encodeURIComponent)
+    return `${await this.address()}/_apis/public/gallery/publishers/${path.join('/')}`
+  }
+
+  private async findRecord(id: string): Promise<Found | undefined> {
+    const criteria = [target, { filterType: filterTypes.name, value: id }]
+    const { found } = await this.ask(criteria, { page: 1, pageSize: 1, sortBy: sorting.byRelevance })
+    return found.find((extension) => readExtension(extension).id.toLowerCase() === id.toLowerCase())
+  }
+
+  private async ask(
+    criteria: { filterType: number; value: string }[],
+    { page, pageSize, sortBy }: { page: number; pageSize: number; sortBy: number },
+  ): Promise<{ found: Found[]; totalCount: number }> {
+    const filter = { criteria, pageNumber: page, pageSize, sortBy, sortOrder: 0 }
+    const response = await fetchFromGallery(`${await this.address()}/_apis/public/gallery/extensionquery`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', accept: 'application/json;api-version=7.2-preview.1' },
+      body: JSON.stringify({ filters: [filter], flags }),
+    })
+    const answer: unknown = await response.json().catch((error: unknown) => {
+      // A network that wants a login answers with its own page.
+      const problem =
+        error instanceof SyntaxError ? '回应的不是扩展列表，请检查网络和地址' : requestProblem(error)
+      throw new Error(`无法连接扩展市场：${problem}`, { cause: error })
+    })
+    const result = isRecord(answer) ? listOf(answer.results).find(isRecord) : undefined
+    const found = listOf(result?.extensions).filter(isRecord)
+    const counts = listOf(result?.resultMetadata)
+      .filter(isRecord)
+      .flatMap(({ metadataItems }) => listOf(metadataItems))
+    const total = counts.filter(isRecord).find(({ name }) => name === 'TotalCount')
+    return { found, totalCount: Number(total?.count ?? found.length) }
+  }
+
+  private async address(): Promise<string> {
+    const { address } = await this.place()
+    if (!address) throw new Error('还没有设置扩展市场的地址')
+    return address.replace(/\/+$/, '')
+  }
 }
 
-/** Letter case doesn't count. */
-export async function findInGallery(id: string): Promise<GalleryExtension | undefined> {
-  const found = await findRecord(id)
-  return found && readExtension(found)
-}
-
-/** The address of a file that belongs to the newest version. */
-export async function assetAddress(id: string, asset: Asset): Promise<string> {
-  const found = await findRecord(id)
-  if (!found) throw new Error(`扩展市场里没有 ${id}`)
-  const address = filesOf(found, assets[asset])[0]
-  if (address) return address
-  if (asset !== 'package') return ''
-  const { publisher, name, version } = readExtension(found)
-  const path = [publisher, 'vsextensions', name, version || 'latest', 'vspackage'].map(encodeURIComponent)
-  return `${galleryAddress()}/_apis/public/gallery/publishers/${path.join('/')}`
-}
+const isSafe = ({ protocol, hostname }: URL): boolean =>
+  protocol === 'https:' || (protocol === 'http:' && hostname === '127.0.0.1')
 
 /** Only over a safe connection, wherever it is sent on to; a gallery on this machine may do without. */
 export async function fetchFromGallery(address: string, init?: RequestInit): Promise<Response> {
   let url = new URL(address)
   for (let hops = 0; hops < 5; hops++) {
-    const isSafe = url.protocol === 'https:' || (url.protocol === 'http:' && url.hostname === '127.0.0.1')
-    if (!isSafe) throw new Error(`不安全的下载地址：${url.origin}`)
+    if (!isSafe(url)) throw new Error(`不安全的下载地址：${url.origin}`)
     const response = await fetch(url, {
       signal: AbortSignal.timeout(answerMs),
       ...init,
@@ -70,43 +132,6 @@ export async function fetchFromGallery(address: string, init?: RequestInit): Pro
     url = new URL(next, url)
   }
   throw new Error('Too many redirects')
-}
-
-async function findRecord(id: string): Promise<Found | undefined> {
-  const criteria = [target, { filterType: filterTypes.name, value: id }]
-  const { found } = await ask(criteria, { page: 1, pageSize: 1, sortBy: sorting.byRelevance })
-  return found.find((extension) => readExtension(extension).id.toLowerCase() === id.toLowerCase())
-}
-
-async function ask(
-  criteria: { filterType: number; value: string }[],
-  { page, pageSize, sortBy }: { page: number; pageSize: number; sortBy: number },
-): Promise<{ found: Found[]; totalCount: number }> {
-  const filter = { criteria, pageNumber: page, pageSize, sortBy, sortOrder: 0 }
-  const response = await fetchFromGallery(`${galleryAddress()}/_apis/public/gallery/extensionquery`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json', accept: 'application/json;api-version=7.2-preview.1' },
-    body: JSON.stringify({ filters: [filter], flags }),
-  })
-  const answer: unknown = await response.json().catch((error: unknown) => {
-    // A network that wants a login answers with its own page.
-    const problem =
-      error instanceof SyntaxError ? '回应的不是扩展列表，请检查网络和地址' : requestProblem(error)
-    throw new Error(`无法连接扩展市场：${problem}`, { cause: error })
-  })
-  const result = isRecord(answer) ? listOf(answer.results).find(isRecord) : undefined
-  const found = listOf(result?.extensions).filter(isRecord)
-  const counts = listOf(result?.resultMetadata)
-    .filter(isRecord)
-    .flatMap(({ metadataItems }) => listOf(metadataItems))
-  const total = counts.filter(isRecord).find(({ name }) => name === 'TotalCount')
-  return { found, totalCount: Number(total?.count ?? found.length) }
-}
-
-function galleryAddress(): string {
-  const address = process.env.QUORVEL_EXTENSION_GALLERY || deployment.extensionGalleryUrl
-  if (!address) throw new Error('还没有设置扩展市场的地址（环境变量 QUORVEL_EXTENSION_GALLERY）')
-  return address.replace(/\/+$/, '')
 }
 
 function readExtension(found: Found): GalleryExtension {

@@ -8,7 +8,7 @@ import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { answered, succeeded } from '../../../shared/result'
 import { replaceFolder } from '../../base/files/replaceFolder'
 import type { Bridge } from '../../bridge/bridge'
-import { assetAddress, fetchFromGallery, findInGallery, searchGallery } from './gallery'
+import { fetchFromGallery, Gallery } from './gallery'
 import { readManifest, type Manifest } from './manifest'
 
 const largestPackage = 300_000_000
@@ -23,6 +23,7 @@ interface Installed extends Manifest {
 /** Answers `extension.*`: extensions of the editor, which lie in a folder each. None of their code runs. */
 export function registerExtensionOperations(bridge: Bridge, extensionsFolder: string): void {
   const queue = new KeyedQueue()
+  const gallery = new Gallery(join(extensionsFolder, '.gallery'))
 
   const installed = async (): Promise<Installed[]> => {
     const names = await readdir(extensionsFolder).catch(() => [])
@@ -42,7 +43,7 @@ export function registerExtensionOperations(bridge: Bridge, extensionsFolder: st
     const work = await mkdtemp(join(extensionsFolder, '.new-'))
     try {
       const archive = join(work, 'package.vsix')
-      await download(await assetAddress(id, 'package'), archive)
+      await download(await gallery.assetAddress(id, 'package'), archive)
       const { unpackExtension } = await import('./unpackExtension')
       const folder = await unpackExtension(archive, join(work, 'unpacked'))
       const manifest = await readManifest(folder)
@@ -62,11 +63,13 @@ export function registerExtensionOperations(bridge: Bridge, extensionsFolder: st
   }
 
   bridge.handle('extension', {
-    search: (query, page, pageSize) => answered(() => searchGallery(query, page, pageSize)),
-    find: (id) => answered(async () => ({ extension: (await findInGallery(id)) ?? null })),
+    getGallery: () => gallery.place(),
+    setGallery: (address) => succeeded(() => gallery.choose(address)),
+    search: (query, page, pageSize) => answered(() => gallery.search(query, page, pageSize)),
+    find: (id) => answered(async () => ({ extension: (await gallery.find(id)) ?? null })),
     readText: (id, kind) =>
       answered(async () => {
-        const address = await assetAddress(id, kind)
+        const address = await gallery.assetAddress(id, kind)
         return { text: address ? await (await fetchFromGallery(address)).text() : '' }
       }),
     install: (id) => answered(async () => ({ id: await queue.run(id.toLowerCase(), () => install(id)) })),

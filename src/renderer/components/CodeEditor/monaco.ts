@@ -1,4 +1,3 @@
-import 'monaco-editor/nls/lang/zh-cn' // before all else of it: texts are taken when its modules load
 import * as monaco from 'monaco-editor/editor/editor.api'
 import 'monaco-editor/features/register.all'
 import 'monaco-editor/languages/definitions/register.all'

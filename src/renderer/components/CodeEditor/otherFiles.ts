@@ -43,7 +43,7 @@ function release(uri: monaco.Uri, text: ShownText): void {
 }
 
 /** An open text has its tab's name in place of a host. */
-const nameOf = ({ authority, path }: monaco.Uri) => authority || path.slice(path.lastIndexOf('/') + 1)
+const nameOf = ({ path }: monaco.Uri) => path.slice(path.lastIndexOf('/') + 1)
 
 const labelService = {
   getUriBasenameLabel: nameOf,

@@ -37,13 +37,19 @@ export const OPENS_PALETTE = 'editor.action.quickCommand'
 monaco.editor.registerCommand(OPENS_PALETTE, () => togglePalette('commands'))
 
 function capitalizeWords(editor: Editor): void {
-  const selection = editor.getSelection()
-  if (!selection) return
-  const marked = editor.getModel()!.getValueInRange(selection)
-  const text = titleCase(marked)
-  if (text === marked) return
-  editor.executeEdits('menu', [{ range: selection, text, forceMoveMarkers: true }])
+  const model = editor.getModel()!
+  const edits = (editor.getSelections() ?? []).flatMap((selection) => {
+    const range = selection.isEmpty() ? wordAt(model, selection.getPosition()) : selection
+    const text = range && titleCase(model.getValueInRange(range))
+    return range && text !== model.getValueInRange(range) ? { range, text: text! } : []
+  })
+  if (edits.length > 0) editor.executeEdits('menu', edits, editor.getSelections() ?? undefined)
   editor.focus()
+}
+
+function wordAt(model: monaco.editor.ITextModel, { lineNumber, column }: monaco.IPosition) {
+  const word = model.getWordAtPosition({ lineNumber, column })
+  return word && new monaco.Range(lineNumber, word.startColumn, lineNumber, word.endColumn)
 }
 
 function toggleWordWrap(editor: Editor): void {

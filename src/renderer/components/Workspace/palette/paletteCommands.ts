@@ -1,6 +1,6 @@
 import { showToast } from '../../controls/overlays/Toast'
 import { WORKSPACE_COMMANDS } from '../commands/workspaceCommands'
-import { activeEditor, runEditorAction } from '../editor/editorActions'
+import { activeEditor, MENU_ACTION_MAP, runEditorAction } from '../editor/editorActions'
 import { OPENS_PALETTE } from '../editor/ownActions'
 import { refreshTree } from '../explorer/tree/useTree'
 import { useLayout } from '../layout/useLayout'
@@ -9,6 +9,7 @@ import { closeAllTabs } from '../tabs/closeTabs'
 import { clearTerminal } from '../terminals/terminals'
 import { activeTab } from '../tabs/useTabs'
 import type { PaletteCommand } from '../layout/pickFrom'
+import { followMenus, menuCommands } from './menuCommands'
 
 const SEARCH_KEYS = 'CmdOrCtrl+Shift+F'
 
@@ -120,13 +121,28 @@ const PALETTE_COMMANDS: PaletteCommand[] = [
   },
 ]
 
-/** With all that the editor can do with the text that is open. */
+/** With all that the menus hold, and what the editor can do with the text that is open. */
 export function paletteCommands(): PaletteCommand[] {
   const editor = activeEditor()
   const actions = editor?.getModel() ? editor.getSupportedActions() : []
   const others = actions.filter(({ id }) => id !== OPENS_PALETTE)
+  const isOffered = ({ label, command = '' }: ReturnType<typeof menuCommands>[number]) => {
+    const run = (WORKSPACE_COMMANDS as Record<string, unknown>)[command]
+    const action = (MENU_ACTION_MAP as Record<string, string>)[command]
+    return (
+      PALETTE_COMMANDS.some((known) => known.run === run || known.label === label) ||
+      others.some(({ id }) => id === action) ||
+      PALETTE_LISTS.has(command)
+    )
+  }
   return [
     ...PALETTE_COMMANDS,
+    ...menuCommands().filter((entry) => !isOffered(entry)),
     ...others.map(({ id, label }) => ({ id, label, category: '编辑器', run: () => runEditorAction(id) })),
   ]
 }
+
+/** They show the palette itself. */
+const PALETTE_LISTS: ReadonlySet<string> = new Set(['view:command-palette', 'view:quick-open'])
+
+followMenus()

@@ -31,7 +31,7 @@ export function createModel({ id, name, language }: EditorTab, text = '', fileVe
   const model = monaco.editor.createModel(
     text,
     language,
-    monaco.Uri.from({ scheme: 'inmemory', authority: name, path: `/${id}` }),
+    monaco.Uri.from({ scheme: 'inmemory', path: `/${id}/${name}` }), // the widget shows the last part
   )
   models.set(id, {
     model,
@@ -48,7 +48,7 @@ export const textOf = (tabId: string): string => modelOf(tabId)?.getValue() ?? '
 export const fileVersionOf = (tabId: string): string | undefined => models.get(tabId)?.fileVersion
 
 export function tabIdOf(model: Model): string | undefined {
-  const id = model.uri.path.slice(1)
+  const id = model.uri.path.split('/')[1]!
   return modelOf(id) === model ? id : undefined
 }
 

@@ -1,4 +1,6 @@
+import { createPortal } from 'react-dom'
 import { create } from 'zustand'
+import { IconButton } from '../buttons/Button'
 import '../notice.css'
 
 const SHOWN_MS = 3000
@@ -15,14 +17,25 @@ export function showToast(text: string): void {
   setTimeout(() => useToast.getState() === mine && useToast.setState({}, true), shownMs)
 }
 
-/** Stands once in the page. */
+/** Longer ones are to be read, not glanced at. */
+const LONGEST_GLANCE = 40
+
+/** Stands once in the page. A long message has a place of its own at the foot of the window, where it covers nothing. */
 export function Toast() {
   const { text } = useToast()
   if (!text) return null
-  return (
-    <div className="app-toast" role="status" popover="manual" ref={putOnTop}>
-      {text}
-    </div>
+  if (text.length <= LONGEST_GLANCE)
+    return (
+      <div className="app-toast" role="status" popover="manual" ref={putOnTop}>
+        {text}
+      </div>
+    )
+  return createPortal(
+    <div className="app-toast" data-long role="status">
+      <p>{text}</p>
+      <IconButton icon="X" label="关闭" onClick={() => useToast.setState({}, true)} />
+    </div>,
+    document.body,
   )
 }
 

@@ -1,10 +1,13 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
-import type { GalleryExtension } from '../../../../../shared/hostApi/extension'
+import { useEffect, useEffectEvent, useRef, useState, type FormEvent } from 'react'
+import type { GalleryExtension, GalleryPlace } from '../../../../../shared/hostApi/extension'
+import { failure } from '../../../../../shared/result'
 import { shortCount } from '../../../../../shared/text/shortCount'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
+import { TextField } from '../../../controls/Fields'
 import { Nothing } from '../../../controls/lists/Nothing'
 import { Spinner } from '../../../controls/Spinner'
+import { showToast } from '../../../controls/overlays/Toast'
 import { ExtensionRow } from '../ExtensionRow'
 import { Stars } from '../facts'
 import { addPage, hasMore, searchMarket, useMarket } from './useMarket'
@@ -48,11 +51,41 @@ const Searching = () => (
 
 function Problem() {
   const problem = useMarket(({ problem }) => problem)
+  const [gallery, setGallery] = useState<GalleryPlace>()
+  const look = () => void hostApi.extension.getGallery().then(setGallery)
+  useEffect(look, [])
+  if (!gallery) return null
   return (
     <div className="extensions-problem">
-      <Nothing icon="Blocks" title="扩展市场暂不可用" hint={problem} />
-      <Button onClick={() => void searchMarket()}>重试</Button>
+      {gallery.address ? (
+        <>
+          <Nothing icon="Blocks" title="扩展市场暂不可用" hint={problem} />
+          <Button onClick={() => void searchMarket()}>重试</Button>
+        </>
+      ) : (
+        <Nothing icon="Blocks" title="从哪个扩展市场安装？" hint="填入它的地址，例如公司内部的扩展市场" />
+      )}
+      {!gallery.isFixed && <GalleryAddress address={gallery.address ?? ''} onChosen={look} />}
     </div>
+  )
+}
+
+function GalleryAddress({ address, onChosen }: { address: string; onChosen(): void }) {
+  const [typed, setTyped] = useState(address)
+  const choose = async (event: FormEvent) => {
+    event.preventDefault()
+    const answer = await hostApi.extension.setGallery(typed).catch(failure)
+    if (!answer.success) return showToast(`❌ ${answer.error}`)
+    onChosen()
+    await searchMarket()
+  }
+  return (
+    <form onSubmit={(event) => void choose(event)}>
+      <TextField aria-label="扩展市场的地址" placeholder="https://..." value={typed} onChange={setTyped} />
+      <Button type="submit" kind="primary" disabled={!typed.trim()}>
+        使用
+      </Button>
+    </form>
   )
 }
 

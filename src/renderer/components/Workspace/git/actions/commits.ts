@@ -6,7 +6,7 @@ import { savableModifiedTabs, saveAllTabs, saveSilently } from '../../tabs/saveT
 import { act } from './act'
 import { isConflicted } from '../files'
 import { useGit } from '../useGit'
-import { EVERYTHING, stagedIn, statusNow } from './staging'
+import { EVERYTHING, stagedIn, statusNow, unstageNow } from './staging'
 
 interface Draft {
   message: string
@@ -49,7 +49,11 @@ async function record(message: string, isAmending = false, done?: string): Promi
   const commit = async (folder: string) => {
     const paths = await pathsToStage(folder)
     const added = paths.length > 0 && (await hostApi.git.add(folder, paths))
-    return added && !added.success ? added : hostApi.git.commit(folder, message)
+    if (added && !added.success) return added
+    const made = await hostApi.git.commit(folder, message)
+    // A hook may have refused it: what is mended now would not be in the next try.
+    if (!made.success && paths === EVERYTHING) await unstageNow(folder)
+    return made
   }
   return act(commit, {
     done: done ?? '✅ 提交成功',

@@ -29,6 +29,11 @@ export async function unstageAll(): Promise<void> {
   if (files.length > 0) await unstage(files, '✅ 已取消暂存所有更改')
 }
 
+export async function unstageNow(folder: string): Promise<void> {
+  const { files } = await statusNow(folder)
+  await hostApi.git.unstage(folder, stagedIn(files).flatMap(bothNames))
+}
+
 /** Others may have changed something since the last look. */
 export async function statusNow(folder: string): Promise<Pick<GitStatus, 'files' | 'unfinished'>> {
   const answer = await hostApi.git.status(folder)
