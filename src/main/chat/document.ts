@@ -21,7 +21,7 @@ export interface DocumentServices {
 }
 
 /** Two answers with one title must not choose the same free name. */
-const naming = new KeyedQueue()
+const writing = new KeyedQueue()
 
 /** Turns an answer of the chat into a Word file, with its Markdown beside it. */
 export async function writeDocument(
@@ -33,15 +33,15 @@ export async function writeDocument(
     if (!markdown.trim()) return failure('没有可写入文档的内容')
     const folder = subDir ? join(outputFolder(), titleName(subDir)) : outputFolder()
     await mkdir(folder, { recursive: true })
-    const mdPath = await naming.run(folder, async () => {
+    const { path, mdPath, html, notes } = await writing.run(folder, async () => {
       const isTaken = (name: string) =>
         ['.md', '.docx'].some((ending) => entryAt(join(folder, name + ending)) !== undefined)
-      const path = join(folder, `${freeName(titleName(title), isTaken)}.md`)
-      await writeFile(path, markdown)
-      return path
+      const base = join(folder, freeName(titleName(title), isTaken))
+      const [path, mdPath] = [`${base}.docx`, `${base}.md`]
+      const written = await writeWordFile({ markdown, title, path })
+      await writeFile(mdPath, markdown) // a copy that is older than its document counts as outdated
+      return { path, mdPath, ...written }
     })
-    const path = mdPath.replace(/md$/, 'docx')
-    const { html, notes } = await writeWordFile({ markdown, title, path })
     const { size } = await stat(path)
     const name = basename(path)
     announce(
