@@ -64,13 +64,9 @@ function useFileNow(path: string, sizeMade: number | undefined): FileNow {
   useEffect(() => {
     let isWanted = true
     const look = async () => {
-      const [file, copy] = await Promise.all(
-        [path, path.replace(/\.docx$/i, '.md')].map((each) => hostApi.fsBridge.stat(each)),
-      )
-      if (!isWanted || !file || !('size' in file)) return
-      // The program writes a document's Markdown copy right after it.
-      const isNewer = copy !== undefined && 'size' in copy && file.mtime > copy.mtime
-      const isAsMade = (sizeMade === undefined || file.size === sizeMade) && !isNewer
+      const file = await hostApi.fsBridge.stat(path)
+      if (!isWanted || !('size' in file)) return
+      const isAsMade = sizeMade === undefined || file.size === sizeMade
       setFound({ path, version: `${file.mtime} ${changes}`, isAsMade })
     }
     const lookNow = () => void look()

@@ -18,5 +18,16 @@ async function edit({ path, bytes, replacement }: DocumentToEdit): Promise<Edite
   const replaced = kind.startsWith('.xls')
     ? await replaceCells(file, replacement)
     : replaceShownText(file, await (kind.startsWith('.ppt') ? showSlides : showWord)(file), replacement)
-  return { replaced, bytes: await file.generateAsync({ type: 'uint8array', compression: 'DEFLATE' }) }
+  return { replaced, bytes: await pack(file, bytes.length) }
+}
+
+/** The page tells a document that has changed by its size, so another compression is tried where that is the same. */
+async function pack(file: JSZip, sizeBefore: number): Promise<Uint8Array> {
+  let packed: Uint8Array = new Uint8Array()
+  for (const level of [6, 9, 1]) {
+    const compression = { compression: 'DEFLATE', compressionOptions: { level } } as const
+    packed = await file.generateAsync({ type: 'uint8array', ...compression })
+    if (packed.length !== sizeBefore) break
+  }
+  return packed
 }
