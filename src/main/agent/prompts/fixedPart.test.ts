@@ -9,7 +9,7 @@ import { AGENT_RULES } from './agentRules'
 import { CLOSING_RULES } from './closingRules'
 
 /** Every request carries these: a new tool or rule has to be worth its characters in all of them. */
-const mostCharacters = 13_000
+const mostCharacters = 12_000
 
 test('what every request of a task begins with stays short', () => {
   const { toolRegistry } = startTools({

@@ -1,8 +1,12 @@
 import type { JsonSchema } from '../registry/types'
 
-export const text = (description: string): JsonSchema => ({ type: 'string', description })
-export const number = (description: string): JsonSchema => ({ type: 'number', description })
-export const flag = (description: string): JsonSchema => ({ type: 'boolean', description })
+// A description is only for what the name of a field doesn't say.
+const plain =
+  (type: string) =>
+  (description?: string): JsonSchema => ({ type, ...(description && { description }) })
+export const text = plain('string')
+export const number = plain('number')
+export const flag = plain('boolean')
 export const list = (items: JsonSchema, description?: string): JsonSchema => ({
   type: 'array',
   items,
@@ -17,7 +21,7 @@ export const record = (properties: Record<string, JsonSchema>, required?: string
 
 /** How a document is saved. */
 export const named = {
-  filename: text('保存的文件名（不含扩展名，可选，默认用标题）'),
-  replace: flag('替换同名的旧文件（可选；默认不替换，另取一个名字）'),
+  filename: text('不含扩展名，默认用标题'),
+  replace: flag('替换同名的旧文件，默认另取一个名字'),
 }
-export const author = text('作者（可选）')
+export const author = text()

@@ -11,49 +11,30 @@ import { workbookMarkdown } from './workbookMarkdown'
 
 type XlsxArgs = WorkbookContent & Naming
 
-const sheetsDescription = `工作表列表，每个工作表支持：
-- name: 工作表名
-- headers: 表头（可为字符串/对象，对象支持样式）
-- rows: 数据行（可为字符串数组/对象数组，对象支持公式和样式）
-- merges: 合并单元格，如 ["A1:G1"]
-- columnWidths: 列宽数组
-- freezeRow: 是否冻结首行
-- autoFilter: 是否启用筛选
-
-单元格对象格式：
-- value: 值
-- formula: 公式，如 "D2*E2" 或 "SUM(F2:F10)"（不含等号）
-- bold: 加粗
-- fontSize: 字号
-- fontColor: 字体颜色 ARGB，如 "FF1F4E79"
-- fillColor: 背景色 ARGB
-- align: 对齐 left/center/right
-- numberFormat: 数字格式，如 "#,##0.00"
-- border: 边框 true/thin/medium/thick`
+const cells = `单元格是值，或对象：{ value 或 formula（不含等号，如 "SUM(F2:F10)"）, bold, fontSize, fontColor 和 fillColor（ARGB，如 "FF1F4E79"）, align, numberFormat（如 "#,##0.00"）, border: thin/medium/thick }`
 
 const sheetSchema = record(
   {
-    name: text('工作表名称（最长31字符）'),
-    headers: list({ description: '表头，可为字符串或单元格对象' }),
-    rows: list({ description: '数据行，可为字符串数组或行对象 { cells, height }' }),
-    merges: texts('合并单元格区域，如 ["A1:G1", "A2:E2"]'),
-    columnWidths: list({ type: 'number' }, '列宽数组，如 [6, 28, 10, 10, 14, 16, 14]'),
-    freezeRow: flag('是否冻结首行'),
-    autoFilter: flag('是否启用自动筛选'),
+    name: text('最长 31 个字符'),
+    headers: list({}, cells),
+    rows: list({}, '每行是单元格的数组，或 { cells, height }'),
+    merges: texts('合并的区域，如 "A1:G1"'),
+    columnWidths: list({ type: 'number' }),
+    freezeRow: flag('冻结首行'),
+    autoFilter: flag(),
   },
   ['name'],
 )
 
 export class XlsxGenerateTool extends DocumentTool {
   readonly name = 'xlsx-generate'
-  readonly description =
-    '生成专业 Excel 电子表格 (.xlsx)，支持公式、样式（颜色/加粗/对齐）、合并单元格、数字格式、自动筛选、冻结行'
+  readonly description = '新建 Excel 工作簿。合计等用公式，不要写死数字。'
   override readonly display: ToolDisplay = { icon: 'FileSpreadsheet', label: '生成表格' }
   readonly inputSchema = record(
     {
-      title: text('电子表格标题（会作为默认文件名的一部分）'),
+      title: text(),
       ...named,
-      sheets: list(sheetSchema, sheetsDescription),
+      sheets: list(sheetSchema),
     },
     ['title', 'sheets'],
   )

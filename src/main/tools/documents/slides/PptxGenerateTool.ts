@@ -16,30 +16,27 @@ import type { SlidePicture } from './toPages'
 type PptxArgs = DeckContent & Naming
 
 const slideSchema = record({
-  title: text('幻灯片标题'),
-  subtitle: text('副标题（title 类型使用）'),
-  content: texts('要点/内容列表（content 类型使用）'),
-  paragraphs: texts('段落文本（多段文字）'),
-  table: {
-    ...record({ headers: texts('表头'), rows: list(texts(), '数据行') }),
-    description: '表格数据（table 类型使用）',
-  },
-  image: text('图片的文件路径或网址（content 类型使用，放在要点旁边，没有文字时占满一页）'),
-  type: { type: 'string', enum: [...slideTypes], description: '幻灯片布局类型（可选，默认自动推断）' },
-  notes: text('演讲者备注（可选）'),
+  title: text(),
+  subtitle: text('仅 title 类型'),
+  content: texts('要点'),
+  paragraphs: texts(),
+  table: record({ headers: texts(), rows: list(texts()) }),
+  image: text('图片的路径或网址，放在 content 类型的要点旁边，没有文字时占满一页'),
+  type: { type: 'string', enum: [...slideTypes], description: '默认自动推断' },
+  notes: text('演讲者备注'),
 })
 
 export class PptxGenerateTool extends DocumentTool {
   readonly name = 'pptx-generate'
-  readonly description = '生成 PowerPoint 演示文稿 (.pptx)，支持标题页、内容页、表格页、章节页等多种布局'
+  readonly description = '新建 PowerPoint 演示文稿。'
   override readonly display: ToolDisplay = { icon: 'Presentation', label: '生成演示文稿' }
   readonly inputSchema = record(
     {
-      title: text('演示文稿标题'),
+      title: text(),
       author,
       ...named,
-      theme: { type: 'string', enum: [...themeNames], description: '主题配色（可选，默认 light）' },
-      slides: list(slideSchema, '幻灯片列表（按顺序排列）'),
+      theme: { type: 'string', enum: [...themeNames], description: '默认 light' },
+      slides: list(slideSchema),
     },
     ['title', 'slides'],
   )

@@ -20,46 +20,44 @@ type DocxArgs = WordContent & Naming
 
 const sectionSchema = record(
   {
-    type: { type: 'string', enum: [...sectionTypes], description: '段落类型' },
-    text: text('段落文本（heading / paragraph / list-item / code-block / image / quote 使用）'),
-    level: number('标题级别 1-6（heading 使用）'),
-    items: texts('列表项（list-item 使用）'),
-    headers: texts('表格表头（table 使用）'),
-    rows: list(texts(), '表格数据行（table 使用）'),
-    language: text('代码语言（code-block 使用）；mermaid 会画成图表'),
-    bold: flag('是否加粗'),
-    italic: flag('是否斜体'),
-    url: text('超链接 URL（可选）'),
+    type: { type: 'string', enum: [...sectionTypes] },
+    text: text('table 以外的类型使用'),
+    level: number('标题级别，1 到 6'),
+    items: texts('列表项'),
+    headers: texts('表头'),
+    rows: list(texts()),
+    language: text('代码语言；mermaid 会画成图表'),
+    bold: flag(),
+    italic: flag(),
+    url: text('链接的网址，或图片的路径或网址'),
   },
   ['type'],
 )
 
-const subTypes = Object.entries(DOC_TYPE_STANDARDS).map(([key, { label }]) => `${key} ${label}`)
-
 export class DocxGenerateTool extends DocumentTool {
   readonly name = 'docx-generate'
-  readonly description = '根据结构化文本生成 Word 文档 (.docx)，支持标题、段落、列表、表格、代码块、引用'
+  readonly description = '新建 Word 文档。'
   override readonly display: ToolDisplay = { icon: 'FileText', label: '生成 Word 文档' }
   readonly inputSchema = record(
     {
-      title: text('文档标题'),
+      title: text(),
       author,
       ...named,
       docSubType: {
         type: 'string',
         enum: Object.keys(DOC_TYPE_STANDARDS),
-        description: `文档子类型（可选，决定字体、字号、行距和目录深度，默认 general）：${subTypes.join('、')}`,
+        description: '决定字体、字号、行距和目录深度，默认 general',
       },
-      sections: list(sectionSchema, '文档内容段落（按顺序排列）'),
+      sections: list(sectionSchema),
       formatOverrides: {
         ...record({
-          bodyFont: text('正文字体名，如 SimSun（宋体）、Microsoft YaHei（微软雅黑）'),
-          bodySize: number('正文大小 half-pt，小四=24、五号=22、四号=28'),
-          headingFont: text('标题字体名，如 Microsoft YaHei、SimHei（黑体）'),
-          lineSpacing: number('行距 twips，480=2.0x、360=1.5x'),
-          firstLineIndent: number('首行缩进 twips，默认 440'),
+          bodyFont: text('如 SimSun'),
+          bodySize: number('半磅：小四 24，四号 28'),
+          headingFont: text(),
+          lineSpacing: number('1.5 倍是 360'),
+          firstLineIndent: number('twips，默认 440'),
         }),
-        description: '用户自定义格式覆盖（可选，优先级高于 docSubType 默认值）',
+        description: '用户指定的格式，代替 docSubType 的',
       },
     },
     ['title', 'sections'],
