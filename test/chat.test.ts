@@ -216,7 +216,12 @@ test('what a command prints is seen while it runs, and stays after a stop', asyn
   expect(await page.$eval('.tool-output', (output) => output.textContent)).toBe('42')
 })
 
-test('whoever only says to go on gets the stopped task back', async () => {
+test('whoever only says to go on gets the stopped task back, also after a question in between', async () => {
+  models.play([{ text: '停在测试上。', calls: [{ name: 'no_action_needed', args: {} }] }])
+  await say('做到哪里了？')
+  await shown('停在测试上。')
+  await ended()
+  await shown('可以接着做')
   models.play([{ text: '测试通过了。' }])
   await say('继续')
   await shown('测试通过了。')

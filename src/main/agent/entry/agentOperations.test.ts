@@ -113,10 +113,10 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
     },
   })
   const first = crashed.start({ mode: 'plan', goal: '做一个网站' })
-  await until(() => expect(crashed.kept.get('conv-1')?.iteration).toBe(2))
+  await until(() => expect(crashed.kept.get('task-1')?.iteration).toBe(2))
   await crashed.call('cancel', 'task-1')
   await first
-  const checkpoint = crashed.kept.get('conv-1')
+  const checkpoint = crashed.kept.get('task-1')
   expect(checkpoint).toMatchObject({ goal: '做一个网站', conversationId: 'conv-1', plan, requirements })
 
   const states: AgentState[] = []
@@ -155,7 +155,7 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
 test('work that was left undone can be taken up later, with what the user replies', async () => {
   const { start, kept } = program(workspace, { execute: async () => ({ iterationCount: 1 }) })
   expect(await start({})).toMatchObject({ data: { success: false } })
-  const checkpoint = kept.get('conv-1')
+  const checkpoint = kept.get('task-1')
   expect(checkpoint).toBeDefined()
   const states: AgentState[] = []
   const next = program(workspace, {
@@ -172,7 +172,7 @@ test('work that was left undone can be taken up later, with what the user replie
 
 test('an unusable checkpoint is dropped, and the task starts afresh', async () => {
   const { start, cleared } = program(workspace)
-  const context = { conversationId: 'conv-9', workspacePath: workspace, checkpoint: { messages: 'gone' } }
+  const context = { conversationId: 'conv-9', workspacePath: workspace, checkpoint: { id: 'conv-9' } }
   expect(await start({ context: context as never })).toMatchObject({ data: { success: true } })
   expect(cleared[0]).toBe('conv-9')
 })

@@ -36,6 +36,7 @@ export function program(workspace: string, changed: Partial<AgentNodes> = {}) {
         cleared.push(key)
         return kept.delete(key)
       },
+      findAll: async () => ({ items: [...kept.keys()].map((id) => ({ id })) }),
     },
     recentFolders: async () => [{ path: workspace, name: 'project' }],
     exit: () => {},

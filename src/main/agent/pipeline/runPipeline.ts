@@ -42,7 +42,7 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
       // What was left undone can be taken up, perhaps with what the user knows, unless the user has refused it.
       const isOver =
         hasSucceeded(ending) || (ending.kind === 'unfinished' && ending.reasons[0] === notAllowed)
-      checkpoint.settle(isOver)
+      checkpoint.settle(ending, isOver)
     },
   })
   try {

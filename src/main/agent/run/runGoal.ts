@@ -1,7 +1,6 @@
 import type { TaskWork } from '../task/TaskOutcome'
 import { noUsage } from '../../../shared/agent/usage'
 import { checkpointKey, restoreCheckpoint } from '../task/checkpoint/checkpointRecord'
-import { clearCheckpoint } from '../task/runningTasks'
 import { buildInitialState } from '../task/state/buildInitialState'
 import type { AgentConfig, AgentState } from '../task/state/AgentState'
 import { answerDirectly, answerEmptyGoal } from './answerDirectly'
@@ -42,12 +41,11 @@ const plansFirst = ({ options }: TaskRun): Partial<AgentState> => ({
   planApproved: options.metadata?.approvesPlans ?? false,
 })
 
-function restore({ checkpoint, reply, options }: TaskRun): Partial<AgentState> | undefined {
+function restore({ task, checkpoint, reply }: TaskRun): Partial<AgentState> | undefined {
   if (!checkpoint) return undefined
   const restored = restoreCheckpoint(checkpoint, reply)
-  // Without a conversation the task goes on under a key of its own, and nobody would clear the old one.
-  if (!restored || !options.conversationId)
-    clearCheckpoint(checkpointKey(checkpoint) || (options.conversationId ?? ''))
+  if (restored) task.checkpoint.replaces = checkpointKey(checkpoint)
+  else task.checkpoint.clear(checkpointKey(checkpoint))
   return restored
 }
 

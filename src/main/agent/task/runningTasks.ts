@@ -75,8 +75,3 @@ export function answerDecision(taskId: string, text: string, index?: number, pro
 export function saveCheckpoint(part: CheckpointPart): void {
   running.get(part.taskId)?.checkpoint.save(part)
 }
-
-/** Drops what is kept under the id of a conversation or, without one, of the task. */
-export function clearCheckpoint(key: string): void {
-  runningTask()?.checkpoint.clear(key)
-}

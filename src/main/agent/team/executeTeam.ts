@@ -36,7 +36,7 @@ export async function executeTeam(
   const isOver = hasSucceeded(ending)
   if (ending.kind === 'unfinished') stream.emitOperation(`❌ ${ending.reasons.join('；')}`)
   outcome.report({ kind: 'ended', ending, result, files, tokenUsage })
-  task.checkpoint.clear(conversationId)
+  if (isOver) await task.checkpoint.clearAll(conversationId)
   if (isOver) await rememberTeam({ workspacePath, conversationId, files })
   return { success: true, data: { success: isOver, result, isByTeam: true } }
 }

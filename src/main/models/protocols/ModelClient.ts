@@ -18,6 +18,7 @@ import type {
   LLMProvider,
   OfferedTool,
   ProviderConfig,
+  ToolCall,
 } from '../request/types'
 import { count, estimateUsage } from '../request/usage'
 
@@ -52,6 +53,7 @@ export abstract class ModelClient implements LLMProvider {
   protected readonly facts: ModelFacts
   /** Of all calls so far: a team's roles ask in conversations of their own, and the page knows their calls by id. */
   private readonly callIds = new Set<string>()
+  private readonly ownForms = new WeakMap<LLMMessage, LLMMessage>()
   /** How far below the estimate a request's true size may lie. */
   protected readonly leastOfEstimate: number = 0.6
 
@@ -71,12 +73,13 @@ export abstract class ModelClient implements LLMProvider {
 
   async chat(messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> {
     const { tools = [] } = options
+    const own = messages.map((message) => this.withoutForeign(message))
     this.toolNames.offer(tools)
     this.limits = learnedLimits(this.name, this.config)
     const { refusals } = this.limits
     for (;;) {
       const { count } = refusals
-      const fitted = this.fit(messages, tools)
+      const fitted = this.fit(own, tools)
       const maxTokens = Math.min(options.maxTokens ?? Infinity, this.context.roomAfter(fitted))
       const hasToolsInText = refusals.toolCalls && tools.length > 0
       const body = refusals.withoutRefused(this.body(fitted.messages, { ...options, maxTokens }))
@@ -86,7 +89,7 @@ export abstract class ModelClient implements LLMProvider {
       } catch (error) {
         const isTooLong = error instanceof ModelError && error.failure === 'length'
         const mayRepeat = isTooLong
-          ? this.context.shrink(fitted, messages, tools)
+          ? this.context.shrink(fitted, own, tools)
           : refusals.learn(error, body, count) || this.turnToOtherUrl(error)
         if (!mayRepeat) throw error
       }
@@ -161,7 +164,26 @@ export abstract class ModelClient implements LLMProvider {
     })
     answer.usage ??= estimateUsage(messages, answer.written)
     for (const { id } of messages.flatMap((message) => message.tool_calls ?? [])) this.callIds.add(id)
-    return answer.result(this.config.model, this.callIds)
+    const result = answer.result(this.config.model, this.callIds)
+    for (const call of result.toolCalls)
+      if (call.reasoning !== undefined || call.extra !== undefined) call.returnsTo = this.identity
+    return result
+  }
+
+  private get identity(): string {
+    return `${this.config.baseUrl} ${this.config.model}`
+  }
+
+  /** Reasoning and signatures mean nothing to another service, and may be refused by it. */
+  private withoutForeign(message: LLMMessage): LLMMessage {
+    const isForeign = ({ returnsTo }: ToolCall) => returnsTo !== undefined && returnsTo !== this.identity
+    if (!message.tool_calls?.some(isForeign)) return message
+    const known = this.ownForms.get(message)
+    if (known) return known
+    const calls = message.tool_calls.map(({ reasoning: _, extra: __, ...call }) => call)
+    const own = { ...message, tool_calls: calls }
+    this.ownForms.set(message, own)
+    return own
   }
 }
 

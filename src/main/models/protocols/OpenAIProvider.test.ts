@@ -195,7 +195,7 @@ it('sends no half characters', async () => {
   expect(sentMessages(0)[0]?.content).toBe(`${text}\ufffd`)
 })
 
-it('gives a reasoning model its own reasoning back with its calls', async () => {
+it('gives a reasoning model its own reasoning back with its calls, and no other model', async () => {
   const call = callChunk({
     index: 0,
     id: 'a',
@@ -207,11 +207,15 @@ it('gives a reasoning model its own reasoning back with its calls', async () => 
   )
   const model = client()
   const { toolCalls } = await model.chat(ask)
-  await model.chat([...ask, { role: 'assistant', content: '', tool_calls: toolCalls }])
+  const conversation: LLMMessage[] = [...ask, { role: 'assistant', content: '', tool_calls: toolCalls }]
+  await model.chat(conversation)
   expect(sentMessages(1)[1]).toMatchObject({
     reasoning_content: '先看',
     tool_calls: [{ extra_content: { signature: 's' } }],
   })
+  await client('another').chat(conversation)
+  expect(sentMessages(2)[1]).toMatchObject({ tool_calls: [{ function: { name: 'file-list' } }] })
+  expect(JSON.stringify(sentMessages(2))).not.toMatch(/先看|signature/)
 })
 
 describe('a service that refuses a part of the request', () => {

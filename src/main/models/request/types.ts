@@ -86,6 +86,8 @@ export interface ToolCall {
   reasoning?: string
   /** What else the service wants to see again beside the call. */
   extra?: unknown
+  /** The service and model for which these two are meant. */
+  returnsTo?: string
   /** The model has written it into its answer. */
   isWritten?: true
 }

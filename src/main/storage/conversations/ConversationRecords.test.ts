@@ -93,7 +93,7 @@ it('leaves nothing of a deleted conversation but its id, though the program was 
   const records = open()
   const store = new RecordStore(folder)
   await store.collection('agent_tasks').create({ id: 'task-1' })
-  await store.collection('agent_checkpoints').create({ id: 'a' })
+  await store.collection('agent_checkpoints').create({ id: 'task-1', conversationId: 'a' })
   const gone = conversation('a', message('one', 'task-1'))
   for (const one of [gone, conversation('b', message('one'))])
     await records.change('ann', changeOf(undefined, one))

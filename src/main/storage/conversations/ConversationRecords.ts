@@ -170,7 +170,9 @@ export class ConversationRecords {
     const taskIds = messages.flatMap((message) => taskIdOf(message) ?? [])
     await (await this.follower).onDeleted(id, taskIds)
     for (const taskId of taskIds) await this.store.collection('agent_tasks').delete(taskId)
-    await this.store.collection('agent_checkpoints').delete(id)
+    const checkpoints = this.store.collection('agent_checkpoints')
+    const { items } = await checkpoints.findAll({ filters: { conversationId: id } })
+    for (const { id: key } of items) await checkpoints.delete(key)
     await this.records.delete(recordId(userId, id))
     ;(await this.indexOf(userId)).summaries.delete(id)
   }

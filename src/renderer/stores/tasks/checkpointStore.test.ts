@@ -51,3 +51,14 @@ it('takes over what earlier releases kept, but nothing older than what is there'
   expect(await checkpointStore.get('c1')).toMatchObject({ taskId: 'newer' })
   expect(storage.plain.has('agent_checkpoints')).toBe(false)
 })
+
+it('a conversation goes on with the newest, and what was taken back takes only its own along', async () => {
+  for (const [at, taskId] of ['old', 'new'].entries())
+    await records.create({ id: taskId, taskId, conversationId: 'c1', savedAt: at + 1 })
+  await records.create({ id: 'c2', taskId: 'former', conversationId: 'c2', savedAt: 9 })
+  expect(await checkpointStore.latestOf('c1')).toMatchObject({ taskId: 'new' })
+  expect(await checkpointStore.latestOf('c2')).toMatchObject({ taskId: 'former' })
+  await checkpointStore.clearTasks('c1', ['new', 'former'])
+  expect(await checkpointStore.latestOf('c1')).toMatchObject({ taskId: 'old' })
+  expect(await kept()).toEqual(['c2', 'old'])
+})

@@ -7,46 +7,62 @@ const COLLECTION = 'agent_checkpoints'
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000
 const MOST_KEPT = 50
 
-const SHORT_FIELDS = ['taskId', 'goal'] satisfies (keyof TaskCheckpoint)[]
-type ShortCheckpoint = Pick<TaskCheckpoint, (typeof SHORT_FIELDS)[number]>
-
-/** `id` is the conversation's. */
-export type ListedCheckpoint = Pick<TaskCheckpoint, 'taskId' | 'goal' | 'savedAt'> & { id: string }
+export type ListedCheckpoint = Pick<TaskCheckpoint, 'taskId' | 'goal' | 'savedAt' | 'conversationId'> & {
+  id: string
+}
 
 /** What stands of the conversations that were looked at. */
-const useFound = create<Partial<Record<string, ShortCheckpoint>>>()(() => ({}))
+const useFound = create<Partial<Record<string, ListedCheckpoint>>>()(() => ({}))
 
-/** What a conversation's task could go on from when `checkpointStore.look` was called last. */
-export const useCheckpoint = (key: string): ShortCheckpoint | undefined => useFound((found) => found[key])
+/** The task with which a conversation could go on when `checkpointStore.look` was called last. */
+export const useCheckpoint = (conversationId: string): ListedCheckpoint | undefined =>
+  useFound((found) => found[conversationId])
 
-/** Snapshots from which tasks can go on, one for each conversation. The agent stores them as it works. */
+/** Snapshots from which tasks can go on, each under its task's id. The agent stores them as it works. */
 export const checkpointStore = {
-  async get(key: string): Promise<TaskCheckpoint | null> {
-    const record = await hostApi.database.findById(COLLECTION, key).catch(() => null)
+  async get(id: string): Promise<TaskCheckpoint | null> {
+    const record = await hostApi.database.findById(COLLECTION, id).catch(() => null)
     return record as (StoredRecord & TaskCheckpoint) | null
   },
 
-  /** Reads in short whether there is one. */
-  async look(key: string): Promise<void> {
-    const record = await hostApi.database.findById(COLLECTION, key, SHORT_FIELDS).catch(() => null)
-    useFound.setState({ [key]: (record as (StoredRecord & ShortCheckpoint) | null) ?? undefined })
+  /** The newest of a conversation. */
+  async latestOf(conversationId: string): Promise<TaskCheckpoint | null> {
+    const [latest] = await this.list(conversationId)
+    return latest ? this.get(latest.id) : null
   },
 
-  /** All that stand, the newest first. */
-  async list(): Promise<ListedCheckpoint[]> {
+  /** Reads in short whether a conversation has one. */
+  async look(conversationId: string): Promise<void> {
+    const [latest] = await this.list(conversationId)
+    useFound.setState({ [conversationId]: latest })
+  },
+
+  /** All that stand, or those of one conversation, the newest first. */
+  async list(conversationId?: string): Promise<ListedCheckpoint[]> {
     const { items } = await hostApi.database
-      .findAll(COLLECTION, { fields: ['goal', 'savedAt', 'taskId'] })
+      .findAll(COLLECTION, {
+        fields: ['goal', 'savedAt', 'taskId', 'conversationId'],
+        ...(conversationId !== undefined && { filters: { conversationId } }),
+      })
       .catch(() => ({ items: [] }))
-    const found = items.map(({ id, taskId, goal, savedAt }) => ({
-      ...{ id, taskId: textOf(taskId), goal: textOf(goal) },
+    const found = items.map(({ id, taskId, goal, savedAt, conversationId }) => ({
+      ...{ id, taskId: textOf(taskId), goal: textOf(goal), conversationId: textOf(conversationId) },
       savedAt: Number(savedAt) || 0,
     }))
     return found.toSorted((a, b) => b.savedAt - a.savedAt)
   },
 
-  async clear(key: string): Promise<void> {
-    useFound.setState({ [key]: undefined })
-    await hostApi.database.delete(COLLECTION, key).catch(() => {}) // old ones go by themselves
+  async clear(id: string): Promise<void> {
+    const found = Object.entries(useFound.getState()).filter(([, checkpoint]) => checkpoint?.id === id)
+    useFound.setState(Object.fromEntries(found.map(([conversationId]) => [conversationId, undefined])))
+    await hostApi.database.delete(COLLECTION, id).catch(() => {}) // old ones go by themselves
+  },
+
+  /** Those of tasks that were taken back. */
+  async clearTasks(conversationId: string, taskIds: string[]): Promise<void> {
+    const gone = (await this.list(conversationId)).filter(({ taskId }) => taskIds.includes(taskId))
+    for (const { id } of gone) await this.clear(id)
+    await this.look(conversationId)
   },
 
   /** Once after the start: takes over what earlier releases kept, and removes what is too old. */

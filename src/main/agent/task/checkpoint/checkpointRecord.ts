@@ -11,10 +11,10 @@ export type CheckpointPart = Partial<TaskCheckpoint> & { taskId: string }
 /** Whole files and long results stand in the conversation. */
 const maxTextLength = 1000
 
-/** The key under which the page keeps a record: its conversation, else its task. */
+/** The key under which a record is kept. Earlier releases gave it that of its conversation. */
 export function checkpointKey(record: unknown): string {
-  const { conversationId, taskId } = isRecord(record) ? record : {}
-  return String(conversationId || taskId || '')
+  const { id, taskId } = isRecord(record) ? record : {}
+  return String(id || taskId || '')
 }
 
 /** The state from which a checkpoint's task goes on; undefined when the record can't be used. */

@@ -10,10 +10,10 @@ export function ResumeBanner({ conversationId }: { conversationId: string }) {
   return (
     <div className="resume-banner">
       <span title={task.goal}>可以接着做：{task.goal}</span>
-      <Button kind="quiet" onClick={() => checkpointStore.clear(conversationId)}>
+      <Button kind="quiet" onClick={() => checkpointStore.clear(task.id)}>
         放弃
       </Button>
-      <Button onClick={() => resumeFromCheckpoint(conversationId)}>继续</Button>
+      <Button onClick={() => resumeFromCheckpoint(conversationId, task.id)}>继续</Button>
     </div>
   )
 }

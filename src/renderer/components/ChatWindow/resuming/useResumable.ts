@@ -1,13 +1,13 @@
 import { useEffect } from 'react'
 import { isLeftOpen, isOver } from '../../../stores/tasks/agentTask'
-import { checkpointStore, useCheckpoint } from '../../../stores/tasks/checkpointStore'
+import { checkpointStore, type ListedCheckpoint, useCheckpoint } from '../../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { mayAsk } from '../sending/mayAsk'
 import { runTask } from '../sending/tasks/runTask'
 import { useRun } from '../sending/useRun'
 
 /** The task of a conversation that was left unfinished and can go on, while nothing else runs there. */
-export function useResumable(conversationId: string): { taskId: string; goal: string } | undefined {
+export function useResumable(conversationId: string): ListedCheckpoint | undefined {
   const isResting = useRun(conversationId) === undefined
   const checkpoint = useCheckpoint(conversationId)
   // The snapshot of a finished task goes a moment after its end, and an open question is answered by a message.
@@ -20,8 +20,8 @@ export function useResumable(conversationId: string): { taskId: string; goal: st
   return isResting && !isFinished ? checkpoint : undefined
 }
 
-export async function resumeFromCheckpoint(conversationId: string): Promise<void> {
+export async function resumeFromCheckpoint(conversationId: string, id: string): Promise<void> {
   if (!(await mayAsk(conversationId))) return
-  const checkpoint = await checkpointStore.get(conversationId)
+  const checkpoint = await checkpointStore.get(id)
   if (checkpoint) await runTask(conversationId, { goal: '恢复未完成任务', checkpoint })
 }

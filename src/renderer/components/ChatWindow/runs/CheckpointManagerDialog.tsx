@@ -23,9 +23,9 @@ export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
     const title = `确定清空全部 ${all.length} 个断点吗？此操作不可恢复。`
     if (await askIfSure(title, '清空')) await remove(all.map(({ id }) => id))
   }
-  const resume = async ({ id }: ListedCheckpoint) => {
+  const resume = async ({ id, conversationId }: ListedCheckpoint) => {
     onClose()
-    if (await selectConversation(id)) await resumeFromCheckpoint(id)
+    if (await selectConversation(conversationId)) await resumeFromCheckpoint(conversationId, id)
   }
   return (
     <Dialog
@@ -69,5 +69,7 @@ export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
 async function leftTasks(): Promise<ListedCheckpoint[]> {
   const { taskIds } = await hostApi.agent.listRunning()
   const own = new Set(useConversationStore.getState().summaries?.map(({ id }) => id))
-  return (await checkpointStore.list()).filter(({ id, taskId }) => own.has(id) && !taskIds.includes(taskId))
+  return (await checkpointStore.list()).filter(
+    ({ conversationId, taskId }) => own.has(conversationId) && !taskIds.includes(taskId),
+  )
 }

@@ -31,6 +31,7 @@ beforeEach(() => {
       create: async () => ({}),
       update: async () => ({}),
       findById: async () => null,
+      findAll: async () => ({ items: [] }),
       delete: async () => true,
     },
     workspace: { addRecent: async () => {}, readFile: async () => ({ error: '没有这个文件' }) },

@@ -5,7 +5,6 @@ import { isOver, withEnding, type AgentTask } from '../../../../stores/tasks/age
 import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
 import { getCachedMemories } from '../../../../services/memoriesClient'
 import { isSwitchedOn } from '../../state/switches'
-import { checkpointStore } from '../../../../stores/tasks/checkpointStore'
 import { flushAgentEvents } from '../../../../stores/tasks/useAgentEventBridge'
 import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
@@ -47,7 +46,6 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   const title = (automation?.name ?? goal).slice(0, 50)
   const taskId = createTask({ title, goal, modelId: model.model, conversationId, roleIds })
   void addTask(conversationId, { said, files, title: automation?.name, task: taskById(taskId)! })
-  if (!work.checkpoint) await checkpointStore.clear(conversationId) // an older task's, which this one could be taken for
   const told = automation
     ? toldOfAutomation(conversation, automation)
     : await toldOf(conversation, { ...work, goal })

@@ -24,7 +24,7 @@ export async function taskToGoOnWith(
     const { goal, roleIds } = task
     return { goal: isReply ? `${goal}\n\n（补充：${said}）` : goal, roleIds }
   }
-  const checkpoint = await checkpointStore.get(id)
-  if (!checkpoint || checkpoint.taskId !== taskIdOf(last)) return undefined
+  const checkpoint = await checkpointStore.latestOf(id)
+  if (!checkpoint || (isReply && checkpoint.taskId !== taskIdOf(last))) return undefined
   return isReply ? { checkpoint, reply: said } : { checkpoint }
 }

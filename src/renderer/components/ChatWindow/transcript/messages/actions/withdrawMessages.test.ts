@@ -35,7 +35,7 @@ beforeEach(() => {
   undoChanges.mockClear()
   vi.stubGlobal('hostApi', {
     agent: { undoChanges, trajectory: { delete: async () => ({ success: true }) } },
-    database: { update: async () => ({}), delete: async () => true },
+    database: { update: async () => ({}), delete: async () => true, findAll: async () => ({ items: [] }) },
     conversations: { change: async () => 'stored' },
   })
   const messages = [

@@ -37,8 +37,9 @@ export function applyRevert(withdrawal: Withdrawal): void {
   changeConversation(conversationId, (conversation) =>
     gone.length > 0 ? withdrawFrom(conversation, conversation.messages.indexOf(gone[0]!)) : conversation,
   )
-  removeTasks(gone.flatMap((message) => taskIdOf(message) ?? []))
-  void checkpointStore.clear(conversationId)
+  const taskIds = gone.flatMap((message) => taskIdOf(message) ?? [])
+  removeTasks(taskIds)
+  void checkpointStore.clearTasks(conversationId, taskIds)
   finish?.()
 }
 
