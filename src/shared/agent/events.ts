@@ -105,6 +105,8 @@ export interface AgentEventData {
   tool_output: { id: string; output: string }
   /** Whether something runs that the user need not wait for. */
   skippable: { canSkip: boolean }
+  /** What the latest request took with its answer: the next one sends it all again. */
+  context: { contextTokens: number }
   error: { error: string }
   complete: {
     result: string

@@ -27,6 +27,7 @@ function countUsage(
   if (!usage) return state
   stream.accumulateTokenUsage(usage)
   const { prompt, completion } = usage
+  stream.emit('context', { contextTokens: prompt + completion })
   const { cost } = calculateCost(modelName || task.config.modelId, prompt, completion)
   return {
     ...state,

@@ -180,7 +180,7 @@ export abstract class ModelClient implements LLMProvider {
     if (!message.tool_calls?.some(isForeign)) return message
     const known = this.ownForms.get(message)
     if (known) return known
-    const calls = message.tool_calls.map(({ reasoning: _, extra: __, ...call }) => call)
+    const calls = message.tool_calls.map((call) => ({ ...call, reasoning: undefined, extra: undefined }))
     const own = { ...message, tool_calls: calls }
     this.ownForms.set(message, own)
     return own

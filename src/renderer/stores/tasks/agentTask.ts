@@ -39,6 +39,8 @@ export interface AgentTask {
   files?: GeneratedFile[]
   generatingFiles?: FileProgress[]
   tokenUsage?: TokenUsage
+  /** How long its conversation is for the model. */
+  contextTokens?: number
   fileChanges?: TaskFileChange[]
   /** Questions and approvals that wait for the user, each with an id of its own. */
   prompts?: DecisionPrompt[]
@@ -90,6 +92,7 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
       return { ...updateTaskStatus(task, 'outputting', message), hasFailed: status === 'error' }
     }
     case 'skippable':
+    case 'context':
       return { ...task, ...event.data }
     case 'tool_output':
       return withOutput(task, event.data)

@@ -1,6 +1,5 @@
-import type { ConversationPart } from '../../../../shared/conversation'
+import { taskIdOf, type ConversationPart } from '../../../../shared/conversation'
 import { factsOf } from '../../../services/models/customModels'
-import { isLeftOpen } from '../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { useChoice } from '../../../services/models/chosenModel'
 import { contextLengthOf, tokensOf } from '../sending/contextLength'
@@ -35,13 +34,13 @@ export function ContextMeter({ conversation }: { conversation: ConversationPart 
   )
 }
 
-/** What the last request took, or what the conversation would take by its length. */
+/** What the next request takes: all of the last one, or where no task has answered, the messages. */
 function useTokensIn({ id, messages }: ConversationPart): number {
+  const last = messages.at(-1)
   const counted = useTaskStore(
-    ({ tasks }) =>
-      tasks.find((task) => task.conversationId === id && !isLeftOpen(task))?.tokenUsage?.lastPrompt,
+    ({ tasks }) => tasks.find((task) => task.conversationId === id && task.contextTokens)?.contextTokens,
   )
-  return counted || messages.reduce((sum, message) => sum + tokensOf(message), 0)
+  return (last && taskIdOf(last) && counted) || messages.reduce((sum, message) => sum + tokensOf(message), 0)
 }
 
 /** 1234 as 1.2k, 128000 as 128k. */
