@@ -11,6 +11,7 @@ import {
   refuseTrust,
   register,
   shownIn,
+  showEditor,
   signIn,
   signOut,
 } from '../user'
@@ -25,6 +26,21 @@ async function sayBesideEditor(text: string): Promise<void> {
 }
 
 const lastAsked = () => JSON.stringify(models.asked.at(-1)?.body.messages)
+
+test("the editor opens the chat's folder, also when it was visited before without one", async () => {
+  await showEditor(page)
+  await page.waitForSelector('.workspace-empty')
+  const kitchen = join(program.home, 'kitchen')
+  mkdirSync(kitchen)
+  await newChat({ path: kitchen, name: 'kitchen' })
+  await page.locator('.sidebar ::-p-text(新增任务)').click()
+  await newChat({ path: kitchen, name: 'kitchen' })
+  await shown('kitchen', '.composer')
+  await showEditor(page)
+  await page.waitForSelector('.workspace-body')
+  await refuseTrust(page)
+  await page.locator('.sidebar ::-p-text(新增任务)').click()
+})
 
 test('the editor opens beside the chat with its folder, and goes on to the next one in the same window', async () => {
   await newChat({ path: folder, name: 'shop 100%' })
@@ -148,6 +164,19 @@ test('the open tasks stay as tabs, and in place of a closed one comes its neighb
   await expect
     .poll(async () => (await tabs()).map((tab) => tab.replace(' ←', '')))
     .toEqual(expect.arrayContaining([...others, '这段代码做什么？']))
+})
+
+test('a chat that takes the place of the last one stays in the folder', async () => {
+  const count = () => editor.$$eval('.task-tab', (tabs) => tabs.length)
+  for (let left = await count(); left > 1; left--) {
+    await editor.locator('[data-active] [title="关闭标签"]').click()
+    await expect.poll(count).toBe(left - 1)
+  }
+  await editor.locator('[data-active] [title="关闭标签"]').click()
+  await editor.waitForSelector('.chat:not([data-begun])')
+  const folderShown = () => editor.$eval('.composer', ({ textContent }) => textContent)
+  await expect.poll(folderShown).toContain('shop 100%')
+  expect(await editor.title()).toBe('编辑器 - shop 100%')
 })
 
 test('the program knows where a file lies that is given to the page', async () => {
