@@ -104,7 +104,7 @@ test('a folder that has gone is not brought back: another one is asked for', asy
 test('what a running task has made stays where it works, and is shown as it was written last', async () => {
   const generate = (text: string) => ({
     name: 'docx-generate',
-    args: { title: '价目表', sections: [{ type: 'paragraph', text }] },
+    args: { title: '价目表', replace: true, sections: [{ type: 'paragraph', text }] },
   })
   const wait = { name: 'shell-exec', args: { command: 'until [ -e go ]; do sleep 0.1; done' } }
   models.play([
