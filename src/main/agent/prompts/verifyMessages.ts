@@ -1,10 +1,13 @@
-import type { AgentState } from '../task/state/AgentState'
+import type { GateResult } from '../../../shared/agent/work'
 
 /** What a model is told after it has called its work complete, and a check of the project fails. */
 export function failureReport({
   verificationReport,
   gateResults,
-}: Pick<AgentState, 'verificationReport' | 'gateResults'>): string {
+}: {
+  verificationReport: string
+  gateResults: Record<string, GateResult>
+}): string {
   const isOld = Object.values(gateResults).every(({ ok, isOld }) => ok || isOld)
   const parts = ['程序检查了你的改动，结果如下：', verificationReport, isOld ? '' : repairOrder]
   return parts.filter(Boolean).join('\n\n')

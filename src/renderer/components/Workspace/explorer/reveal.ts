@@ -1,7 +1,7 @@
 import { parentOf, pathFrom } from '../../../fileTypes/paths'
 import { folderPath } from '../folder/useFolder'
 import { showSidebarView } from '../layout/useLayout'
-import { areHiddenShown, setHiddenShown } from './tree/hiddenFiles'
+import { areHiddenShown, setHiddenShown } from '../folder/hiddenFiles'
 import { entriesShown, select, useSelection } from './tree/selection'
 import { refreshTree, showRoot, unfold, useTree } from './tree/useTree'
 

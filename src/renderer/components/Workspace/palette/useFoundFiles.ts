@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import type { FoundFiles } from '../../../../shared/hostApi/workspace'
-import { areHiddenShown } from '../explorer/tree/hiddenFiles'
+import { areHiddenShown } from '../folder/hiddenFiles'
 import { useFolder } from '../folder/useFolder'
 
 const ASKED_AGAIN_MS = 200

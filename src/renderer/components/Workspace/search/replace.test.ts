@@ -5,7 +5,7 @@ import { useSearch } from './useSearch'
 
 // They bring the code editor along.
 vi.mock('../tabs/autoSave', () => ({ isAutoSaveOn: () => false }))
-vi.mock('../explorer/tree/hiddenFiles', () => ({ areHiddenShown: () => false }))
+vi.mock('../folder/hiddenFiles', () => ({ areHiddenShown: () => false }))
 vi.mock('../tabs/saveTab', () => ({ saveTab: async () => false }))
 vi.mock('../tabs/useTabs', () => ({ tabAt: (path: string) => ({ isModified: path === '/w/typed.ts' }) }))
 

@@ -5,7 +5,7 @@ import { changeSearch, runWorkspaceSearch, useSearch } from './useSearch'
 
 // They bring the code editor along.
 vi.mock('../tabs/autoSave', () => ({ isAutoSaveOn: () => false }))
-vi.mock('../explorer/tree/hiddenFiles', () => ({ areHiddenShown: () => false }))
+vi.mock('../folder/hiddenFiles', () => ({ areHiddenShown: () => false }))
 vi.mock('../tabs/saveTab', () => ({}))
 
 const hits = (line: number): SearchResult => ({

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { SearchHit, SearchOptions, SearchResult } from '../../../../shared/hostApi/workspace'
 import { messageOf } from '../../../../shared/result'
-import { areHiddenShown } from '../explorer/tree/hiddenFiles'
+import { areHiddenShown } from '../folder/hiddenFiles'
 import { onFilesChanged } from '../folder/changes'
 import { pathIn } from '../../../fileTypes/paths'
 import { folderPath, useFolder } from '../folder/useFolder'

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { FolderContent } from '../../../../../shared/hostApi/workspace'
 import { movedPath, parentOf, pathIn } from '../../../../fileTypes/paths'
-import { areHiddenShown } from './hiddenFiles'
+import { areHiddenShown } from '../../folder/hiddenFiles'
 
 /** What lies in a folder, or why that isn't known. */
 type Content = FolderContent | { error: string }

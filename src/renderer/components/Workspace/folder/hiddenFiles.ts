@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { getSetting, setSetting, subscribeSettings } from '../../../../storage/settingsDb'
+import { getSetting, setSetting, subscribeSettings } from '../../../storage/settingsDb'
 
 const SETTING = 'explorerShowsHidden'
 
