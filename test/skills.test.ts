@@ -42,11 +42,11 @@ test('a skill that fits the goal guides the task, and is read in full with the f
     done,
   )
   await say('写一份本周的周报')
-  await shown('本次自动加载技能：weekly-report')
   await shown('报告写好了。')
   await ended()
   const rounds = models.asked.filter(({ body }) => body.tools).map(textOf)
-  const texts = ['先读 format.md', '第 1000 条', '第 2990 条', '标题用黑体']
+  expect(models.asked.some(choosesSkills)).toBe(false)
+  const texts = ['Use when asked for a weekly report', '第 1000 条', '第 2990 条', '标题用黑体']
   expect(rounds.slice(0, 4).map((round) => texts.filter((text) => round.includes(text)))).toEqual([
     texts.slice(0, 1),
     texts.slice(0, 2),

@@ -60,27 +60,41 @@ test.each([
 ])('of the answer %j only known skills count, and at most five', async (answer, expected) => {
   vi.spyOn(console, 'warn').mockReturnValue()
   for (const slug of ['pdf', 's1', 's2', 's3', 's4', 's5', 's6']) addSkill(homedir(), slug)
+  addSkill(project, 'unknown') // the model has to say whether it is worth a question
   const { told } = await choose(answer)
   expect(typeof expected === 'number' ? told.length : told).toEqual(expected)
 })
 
+test('the skills that may be used are listed without asking the model', async () => {
+  addSkill(homedir(), 'pdf', '---\nname: PDF 处理\ndescription: 合并和拆分\n---\n# PDF')
+  addSkill(homedir(), 'tea')
+  const { guide, requests } = await choose('')
+  expect(guide).toMatch(/skill-read[^]*\n- pdf：PDF 处理：合并和拆分\n- tea/)
+  expect(requests).toEqual([])
+})
+
 test('a skill may be called by its name', async () => {
   addSkill(homedir(), 'pdf', '---\nname: PDF 处理\n---\n# PDF')
+  addSkill(project, 'unknown')
   expect((await choose('{"selected": ["PDF 处理", "pdf"]}')).told).toEqual(['pdf'])
 })
 
 test('a long guide is cut where a paragraph ends, and says where the whole one is', async () => {
-  addSkill(homedir(), 'pdf', `${'a'.repeat(300)}\n\n${'b'.repeat(300)}`)
-  addSkill(homedir(), 'doc', `${'c'.repeat(200)}\n\n${'d'.repeat(400)}`)
-  const { guide } = await choose('{"selected": ["pdf", "doc"]}')
+  addSkill(homedir(), 'pdf', `${'a'.repeat(300)}\n\n${'b'.repeat(4000)}`)
+  addSkill(homedir(), 'doc', `${'c'.repeat(200)}\n\n${'d'.repeat(4000)}`)
+  addSkill(homedir(), 'short', 'e'.repeat(3000))
+  addSkill(project, 'unknown')
+  const { guide } = await choose('{"selected": ["pdf", "doc", "short"]}')
+  expect(guide).toContain('e'.repeat(3000))
   expect(guide).toContain(join(homedir(), '.rezazevar/skills/pdf/SKILL.md'))
   expect(guide).toMatch(/a{300}\n\n（摘要已截断/)
   expect(guide).toMatch(/c{200}\n\nd{298}\n\n（摘要已截断/)
 })
 
 test("a project's own skills are used once the user has allowed it, and they are asked once", async () => {
-  addSkill(homedir(), 'pdf', '# From the library')
-  addSkill(project, 'pdf', '# From the project')
+  const from = (place: string) => `---\ndescription: From the ${place}\n---\n# PDF`
+  addSkill(homedir(), 'pdf', from('library'))
+  addSkill(project, 'pdf', from('project'))
   const answer = '{"selected": ["pdf"]}'
   expect(await choose(answer, undefined, true)).toMatchObject({ guide: '', asked: 0 })
   expect(await choose(answer, 1)).toMatchObject({ guide: '', asked: 1 })

@@ -2,20 +2,24 @@ import { dirname } from 'node:path'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { loadUsableSkills, type SkillMeta } from '../../tools/skills/loadSkills'
 import { getSkillState, mayBeUsed, setAllowed } from '../../tools/skills/skillState'
-import { skillGuide } from '../prompts/skillPrompts'
+import { skillGuide, skillList } from '../prompts/skillPrompts'
 import type { TaskRun } from '../task/TaskRun'
 import type { Task } from '../task/Task'
 import { selectSkillsViaLLM } from './selectSkillsViaLLM'
 
 type Goal = Pick<TaskRun, 'task' | 'goal' | 'options' | 'llmProvider'>
 
-/** Answers what the skills that fit a task's goal say, and tells the user which they are. Never fails. */
+/**
+ * Returns what a task is told of the skills. Those that it may use are listed, and it reads what fits. Only where a
+ * project brings some along is the model asked which ones fit, since the user must agree before they are used. Never fails.
+ */
 export async function chooseSkills({ task, goal, options, llmProvider }: Goal): Promise<string> {
   const { stream, signal } = task
   try {
     if (!getSkillState().autoUse) return ''
     const usable = await loadUsableSkills(workspaceOf(options))
     if (usable.length === 0) return ''
+    if (usable.every(mayBeUsed)) return skillList(usable)
     const { emitRetryWait: onRetryWait } = stream
     const fitting = await selectSkillsViaLLM(usable, goal, llmProvider, { signal, onRetryWait })
     if (fitting.tokenUsage) stream.accumulateTokenUsage(fitting.tokenUsage)

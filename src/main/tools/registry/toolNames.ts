@@ -7,6 +7,9 @@ export const NO_ACTION_NEEDED_TOOL = 'no_action_needed'
 
 export const SHELL_TOOL = 'shell-exec'
 
+/** Reads what a task is told to go by. */
+export const SKILL_TOOL = 'skill-read'
+
 /** With these a model ends its work; they are always offered. */
 export const CLOSING_TOOLS: ReadonlySet<string> = new Set([
   NO_ACTION_NEEDED_TOOL,

@@ -2,12 +2,13 @@ import { join } from 'node:path'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { nextOffset } from '../files/nextOffset'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
+import { SKILL_TOOL } from '../registry/toolNames'
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { loadUsableSkills, skillCalled } from './loadSkills'
 import { mayBeUsed } from './skillState'
 
 export class SkillReadTool extends BaseTool {
-  readonly name = 'skill-read'
+  readonly name = SKILL_TOOL
   readonly description = '读取一个技能的完整指南；不传 slug 时列出可用的技能。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'BookOpen', label: '读取技能' }
