@@ -109,6 +109,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   const agent = {
     toolRegistry,
     watchFolders: (folders: string[]) => tracker.prepare(folders),
+    releaseChanges: (changes: Parameters<typeof tracker.release>[0]) => tracker.release(changes),
     recoverChanges: (tell: Parameters<typeof tracker.recover>[0]) =>
       leftEnded.then(() => tracker.recover(tell)),
     nodes: { ...agentNodes, verify: nodeVerify(devServers) },

@@ -116,6 +116,8 @@ export interface FileChangeInfo {
   isNewFile: boolean
   /** There is none any more. */
   isDeletedFile?: true
+  /** How much of a deleted file is still held for its undo. */
+  heldBytes?: number
   /** Where the file lay before a command moved it. */
   movedFrom?: string
   /** Another task's command was running too, and may have made the change. */

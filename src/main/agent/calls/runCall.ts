@@ -1,9 +1,10 @@
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { messageOf } from '../../../shared/result'
 import { isAbsent } from '../../base/files/fileEntry'
 import type { ToolResult } from '../../tools/registry/types'
 import { OutsidePathError } from '../../workspace/folders/pathRules'
 import { readText } from '../../workspace/files/readText'
-import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
+import type { TrackedChange, TrackedChanges } from '../../workspace/history/ChangeTracker'
 import { getFileMtimeMs } from '../memory/taskFileCache'
 import { pageTaskId, runningTask } from '../task/runningTasks'
 import { untilStopped } from '../task/untilStopped'
@@ -72,9 +73,28 @@ export async function runCall(
   if (result === undefined) void work.then((late) => tellFileChange(stream, place, late)).catch(warn)
   if (result === undefined && signal.aborted) return undefined
   const duration = Date.now() - timestamp
-  const trackedFiles = changes.map(({ path }) => path)
-  const addedFiles = changes.flatMap(({ path, kind }) => (kind === 'added' ? [path] : []))
+  const made = withoutMoves(changes, [...task.toolExecutions, ...around.earlierCalls])
+  const trackedFiles = made.map(({ path }) => path)
+  const addedFiles = made.flatMap(({ path, kind }) => (kind === 'added' ? [path] : []))
   return { result, timestamp, duration, trackedFiles, addedFiles, finalCwd, refusedPath, ...before }
+}
+
+/** What a call has made or changed. A file that it only moved is as it was, unless the task itself had made it. */
+function withoutMoves(
+  changes: readonly TrackedChange[],
+  earlier: readonly ToolExecutionRecord[],
+): TrackedChange[] {
+  if (changes.every(({ movedFrom }) => movedFrom === undefined)) return [...changes]
+  const own = new Map(
+    earlier.flatMap(({ changedFiles = [], addedFiles = [] }) =>
+      changedFiles.map((path) => [path, addedFiles.includes(path) ? 'added' : 'modified'] as const),
+    ),
+  )
+  return changes.flatMap((change) => {
+    if (change.movedFrom === undefined) return change
+    const kind = own.get(change.movedFrom)
+    return kind ? { ...change, kind } : []
+  })
 }
 
 /** Never fails: what goes wrong is the tool's result. Whoever skips a step waits for what is under way. */

@@ -29,6 +29,7 @@ export function program(workspace: string, changed: Partial<AgentNodes> = {}) {
     createProvider: () => provider,
     watchFolders: () => {},
     recoverChanges: async () => {},
+    releaseChanges: async () => {},
     checkpoints: {
       create: async (record: Record<string, unknown>) =>
         kept.set(String(record.id), JSON.parse(JSON.stringify(record)) as TaskCheckpoint),

@@ -4,6 +4,7 @@ import { entryAt } from '../../base/files/fileEntry'
 import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { deleteFile } from '../../workspace/history/changeFile'
+import { heldNote } from '../../workspace/history/heldNote'
 import { asksForDeletion } from '../registry/asksForDeletion'
 import { isMadeByTask } from '../registry/isMadeByTask'
 import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
@@ -34,8 +35,9 @@ export class FileDeleteTool extends FileTool<object> {
     return { reason: '会删除一个文件', subject: path }
   }
 
-  protected run(path: string, _args: object, context: ToolContext) {
-    return deleteFile(path, context)
+  protected async run(path: string, _args: object, context: ToolContext) {
+    const note = heldNote(entryAt(path)?.size ?? 0)
+    return { ...(await deleteFile(path, context)), ...(note && { note }) }
   }
 
   /** Links on the way followed; the text itself where the tool will refuse it. */

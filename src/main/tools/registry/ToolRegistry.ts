@@ -1,5 +1,6 @@
 import type { ToolListEntry } from '../../../shared/tools'
 import type { ChangeTracker } from '../../workspace/history/ChangeTracker'
+import { heldNote } from '../../workspace/history/heldNote'
 import type { BaseTool } from './BaseTool'
 import { normalizeArgs } from './normalizeArgs'
 import { checkSchema, ToolValidationError } from './schemaCheck'
@@ -93,11 +94,14 @@ export class ToolRegistry {
       folders,
       named: [...writes, ...deletes, ...named],
     })
-    try {
-      return await call()
-    } finally {
+    let note: string | undefined
+    const finish = async () => {
       const { forget, ...changes } = await end()
+      note = heldNote(changes.changes.reduce((sum, { heldBytes = 0 }) => sum + heldBytes, 0))
       void onChanges(changes).then(forget)
     }
+    const result = await call().finally(finish)
+    if (!note || typeof result === 'string') return result
+    return { ...result, note: result.note ? `${String(result.note)}\n${note}` : note }
   }
 }

@@ -20,7 +20,7 @@ import { ignoreAbsent } from '../../base/files/fileEntry'
 import { usualLimits } from '../snapshots/limits'
 
 const day = 86_400_000
-const longestKept = 14 * day
+export const longestKept = 14 * day
 
 /** What lay at a path at one moment. */
 export interface Version {
@@ -122,6 +122,17 @@ export class ChangeLog {
     await this.write([{ gone }])
   }
 
+  /** Forgets changes together with their copies, to make room. */
+  async release(changes: readonly Change[]): Promise<void> {
+    await this.drop(changes)
+    const needed = new Set(
+      [...this.byId.values()].flatMap(({ before, after }) => [before?.copy, after?.copy]),
+    )
+    for (const { before } of changes)
+      if (before?.copy !== undefined && !needed.has(before.copy))
+        await rm(this.copyPath(before.copy), { force: true })
+  }
+
   copyPath(name: string): string {
     return join(this.place, 'copies', name)
   }
@@ -134,7 +145,7 @@ export class ChangeLog {
     return name
   }
 
-  /** Keeps a copy that a snapshot has made, without a second one on the disk. */
+  /** Keeps a file that nobody writes to any more, without a second copy on the disk. */
   async share(copy: string): Promise<string> {
     const name = this.newId()
     await link(copy, this.copyPath(name)).catch(() => copyFile(copy, this.copyPath(name)))

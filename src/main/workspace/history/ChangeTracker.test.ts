@@ -28,7 +28,7 @@ beforeEach(() => {
   for (const name of ['论文.docx', 'data.csv', 'notes.md', 'shared.txt'])
     writeFileSync(join(workspace, name), `${name}\nlast line\n`)
   symlinkSync('notes.md', join(workspace, 'link'))
-  initFileBackupService()
+  initFileBackupService(join(root, 'data/history'))
   snapshots = new SnapshotStore(join(root, 'data/snapshots'))
 })
 afterEach(() => {
@@ -154,8 +154,9 @@ it('leaves what only another running command names to that one, and marks what m
 
 it('finds after a kill what a command had changed, and marks what came later', async () => {
   const before = tree()
-  await track('killed')
+  const end = await track('killed')
   run('echo cut > notes.md; rm data.csv')
+  await end() // recorded, but never told
   const [note] = readdirSync(join(root, 'data/running'))
   const minuteAgo = new Date(Date.now() - 60_000)
   utimesSync(join(root, 'data/running', note!), minuteAgo, minuteAgo)
@@ -172,4 +173,18 @@ it('finds after a kill what a command had changed, and marks what came later', a
   await undo(changes)
   expect(tree()).toEqual(before)
   expect(readdirSync(join(root, 'data/running'))).toEqual([])
+})
+
+it('lets go of deleted files at once', async () => {
+  const tracker = newTracker()
+  const end = await tracker.begin(call('task'))
+  run('rm data.csv')
+  const [change] = (await end()).changes
+  expect(change).toMatchObject({ kind: 'deleted', heldBytes: 'data.csv\nlast line\n'.length })
+  const holds = () =>
+    execFileSync('sh', ['-c', `grep -rl '^data.csv$' "${root}/data" | wc -l`], { encoding: 'utf8' })
+  expect(Number(holds())).toBeGreaterThan(0)
+  await tracker.release([{ filePath: change!.path, backupId: change!.backupId! }])
+  expect(Number(holds())).toBe(0)
+  expect(await undo([change!])).toMatchObject({ undone: [], left: [{ id: change!.backupId }] })
 })

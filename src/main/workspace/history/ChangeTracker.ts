@@ -35,6 +35,8 @@ export interface TrackedChange {
   /** Absent where nothing could be kept: then it can't be undone. */
   backupId?: string
   isFolder?: true
+  /** How much of a deleted file is still held for its undo. */
+  heldBytes?: number
   /** It was made after the program had been killed, perhaps by the user. */
   isLater?: true
   /** Another task's command was running too, and may have made it. */
@@ -70,6 +72,12 @@ export class ChangeTracker {
   /** Whether all that lies in these folders now can be brought back. */
   async keeps(folders: string[]): Promise<boolean> {
     return (await this.snapshots.take(folders)).isWhole
+  }
+
+  /** Makes room at once: what these changes have deleted is gone for good. */
+  async release(changes: readonly { filePath: string; backupId: string }[]): Promise<void> {
+    await getBackupService().release(changes.map(({ backupId }) => backupId))
+    await this.snapshots.release(changes.map(({ filePath }) => filePath))
   }
 
   /** To be called before the command; the function that it returns, after it, and `forget` once the page was told. */
@@ -129,7 +137,10 @@ export class ChangeTracker {
   ): Promise<TrackedChange[]> {
     const kept = found.filter(isKept)
     const recorded = new Map<string, Change>()
-    for (const change of await getBackupService().record(kept.map(toCommandChange), command))
+    for (const change of await getBackupService().record(kept.map(toCommandChange), {
+      ...command,
+      isCutOff: until < Infinity,
+    }))
       if (!change.isSide) recorded.set(change.path, change)
     const isShared = [...this.running.values()].some((other) => other.taskId !== command.taskId)
     return found.flatMap((change): TrackedChange | [] => {
@@ -143,6 +154,7 @@ export class ChangeTracker {
         ...(from !== undefined && { movedFrom: from }),
         ...(record && { backupId: record.id }),
         ...(isFolder && { isFolder: true }),
+        ...(record && kind === 'deleted' && { heldBytes: record.before?.size ?? 0 }),
         ...(changed > until && { isLater: true }),
         ...(isShared && !isNamedBy(command, path) && { isShared }),
       }

@@ -41,6 +41,8 @@ interface Command {
   taskId: string
   /** When the command began. */
   begun: number
+  /** The program ended while it took in what the command had done: some of that is recorded already. */
+  isCutOff?: boolean
 }
 
 let service: FileBackupService | undefined
@@ -69,15 +71,15 @@ export class FileBackupService {
     this.log = new ChangeLog(folder)
   }
 
-  /** To be called before a write. Without a task it is the user's. */
-  async backup(path: string, taskId = ''): Promise<string> {
+  /** To be called before a write or, with `isDeletion`, before the file goes. Without a task it is the user's. */
+  async backup(path: string, taskId = '', isDeletion = false): Promise<string> {
     const file = entryPathOf(path)
     const latest = (await this.changesAt(file)).at(-1)
     const continued = !taskId && latest && (await this.isContinued(latest)) ? latest.id : undefined
     if (continued) return continued
     const id = this.log.newId()
     const time = this.log.newTime()
-    const before = await this.versionAt(file, latest)
+    const before = await this.versionAt(file, latest, isDeletion)
     await this.log.add([...(await this.newFolders(file, taskId)), { id, path: file, taskId, time, before }])
     return id
   }
@@ -99,16 +101,19 @@ export class FileBackupService {
    * Takes in what a command has done. What others have written since it began is not its doing. Returns the changes
    * that are its own.
    */
-  async record(found: readonly CommandChange[], { taskId, begun }: Command): Promise<Change[]> {
+  async record(found: readonly CommandChange[], { taskId, begun, isCutOff }: Command): Promise<Change[]> {
     await this.log.open()
     const command = this.log.newId()
     const time = this.log.newTime()
+    const known: Change[] = []
     const changes: Change[] = []
     for (const { path, before, after, movedFrom, isSide } of found) {
       // A write that is under way there belongs to its own task.
       await fileQueue.drained(path)
       const others = this.log.of(path).filter(({ time, ended = time }) => ended >= begun)
-      if (await this.isAmong(others, after)) continue
+      const same = await this.findSame(others, after)
+      if (same && isCutOff && same.taskId === taskId && same.command) known.push(same)
+      if (same) continue
       const last = others.at(-1)
       changes.push({
         ...{ id: this.log.newId(), path, taskId, time, command },
@@ -123,7 +128,7 @@ export class FileBackupService {
     }
     await this.log.add(changes)
     if (Date.now() - this.prunedAt > prunedEveryMs) void this.prune() // the program may run for weeks
-    return changes
+    return [...known, ...changes]
   }
 
   /** What one write changed, the newest when no id is given; undefined when that can't be told. */
@@ -172,6 +177,12 @@ export class FileBackupService {
       changes.map(({ backupId }) => backupId),
       mayReplace,
     )
+  }
+
+  /** Lets go of what these changes have deleted: they can't be undone any more. */
+  async release(ids: readonly string[]): Promise<void> {
+    await this.log.open()
+    await this.log.release(ids.flatMap((id) => this.log.get(id) ?? []))
   }
 
   /** Takes a change back only while nothing newer is there. */
@@ -226,27 +237,19 @@ export class FileBackupService {
     return now !== undefined && then !== undefined && now.equals(then)
   }
 
-  /** Whether a file's state after a command is what somebody else has left there. */
-  private async isAmong(others: readonly Change[], after: Kept | undefined): Promise<boolean> {
-    for (const { after: left } of others) {
-      if (!left || !after) {
-        if (left === null && !after) return true
-        continue
-      }
-      if ('link' in after) {
-        if (left.link === String(after.link)) return true
-        continue
-      }
-      if ('isFolder' in after) {
-        if (left.isFolder) return true
-        continue
-      }
-      if (left.inode === after.inode && left.modified === after.modified && left.size === after.size)
-        return true
-      if (left.size !== after.size || !after.copy) continue
-      if ((await this.bytesOf(left))?.equals(await readFile(after.copy))) return true
-    }
-    return false
+  /** The change that has left a file as it is after a command. */
+  private async findSame(others: readonly Change[], after: Kept | undefined): Promise<Change | undefined> {
+    for (const change of others) if (await this.isSame(change.after, after)) return change
+    return undefined
+  }
+
+  private async isSame(left: Version | null | undefined, after: Kept | undefined): Promise<boolean> {
+    if (!left || !after) return left === null && !after
+    if ('link' in after) return left.link === String(after.link)
+    if ('isFolder' in after) return left.isFolder === true
+    if (left.size !== after.size) return false
+    if (left.inode === after.inode && left.modified === after.modified) return true
+    return after.copy !== undefined && (await this.bytesOf(left))?.equals(await readFile(after.copy)) === true
   }
 
   /** The folders that have yet to be made for a file: they go with it. */
@@ -261,14 +264,15 @@ export class FileBackupService {
   }
 
   /** With a copy, unless the latest change has left one that still holds. */
-  private async versionAt(file: string, latest?: Change): Promise<Version | null> {
+  private async versionAt(file: string, latest?: Change, isDeletion = false): Promise<Version | null> {
     const found = await lstat(file).catch(ignoreAbsent)
     if (!found || found.isDirectory()) return null
     if (found.isSymbolicLink()) return { link: await readlink(file) }
     const { mode, size, mtimeMs: modified, ino: inode } = found
     const known = latest?.after
     const isKnown = known?.copy && known.inode === inode && known.modified === modified && known.size === size
-    const copy = isKnown ? known.copy : await this.log.copy(file)
+    const isShared = isDeletion && found.nlink === 1
+    const copy = isKnown ? known.copy : await (isShared ? this.log.share(file) : this.log.copy(file))
     return { copy, mode: mode & 0o7777, size, modified, inode }
   }
 

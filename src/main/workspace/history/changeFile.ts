@@ -67,7 +67,7 @@ export function deleteFile(path: string, by: Changer): Promise<Changed<{ deleted
     if (!found) throw new Error(`文件不存在：${path}`)
     if (found.isDirectory()) throw new Error(`file-delete 只删除文件，${path} 是目录`)
     if (!found.isFile() && !found.isSymbolicLink()) throw new Error(`不是普通文件：${path}`)
-    return { backupId: await withBackup(file, by, () => unlink(file)), deleted: true as const }
+    return { backupId: await withBackup(file, by, () => unlink(file), true), deleted: true as const }
   })
 }
 
@@ -76,9 +76,10 @@ async function withBackup(
   file: string,
   { taskId, withoutHistory, signal }: Changer,
   write: () => Promise<void>,
+  isDeletion = false,
 ): Promise<string | undefined> {
   const backups = withoutHistory ? undefined : runningBackupService()
-  const id = await backups?.backup(file, taskId)
+  const id = await backups?.backup(file, taskId, isDeletion)
   try {
     if (signal?.aborted) throw new Error('任务已停止，文件未改动')
     await write()

@@ -100,6 +100,11 @@ export class FolderSnapshots {
     return [...files, ...folders.map((change) => ({ ...change, path: this.pathOf(change.path) }))]
   }
 
+  /** Lets go of the copies of a deleted file. Its deletion can't be undone any more. */
+  release(path: string): void {
+    for (const copy of this.history.copiesGoneWith(path)) rmSync(this.copyPath(copy), { force: true })
+  }
+
   /** Keeps what is new below these paths; answers false, and keeps nothing, when that is too much. */
   private look(
     starts: readonly string[],

@@ -42,6 +42,14 @@ export class SnapshotFolders {
     return folders.flatMap(({ folder, snapshot }) => this.of(folder).changesSince(snapshot))
   }
 
+  /** Lets go of the copies of deleted files. */
+  release(paths: readonly string[]): void {
+    for (const path of paths)
+      for (let folder = dirname(path); folder !== dirname(folder); folder = dirname(folder))
+        if (existsSync(this.storeOf(folder)))
+          this.of(folder).release(bytesOf(relative(folder, path).split(sep).join('/')))
+  }
+
   /** Drops what is too old, and the oldest of the rest while all copies together take too much room. */
   prune(now = Date.now()): void {
     const stores = readdirSync(this.store, { withFileTypes: true }).filter((entry) => entry.isDirectory())
@@ -72,9 +80,12 @@ export class SnapshotFolders {
     return newestFirst.find(({ size }) => (room -= size) < 0)?.neededBy ?? 0
   }
 
+  private storeOf(folder: string): string {
+    return join(this.store, createHash('sha256').update(folder).digest('hex').slice(0, 32))
+  }
+
   private of(folder: string): FolderSnapshots {
-    const name = createHash('sha256').update(folder).digest('hex').slice(0, 32)
-    const store = join(this.store, name)
+    const store = this.storeOf(folder)
     const known = this.open.get(store)
     if (known && existsSync(store)) return known
     const ownData = bytesOf(realPathOf(dirname(this.store)))

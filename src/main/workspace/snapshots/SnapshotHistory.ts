@@ -101,6 +101,16 @@ export class SnapshotHistory {
     return copies
   }
 
+  /** The copies that only versions of this path need, which no longer lies there. */
+  copiesGoneWith(path: string): number[] {
+    if (this.latest(path)) return []
+    const needed = new Set([...this.paths].map((each) => copyOf(this.latest(each))))
+    return (this.versions.get(path) ?? []).flatMap(({ entry }) => {
+      const copy = copyOf(entry)
+      return copy === undefined || needed.has(copy) ? [] : copy
+    })
+  }
+
   private note(path: string, entry: Entry | null): void {
     const version = { after: this.last, entry }
     const versions = this.versions.get(path)
@@ -116,6 +126,10 @@ export class SnapshotHistory {
     const marks = this.marks.map((mark) => ({ place: mark.snapshot, line: mark }))
     return [...notes, ...marks].toSorted((a, b) => a.place - b.place).map(({ line }) => line)
   }
+}
+
+function copyOf(entry: Entry | null): number | undefined {
+  return entry && 'size' in entry ? entry.copy : undefined
 }
 
 export function isClosed(entry: Entry | null): boolean {

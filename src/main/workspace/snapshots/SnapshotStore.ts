@@ -51,6 +51,11 @@ export class SnapshotStore {
     return ((await this.ask({ kind: 'changes', since })) as Change[]).map(afterTransfer)
   }
 
+  /** Lets go of the copies of deleted files. */
+  async release(paths: readonly string[]): Promise<void> {
+    await this.ask({ kind: 'release', paths })
+  }
+
   /** Drops snapshots after 14 days, and the oldest sooner when the store grows too large. */
   async prune(): Promise<void> {
     this.prunedAt = Date.now()

@@ -6,6 +6,7 @@ import { SnapshotFolders } from './SnapshotFolders'
 export type Order =
   | { kind: 'take'; folders: readonly string[]; named: readonly string[] }
   | { kind: 'changes'; since: Snapshot }
+  | { kind: 'release'; paths: readonly string[] }
   | { kind: 'prune' }
 
 export type Answer = { value: Snapshot | Change[] | undefined } | { error: string }
@@ -21,7 +22,8 @@ function carryOut(order: Order): Answer {
     snapshots ??= new SnapshotFolders(workerData as string)
     if (order.kind === 'take') return { value: snapshots.take(order.folders, order.named) }
     if (order.kind === 'changes') return { value: snapshots.changesSince(order.since) }
-    snapshots.prune()
+    if (order.kind === 'release') snapshots.release(order.paths)
+    else snapshots.prune()
     return { value: undefined }
   } catch (error) {
     return { error: messageOf(error) }

@@ -69,6 +69,11 @@ async function describeTracked(
 
 const sizeOf = ({ original, modified }: BackupDiff): number => original.length + modified.length
 
+/** How much of a deleted file is still held. */
+async function heldBytes(path: string, backupId: string | undefined): Promise<number | undefined> {
+  return backupId === undefined ? undefined : (await getBackupService().latestChange(path))?.before?.size
+}
+
 /** Without a backup the change can be seen, but not undone. */
 async function describeChange(
   call: Call,
@@ -94,6 +99,6 @@ async function describeChange(
     taskBackupCount: counts.task,
     historyBackupCount: counts.history,
     isNewFile,
-    ...(!existsSync(filePath) && { isDeletedFile: true }),
+    ...(!existsSync(filePath) && { isDeletedFile: true, heldBytes: await heldBytes(filePath, backupId) }),
   }
 }

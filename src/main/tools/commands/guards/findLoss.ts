@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os'
 import { basename, parse, relative, sep } from 'node:path'
 import { getAppRoot, homeFolder } from '../../../base/program/appFolders'
 import { entryAt } from '../../../base/files/fileEntry'
+import { globMatcher } from '../../../base/text/glob'
 import { isSubPath } from '../../../base/files/paths'
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { isIgnoredBuild, readIgnoreRules } from '../../../workspace/snapshots/leftOut'
@@ -89,7 +90,7 @@ class LossJudge {
       if (kind !== 'delete' || call.isInScript) return undefined
       return confirm(`删除目标要到运行时才能确定（${target.raw || commandLine(call)}），删除范围不明确`)
     }
-    for (const path of places.map((path) => this.throughLinks(path))) {
+    for (const path of places.map((path) => this.throughLinks(path, kind === 'write'))) {
       const loss = await this.path(path, effect)
       if (loss) return loss
     }
@@ -165,8 +166,17 @@ class LossJudge {
     return this.moved.some((place) => isSubPath(path, place) || (!entryAt(path) && isSubPath(place, path)))
   }
 
-  private throughLinks(path: string): string {
-    for (const [link, to] of this.links) if (path.startsWith(`${link}/`)) return to + path.slice(link.length)
+  /** Where a path leads by the links that the line makes. Whoever deletes a link deletes no more than that. */
+  private throughLinks(path: string, isFollowed: boolean): string {
+    const parts = path.split('/')
+    for (const [link, to] of this.links) {
+      const depth = link.split('/').length
+      if (parts.length < depth || (parts.length === depth && !isFollowed)) continue
+      const start = parts.slice(0, depth).join('/')
+      const isLink = start === link || (/[*?[{]/.test(start) && globMatcher(start)(link.slice(1)))
+      // It may lead to another link; one that leads to itself leads nowhere.
+      if (isLink && to !== link) return this.throughLinks([to, ...parts.slice(depth)].join('/'), isFollowed)
+    }
     return path
   }
 }

@@ -23,7 +23,7 @@ export function foundBy(args: readonly ShellWord[]): ShellWord[] {
   const start = roots.length > 0 ? roots : [{ raw: '.', text: '.', isPattern: false, isUnknown: false }]
   // Through links it comes to places that only the running command knows.
   if (args.some(({ text }) => /^-(?:[HPEX]*L[HPEX]*|follow)$/.test(text)))
-    return start.map((root) => ({ ...root, text: unknownPart, isUnknown: true }))
+    return start.map((root) => ({ ...root, text: `/${unknownPart}`, isUnknown: true }))
   const found = namesFoundBy(args.map(({ text }) => text))
   return start.flatMap((root) =>
     found.map((name) => ({ ...root, text: `${root.text.replace(/\/$/, '')}/${name}`, isPattern: true })),

@@ -9,6 +9,7 @@ import { Fold } from '../parts/Fold'
 import { useStep, type StepPlace } from '../parts/useStep'
 import { CallDetails, CommandDetails } from './CallDetails'
 import { CommandChanges } from './CommandChanges'
+import { HeldCopies } from './HeldCopies'
 import { CommandFixes } from './CommandFixes'
 import { SkipButton } from './SkipButton'
 import { commandStatusTexts, describeCall, isCommand, statusTexts } from './toolTexts'
@@ -68,6 +69,7 @@ export function AgentToolCard({ rowKey, taskId, at, call, result, changes }: Age
       {!result && <RunningOutput taskId={taskId} at={at} />}
       {isCommand(call) && <CommandFixes rowKey={rowKey} taskId={taskId} call={call} status={status} />}
       {others.length > 0 && <CommandChanges rowKey={`${rowKey}:changes`} taskId={taskId} changes={others} />}
+      <HeldCopies taskId={taskId} changes={changes} />
     </>
   )
 }

@@ -1,0 +1,42 @@
+import { useState } from 'react'
+import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { Button } from '../../../controls/buttons/Button'
+import { askIfSure } from '../../../controls/overlays/ask'
+
+/** Less is not worth a line. */
+const LEAST_SHOWN = 10_000_000
+const KEPT_MS = 14 * 86_400_000
+
+/** Tells whoever deletes files to make room how much their copies still take, and lets go of them. */
+export function HeldCopies({ taskId, changes }: { taskId: string; changes: readonly TaskFileChange[] }) {
+  const [error, setError] = useState<string>()
+  const held = changes.filter(({ resolved, backupId, heldBytes }) => !resolved && backupId && heldBytes)
+  const bytes = held.reduce((sum, { heldBytes = 0 }) => sum + heldBytes, 0)
+  if (bytes < LEAST_SHOWN) return null
+  // The id of a change begins with its time.
+  const until = new Date(Number.parseInt(held[0]!.backupId) + KEPT_MS)
+  const release = async () => {
+    const message = `${held.length} 个文件的副本会立即删除，之后不能再撤销。`
+    if (!(await askIfSure('彻底删除？', '彻底删除', message))) return
+    const wanted = held.map(({ filePath, backupId }) => ({ filePath, backupId }))
+    const answer = await hostApi.agent.releaseChanges(wanted)
+    if (!answer.success) return setError(answer.error)
+    const gone = new Set(held)
+    useTaskStore.getState().changeTask(taskId, (task) => ({
+      ...task,
+      shape: task.shape + 1,
+      fileChanges: task.fileChanges?.map((change) =>
+        gone.has(change) ? { ...change, backupId: '' } : change,
+      ),
+    }))
+  }
+  return (
+    <p className="file-note">
+      为了能撤销，副本还占 {Math.round(bytes / 1_000_000)} MB，保留到 {until.toLocaleDateString('zh-CN')}
+      <Button kind="quiet" title={error} onClick={release}>
+        彻底删除
+      </Button>
+    </p>
+  )
+}
