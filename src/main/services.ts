@@ -136,6 +136,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   bridge.complete()
 
   return {
+    changes: () => tracker.close(),
     tasks: () => stopAllTasks(agent),
     copies: finishCopies,
     ...ends,

@@ -57,6 +57,7 @@ const soonMs = 5000
 export class ChangeTracker {
   private readonly running = new Map<string, RunningCommand>()
   private heartbeat: NodeJS.Timeout | undefined
+  private isClosing = false
 
   constructor(
     private readonly snapshots: SnapshotStore,
@@ -67,6 +68,11 @@ export class ChangeTracker {
   /** The first look at a folder takes a while: begun early, no command waits for it. */
   prepare(folders: string[]): void {
     void this.snapshots.take(folders)
+  }
+
+  /** The program ends: whether the page hears of a change from now on is unsure, so the next start tells it again. */
+  close(): void {
+    this.isClosing = true
   }
 
   /** Whether all that lies in these folders now can be brought back. */
@@ -94,7 +100,10 @@ export class ChangeTracker {
       const changes = await this.changesOf(command)
       this.running.delete(note)
       if (this.running.size === 0) this.heartbeat = void clearInterval(this.heartbeat)
-      return { ...changes, forget: () => rm(note, { force: true }).catch(warn) }
+      return {
+        ...changes,
+        forget: async () => void (this.isClosing || (await rm(note, { force: true }).catch(warn))),
+      }
     }
   }
 

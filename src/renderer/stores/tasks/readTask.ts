@@ -1,5 +1,6 @@
 import type { ChatMessage } from '../../../shared/conversation'
 import type { AgentEvent } from '../../../shared/agent/events'
+import type { FileChangeInfo } from '../../../shared/agent/work'
 import type { StoredRecord } from '../../../shared/hostApi/database'
 import { claimTask, releaseTask } from './taskOwner'
 import { isOver, withEvent, updateTaskStatus, type AgentTask } from './agentTask'
@@ -30,6 +31,7 @@ export function unansweredTask(message: ChatMessage, conversationId: string): Ag
 export async function readTask(id: string, unstored?: AgentTask): Promise<AgentTask | undefined> {
   const record = await hostApi.database.findById('agent_tasks', id)
   const stored = record ? fromRecord(record) : unstored
+  if (stored?.status === 'cancelled') return withLateChanges(stored)
   if (!stored || isOver(stored)) return stored
   const isOurs = await claimTask(id)
   const { taskIds } = await hostApi.agent.listRunning() // first: a task may end while its events are read
@@ -39,6 +41,15 @@ export async function readTask(id: string, unstored?: AgentTask): Promise<AgentT
   if (isOurs && !taskIds.includes(id)) return kept(updateTaskStatus({ ...told, error: INTERRUPTED }, 'error'))
   readPieces.set(id, new Set(events.flatMap(({ type, data }) => (type === 'stream' ? data.id : []))))
   return told
+}
+
+/** What a stopped command had changed is known only after the stop, perhaps when the page had closed already. */
+async function withLateChanges(task: AgentTask): Promise<AgentTask> {
+  const { events } = await hostApi.agent.trajectory.load(task.id)
+  const isKnown = ({ toolCallId, filePath }: FileChangeInfo) =>
+    task.fileChanges?.some((change) => change.toolCallId === toolCallId && change.filePath === filePath)
+  const late = events.filter((event) => event.type === 'file_change' && !isKnown(event.data))
+  return late.length > 0 ? kept(late.reduce(withEvent, task)) : task
 }
 
 /** Its events are not kept for ever. */
