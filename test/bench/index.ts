@@ -1,5 +1,6 @@
 import { measureSearch } from './search'
 import { measureAgentRounds } from './agentRounds'
+import { measureRequests } from './requests'
 import { measureFrames } from './frames'
 import { measureConversations } from './conversations'
 import { measureWindow } from './window'
@@ -8,6 +9,7 @@ import { measureWindow } from './window'
 const measurements: Record<string, () => Promise<boolean>> = {
   window: measureWindow,
   rounds: measureAgentRounds,
+  requests: measureRequests,
   frames: measureFrames,
   search: measureSearch,
   conversations: measureConversations,

@@ -72,10 +72,11 @@ test('what needs no plan, or comes back unreadable, stays whole', async () => {
 test('the model is told what was said before, and a failing one leaves the goal whole', async () => {
   const messages: LLMMessage[] = [
     { role: 'system', content: '规则' },
-    { role: 'system', content: '用户: 要蓝色' },
-    { role: 'user', content: '做一个网站\n\n=== logo.txt ===' },
+    { role: 'user', content: '要蓝色\n\n资料', said: '要蓝色' },
+    { role: 'tool', tool_call_id: '1', content: '结果' },
+    { role: 'user', content: '做一个网站\n\n资料', said: '做一个网站\n\n=== logo.txt ===' },
   ]
   const { update, asked } = analyze({ messages }, new Error('offline'))
   expect(await update).toMatchObject({ requirements: [{ title: '整体需求', description: '做一个网站' }] })
-  expect(asked[0]?.[1]?.content).toContain('用户需求：做一个网站\n\n用户: 要蓝色\n\n=== logo.txt ===')
+  expect(asked[0]?.[1]?.content).toContain('用户需求：做一个网站\n\n要蓝色\n\n=== logo.txt ===')
 })

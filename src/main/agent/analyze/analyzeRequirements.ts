@@ -70,10 +70,13 @@ async function analysisRequest(state: AgentState, wish: string): Promise<LLMMess
   ]
 }
 
-/** A goal may speak of what was said before or of its attachments, which the task's first messages hold. */
+/** A goal may speak of what was said before, or of its attachments. */
 function backgroundOf({ goal, messages, visionDesignSpec }: AgentState): string {
-  const texts = messages.slice(1).map((message) => textOf(message).replace(goal, '').trim())
-  const background = texts.filter(Boolean).join('\n\n').slice(0, maxBackgroundLength)
+  const talk = messages.filter(
+    ({ role, said, summary }) => role === 'assistant' || said !== undefined || summary,
+  )
+  const texts = talk.map((message) => (message.said ?? textOf(message)).replace(goal, '').trim())
+  const background = texts.filter(Boolean).join('\n\n').slice(-maxBackgroundLength)
   return [background, visionDesignSpec && `参考图的设计说明：\n${visionDesignSpec}`]
     .filter(Boolean)
     .join('\n\n')

@@ -156,8 +156,8 @@ async function prepare(
 }
 
 function withPaths(attachments = '', paths: string[]): string | undefined {
-  const places = paths.length > 0 && `不是文本的附件已存为文件，请用工具读取：\n${paths.join('\n')}`
-  return [attachments, places].filter(Boolean).join('\n\n') || undefined
+  const places = paths.length > 0 && `附件已存为文件，需要时用工具读取：\n${paths.join('\n')}`
+  return [places, attachments].filter(Boolean).join('\n\n') || undefined
 }
 
 async function workspaceFor(

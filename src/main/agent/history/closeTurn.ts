@@ -12,7 +12,11 @@ export async function closeTurn(
   if (!turn) return
   const records = [...toolExecutions, ...calls]
   const known = await taskFileCache.get(conversationId)
-  const paths = [...known.keys(), ...records.flatMap(({ changedFiles = [] }) => changedFiles)]
+  const paths = [
+    ...turn.knownFiles,
+    ...known.keys(),
+    ...records.flatMap(({ changedFiles = [] }) => changedFiles),
+  ]
   const folder = records.findLast(({ finalCwd }) => finalCwd !== undefined)?.finalCwd
   turn.end({ files: await fileTimes([...new Set(paths)]), ...(folder !== workspacePath && { folder }) })
 }

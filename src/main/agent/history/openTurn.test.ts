@@ -57,7 +57,7 @@ function conversation(conversationId: string) {
         const toolExecutions = [
           { name: 'file-write', args: {}, result: '', success: true, duration: 0, timestamp: 0 },
         ]
-        const changedFiles = [join(folder, 'a.txt')]
+        const changedFiles = said.length === 0 ? [join(folder, 'a.txt')] : []
         await closeTurn(task, {
           ...opened,
           toolExecutions: toolExecutions.map((one) => ({ ...one, changedFiles })),
@@ -108,6 +108,7 @@ it('a turn hears what was changed and broken off since, and of what nobody saw t
   })
   expect(messages.at(-1)?.said).toBe('做到哪里了？')
   expect(messages.at(-1)?.content).toMatch(/没有做完[^]*有了变化[^]*a\.txt/)
+  expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('有了变化')
 })
 
 it('where no turn is stored, the model is told what stands in the conversation', async () => {

@@ -23,7 +23,7 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
   const { earlierMessages = [], conversationContext = '' } = options.metadata ?? {}
   const { conversationId } = state
   const history = await readHistory(earlierMessages, (taskId) => services.turns.read(conversationId, taskId))
-  const said = checkpoint ? (reply ?? '') : state.goal
+  const said = [checkpoint ? reply : state.goal, conversationContext.trim()].filter(Boolean).join('\n\n')
   const words = checkpoint ? reply || goOn : state.order || state.goal
   const images = await imagesAt(state.visionImagePaths)
   const facts = [
@@ -44,6 +44,7 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
     messages.length - 1,
     earlierMessages.map(({ id }) => id),
   )
+  if (task.turn) task.turn.knownFiles = Object.keys(history.files)
   task.turn?.save(messages)
   return { ...state, messages }
 }

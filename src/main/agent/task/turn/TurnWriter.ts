@@ -17,6 +17,9 @@ export class TurnWriter {
     private readonly taskId: string,
   ) {}
 
+  /** The files that the model knew before. */
+  knownFiles: string[] = []
+
   /** `covers` are the ids of the conversation's messages until now, from which the first `earlier` ones were made. */
   begin(earlier: number, covers: string[]): void {
     Object.assign(this, { earlier, covers })

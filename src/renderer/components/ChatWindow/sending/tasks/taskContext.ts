@@ -5,10 +5,13 @@ import {
   type ChatMessage,
   type ConversationPart,
 } from '../../../../../shared/conversation'
+import type { AttachedFile } from '../../../../../shared/hostApi/chat'
+import { bytesToBase64 } from '../../../../../shared/text/bytesToBase64'
 import { messagesOf } from '../../../../stores/conversations/conversationStore'
 import { contentOf } from '../questions/contentOf'
 
 const MOST_IMAGES = 4
+const LONG_TEXT = 2000
 const UNREADABLE = '（二进制/无法读取内容）'
 
 /** What a new task is told of its conversation, as this was before, and what was sent along with the goal. */
@@ -53,9 +56,16 @@ function filesForAgent(files: ChatAttachment[] = []): TaskRequestContext {
     ...(texts.length > 0 && {
       conversationContext: `用户上传了 ${texts.length} 个文件，内容如下：\n${texts.map(asText).join('\n')}`,
     }),
-    attachedFiles: files.flatMap(({ name, base64 }) => (base64 ? [{ name, base64 }] : [])),
+    attachedFiles: files.flatMap(asFile),
     ...(images.length > 0 && { visionAttachments: images.slice(0, MOST_IMAGES) }),
   }
+}
+
+/** What is no text, and a long text that lies nowhere: a long conversation keeps only its beginning. */
+function asFile({ type, name, base64, path, content = '' }: ChatAttachment): AttachedFile[] {
+  if (base64) return [{ name, base64 }]
+  if (type === 'image' || path || content.length < LONG_TEXT) return []
+  return [{ name, base64: bytesToBase64(new TextEncoder().encode(content)) }]
 }
 
 const asText = ({ name, path = name, content }: ChatAttachment) => `=== ${path} ===\n${content ?? UNREADABLE}`
