@@ -331,6 +331,17 @@ it('replaces what can be named exactly, and helps when that fails twice', async 
   })
 })
 
+it('shows the text of a Word file whose edits fail, not its bytes', async () => {
+  const body = '<w:document><w:body><w:p><w:r><w:t>一次付清</w:t></w:r></w:p></w:body></w:document>'
+  await inLoop(async (run) => {
+    const file = new JSZip().file('word/document.xml', body)
+    await writeFile(join(folder, 'a.docx'), await file.generateAsync({ type: 'nodebuffer' }))
+    const edit: Calls[0] = ['replace-in-file', { filePath: 'a.docx', oldString: '两次', newString: 'x' }]
+    await run(edit)
+    expect(await run(edit)).toEqual([expect.stringMatching(/连续编辑失败 2 次。它现在的内容：\n一次付清$/)])
+  })
+})
+
 const wait = { timeout: 20_000 }
 
 /** Processes of a command line that no other test uses. */

@@ -1,3 +1,5 @@
+import { isReadableDocument } from '../../../../shared/isReadableDocument'
+import { readDocument } from '../../../base/documents/readDocument'
 import { readText } from '../../../workspace/files/readText'
 import type { CallSurroundings, PreparedCall } from '../PreparedCall'
 
@@ -13,10 +15,17 @@ export async function editFailureGuide(
   const count = (memory.failedEdits.get(target) ?? 0) + 1
   memory.failedEdits.set(target, count)
   if (count < 2) return ''
-  const { content = '' } = await readText(target).catch(() => ({ content: undefined }))
+  const content = await textOf(target).catch(() => '')
   return (
     content && shownContent(`「${target}」已连续编辑失败 ${count} 次`, content, String(args.oldString ?? ''))
   )
+}
+
+/** What `file-read` shows of a file; none of a picture or an archive. */
+async function textOf(path: string): Promise<string> {
+  if (isReadableDocument(path)) return readDocument(path)
+  const { content, undecodable } = await readText(path)
+  return undecodable ? '' : content
 }
 
 function shownContent(problem: string, content: string, oldString: string): string {

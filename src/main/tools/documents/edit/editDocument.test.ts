@@ -183,6 +183,8 @@ test.each([
   ['预算!B1', '9', '<c r="B1"><v>9</v></c>', '<v>10</v>', '<f>A2*2</f><v>6</v>'],
   ['预算!B1', '=TODAY()', '<c r="B1"><f>TODAY()</f></c>', ''],
   ['预算!A3', '0012', '<row r="3"><c r="A3" t="inlineStr">', '<v>5</v>'],
+  ['预算!A1', '¥1,349.50', '<c r="A1"><v>1349.5</v></c>', '<v>2700</v>'],
+  ['预算!A5', '¥1,349.50', '<c r="A5" t="inlineStr">', '<v>5</v>'],
   ['预算!C2', '=A2&"元"', '<c r="C2" s="1" t="str"><f>A2&amp;"元"</f><v>3元</v></c></row>', '<v>5</v>'],
 ])('the cell %s becomes %j, and results follow', async (address, value, xml, result, more = '') => {
   await put('预算.xlsx', budget)
@@ -193,6 +195,15 @@ test.each([
   const other = budget['xl/worksheets/sheet2.xml'].replace('<v>5</v>', result)
   expect(parts['xl/worksheets/sheet2.xml']).toBe(other)
   expect(parts['xl/drawings/drawing1.xml']).toBe(budget['xl/drawings/drawing1.xml'])
+})
+
+test('formulas without stored results count in the sum of a changed cell', async () => {
+  const sheet = budget['xl/worksheets/sheet1.xml'].replace(/<v>[46]<\/v>/g, '')
+  const other = budget['xl/worksheets/sheet2.xml'].replace('预算!B1+1', 'SUM(预算!A1:B2)')
+  await put('预算.xlsx', { ...budget, 'xl/worksheets/sheet1.xml': sheet, 'xl/worksheets/sheet2.xml': other })
+  await replace('预算.xlsx', '预算!A1', '7')
+  const parts = await openPackage(readFileSync(inside('预算.xlsx')))
+  expect(parts['xl/worksheets/sheet2.xml']).toContain('<f>SUM(预算!A1:B2)</f><v>30</v>')
 })
 
 test('a table follows the cells of its head, and takes in a row right below', async () => {

@@ -26,8 +26,10 @@ export function newResults(sheets: readonly OpenSheet[], changed: Area): Map<str
     sheets.map(({ name, cells }) => {
       const rows: Cell[][] = []
       for (const cell of cells) {
-        const { row, column, value, formula } = cell
-        const held = isDependent(name, cell) ? { formula: quoteSheets(formula!) } : { value }
+        const { row, column, value, formula, text } = cell
+        // Scripts store formulas without results, which count as much as others. An error isn't calculated with.
+        const isCalculated = value === undefined || isDependent(name, cell)
+        const held = isCalculated ? { formula: quoteSheets(formula ?? text) } : { value }
         ;(rows[row - 1] ??= [])[column - 1] = { ...held, isPlain: true }
       }
       return [name, Array.from(rows, (row) => row ?? [])]

@@ -86,12 +86,19 @@ function valuesFor(range: CellRange, text: string): string[][] {
   return rows
 }
 
-type NumberKind = 'text' | 'date' | 'percent' | 'number'
+interface NumberFormat {
+  kind: 'text' | 'date' | 'percent' | 'number'
+  /** The signs of the currencies that it shows, if any. */
+  currencies: string
+}
+
+/** The formats of money that have a number instead of a code show the currency of the computer's region. */
+const regionalMoney = new Set([5, 6, 7, 8, 42, 44])
 
 /** What each style of cells shows its numbers as. */
-function readFormats(styles: string): NumberKind[] {
+function readFormats(styles: string): NumberFormat[] {
   const codes = new Map<number, string>()
-  const kinds: NumberKind[] = []
+  const formats: NumberFormat[] = []
   let isCellStyle = false
   for (const piece of readXml(styles)) {
     if (piece.kind === 'text') continue
@@ -99,12 +106,16 @@ function readFormats(styles: string): NumberKind[] {
     if (name === 'cellXfs') isCellStyle = piece.kind === 'open'
     if (piece.kind === 'close') continue
     if (name === 'numFmt') codes.set(Number(piece.attribute('numFmtId')), piece.attribute('formatCode') ?? '')
-    if (name === 'xf' && isCellStyle) kinds.push(kindOf(Number(piece.attribute('numFmtId') ?? 0), codes))
+    if (name !== 'xf' || !isCellStyle) continue
+    const id = Number(piece.attribute('numFmtId') ?? 0)
+    const code = codes.get(id)?.replace(/\[\$([^\]-]*)[^\]]*\]/g, '$1') ?? (regionalMoney.has(id) ? '¥$' : '')
+    const currencies = code.replaceAll('￥', '¥').match(/[¥$€£元]/g) ?? []
+    formats.push({ kind: kindOf(id, codes), currencies: currencies.join('').replace('元', '¥') })
   }
-  return kinds
+  return formats
 }
 
-function kindOf(id: number, codes: Map<number, string>): NumberKind {
+function kindOf(id: number, codes: Map<number, string>): NumberFormat['kind'] {
   const code = codes.get(id)?.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, '') ?? ''
   if (id === 49 || code === '@') return 'text'
   if (id === 9 || id === 10 || code.includes('%')) return 'percent'
@@ -115,6 +126,7 @@ function kindOf(id: number, codes: Map<number, string>): NumberKind {
 interface FoundCell extends Span {
   column: number
   style?: string
+  isNumber: boolean
   xml: string
 }
 
@@ -138,7 +150,7 @@ class ChangedSheet {
 
   constructor(
     private readonly source: string,
-    private readonly kinds: readonly NumberKind[],
+    private readonly formats: readonly NumberFormat[],
   ) {
     this.edits = new XmlEdits(source)
     this.prefix = /<(\w+:)?worksheet\b/.exec(source)?.[1] ?? ''
@@ -164,7 +176,8 @@ class ChangedSheet {
         if (isOpen) {
           const column = parseRange(attribute('r') ?? '')?.left ?? (cell?.column ?? 0) + 1
           const style = attribute('s')
-          row.cells.push({ column, start, end, xml: '', ...(style && { style }) })
+          const isNumber = (attribute('t') ?? 'n') === 'n'
+          row.cells.push({ column, start, end, isNumber, xml: '', ...(style && { style }) })
         } else if (cell) {
           cell.end = end
           cell.xml = this.source.slice(cell.start, end)
@@ -226,10 +239,13 @@ class ChangedSheet {
     }
   }
 
-  write(row: number, column: number, value: string): void {
+  write(row: number, column: number, text: string): void {
     const found = this.rows.find(({ number }) => number === row)
     const cell = found?.cells.find((cell) => cell.column === column)
     const style = cell?.style ?? this.styleAbove(row, column)
+    const { currencies = '' } = this.formats[Number(style ?? 0)] ?? {}
+    const isAmount = currencies || (cell?.isNumber && /<(?:\w+:)?v>/.test(cell.xml))
+    const value = isAmount ? withoutCurrency(text, currencies || '¥') : text
     const xml = this.cellXml(`${colNumToLetter(column)}${row}`, value, style)
     if (/<(?:\w+:)?f\b/.test(cell?.xml ?? '') || value.startsWith('=')) this.hasOtherFormulas = true
     if (cell) this.edits.replace(cell, xml)
@@ -247,7 +263,7 @@ class ChangedSheet {
     const open = `<${p}c r="${address}"${style ? ` s="${style}"` : ''}`
     if (!value) return `${open}/>`
     if (/^=./.test(value)) return `${open}><${p}f>${escapeXml(value.slice(1))}</${p}f></${p}c>`
-    const number = numberFrom(value, this.kinds[Number(style ?? 0)] ?? 'number')
+    const number = numberFrom(value, this.formats[Number(style ?? 0)]?.kind ?? 'number')
     if (number !== undefined) return `${open}><${p}v>${number}</${p}v></${p}c>`
     const text = `<${p}t xml:space="preserve">${escapeXml(value)}</${p}t>`
     return `${open} t="inlineStr"><${p}is>${text}</${p}is></${p}c>`
@@ -276,10 +292,18 @@ class ChangedSheet {
   }
 }
 
+/** In a cell for amounts, "¥1,349.50" means a number that formulas can read, and its format shows the currency. */
+function withoutCurrency(text: string, currencies: string): string {
+  const [, sign = '', mark = '', amount = '', unit = ''] =
+    /^([-+]?)\s*([¥￥$€£]?)\s*([\d,.]+)\s*(元?)$/.exec(text) ?? []
+  const currency = mark.replace('￥', '¥') || (unit && '¥')
+  return currency && currencies.includes(currency) ? sign + amount : text
+}
+
 const day = 86_400_000
 
 /** The number that a text means in a cell of that kind; undefined for what stays a text. */
-function numberFrom(value: string, kind: NumberKind): number | undefined {
+function numberFrom(value: string, kind: NumberFormat['kind']): number | undefined {
   if (kind === 'text') return undefined
   const [, y, m, d, H = 0, M = 0, S = 0] =
     /^(\d{4})[-/.年](\d{1,2})[-/.月](\d{1,2})日?(?:[ T](\d{1,2}):(\d{2})(?::(\d{2}))?)?$/.exec(value) ?? []
