@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import type { Worker } from 'node:worker_threads'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { startWorker } from '../../base/processes/startWorker'
+import { NEVER_KEPT } from '../folders/skippedFolders'
 import { type FromWorker, type Hit, type SearchRequest, SHARED, type Task, type ToWorker } from './messages'
 
 const THREADS = 4
@@ -15,7 +16,7 @@ const MAX_NAMED_FILES = 5
 
 interface SearchResult {
   total: number
-  /** In order of path and line. */
+  /** In order of path and line; those in packages and caches follow the others. */
   hits: Hit[]
   /** Why something may be missing, beside hits above the limit. */
   incomplete?: string
@@ -64,7 +65,8 @@ export class FolderSearch {
     if (stopped) this.close()
     else this.rest = setTimeout(() => this.close(), KEPT_WARM_MS).unref()
     options.signal?.throwIfAborted()
-    const hits = found.hits.sort(byPlace).slice(0, request.limit)
+    const sorted = found.hits.sort(byPlace)
+    const hits = [...sorted.filter(isOwn), ...sorted.filter((hit) => !isOwn(hit))].slice(0, request.limit)
     return { total: found.total, hits, incomplete: stopped ?? leftOutText(found) }
   }
 
@@ -88,7 +90,12 @@ export class FolderSearch {
     const { timeoutMs = TIME_LIMIT_MS, signal, files } = options
     const search = ++this.searches
     const idle = [...this.workers]
+    const last: Task[] = []
     const give = (tasks: Task[]) => idle.pop()!.postMessage({ search, request, tasks } satisfies ToWorker)
+    const start = (tasks: Task[]) => {
+      Atomics.store(this.shared, SHARED.waiting, THREADS - 1)
+      give(tasks)
+    }
     return new Promise((resolve, reject) => {
       const timeText = `搜索超过 ${timeoutMs / 1000} 秒，只包含已搜索到的部分；请缩小目录范围`
       const limit = setTimeout(() => end(() => resolve(timeText)), timeoutMs)
@@ -124,12 +131,13 @@ export class FolderSearch {
           if (news.spare) give(news.spare)
           if (!news.idle) return
           idle.push(worker)
-          if (idle.length === this.workers.length) end(() => resolve(undefined))
-          else Atomics.add(this.shared, SHARED.waiting, 1)
+          last.push(...(news.last ?? []))
+          if (idle.length < this.workers.length) Atomics.add(this.shared, SHARED.waiting, 1)
+          else if (last.length > 0) start(last.splice(0))
+          else end(() => resolve(undefined))
         })
       }
-      Atomics.store(this.shared, SHARED.waiting, THREADS - 1)
-      give([{ folder: '', files }])
+      start([{ folder: '', files }])
     })
   }
 }
@@ -145,6 +153,8 @@ function leftOutText({ partial, tooLarge }: FromWorker): string | undefined {
 function someOf(files: string[]): string {
   return files.sort().slice(0, MAX_NAMED_FILES).join('、') + (files.length > MAX_NAMED_FILES ? ' 等' : '')
 }
+
+const isOwn = ({ path }: Hit) => !path.split('/').some((name) => NEVER_KEPT.has(name))
 
 function byPlace(a: Hit, b: Hit): number {
   if (a.path !== b.path) return a.path < b.path ? -1 : 1

@@ -6,6 +6,7 @@ import { realPathOf } from '../../base/files/paths'
 import { userDataFolder } from '../../base/program/appFolders'
 import { anyGlob, nameMatcher } from '../../base/text/glob'
 import { formatOf, textOf } from '../files/textFormat'
+import { NEVER_KEPT } from '../folders/skippedFolders'
 import { audiences, excerptOf } from './audiences'
 import { type LineMatch, LinePattern } from './LinePattern'
 import { type FromWorker, type Hit, type SearchRequest, SHARED, type Task, type ToWorker } from './messages'
@@ -32,6 +33,7 @@ interface Search {
 
 let search: Search | undefined
 let tasks: Task[] = []
+let last: Task[] = []
 let hits: Hit[] = []
 let partial: string[] = []
 let tooLarge: string[] = []
@@ -57,7 +59,8 @@ parentPort!.on('message', (message: ToWorker) => {
     if (tasks.length > 1 && claimWaiting()) report({ spare: tasks.splice(0, Math.ceil(tasks.length / 2)) })
     else reportWhenDue()
   }
-  report({ idle: true })
+  report({ idle: true, last })
+  last = []
 })
 
 function prepare({ search: id, request }: ToWorker): Search {
@@ -82,7 +85,8 @@ function openFolder({ request, isExcluded, isWanted, ownData, pattern }: Search,
     const isFolder = entry.isDirectory()
     if (isSkipped(entry.name, isFolder) || path === ownData) continue
     if (isFolder) {
-      if (!excludesFolders || !isExcluded(path)) tasks.push({ folder: `${path}/` })
+      const task = { folder: `${path}/` }
+      if (!excludesFolders || !isExcluded(path)) (NEVER_KEPT.has(entry.name) ? last : tasks).push(task)
       continue
     }
     // Links are found by their name, never read; pipes and devices neither.

@@ -53,6 +53,8 @@ export interface FromWorker {
   tooLarge: string[]
   /** Work given away to a thread that has none. */
   spare?: Task[]
+  /** Folders of packages and caches. Their turn comes when all others are done, since the limit may be reached by then. */
+  last?: Task[]
   idle?: boolean
 }
 

@@ -81,11 +81,11 @@ it.each([
 
 it.each([
   [{}, ['a.ts']],
-  [{ withHidden: true }, ['.env', '.github/ci.yml', 'a.ts', 'build/deep/out/web.js']],
+  [{ withHidden: true }, ['.env', '.github/ci.yml', 'a.ts', 'build/deep/out/web.js', 'node_modules/x/x.js']],
   [{ includePatterns: ['.github'] }, ['.github/ci.yml']],
   [{ includePatterns: ['build/**'] }, ['build/deep/out/web.js']],
   [{ includePatterns: ['.env', 'node_modules/x/*.js'] }, ['.env', 'node_modules/x/x.js']],
-  [{ withHidden: true, excludePatterns: ['build', '.github/'] }, ['.env', 'a.ts']],
+  [{ withHidden: true, excludePatterns: ['build', '.github/', 'node_modules'] }, ['.env', 'a.ts']],
 ])(
   'looks into hidden folders when the tree shows them, or when they are named: %j',
   async (options, names) => {
@@ -117,6 +117,12 @@ it('stops at 500 hits, and says so', async () => {
   const { hits, incomplete } = await searchFiles(search, root, { query: 'x' })
   expect(hits).toHaveLength(500)
   expect(incomplete).toContain('500')
+})
+
+it('shows what the project has before the hits in its packages', async () => {
+  write({ 'src/a.ts': 'x', 'node_modules/x/x.js': 'x\n'.repeat(600) })
+  const { hits } = await searchFiles(search, root, { query: 'x', withHidden: true })
+  expect([hits.length, hits[0]!.name]).toEqual([500, 'a.ts'])
 })
 
 it('shows a match far out in a long line', async () => {

@@ -1,8 +1,8 @@
-import { isShown, NEVER_KEPT } from '../folders/skippedFolders'
+import { isKeptByPrograms, isShown } from '../folders/skippedFolders'
 
 /** What the user looks into: all that the tree shows, and what they name. */
 export interface UserReach {
-  /** The tree shows hidden files, too. Packages and caches are still only looked into by their names. */
+  /** The tree shows hidden files, too. */
   withHidden?: boolean
   /** Files and folders. All that lies in such a folder is meant. */
   named?: readonly string[]
@@ -14,7 +14,7 @@ export function reachedIn(
   { withHidden = false, named = [] }: UserReach,
 ): (name: string) => boolean {
   const showsAll = withHidden || (named.length > 0 && folder.split('/').some((part) => named.includes(part)))
-  return (name) => named.includes(name) || (showsAll ? !NEVER_KEPT.has(name) : isShown(name))
+  return (name) => named.includes(name) || (showsAll ? !isKeptByPrograms(name) : isShown(name))
 }
 
 export function isReached(path: string, reach: UserReach): boolean {

@@ -50,6 +50,7 @@ test('files of a build are found with hidden files, or behind the name of their 
   expect(await find('webpack', true)).toEqual(['build/webpack.config.js:0,1,2,3,4,5,6'])
   expect(await find('build/webpack')).toEqual(['build/webpack.config.js:'])
   expect(await find('node_modules/order')).toEqual(['node_modules/order.js:'])
+  expect((await find('', true)).at(-1)).toBe('node_modules/order.js:')
 })
 
 test('what was asked when it closes fails, and the next question starts it again', async () => {

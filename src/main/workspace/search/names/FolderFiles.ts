@@ -41,14 +41,15 @@ export class FolderFiles {
     const waiting: (string | string[])[] = ['']
     const letOthers = takeTurns() // such as questions for names
     for (let next = waiting.pop(); next !== undefined && found.length < MOST_FILES; next = waiting.pop()) {
-      if (typeof next === 'string') waiting.push(...this.list(next))
+      if (typeof next === 'string') this.list(next, waiting)
       else for (const path of next) found.push(path)
       await letOthers()
     }
     this.paths = found
   }
 
-  private list(place: string): (string | string[])[] {
+  /** Packages and caches come after all others. */
+  private list(place: string, waiting: (string | string[])[]): void {
     const isReached = reachedIn(place, this.reach)
     const isWanted = (name: string) => isReached(name) || isOffered(name)
     const entries = entriesIn(`${this.folder}/${place}`).filter(({ name }) => isWanted(name))
@@ -60,7 +61,10 @@ export class FolderFiles {
           entry.isFile() || (entry.isSymbolicLink() && isFile(`${this.folder}/${place}${entry.name}`)),
       ),
     )
-    return [files, ...folders.reverse().map((folder) => `${folder}/`)]
+    const isLast = (folder: string) => NEVER_KEPT.has(folder.slice(place.length, -1))
+    const next = folders.reverse().map((folder) => `${folder}/`)
+    waiting.unshift(...next.filter(isLast))
+    waiting.push(files, ...next.filter((folder) => !isLast(folder)))
   }
 }
 
