@@ -21,17 +21,26 @@ useTabs.subscribe(({ tabs }, { tabs: before }) => {
   if (tabs === before) return
   for (const [id, { model }] of models) {
     const tab = tabById(id)
-    if (tab) monaco.editor.setModelLanguage(model, tab.language)
-    else disposeModel(id)
+    if (!tab) {
+      disposeModel(id)
+      continue
+    }
+    monaco.editor.setModelLanguage(model, tab.language)
+    // The widget reads the file's name here. It finds the text by `uri.toString()`, which stays as it was first made.
+    Object.assign(model.uri, { path: pathFor(tab) })
   }
 })
 
+/** The widget shows the last part. */
+const pathFor = ({ id, name }: EditorTab) => `/${id}/${name}`
+
 /** The text that a tab shows from now on, as its file holds it. Undoing all changes makes it unmodified again. */
-export function createModel({ id, name, language }: EditorTab, text = '', fileVersion?: string): Model {
+export function createModel(tab: EditorTab, text = '', fileVersion?: string): Model {
+  const { id, language } = tab
   const model = monaco.editor.createModel(
     text,
     language,
-    monaco.Uri.from({ scheme: 'inmemory', path: `/${id}/${name}` }), // the widget shows the last part
+    monaco.Uri.from({ scheme: 'inmemory', path: pathFor(tab) }),
   )
   models.set(id, {
     model,
