@@ -84,6 +84,22 @@ test('code of an unknown folder is looked at by no server before the user trusts
   await shown('.problem ::-p-text(上不存在属性“none”)')
 })
 
+test('a problem is shown under the name that its file has now', async () => {
+  await page.locator('.tree-row ::-p-text(src)').click()
+  for (const name of ['first.ts', 'main.ts']) {
+    await page.locator('.tree-row[aria-current]').click()
+    await keys('F2')
+    await page.locator('.name-field').fill(name)
+    await keys('Enter')
+    await shown(`.editor-tab[data-active] ::-p-text(${name})`)
+    await shown(`.problem ::-p-text(${name})`)
+    await page.locator('.editor-text').click()
+    await keys('F8')
+    await shown(`.peekview-title ::-p-text(${name})`)
+    await keys('Escape')
+  }
+})
+
 test('an error goes with its cause, and an object offers its own members', async () => {
   await typeAtEnd('')
   for (let letters = 0; letters < 'sum.none'.length; letters++) await keys('Backspace')
