@@ -49,3 +49,14 @@ test('what is taken back is gone for the model, too', async () => {
   expect(told).not.toContain('再说一遍端口')
   expect(told).not.toContain('还是 4123')
 })
+
+test('what the user has read of a stopped answer is known to the model', async () => {
+  models.play([{ text: '从前有座山，', stall: true }])
+  await say('讲个故事')
+  await shown('从前有座山，')
+  await page.locator('.composer-stop').click()
+  await ended()
+  const [request = []] = await turn('接着讲', done('山里有座庙。'))
+  expect(request.at(-2)).toMatchObject({ role: 'assistant', content: '从前有座山，' })
+  expect(request.at(-1)?.content).toContain('没有做完')
+})

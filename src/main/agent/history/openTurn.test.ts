@@ -111,6 +111,25 @@ it('a turn hears what was changed and broken off since, and of what nobody saw t
   expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('有了变化')
 })
 
+it('only a turn without an end counts as broken off, not a question whose answer was taken back', async () => {
+  const { said, turn } = conversation('c5')
+  const closing: LLMMessage = {
+    role: 'assistant',
+    content: '好了',
+    tool_calls: [{ id: '1', type: 'function', function: { name: 'task_complete', arguments: '{}' } }],
+  }
+  const isToldSo = async (goal: string, added: LLMMessage[]) =>
+    String((await turn(goal, added)).at(-1)?.content).includes('没有做完')
+  expect(await isToldSo('一', [closing, { role: 'tool', tool_call_id: '1', content: '已确认。' }])).toBe(
+    false,
+  )
+  expect(await isToldSo('二', [])).toBe(false)
+  expect(await isToldSo('三', [{ ...answer('从前'), isBrokenOff: true }])).toBe(true)
+  expect(await isToldSo('四', [answer('讲完了')])).toBe(true)
+  said.pop()
+  expect(await isToldSo('四', [])).toBe(false)
+})
+
 it('where no turn is stored, the model is told what stands in the conversation', async () => {
   const { said, turn } = conversation('c4')
   said.push(

@@ -1,6 +1,5 @@
 import { roomOf } from '../../models/request/roomOf'
 import type { LLMMessage } from '../../models/request/types'
-import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { AGENT_RULES } from '../prompts/agentRules'
 import { CLOSING_RULES } from '../prompts/closingRules'
 import type { AgentState } from '../task/state/AgentState'
@@ -29,7 +28,7 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
   const facts = [
     conversationContext.trim(),
     images.length > 0 && `附图：${images.map(({ path }) => path).join('、')}`,
-    !checkpoint && isBrokenOff(history.messages) && brokeOff,
+    !checkpoint && history.isBrokenOff && brokeOff,
     await changesSince(history),
     history.folder && '命令和相对路径又从工作区开始。',
     ...(await factsOfTask(state, history.messages, roomOf(run.llmProvider))),
@@ -47,14 +46,6 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
   if (task.turn) task.turn.knownFiles = Object.keys(history.files)
   task.turn?.save(messages)
   return { ...state, messages }
-}
-
-/** The last turn was stopped, or failed: neither an answer nor a closing call ends it. */
-function isBrokenOff(messages: LLMMessage[]): boolean {
-  const last = messages.at(-1)
-  if (!last || (last.role === 'assistant' && !last.tool_calls?.length)) return false
-  const calls = messages.findLast(({ tool_calls: calls }) => calls?.length)?.tool_calls ?? []
-  return !calls.some((call) => CLOSING_TOOLS.has(call.function.name))
 }
 
 /** The files that the model knows and that somebody else has changed since. */

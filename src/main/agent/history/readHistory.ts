@@ -1,5 +1,6 @@
 import type { EarlierMessage } from '../../../shared/agent/requests'
 import type { LLMMessage } from '../../models/request/types'
+import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import type { FileTimes, StoredTurn } from '../task/turn/TurnFiles'
 
 export interface History {
@@ -8,6 +9,8 @@ export interface History {
   files: FileTimes
   /** Where its last command has ended, unless in the workspace. */
   folder?: string
+  /** Its last turn was stopped, or failed. */
+  isBrokenOff: boolean
 }
 
 const unknownOutcome =
@@ -24,6 +27,7 @@ export async function readHistory(
   const parts: LLMMessage[][] = []
   let files: FileTimes = {}
   let folder: string | undefined
+  let isBrokenOff = false
   for (let at = said.length - 1; at >= 0; at--) {
     const { taskId, role, content } = said[at]!
     const turn = taskId ? await readTurn(taskId) : undefined
@@ -31,7 +35,10 @@ export async function readHistory(
       if (content.trim()) parts.push([role === 'user' ? { role, content, said: content } : { role, content }])
       continue
     }
-    if (parts.length === 0) ({ folder } = turn)
+    if (parts.length === 0) {
+      folder = turn.folder
+      isBrokenOff = lacksEnd(turn.messages)
+    }
     files = { ...turn.files, ...files }
     if (said[at - 1]?.role === 'user') at-- // the turn begins with what the user said
     const { compaction, messages } = turn
@@ -41,7 +48,15 @@ export async function readHistory(
     }
     parts.push(withOutcomes(messages))
   }
-  return { messages: parts.toReversed().flat(), files, folder }
+  return { messages: parts.toReversed().flat(), files, folder, isBrokenOff }
+}
+
+/** Neither an answer nor a closing call ends the turn. */
+function lacksEnd(turn: LLMMessage[]): boolean {
+  const last = turn.at(-1)
+  if (last?.role === 'assistant' && !last.tool_calls?.length) return last.isBrokenOff === true
+  const calls = turn.findLast(({ tool_calls: calls }) => calls?.length)?.tool_calls ?? []
+  return !calls.some((call) => CLOSING_TOOLS.has(call.function.name))
 }
 
 const isAllOf = (said: readonly EarlierMessage[], ids: string[]): boolean =>

@@ -1,6 +1,7 @@
 import { mergeEffectiveToolCalls } from '../calls/arguments/mergeEffectiveToolCalls'
 import type { ChatOptions, ChatResult, LLMMessage, OfferedTool, ToolCall } from '../../models/request/types'
 import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
+import { runningTask } from '../task/runningTasks'
 import { callModelWithRetry } from './model/callModelWithRetry'
 import { AnswerStream, type StreamGroups } from '../task/stream/AnswerStream'
 import type { LoopRun } from './LoopRun'
@@ -40,6 +41,9 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
     const goesOn = calls.some((call) => !CLOSING_TOOLS.has(call.function.name))
     if (isReply && goesOn && answer.text.trim()) stream.emitStreamEnd(groups.answer, answer.text)
     return { ...answer, calls, usage, modelName, isCutOff: finishReason === 'length' }
+  } catch (failure) {
+    runningTask(round.task.taskId)?.turn?.saveBrokenOff(round.conversation, shown.shown)
+    throw failure
   } finally {
     shown.end()
   }

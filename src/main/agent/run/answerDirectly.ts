@@ -27,12 +27,17 @@ export async function answerDirectly(
   const { stream, signal, outcome, turn } = task
   const { messages } = await openTurn({ ...run, task, options, llmProvider, toolRegistry }, state, noTools)
   const told = new AnswerStream(stream, { answer: group, thinking: 'graph-thinking-0' })
-  const answer = await llmProvider.chat(await withImages(messages, llmProvider.config), {
+  const request = await withImages(messages, llmProvider.config)
+  const answering = llmProvider.chat(request, {
     ...told.options,
     temperature: options.metadata?.agentSettings?.temperature,
     tools: toolRegistry.getToolDefinitions(),
     tool_choice: 'none',
     signal,
+  })
+  const answer = await answering.catch((failure: unknown) => {
+    turn?.saveBrokenOff(messages, told.shown)
+    throw failure
   })
   told.end()
   if (answer.tokenUsage) stream.accumulateTokenUsage(answer.tokenUsage)

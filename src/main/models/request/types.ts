@@ -52,6 +52,8 @@ export interface LLMMessage {
   name?: string
   /** The user's own words in it. The rest of the message, or all of it, is the program's. */
   said?: string
+  /** The answer was stopped, or its connection broke, after these words. */
+  isBrokenOff?: true
   /** Files that the call has changed of which it is the result. */
   changed?: string[]
   /** Of a message that stands for a longer conversation. */

@@ -12,6 +12,8 @@ const countEveryMs = 500
 
 /** A model's answer on its way to the page: its texts, and what the model is doing meanwhile. */
 export class AnswerStream {
+  /** What the page shows of the answer itself. */
+  shown = ''
   private readonly open = new Set<string>()
   private phase = ''
   private readonly filter: CallFilter | undefined
@@ -57,6 +59,7 @@ export class AnswerStream {
   private send(piece: string, group: string): void {
     if (!piece) return
     this.open.add(group)
+    if (group === this.groups.answer) this.shown += piece
     this.stream.emitStream(piece, group, true)
   }
 

@@ -36,6 +36,11 @@ export class TurnWriter {
       this.append(...(isShorter ? [{ keep: this.compacted + kept }] : []), ...news)
   }
 
+  /** The user has read the beginning of an answer that was never finished, and may speak of it. */
+  saveBrokenOff(conversation: LLMMessage[], content: string): void {
+    if (content.trim()) this.save([...conversation, { role: 'assistant', content, isBrokenOff: true }])
+  }
+
   /** Notes the shorter form that the conversation has from now on. Its first message, the rules, is every turn's. */
   compact(shorter: LLMMessage[]): void {
     const { covers } = this
