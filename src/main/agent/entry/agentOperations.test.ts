@@ -146,7 +146,7 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
       expect.stringMatching(/^system 你是 Quorvel/),
       'user 做一个网站',
       'assistant round 2',
-      expect.stringMatching(/^user 【任务曾经中断/),
+      'user 【任务曾经中断，现在继续】做一个网站',
     ],
   )
   expect(restarted.kept.size).toBe(0)

@@ -9,7 +9,7 @@ import { fileTimes } from './closeTurn'
 import { factsOfTask } from './factsOfTask'
 import { type History, readHistory } from './readHistory'
 
-const goOn = '【任务曾经中断，现在继续】已经成功的操作不要重做；当时启动的服务可能已经停止。'
+const longestGoal = 300
 const brokeOff = '（上一个任务中断了，没有做完。）'
 const mostChangedFiles = 30
 
@@ -23,7 +23,7 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
   const { conversationId } = state
   const history = await readHistory(earlierMessages, (taskId) => services.turns.read(conversationId, taskId))
   const said = [checkpoint ? reply : state.goal, conversationContext.trim()].filter(Boolean).join('\n\n')
-  const words = checkpoint ? reply || goOn : state.order || state.goal
+  const words = checkpoint ? reply || goOnWith(state.goal) : state.order || state.goal
   const images = await imagesAt(state.visionImagePaths)
   const facts = [
     conversationContext.trim(),
@@ -47,6 +47,10 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
   task.turn?.save(messages)
   return { ...state, messages }
 }
+
+/** Several tasks may have been stopped in the conversation, and others have ended since. */
+const goOnWith = (goal: string): string =>
+  `【任务曾经中断，现在继续】${goal.slice(0, longestGoal)}\n\n已经成功的操作不要重做；当时启动的服务可能已经停止。`
 
 /** The files that the model knows and that somebody else has changed since. */
 async function changesSince({ files }: History): Promise<string> {

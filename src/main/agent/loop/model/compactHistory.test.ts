@@ -69,6 +69,17 @@ it.each([18_000, 96_000])(
   },
 )
 
+it('images of the user stay known by their places', () => {
+  const shown = { ...said('照这张图做'), images: [{ path: '/w/图.png', mtimeMs: 1 }] }
+  const shorter = compactHistory({
+    messages: [rules, shown, ...round(1), ...round(2)],
+    room: 9000,
+    facts: [],
+    files: [],
+  })!
+  expect(textOf(shorter[1]!)).toContain('（附图：/w/图.png）照这张图做')
+})
+
 it('a long pasted text is kept by its beginning, and what is short already stays as it is', () => {
   const messages = [rules, said(`改成这样：${'长'.repeat(50_000)}`), ...round(1), ...round(2)]
   const parts = { room: 30_000, facts: [], files: [] }

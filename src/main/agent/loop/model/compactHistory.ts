@@ -74,7 +74,7 @@ function summaryOf(messages: LLMMessage[]): ConversationSummary {
       said.push(...summary.said)
       done.push(...summary.done)
     }
-    if (message.said?.trim()) said.push(cut(message.said, longestSaid))
+    if (message.said !== undefined) said.push(...saidIn(message))
     if (role !== 'assistant') continue
     const next = messages.findIndex(({ role }, place) => place > at && role !== 'tool')
     const changed = messages.slice(at, next < 0 ? undefined : next).flatMap(({ changed = [] }) => changed)
@@ -89,6 +89,12 @@ function summaryOf(messages: LLMMessage[]): ConversationSummary {
     )
   }
   return { said, done }
+}
+
+/** What the user has said, behind the places of the images that came along: the model can look at them again. */
+function saidIn({ said = '', images = [] }: LLMMessage): string[] {
+  const places = images.length > 0 && `（附图：${images.map(({ path }) => path).join('、')}）`
+  return [[places, cut(said.trim(), longestSaid)].filter(Boolean).join('')].filter(Boolean)
 }
 
 const longestSaid = 4000
