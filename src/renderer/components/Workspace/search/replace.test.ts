@@ -1,11 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { useFolder } from '../folder/useFolder'
-import { replaceInOneFile } from './replace'
+import { replaceInAllFiles, replaceInOneFile } from './replace'
 import { useSearch } from './useSearch'
 
 // They bring the code editor along.
 vi.mock('../tabs/autoSave', () => ({ isAutoSaveOn: () => false }))
 vi.mock('../folder/hiddenFiles', () => ({ areHiddenShown: () => false }))
+const ask = vi.hoisted(() => vi.fn(async () => null))
+vi.mock('../../controls/overlays/ask', () => ({ askToChoose: ask }))
 vi.mock('../tabs/saveTab', () => ({ saveTab: async () => false }))
 vi.mock('../tabs/useTabs', () => ({ tabAt: (path: string) => ({ isModified: path === '/w/typed.ts' }) }))
 
@@ -27,4 +29,12 @@ test.each([
   replaceInFile.mockResolvedValue(answer)
   await replaceInOneFile(path)
   expect(useSearch.getState()).toMatchObject({ canUndo, isReplacing: false })
+})
+
+test('whoever replaces everywhere hears first that packages are among the files', async () => {
+  const hits = ['/w/a.ts', '/w/node_modules/x/x.js'].map((path) => ({ ...hit, path, marks: [] }))
+  useSearch.setState({ found: { hits, options } })
+  await replaceInAllFiles()
+  const message = expect.stringContaining('2 个文件（其中 1 个在 node_modules 里）')
+  expect(ask).toHaveBeenCalledWith(expect.objectContaining({ message }))
 })

@@ -35,12 +35,14 @@ export async function replaceInAllFiles(): Promise<void> {
 
 function isWanted({ hits, options, incomplete }: Found): Promise<true | null> {
   const places = hits.reduce((count, { marks }) => count + marks.length, 0)
-  const files = new Set(hits.map(({ path }) => path)).size
+  const files = [...new Set(hits.map(({ path }) => path))]
+  const inPackages = files.filter((path) => /[\\/]node_modules[\\/]/.test(path)).length
+  const others = inPackages > 0 ? `（其中 ${inPackages} 个在 node_modules 里）` : ''
   const { replaceText } = useSearch.getState()
   const result = replaceText ? `替换为“${shortened(replaceText)}”` : '删除'
   return askToChoose({
     title: '全部替换',
-    message: `${files} 个文件中的${incomplete ? '至少 ' : ' '}${places} 处“${shortened(options.query)}”将被${result}。`,
+    message: `${files.length} 个文件${others}中的${incomplete ? '至少 ' : ' '}${places} 处“${shortened(options.query)}”将被${result}。`,
     choices: [{ label: '全部替换', answer: true }],
   })
 }
