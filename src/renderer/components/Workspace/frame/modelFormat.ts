@@ -13,8 +13,7 @@ export const INDENTATIONS: Indentation[] = [
 ]
 export const LINE_ENDINGS = ['LF', 'CRLF'] as const
 
-export const indentationOf = ({ size, isTab }: Indentation): string =>
-  `${isTab ? 'Tab Size' : 'Spaces'}: ${size}`
+export const indentationOf = ({ size, isTab }: Indentation): string => `${isTab ? '制表符' : '空格'}: ${size}`
 
 /** How a tab's text is indented and ends its lines, and how to change it. */
 export function useModelFormat(tabId: string) {
