@@ -109,6 +109,25 @@ it('a task gets what was sent along, and hears what was said before', async () =
   })
 })
 
+it('of a long attachment a task is told the beginning, and gets all of it as a file', async () => {
+  const page = await openPage()
+  await page.send('看看', [
+    file('大.csv', 'text', '1,2\n'.repeat(100_000)),
+    file('小.csv', 'text', '甲,乙'),
+    { ...file('约.docx', 'text'), base64: 'AA==' },
+  ])
+  await vi.waitFor(() => expect(requests).toHaveLength(1))
+  const { conversationContext = '', attachedFiles } = requests[0]!.context!
+  expect(conversationContext.length).toBeLessThan(60_000)
+  expect(conversationContext).toMatch(
+    /全文 400000 字[^]*=== 小\.csv ===\n甲,乙\n=== 约\.docx ===\n（不是纯文本，用工具/,
+  )
+  expect(attachedFiles).toMatchObject([
+    { name: '大.csv', base64: expect.stringMatching(/^.{500000}/) },
+    { name: '约.docx' },
+  ])
+})
+
 it('a task is told all that stands in the conversation before it, and which tasks have answered there', async () => {
   const page = await openPage()
   for (const goal of ['一', '二', '三']) {

@@ -14,6 +14,7 @@ import { agentById } from '../../../../stores/agents/customAgents'
 import { asTeam, type TeamChoice } from '../../team/asTeam'
 import { executeOnceFree } from './executeOnceFree'
 import { summarizeTask } from './summarizeTask'
+import { contextLengthOf } from '../contextLength'
 import { soon } from '../soon'
 import { taskContext } from './taskContext'
 import { runIn } from '../useRun'
@@ -48,7 +49,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   void addTask(conversationId, { said, files, title: automation?.name, task: taskById(taskId)! })
   const told = automation
     ? toldOfAutomation(conversation, automation)
-    : await toldOf(conversation, { ...work, goal })
+    : await toldOf(conversation, { ...work, goal }, contextLengthOf(model.model, model.facts))
   if (!isUnderWay(taskId)) return // stopped before it began
   const execute = roleIds ? asTeam({ roleIds, mayBeAlone }) : executeOnceFree
   const answer = await execute({ ...model, ...told, taskId, goal }).catch(notBegun)
@@ -61,7 +62,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
 }
 
 /** What the agent is told besides its goal, as the conversation was before. */
-async function toldOf(conversation: ConversationPart, work: Work) {
+async function toldOf(conversation: ConversationPart, work: Work, length: number) {
   const { goal, said, files, checkpoint, reply, isAnalysis } = work
   const memories = await soon(getCachedMemories(), [])
   return {
@@ -70,7 +71,7 @@ async function toldOf(conversation: ConversationPart, work: Work) {
     ...toldOfAgent(agentById(conversation.agentId)),
     memories: memories.map(({ title, content }) => ({ title, content })),
     context: {
-      ...(await taskContext(withoutQuestion(conversation, said), files)),
+      ...(await taskContext(withoutQuestion(conversation, said), length, files)),
       ...(isAnalysis && { _debugMode: 'analysis-only' as const, goal }),
       checkpoint,
       reply,

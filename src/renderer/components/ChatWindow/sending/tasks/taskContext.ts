@@ -12,11 +12,16 @@ import { contentOf } from '../questions/contentOf'
 
 const MOST_IMAGES = 4
 const LONG_TEXT = 2000
+const MOST_ATTACHED = 50_000
 const UNREADABLE = '（二进制/无法读取内容）'
 
-/** What a new task is told of its conversation, as this was before, and what was sent along with the goal. */
+/**
+ * What a new task is told of its conversation, as this was before, and what was sent along with the goal. The model can
+ * read `length` tokens at once.
+ */
 export async function taskContext(
   conversation: ConversationPart,
+  length: number,
   files?: ChatAttachment[],
 ): Promise<TaskRequestContext> {
   const { id, workspacePath, approvesPlans } = conversation
@@ -25,7 +30,7 @@ export async function taskContext(
     workspacePath,
     approvesPlans,
     earlierMessages: (await allBefore(conversation)).flatMap(asEarlier),
-    ...filesForAgent(files),
+    ...filesForAgent(files, Math.min(MOST_ATTACHED, length / 3)),
   }
 }
 
@@ -47,14 +52,15 @@ function asEarlier(message: ChatMessage): EarlierMessage[] {
 }
 
 /** What was sent along, as a task gets it: images to look at, and all else as text. */
-function filesForAgent(files: ChatAttachment[] = []): TaskRequestContext {
+function filesForAgent(files: ChatAttachment[] = [], room: number): TaskRequestContext {
   const texts = files.filter(({ type }) => type !== 'image')
+  const longest = Math.max(LONG_TEXT, Math.floor(room / texts.length))
   const images = files.flatMap(({ type, name, content }) =>
     type === 'image' && content?.startsWith('data:') ? [{ name, dataUrl: content }] : [],
   )
   return {
     ...(texts.length > 0 && {
-      conversationContext: `用户上传了 ${texts.length} 个文件，内容如下：\n${texts.map(asText).join('\n')}`,
+      conversationContext: `用户上传了 ${texts.length} 个文件，内容如下：\n${texts.map((file) => asText(shortened(file, longest))).join('\n')}`,
     }),
     attachedFiles: files.flatMap(asFile),
     ...(images.length > 0 && { visionAttachments: images.slice(0, MOST_IMAGES) }),
@@ -66,6 +72,15 @@ function asFile({ type, name, base64, path, content = '' }: ChatAttachment): Att
   if (base64) return [{ name, base64 }]
   if (type === 'image' || path || content.length < LONG_TEXT) return []
   return [{ name, base64: bytesToBase64(new TextEncoder().encode(content)) }]
+}
+
+/** A long text and what is no text lie in files, from which the model can read what is left out here. */
+function shortened(file: ChatAttachment, longest: number): ChatAttachment {
+  const { content = '', base64 } = file
+  if (!content && base64) return { ...file, content: '（不是纯文本，用工具读取存好的文件）' }
+  if (content.length <= longest) return file
+  const notice = `…（全文 ${content.length} 字，这里只有开头，其余用工具从文件中读取）`
+  return { ...file, content: `${content.slice(0, longest)}\n${notice}` }
 }
 
 const asText = ({ name, path = name, content }: ChatAttachment) => `=== ${path} ===\n${content ?? UNREADABLE}`
