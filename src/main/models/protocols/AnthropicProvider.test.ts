@@ -2,13 +2,14 @@ import { afterEach, expect, it } from 'vitest'
 import { AnthropicProvider } from './AnthropicProvider'
 import { explainModelFailure } from '../request/ModelError'
 import { events, startTestServer } from '../request/testServer'
-import type { LLMMessage } from '../request/types'
+import type { LLMMessage, ProviderConfig } from '../request/types'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
 afterEach(() => server.stop())
 
-const client = () =>
+const client = (facts?: ProviderConfig['facts']) =>
   new AnthropicProvider({
+    facts,
     apiKey: 'test-key',
     baseUrl: `${server.url}/v1`,
     model: 'claude-3-5-sonnet-20241022',
@@ -112,4 +113,35 @@ it('reports a failure that comes inside the answer', async () => {
     .chat([{ role: 'user', content: '你好' }])
     .catch((thrown: unknown) => thrown)
   expect(explainModelFailure(error)).toContain('正忙')
+})
+
+it('asks a reasoning model to think, and returns its signed thoughts beside the calls', async () => {
+  const thought = { type: 'thinking', thinking: '先看文件', signature: 'signed' }
+  const [start, , , ...calls] = answer
+  server = await startTestServer(
+    events([
+      start!,
+      { type: 'content_block_start', index: 0, content_block: { type: 'thinking', thinking: '' } },
+      { type: 'content_block_delta', index: 0, delta: { type: 'thinking_delta', thinking: '先看文件' } },
+      { type: 'content_block_delta', index: 0, delta: { type: 'signature_delta', signature: 'signed' } },
+      ...calls,
+    ]),
+  )
+  const thinking = client({ reasons: true })
+  const first: LLMMessage = { role: 'user', content: '看看' }
+  const { toolCalls, reasoningContent } = await thinking.chat([first], { temperature: 0.3 })
+  expect(reasoningContent).toBe('先看文件')
+  const called: LLMMessage = { role: 'assistant', content: '', tool_calls: toolCalls }
+  const result: LLMMessage = { role: 'tool', tool_call_id: 'a', content: '空' }
+  await thinking.chat([first, called, result])
+  const foreign = { ...called, tool_calls: toolCalls.map((call) => ({ ...call, extra: undefined })) }
+  await thinking.chat([first, foreign, result])
+  await thinking.chat([first], { enableDeepThink: false })
+
+  const bodies = server.asked.map(({ body }) => body)
+  const enabled = { type: 'enabled', budget_tokens: 4096 }
+  expect(bodies.map((body) => body?.thinking)).toEqual([enabled, enabled, undefined, undefined])
+  expect(bodies[0]).not.toHaveProperty('temperature')
+  const turns = bodies[1]?.messages as { content: object[] }[]
+  expect(turns[1]?.content[0]).toEqual(thought)
 })

@@ -14,6 +14,13 @@ interface Turn {
   content: JsonRecord[]
 }
 
+/** In tokens; the service takes no smaller budget. */
+const LEAST_THINKING = 1024
+const MOST_THINKING = 16_000
+
+const isThinking = (block: unknown): block is JsonRecord =>
+  isRecord(block) && (block.type === 'thinking' || block.type === 'redacted_thinking')
+
 export class AnthropicProvider extends ModelClient {
   constructor(config: ProviderConfig) {
     const address = `${config.baseUrl.replace(/\/+$|\/v1\/*$/, '')}/v1`
@@ -28,14 +35,17 @@ export class AnthropicProvider extends ModelClient {
   protected override body(messages: LLMMessage[], options: ChatOptions): JsonRecord {
     const { system, turns } = this.conversation(repairMessages(messages))
     const tools = options.tools ?? []
+    const limit = this.maxTokens(options) ?? 8192 // the service demands one
+    const thinking = this.thinking(limit, options, turns)
     return {
       model: this.config.model,
-      // The service demands a limit.
-      max_tokens: this.maxTokens(options) ?? 8192,
+      max_tokens: limit,
+      thinking,
       system: system.length > 0 ? [cached({ type: 'text', text: system.join('\n\n') })] : undefined,
       messages: turns,
       stream: true,
-      temperature: options.temperature === undefined ? undefined : Math.min(options.temperature, 1),
+      temperature:
+        options.temperature === undefined || thinking ? undefined : Math.min(options.temperature, 1),
       ...(tools.length > 0
         ? {
             tools: tools.map(({ name, description, input_schema }) => ({
@@ -49,6 +59,16 @@ export class AnthropicProvider extends ModelClient {
           }
         : {}),
     }
+  }
+
+  /** The service refuses it beside a forced call, and where its own thinking before the last calls is missing. */
+  private thinking(limit: number, options: ChatOptions, turns: Turn[]): object | undefined {
+    const { enableDeepThink, tool_choice } = options
+    if (!this.facts.reasons || enableDeepThink === false || tool_choice === 'required') return undefined
+    const last = turns.findLast(({ role }) => role === 'assistant')?.content ?? []
+    const isBroken = last.some(({ type }) => type === 'tool_use') && !isThinking(last[0])
+    const budget = Math.min(MOST_THINKING, Math.floor(limit / 2))
+    return isBroken || budget < LEAST_THINKING ? undefined : { type: 'enabled', budget_tokens: budget }
   }
 
   /**
@@ -92,7 +112,8 @@ export class AnthropicProvider extends ModelClient {
       name: this.toolNames.wireName(call.function.name),
       input: callArguments(call).fields,
     }))
-    return [...seen, ...calls]
+    const thought = message.tool_calls?.[0]?.extra
+    return [...(Array.isArray(thought) ? thought.filter(isThinking) : []), ...seen, ...calls]
   }
 
   protected override reader(answer: Answer): AnswerReader {
@@ -126,6 +147,8 @@ class EventReader implements AnswerReader {
   private progress: Progress = 'waiting'
   private prompt = 0
   private cacheFigures = {}
+  /** Signed by the service, which wants them back beside the calls that follow. */
+  private readonly thinking: JsonRecord[] = []
 
   constructor(
     private readonly service: string,
@@ -149,6 +172,7 @@ class EventReader implements AnswerReader {
       case 'content_block_delta':
         this.answer.addText(delta.text)
         this.answer.addReasoning(delta.thinking)
+        this.readThinking(delta)
         if (typeof delta.partial_json === 'string')
           this.answer.addCall({ place: Number(event.index), arguments: delta.partial_json })
         return
@@ -172,8 +196,17 @@ class EventReader implements AnswerReader {
   }
 
   private readBlock(block: unknown, index: number): void {
+    if (isThinking(block)) this.thinking.push({ ...block })
     if (!isRecord(block) || block.type !== 'tool_use') return
-    this.answer.addCall({ place: index, id: String(block.id), name: String(block.name) })
+    const extra = this.thinking.length > 0 ? this.thinking : undefined
+    this.answer.addCall({ place: index, id: String(block.id), name: String(block.name), extra })
+  }
+
+  private readThinking({ thinking, signature }: JsonRecord): void {
+    const block = this.thinking.at(-1)
+    if (!block) return
+    if (typeof thinking === 'string') block.thinking = `${String(block.thinking ?? '')}${thinking}`
+    if (typeof signature === 'string') block.signature = signature
   }
 
   private readEnd(delta: JsonRecord, usage: JsonRecord): void {
