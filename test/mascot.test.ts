@@ -80,10 +80,10 @@ test('it is fed, talks when it is pressed, and stays where it is put', async () 
   await drag('.dog-skull', { x: -20, y: -160 })
   await spoken('飞起来啦')
   const { x, y } = JSON.parse((await stored('pos'))!)
-  expect({ x, y }).toEqual({ x: 1230, y: 540 })
-  await drag('.dog-skull', { x: -500, y: 0 })
+  expect({ x, y }).toEqual({ x: 1300, y: 630 })
+  await drag('.dog-skull', { x: -500, y: -160 })
   await spoken('挡住你干活')
-  await expect.poll(() => boxOf(dog)).toMatchObject({ x: 1230, y: 540 })
+  await expect.poll(() => boxOf(dog)).toMatchObject({ x: 1300, y: 630 })
 })
 
 test('in a narrow window it makes way, and looks out of the menu bar', async () => {
@@ -108,7 +108,7 @@ test('in a narrow window it makes way, and looks out of the menu bar', async () 
   await page.waitForSelector('.mascot-guide', { hidden: true })
   await page.setViewport({ width: 1400, height: 900 })
   await page.waitForSelector('.mascot:not([data-in-bar])')
-  expect((await boxOf(dog)).y).toBe(700)
+  expect((await boxOf(dog)).y).toBe(790)
 })
 
 test('in a narrow editor it covers no menu, and nothing is pushed out of the window', async () => {

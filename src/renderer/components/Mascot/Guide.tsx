@@ -5,7 +5,7 @@ import { TIPS } from './lines'
 import type { Place } from './place'
 import { storedTip, storeTip } from './remembered'
 
-const SHAPES = [{ width: 300, shift: 166 }]
+const SHAPES = [{ width: 300, shift: 226 }]
 
 /** Seven tips, which go on where they were left. */
 export function Guide({ beside, onClose }: { beside?: Place; onClose(): void }) {

@@ -18,11 +18,11 @@ import './mascot.css'
 
 const DIGESTS_MS = 1600
 const SPEECH_SHAPES = [
-  { width: 240, shift: 104 },
-  { width: 126, shift: -16 }, // beside a conversation
+  { width: 240, shift: 166 },
+  { width: 126, shift: 52 }, // beside a conversation
 ]
 /** Where the pointer holds it that takes it out of the menu bar. */
-const HEAD = { x: 88, y: 86 }
+const HEAD = { x: 49, y: 53 }
 
 /**
  * 小栖, the dog in the corner: keeps company, tells how tasks have ended, and gives tips. Where it would cover what is

@@ -7,8 +7,8 @@ export interface Place {
   y: number
 }
 
-export const WIDTH = 150
-export const HEIGHT = 200
+export const WIDTH = 80
+export const HEIGHT = 110
 const MARGIN = 8
 const GAP = 6
 
@@ -21,7 +21,7 @@ export const inWindow = ({ x, y }: Place): Place => ({
 export const home = (): Place => ({ x: innerWidth - WIDTH, y: innerHeight - HEIGHT })
 
 /** What is drawn of it: the box is wider on the left. */
-export const bodyAt = ({ x, y }: Place): Box => ({ x: x + 28, y, width: WIDTH - 28, height: HEIGHT })
+export const bodyAt = ({ x, y }: Place): Box => ({ x: x + 18, y, width: WIDTH - 18, height: HEIGHT })
 
 export interface BubbleShape {
   width: number
