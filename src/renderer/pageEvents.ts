@@ -26,10 +26,18 @@ export interface EditorPart {
   content?: string
 }
 
+/** A wish for what the user has marked in the code editor, or for what its terminal has printed. */
+export interface EditorWish {
+  part: 'code' | 'terminal'
+  /** Called at once, if there is such a thing. */
+  give(part: EditorPart): void
+}
+
 /** Heard on the window, each with what it carries. */
 interface WindowEvents {
   /** Comes to the front of the chat, for the next message. */
   'ai-chat:add': EditorPart
+  'ai-chat:ask-editor': EditorWish
   /** The page is on screen. */
   'app-ready': undefined
   'conversation:active': { conversationId: string | null }

@@ -114,6 +114,16 @@ test('marked code goes to the chat', async () => {
   await page.locator('::-p-aria(添加到 AI 对话)').click()
   await page.waitForSelector('.chat ::-p-text(config.jsonc:3)')
   await showEditor(page)
+  await page.locator('.view-line ::-p-text(tax)').click()
+  await keys('Control', 'a')
+  await page.waitForSelector('.xterm-rows ::-p-text(shop)')
+  await page.locator('.sidebar ::-p-text(新增任务)').click()
+  for (const [part, attached] of Object.entries({ 代码片段: 'config.jsonc:1-5', 终端输出: '终端输出.txt' })) {
+    await page.locator('[aria-label="引用上下文"]').click()
+    await page.locator(`::-p-text(${part})`).click()
+    await page.waitForSelector(`.attachment-chip ::-p-text(${attached})`)
+  }
+  await showEditor(page)
 })
 
 test('tabs close by the wheel and by their menu', async () => {

@@ -1,4 +1,4 @@
-import { sendPageEvent } from '../../pageEvents'
+import { sendPageEvent, type EditorPart } from '../../pageEvents'
 import type { monaco } from './monaco'
 
 interface ShownFile {
@@ -18,17 +18,25 @@ export function addToAiChatAction(
     contextMenuGroupId: 'navigation',
     contextMenuOrder: 1.5,
     run: () => {
-      const snippet = markedLines(editor)
-      if (!snippet?.text.trim()) return
-      const { name, path } = getFile()
-      const { start, end, text } = snippet
-      sendPageEvent('ai-chat:add', {
-        path: `${path || name}#L${start}-${end}`,
-        name: `${name}:${start === end ? start : `${start}-${end}`}`,
-        content: text,
-      })
+      const part = markedPart(editor, getFile())
+      if (part) sendPageEvent('ai-chat:add', part)
     },
   })
+}
+
+/** What is marked in an editor, or else the cursor's line; undefined where that is blank. */
+export function markedPart(
+  editor: monaco.editor.ICodeEditor,
+  { name, path }: ShownFile,
+): EditorPart | undefined {
+  const snippet = markedLines(editor)
+  if (!snippet?.text.trim()) return undefined
+  const { start, end, text } = snippet
+  return {
+    path: `${path || name}#L${start}-${end}`,
+    name: `${name}:${start === end ? start : `${start}-${end}`}`,
+    content: text,
+  }
 }
 
 function markedLines(editor: monaco.editor.ICodeEditor) {

@@ -1,11 +1,13 @@
 import { useRef, useState, type ReactNode } from 'react'
 import type { Workspace } from '../../../shared/hostApi/workspace'
+import { usePageEvent } from '../../pageEvents'
 import { Handle, within } from '../controls/layout/Handle'
 import { keepClear } from '../controls/layout/keepClear'
 import { StorageProblem } from '../controls/StorageProblem'
 import { useMenuCommands } from '../controls/menuBar/useMenuCommands'
 import { useMenuState } from '../controls/menuBar/useMenuState'
 import { Breadcrumbs } from './breadcrumbs/Breadcrumbs'
+import { giveToChat } from './commands/giveToChat'
 import { WORKSPACE_COMMANDS } from './commands/workspaceCommands'
 import { DebugToolbar } from './debugging/DebugToolbar'
 import { useIsDebugging } from './debugging/useDebug'
@@ -56,6 +58,7 @@ export function WorkspacePage({ isShown, onOpenSettings, chatWorkspace, chatPane
   useFolderWatch()
   useGitWatch()
   useDebugging()
+  usePageEvent('ai-chat:ask-editor', giveToChat)
   if (!folder) return <NoFolder onOpenSettings={onOpenSettings} />
   return (
     <div ref={keepClear} className="workspace">

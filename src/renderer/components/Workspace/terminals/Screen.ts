@@ -73,6 +73,19 @@ export class Screen {
     this.emulator.element?.remove()
   }
 
+  /** What is marked, or else the last lines that were printed. */
+  readText(mostLines: number): string {
+    if (this.emulator.hasSelection()) return this.emulator.getSelection()
+    const { active } = this.emulator.buffer
+    let text = ''
+    for (let at = 0; at < active.length; at++) {
+      const line = active.getLine(at)
+      // A long line goes on in the next row.
+      text += `${line?.isWrapped || at === 0 ? '' : '\n'}${line?.translateToString(true) ?? ''}`
+    }
+    return text.trimEnd().split('\n').slice(-mostLines).join('\n')
+  }
+
   focus(): void {
     this.emulator.focus()
   }

@@ -1,6 +1,7 @@
 import { FileTypeCode } from '../../../../../shared/hostApi/fsBridge'
 import type { ConversationPart } from '../../../../../shared/conversation'
 import { pathIn } from '../../../../fileTypes/paths'
+import { sendPageEvent, type EditorPart, type EditorWish } from '../../../../pageEvents'
 import { showToast } from '../../../controls/overlays/Toast'
 import { attachFromEditor, readAttachments } from '../attachments/readAttachments'
 
@@ -28,8 +29,8 @@ export const REFERENCES: Reference[] = [
   {
     label: '代码片段',
     icon: 'FileEdit',
-    description: '在编辑器里选中代码，右键「添加到 AI 对话」',
-    attach: () => showToast('在编辑器里选中代码，右键选「添加到 AI 对话」'),
+    description: '编辑器里选中的代码',
+    attach: (id) => attachPart(id, 'code', '先在编辑器里选中代码'),
   },
   {
     label: 'Git 变更',
@@ -41,8 +42,8 @@ export const REFERENCES: Reference[] = [
   {
     label: '终端输出',
     icon: 'Monitor',
-    description: '在终端里选中并复制，粘贴到输入框',
-    attach: () => showToast('在终端里选中并复制，再粘贴到输入框'),
+    description: '编辑器的终端里选中的文字，没有选中就是最近的输出',
+    attach: (id) => attachPart(id, 'terminal', '编辑器的终端里还没有输出'),
   },
   {
     label: '编码规范',
@@ -59,6 +60,13 @@ export const mayRefer = ({ needsFolder }: Reference, { workspacePath }: Conversa
 /** In place of an earlier one of the same name. */
 const attachText = (id: string, name: string, content: string) =>
   attachFromEditor(id, { path: name, name, content })
+
+async function attachPart(id: string, part: EditorWish['part'], otherwise: string): Promise<void> {
+  const given: EditorPart[] = []
+  sendPageEvent('ai-chat:ask-editor', { part, give: (part) => given.push(part) })
+  if (!given[0]) return showToast(otherwise)
+  await attachFromEditor(id, given[0])
+}
 
 function chooseFiles(id: string): void {
   const chooser = Object.assign(document.createElement('input'), { type: 'file', multiple: true })

@@ -1,0 +1,22 @@
+import type { EditorWish } from '../../../pageEvents'
+import { markedPart } from '../../CodeEditor/addToChat'
+import { activeEditor } from '../editor/editorActions'
+import { activeTab } from '../tabs/useTabs'
+import { activeTerminal, screenOf } from '../terminals/terminals'
+
+const MOST_LINES = 300
+
+/** Gives the chat what it asks for: the marked code, or the text of the terminal in front. */
+export function giveToChat({ part, give }: EditorWish): void {
+  if (part === 'code') {
+    const editor = activeEditor()
+    const tab = activeTab()
+    if (!editor || !tab || editor.getSelection()?.isEmpty() !== false) return
+    const marked = markedPart(editor, { name: tab.name, path: tab.path ?? '' })
+    if (marked) give(marked)
+    return
+  }
+  const terminal = activeTerminal()
+  const content = (terminal && screenOf(terminal.id)?.readText(MOST_LINES)) ?? ''
+  if (content.trim()) give({ path: '终端输出.txt', name: '终端输出.txt', content })
+}
