@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -229,6 +230,40 @@ test('the page reaches neither the bridge nor files that are not its own', async
   await visit('file:///etc/passwd')
   await page.waitForSelector('.preview-page [role="alert"]')
 })
+
+test.skipIf(process.platform === 'win32')(
+  'the page of a running server opens by itself, may ask for a text, and comes back with its conversation',
+  async () => {
+    const ask = "document.body.style.background = prompt('什么颜色？', '#0f0')"
+    const html = `<!doctype html><body style="height:100vh;background:#f00" onclick="${ask}">`
+    const script = `const server = require('node:http').createServer((_, response) => {
+      response.setHeader('content-type', 'text/html').end(${JSON.stringify(html)})
+    }).listen(0, () => console.log(server.address().port))`
+    const server = spawn(process.execPath, ['-e', script], { cwd: folder })
+    const port = await new Promise((resolve) => server.stdout.once('data', resolve))
+    const served = `http://localhost:${String(port).trim()}/`
+    models.play([{ text: '开着。' }, { text: '没有。' }])
+    await begin('服务器开着吗')
+    await ended()
+    await openTab('预览')
+    await expect.poll(address).toBe(served)
+    await expect.poll(colour).toEqual([16, 0, 0])
+    await page.locator('.preview textarea').click()
+    await page.locator('.host-dialog .primary').click()
+    await expect.poll(colour).toEqual([0, 16, 0])
+
+    const other = join(folder, 'other')
+    mkdirSync(other)
+    await newChat({ path: other, name: 'other' })
+    await say('这里有网页吗')
+    await ended()
+    expect(await address()).toBe('')
+    await page.locator('.sidebar ::-p-text(服务器开着吗)').click()
+    await expect.poll(address).toBe(served)
+    await expect.poll(colour).toEqual([16, 0, 0])
+    server.kill()
+  },
+)
 
 test('who signs in after somebody else finds nothing of theirs open', async () => {
   if (!(await page.$('.side-panel'))) await page.locator('[aria-label="打开详情面板"]').click()

@@ -23,6 +23,7 @@ export function drawDialogs(hostApi: HostApi): void {
     open.set(request.id, dialog)
     document.body.append(dialog)
     if (request.kind === 'message') fillMessage(dialog, request, answer)
+    else if (request.kind === 'text') fillQuestion(dialog, request, answer)
     else void new FileDialog(dialog, request, answer, hostApi.desktop).open()
     dialog.showModal()
   }
@@ -48,4 +49,28 @@ function fillMessage(
     ),
   )
   dialog.append(element('footer', {}, ...buttons.toReversed()))
+}
+
+/** Asks for one line of text. */
+function fillQuestion(dialog: HTMLElement, request: DialogRequest & { kind: 'text' }, answer: Answer): void {
+  if (request.detail) dialog.append(element('p', { class: 'host-dialog-message' }, request.detail))
+  const field = element('input', { 'aria-label': request.title, value: request.initial })
+  const form = element(
+    'form',
+    {
+      onsubmit: (event: Event) => {
+        event.preventDefault()
+        answer(field.value)
+      },
+    },
+    field,
+    element(
+      'footer',
+      {},
+      element('button', { type: 'button', onclick: () => answer(null) }, '取消'),
+      element('button', { type: 'submit', class: 'primary' }, '确定'),
+    ),
+  )
+  dialog.append(form)
+  field.autofocus = true
 }

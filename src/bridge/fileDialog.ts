@@ -1,7 +1,7 @@
 import type { DesktopApi, DialogRequest, FolderListing } from '../shared/hostApi/desktop'
 import { element } from './element'
 
-type PathRequest = Exclude<DialogRequest, { kind: 'message' }>
+type PathRequest = Exclude<DialogRequest, { kind: 'message' | 'text' }>
 type Entry = FolderListing['entries'][number]
 
 /** Chooses a file, a folder or a name to save under, over folders that the main process lists. */

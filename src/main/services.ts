@@ -38,6 +38,7 @@ import { adoptLoginSearchPath } from './base/processes/loginSearchPath'
 import { endLeftRunning } from './base/processes/runningNotes'
 import { writeStartupLog } from './base/program/startupLog'
 import { writeWordFile } from './tools/documents/word/writeWordFile'
+import { ServedPages } from './tools/commands/devServers/ServedPages'
 import { startTools } from './tools/startTools'
 import { registerPluginOperations } from './plugins/registerPluginOperations'
 import { registerBillingOperations, TokenMeter } from './cloud/usage/tokenMeter'
@@ -76,7 +77,6 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   const { workspaces, menus, endSearch } = serveWorkspaces(core, withFolderGrantRetry)
   registerEditorWindow(bridge, shell)
   registerDesktopOperations(bridge, shell, packageFile.version)
-  registerPreviewBrowser(bridge, shell, hiddenPages)
   registerFsBridge(bridge)
   registerProjectOperations(bridge)
   registerExtensionOperations(bridge, join(folder, 'extensions'))
@@ -93,6 +93,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     languageServers: languages.servers,
   })
   const { toolRegistry, tracker, painters, devServers, ends } = tools
+  registerPreviewBrowser(bridge, shell, hiddenPages, new ServedPages(devServers))
   registerPluginOperations(bridge, { shell, toolRegistry, folder: join(folder, 'plugins') })
   registerModelOperations(bridge)
   hideStoredKeys(secrets).catch(() => {}) // a locked store: those in use are hidden all the same

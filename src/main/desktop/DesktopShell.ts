@@ -22,6 +22,7 @@ export interface DesktopShell {
   chooseFolder(options: FileDialogOptions): Promise<string | null>
   chooseSavePath(options: FileDialogOptions): Promise<string | null>
   messageBox(options: { text: string; detail?: string; buttons: string[] }): Promise<number | null>
+  askForText(options: { text: string; detail?: string; initial: string }): Promise<string | null>
 
   openAddress(url: string): Promise<void>
   openPath(path: string): Promise<void>

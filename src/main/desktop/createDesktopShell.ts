@@ -37,6 +37,7 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
     chooseFolder: dialogs.chooseFolder,
     chooseSavePath: dialogs.chooseSavePath,
     messageBox: dialogs.messageBox,
+    askForText: dialogs.askForText,
     openAddress: async (url) => {
       const tab = windows.tab()
       if (tab) tab.giveTask({ kind: 'open', address: webAddress(url) })

@@ -36,6 +36,7 @@ export type TabTask =
 
 export type DialogRequest = { id: number; title: string; message?: string } & (
   | { kind: 'message'; detail?: string; buttons: string[] }
+  | { kind: 'text'; detail?: string; initial: string }
   | {
       kind: 'file' | 'folder' | 'save'
       buttonLabel: string

@@ -59,6 +59,8 @@ export interface PreviewSize {
  */
 export interface PreviewBrowserApi {
   open(address: string, size: PreviewSize): Promise<OperationResult>
+  /** The address of a development server that runs in a folder and shows a page. */
+  findServer(folder: string): Promise<string | undefined>
   navigate(address: string): Promise<OperationResult>
   back(): Promise<void>
   forward(): Promise<void>

@@ -9,8 +9,15 @@ export interface HiddenPage {
   close(): Promise<void>
 }
 
-/** Whether the user agrees to what a page says. */
-type AskForPage = (type: string, message: string) => Promise<boolean>
+/** What a page asks by its `alert`, `confirm` or `prompt`. */
+export interface PageQuestion {
+  type: string
+  message: string
+  defaultPrompt?: string
+}
+
+/** Returns whether the user agrees, or the text that was asked for. */
+type AskForPage = (question: PageQuestion) => Promise<boolean | string>
 
 /** A second browser that never shows a window: a page in the first one would open a visible one. */
 export class HiddenPages {
@@ -18,7 +25,7 @@ export class HiddenPages {
 
   constructor(private readonly profile: string) {}
 
-  /** `ask` answers what the page asks by its `alert`, `confirm` or `prompt`; without it nobody does. */
+  /** `ask` answers what the page asks; without it nobody does. */
   async open(size: { width: number; height: number }, ask?: AskForPage): Promise<HiddenPage> {
     const browser = await this.started()
     const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' })
@@ -26,9 +33,10 @@ export class HiddenPages {
     await session.send('Page.enable')
     await session.send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false })
     // A page's alert or question would wait for ever.
-    session.on('Page.javascriptDialogOpening', async ({ type, message }) => {
-      const accept = (await ask?.(type, message).catch(() => false)) ?? false
-      session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {}) // the page may be gone
+    session.on('Page.javascriptDialogOpening', async (question) => {
+      const answer = (await ask?.(question).catch(() => false)) ?? false
+      const reply = typeof answer === 'string' ? { accept: true, promptText: answer } : { accept: answer }
+      session.send('Page.handleJavaScriptDialog', reply).catch(() => {}) // the page may be gone
     })
     return {
       session,

@@ -19,7 +19,7 @@ interface OpenDialog {
 /** File dialogs and message boxes: drawn by the page that asks, or else by the focused window's, over folders that this process lists. */
 export class Dialogs implements Pick<
   DesktopShell,
-  'chooseFile' | 'chooseFolder' | 'chooseSavePath' | 'messageBox'
+  'chooseFile' | 'chooseFolder' | 'chooseSavePath' | 'messageBox' | 'askForText'
 > {
   private nextId = 1
   private readonly open = new Map<number, OpenDialog>()
@@ -50,6 +50,15 @@ export class Dialogs implements Pick<
   }): Promise<number | null> => {
     const answer = await this.ask({ kind: 'message', title: options.text, ...options })
     return typeof answer === 'number' ? answer : null
+  }
+
+  askForText = async (options: {
+    text: string
+    detail?: string
+    initial: string
+  }): Promise<string | null> => {
+    const answer = await this.ask({ kind: 'text', title: options.text, ...options })
+    return typeof answer === 'string' ? answer : null
   }
 
   private async choosePath(

@@ -4,7 +4,7 @@ import type { Unsubscribe } from '../../../../shared/result'
 import { TIMED_OUT, withTimeout } from '../../../base/processes/withTimeout'
 import type { Bridge } from '../../../bridge/bridge'
 import type { ShellWindow } from '../../../bridge/ShellWindow'
-import type { HiddenPages } from '../../browser/hiddenPages'
+import type { HiddenPages, PageQuestion } from '../../browser/hiddenPages'
 import type { DesktopShell } from '../../DesktopShell'
 import { existing } from '../../system/openOutside'
 import { drawPickers } from './drawPickers'
@@ -13,12 +13,31 @@ import { handOverPickers, type PickerWorld } from './handOverPickers'
 /** A page that goes on for ever would hold up the whole window. */
 const MOST_MESSAGES = 30
 
-export type PreviewShell = Pick<DesktopShell, 'openAddress' | 'offerSite' | 'chooseFile' | 'messageBox'>
+export type PreviewShell = Pick<
+  DesktopShell,
+  'openAddress' | 'offerSite' | 'chooseFile' | 'messageBox' | 'askForText'
+>
+
+/** What is known of the development servers of the user's projects. */
+export interface ProjectServers {
+  inFolder(folder: string): Promise<string | undefined>
+  ofFile(path: string): Promise<string | undefined>
+  /** The command that starts the one of a file's project. */
+  startCommandOf(path: string): string | undefined
+}
+
+interface Surroundings {
+  shell: PreviewShell
+  pages: HiddenPages
+  servers: ProjectServers
+  sites: WeakMap<ShellWindow, Site>
+}
 
 /** Where our own scripts stand in a page, which can't reach them. */
 const OWN_WORLD = 'quorvel'
 const LONGEST_PAUSE_MS = 1000
 const LONGEST_LOADING_MS = 30_000
+const LONGEST_DRAWING_MS = 3000
 
 const failures: Record<string, string> = {
   'net::ERR_CONNECTION_REFUSED': '这个地址上没有服务在运行',
@@ -46,32 +65,29 @@ export class Preview {
 
   constructor(
     private readonly bridge: Bridge,
-    private readonly shell: PreviewShell,
+    private readonly around: Surroundings,
     private readonly window: ShellWindow,
-    pages: HiddenPages,
-    private readonly sites: WeakMap<ShellWindow, Site>,
   ) {
-    this.page = this.start(pages)
+    this.page = this.start(around.pages)
     this.page.catch(() => {}) // whoever uses it is told
   }
 
   private messages = 0
 
-  /** What the page's own `alert` or `confirm` would show. */
-  private async ask(type: string, message: string): Promise<boolean> {
+  /** Shows what the page's own `alert`, `confirm` or `prompt` would, and returns what the user answers. */
+  private async ask({ type, message, defaultPrompt = '' }: PageQuestion): Promise<boolean | string> {
     if (type === 'beforeunload') return true
     if (++this.messages > MOST_MESSAGES) return false
-    const isQuestion = type === 'confirm'
-    const answer = await this.shell.messageBox({
-      text: message || '网页的消息',
-      detail: type === 'prompt' ? '预览里不能输入：请点「在外部浏览器中打开」' : '来自预览中的网页',
-      buttons: isQuestion ? ['确定', '取消'] : ['好'],
-    })
-    return type !== 'prompt' && answer === 0
+    const text = message || '网页的消息'
+    const detail = '来自预览中的网页'
+    if (type === 'prompt')
+      return (await this.around.shell.askForText({ text, detail, initial: defaultPrompt })) ?? false
+    const buttons = type === 'confirm' ? ['确定', '取消'] : ['好']
+    return (await this.around.shell.messageBox({ text, detail, buttons })) === 0
   }
 
   private async start(pages: HiddenPages) {
-    const page = await pages.open(this.size, (type, message) => this.ask(type, message))
+    const page = await pages.open(this.size, (question) => this.ask(question))
     const { session } = page
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       this.bridge.send(this.window, 'previewBrowser', 'onFrame', { image: data })
@@ -82,7 +98,7 @@ export class Preview {
     session.on('Page.domContentEventFired', () => void this.tellState())
     session.on('Page.navigatedWithinDocument', () => void this.tellState())
     session.on('Page.windowOpen', ({ url, userGesture }) => {
-      if (userGesture) this.shell.openAddress(url).catch(() => {}) // it is no address of the web
+      if (userGesture) this.around.shell.openAddress(url).catch(() => {}) // it is no address of the web
     })
     session.on('Page.fileChooserOpened', ({ backendNodeId }) => {
       if (backendNodeId) this.giveFile(backendNodeId).catch(() => {}) // the page has gone on meanwhile
@@ -99,7 +115,7 @@ export class Preview {
   /** To a field for files, which the user has pressed. */
   private async giveFile(backendNodeId: number): Promise<void> {
     const { session } = await this.page
-    const file = await this.shell.chooseFile({ title: '选择要交给网页的文件' })
+    const file = await this.around.shell.chooseFile({ title: '选择要交给网页的文件' })
     if (file) await session.send('DOM.setFileInputFiles', { files: [file], backendNodeId })
   }
 
@@ -128,26 +144,47 @@ export class Preview {
   async navigate(address: string): Promise<void> {
     this.address = address
     const { session } = await this.page
-    const going = session.send('Page.navigate', { url: await this.urlOf(address) })
+    const served = isAbsolute(address) ? await this.around.servers.ofFile(address) : undefined
+    const going = session.send('Page.navigate', { url: served ?? (await this.urlOf(address)) })
     const gone = await withTimeout(going, LONGEST_LOADING_MS)
     if (gone === TIMED_OUT) throw new Error('页面一直没有响应')
     const { errorText } = gone
     // One that is given up for another, or stored instead of shown, is no failure: the last stays, and is sent anew.
     if (errorText === 'net::ERR_ABORTED') await this.resize(this.size)
     else if (errorText) throw new Error(`页面无法打开：${failures[errorText] ?? errorText}`)
+    else if (isAbsolute(address) && !served) await this.refuseBlank(address)
+  }
+
+  /** The page of a project with a development server may show nothing without that. */
+  private async refuseBlank(path: string): Promise<void> {
+    const command = this.around.servers.startCommandOf(path)
+    if (!command) return
+    const { session } = await this.page
+    const looking = session
+      .send('Runtime.evaluate', {
+        expression: `(${String(staysBlank)})()`,
+        awaitPromise: true,
+        returnByValue: true,
+      })
+      .then(({ result }) => result.value === true)
+      .catch(() => false) // it has gone on to another page
+    if ((await withTimeout(looking, LONGEST_DRAWING_MS)) === true)
+      throw new Error(
+        `这个网页要由项目的开发服务器提供，直接打开是空白的。请让智能体启动服务器（${command}），或者在终端里启动，再点「重试」`,
+      )
   }
 
   private async urlOf(address: string): Promise<string> {
     if (isAbsolute(address)) {
       await existing(address)
-      const site = this.sites.get(this.window)
+      const site = this.around.sites.get(this.window)
       // Loaded again, a page below the first goes on finding what lies beside that.
       if (site?.address === address) {
         const way = relative(site.folder, address).split(sep).map(encodeURIComponent)
         return `${site.origin}/${way.join('/')}`
       }
-      const url = this.shell.offerSite(address)
-      this.sites.set(this.window, { origin: new URL(url).origin, folder: dirname(address), address })
+      const url = this.around.shell.offerSite(address)
+      this.around.sites.set(this.window, { origin: new URL(url).origin, folder: dirname(address), address })
       return url
     }
     const protocol = URL.canParse(address) ? new URL(address).protocol : ''
@@ -236,9 +273,23 @@ export class Preview {
   }
 
   private addressOf(url: string): string {
-    const site = this.sites.get(this.window)
+    const site = this.around.sites.get(this.window)
     if (!site || !url.startsWith(`${site.origin}/`)) return url
     site.address = join(site.folder, decodeURIComponent(new URL(url).pathname))
     return site.address
   }
+}
+
+/** Runs in the page: whether nothing can be seen in it once it has loaded. An empty box is what a script would fill. */
+async function staysBlank(): Promise<boolean> {
+  if (document.readyState !== 'complete') await new Promise((resolve) => addEventListener('load', resolve))
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  if (document.body.innerText.trim()) return false
+  const drawn = [...document.body.querySelectorAll('*')].filter((element) => {
+    const { width, height } = element.getBoundingClientRect()
+    return width > 0 && height > 0
+  })
+  const isMedia = (element: Element) =>
+    /^(?:canvas|img|svg|video|iframe|object|embed|input|button|textarea|select)$/i.test(element.tagName)
+  return drawn.length < 2 && !drawn.some(isMedia)
 }

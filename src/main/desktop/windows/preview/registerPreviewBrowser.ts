@@ -3,10 +3,15 @@ import { succeeded } from '../../../../shared/result'
 import type { Bridge } from '../../../bridge/bridge'
 import type { ShellWindow } from '../../../bridge/ShellWindow'
 import type { HiddenPages } from '../../browser/hiddenPages'
-import { Preview, type PreviewShell, type Site } from './Preview'
+import { Preview, type PreviewShell, type ProjectServers, type Site } from './Preview'
 
 /** Registers the browser inside a window's side panel: a hidden page whose picture is streamed, one for each window. */
-export function registerPreviewBrowser(bridge: Bridge, shell: PreviewShell, pages: HiddenPages): void {
+export function registerPreviewBrowser(
+  bridge: Bridge,
+  shell: PreviewShell,
+  pages: HiddenPages,
+  servers: ProjectServers,
+): void {
   const open = new Map<ShellWindow, Preview>()
   const sites = new WeakMap<ShellWindow, Site>()
   const current = () => open.get(callingWindow(bridge))
@@ -18,7 +23,7 @@ export function registerPreviewBrowser(bridge: Bridge, shell: PreviewShell, page
 
   const begin = (window: ShellWindow, address: string, size: PreviewSize) => {
     const closing = close(window)
-    const preview = new Preview(bridge, shell, window, pages, sites)
+    const preview = new Preview(bridge, { shell, pages, servers, sites }, window)
     open.set(window, preview) // now it can be closed, though its browser may still be starting
     preview.stopWatching = window.onPageGone(() => void close(window))
     return succeeded(async () => {
@@ -36,6 +41,7 @@ export function registerPreviewBrowser(bridge: Bridge, shell: PreviewShell, page
       if (preview && (await preview.hangs())) return begin(window, address, preview.size)
       return succeeded(() => preview?.navigate(address))
     },
+    findServer: (folder) => servers.inFolder(folder),
     back: () => current()?.move(-1),
     forward: () => current()?.move(1),
     async reload() {

@@ -67,6 +67,13 @@ export class DevServers {
     await this.leftBehind.add(group, folder, program)
   }
 
+  /** Where those that run can be reached, with the folders of their projects. */
+  addresses(): { folder: string; address: string }[] {
+    return [...this.runningDevServers.values()].flatMap(({ url, start: { project: folder } }) =>
+      url ? [{ folder, address: new URL(url).origin }] : [],
+    )
+  }
+
   /**
    * Ends the servers on these ports for a while, since something else needs them. Returns the function that starts them
    * again; undefined where there are none.

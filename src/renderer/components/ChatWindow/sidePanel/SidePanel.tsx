@@ -62,7 +62,7 @@ export function SidePanel({ conversation, artifacts }: SidePanelProps) {
         {tab === 'artifacts' && <ArtifactsTab conversation={conversation} artifacts={artifacts} />}
         {tab === 'files' && <FilesTab key={folder} conversationId={conversation.id} folder={folder} />}
         {tab === 'changes' && <ChangesTab conversation={conversation} />}
-        {tab === 'preview' && <PreviewTab conversation={conversation} />}
+        {tab === 'preview' && <PreviewTab key={conversation.id} conversation={conversation} />}
       </aside>
     </>
   )

@@ -18,7 +18,7 @@ import {
 } from '../../../stores/conversations/lastActive'
 import { afterComposition } from './composition'
 import { keepDrafts, keptDrafts } from './keptDrafts'
-import { leaveFiles } from './sidePanel'
+import { followConversation, leavePage } from './sidePanel'
 
 export const NEW_TITLE = '新对话'
 /** The draft of a conversation in which nothing was said: the window's next such one takes it over. */
@@ -59,6 +59,7 @@ export function startNewConversation(folder?: Workspace | null): void {
   beginConversation({ id, title: NEW_TITLE, messages: [], createdAt: now, mode: 'craft', ...placeOf(folder) })
   takeUnusedDraft()
   activate(id)
+  leavePage()
   if (!isServiceOwn()) hostApi.deepseek.newConversation().catch(() => {}) // it keeps one for each account
 }
 
@@ -75,8 +76,8 @@ export async function selectConversation(id: string): Promise<boolean> {
 
 function activate(conversationId: string): void {
   wantedId = conversationId
+  followConversation(useChatStore.getState().activeId, conversationId)
   useChatStore.setState({ activeId: conversationId })
-  leaveFiles()
   setLastActiveConversationId(conversationId)
   sendPageEvent('conversation:active', { conversationId })
 }

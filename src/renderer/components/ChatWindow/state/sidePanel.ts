@@ -43,8 +43,18 @@ export const readFile = (tab: FileTab, file: ShownFile): void =>
 export const backToList = (tab: FileTab): void =>
   setState(({ shown }) => ({ shown: { ...shown, [tab]: undefined } }))
 
-/** Another conversation has other files and pages. */
-export const leaveFiles = (): void => setState({ shown: {}, address: '' })
+/** A conversation that begins anew has no page yet. */
+export const leavePage = (): void => setState({ address: '' })
+
+/** What the preview showed in each conversation when another one came in front. */
+const lastAddresses = new Map<string, string>()
+
+/** Another conversation has other files and pages. Its own page comes back with it. */
+export function followConversation(from: string, to: string): void {
+  const { address } = useSidePanel.getState()
+  if (from) lastAddresses.set(from, address)
+  setState({ shown: {}, address: lastAddresses.get(to) ?? '' })
+}
 
 export const previewPage = (address: string): void =>
   setState(({ visits }) => ({ isOpen: true, tab: 'preview', address, visits: visits + 1 }))

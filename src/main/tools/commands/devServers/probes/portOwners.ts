@@ -1,3 +1,4 @@
+import { readlink } from 'node:fs/promises'
 import { outputOf } from '../../../../base/processes/outputOf'
 import { isProcessAlive, listProcessTree } from '../../../../base/processes/processTree'
 
@@ -17,6 +18,30 @@ export async function listPorts(): Promise<number[]> {
 export async function listPortListeners(port: number): Promise<number[]> {
   const listeners = await listListeners()
   return [...new Set(listeners.filter((one) => one.port === port).map(({ pid }) => pid))]
+}
+
+/** What listens on this machine, with the folders in which it was started, as far as the system tells them. */
+export async function listServersOnMachine(): Promise<{ folder: string; port: number }[]> {
+  const listeners = (await listListeners()).filter(({ pid }) => pid > 0 && pid !== process.pid)
+  const folders = await readWorkingFolders([...new Set(listeners.map(({ pid }) => pid))])
+  const servers = listeners.flatMap(({ pid, port }) => {
+    const folder = folders.get(pid)
+    return folder ? [{ folder, port }] : []
+  })
+  return servers.filter(({ port }, at) => servers.findIndex((other) => other.port === port) === at)
+}
+
+/** Windows tells them to nobody. */
+async function readWorkingFolders(pids: number[]): Promise<Map<number, string>> {
+  if (process.platform === 'win32' || pids.length === 0) return new Map()
+  if (process.platform === 'linux') {
+    const read = pids.map(async (pid) => [pid, await readlink(`/proc/${pid}/cwd`).catch(() => '')] as const)
+    return new Map(await Promise.all(read))
+  }
+  const text = await listed('lsof', ['-a', '-p', pids.join(','), '-d', 'cwd', '-Fpn'])
+  return new Map(
+    Array.from(text.matchAll(/^p(\d+)\n(?:f.*\n)?n(.*)$/gm), ([, pid, folder = '']) => [Number(pid), folder]),
+  )
 }
 
 /** The ports on which a process or one that it started listens. */

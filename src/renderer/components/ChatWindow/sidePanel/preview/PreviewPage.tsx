@@ -5,7 +5,7 @@ import { Button } from '../../../controls/buttons/Button'
 import { Spinner } from '../../../controls/Spinner'
 import { followPreview, previewPage, useSidePanel } from '../../state/sidePanel'
 import { onFilesChanged } from '../onFilesChanged'
-import { isOnThisMachine } from './addressOf'
+import { isOnThisMachine, isServedHere } from './addressOf'
 import { PreviewInput } from './PreviewInput'
 
 interface PreviewPageProps {
@@ -78,9 +78,10 @@ export function PreviewPage({ conversationId, onHistory }: PreviewPageProps) {
   )
 }
 
-/** A page on this machine follows the agent's work on it. Development servers see to that themselves. */
+/** A page on this machine follows the agent's work on it. Not every server sees to that itself. */
 const reloadIfHere = () => {
-  if (isOnThisMachine(useSidePanel.getState().address)) void hostApi.previewBrowser.reload()
+  const { address } = useSidePanel.getState()
+  if (isOnThisMachine(address) || isServedHere(address)) void hostApi.previewBrowser.reload()
 }
 
 const RESIZE_PAUSE_MS = 150

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import type { ConversationPart } from '../../../../../shared/conversation'
 import { isInFolder } from '../../../../../shared/isInFolder'
 import { useArtifactPlaces } from '../../../../stores/artifacts/artifactPlaces'
@@ -8,12 +9,20 @@ import { madeFiles } from '../artifacts/madeFiles'
 import { useConversationTasks } from '../useConversationTasks'
 import { builtPages } from './builtPages'
 
-/** Before an address is known: what the conversation has built to be looked at. */
+/** Before an address is known: the page of a server that runs in the folder, or else what the conversation has built. */
 export function PreviewStart({ conversation }: { conversation: ConversationPart }) {
   const { messages, workspacePath = '' } = conversation
   const { tasks } = useConversationTasks(conversation)
   const placeNow = useArtifactPlaces()
   const pages = builtPages(tasks, madeFiles({ messages, tasks, artifacts: [], placeNow }))
+  useEffect(() => {
+    if (!workspacePath) return
+    let isLeft = false
+    void hostApi.previewBrowser.findServer(workspacePath).then((address) => {
+      if (address && !isLeft) previewPage(address)
+    })
+    return () => void (isLeft = true)
+  }, [workspacePath])
   const nameOf = (page: string) =>
     isInFolder(page, workspacePath) ? page.slice(workspacePath.length).replace(/^[\\/]/, '') : page
   return (

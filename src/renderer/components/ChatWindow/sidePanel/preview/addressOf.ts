@@ -9,3 +9,6 @@ export function addressOf(typed: string): string {
 
 /** The path of a web page, or of a file that one leads to. */
 export const isOnThisMachine = (address: string): boolean => /^(?:\/|[a-z]:[\\/])/i.test(address)
+
+/** Whether a server on this machine shows it. */
+export const isServedHere = (address: string): boolean => loopback.test(address.replace(/^https?:\/\//i, ''))
