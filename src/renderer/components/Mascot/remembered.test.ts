@@ -31,8 +31,8 @@ test.each([
 })
 
 test('it stays inside the window, by its upper left corner where that is too small', () => {
-  expect(inWindow({ x: 1390, y: -50 })).toEqual({ x: 1242, y: 8 })
-  vi.stubGlobal('innerHeight', 150)
+  expect(inWindow({ x: 1390, y: -50 })).toEqual({ x: 1312, y: 8 })
+  vi.stubGlobal('innerHeight', 100)
   expect(inWindow({ x: 0, y: 700 })).toEqual({ x: 8, y: 8 })
 })
 
