@@ -87,7 +87,8 @@ it('a new conversation is no longer free for another as soon as something is sen
 })
 
 it('a task gets what was sent along, and hears what was said before', async () => {
-  const page = await openPage(conversation({ messages: [message('长'.repeat(5000))] }))
+  const shown = { ...message('这是什么？'), files: [file('猫.png', 'image', 'data:image/png;base64,AA==')] }
+  const page = await openPage(conversation({ messages: [message('长'.repeat(5000)), shown] }))
   const images = ['1', '2', '3', '4', '5'].map((name) => file(name, 'image', 'data:image/png;base64,AA=='))
   await page.send('看看 @src/a.ts 再发给 li@example.com', [
     file('a.txt', 'text', '甲'),
@@ -98,7 +99,10 @@ it('a task gets what was sent along, and hears what was said before', async () =
   expect(requests[0]!.context).toMatchObject({
     conversationId: 'conv-1',
     workspacePath: '/shop',
-    earlierMessages: [{ role: 'user', content: '长'.repeat(5000) }],
+    earlierMessages: [
+      { role: 'user', content: '长'.repeat(5000) },
+      { role: 'user', content: expect.stringMatching(/^这是什么？\n=== 猫\.png ===\n（图片/) },
+    ],
     conversationContext:
       '用户上传了 2 个文件，内容如下：\n=== a.txt ===\n甲\n=== b.pdf ===\n（二进制/无法读取内容）',
   })

@@ -14,6 +14,7 @@ const MOST_IMAGES = 4
 const LONG_TEXT = 2000
 const MOST_ATTACHED = 50_000
 const UNREADABLE = '（二进制/无法读取内容）'
+const UNSEEN = '（图片，这里没有它的内容）'
 
 /**
  * What a new task is told of its conversation, as this was before, and what was sent along with the goal. The model can
@@ -46,8 +47,8 @@ async function allBefore({ id, messages }: ConversationPart): Promise<ChatMessag
 function asEarlier(message: ChatMessage): EarlierMessage[] {
   const { id, role, files = [] } = message
   if (role === 'system') return []
-  const texts = files.filter(({ type }) => type !== 'image').map(asText)
-  const content = [contentOf(message), ...texts].filter(Boolean).join('\n')
+  const sent = files.map((file) => asText(file.type === 'image' ? { ...file, content: UNSEEN } : file))
+  const content = [contentOf(message), ...sent].filter(Boolean).join('\n')
   return [{ id, role, content, taskId: taskIdOf(message) }]
 }
 
