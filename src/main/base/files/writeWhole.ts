@@ -4,11 +4,14 @@ import { dirname, join } from 'node:path'
 import { ignoreAbsent } from './fileEntry'
 import { noteUnfinishedWrite } from './unfinishedWrites'
 
+/** Pieces, which can be read more than once, for a file that may be too large for the memory. */
+type Content = Buffer | AsyncIterable<Buffer>
+
 /**
  * Replaces the whole file or leaves it as it is. Only where the folder or an open file refuses that is
  * it written in place. The path must not be a link; missing folders are made.
  */
-export async function writeWhole(path: string, bytes: Buffer, mode?: number): Promise<void> {
+export async function writeWhole(path: string, bytes: Content, mode?: number): Promise<void> {
   const before = await lstat(path).catch(ignoreAbsent)
   if (before?.isSymbolicLink()) throw new Error(`链接指向的文件不存在：${path}`)
   if (before) await access(path, constants.W_OK)
@@ -19,7 +22,7 @@ export async function writeWhole(path: string, bytes: Buffer, mode?: number): Pr
   try {
     const handle = await open(fresh, 'wx', rightsWanted === undefined ? undefined : 0o600)
     try {
-      await handle.writeFile(bytes)
+      await writeFile(handle, bytes)
       if (before && isOthers(before)) await handle.chown(before.uid, before.gid)
       if (rightsWanted !== undefined) await handle.chmod(rightsWanted & 0o7777)
       await handle.sync()
@@ -45,7 +48,7 @@ async function makeFolder(path: string): Promise<void> {
   }
 }
 
-async function writeInPlace(path: string, bytes: Buffer): Promise<void> {
+async function writeInPlace(path: string, bytes: Content): Promise<void> {
   const before = await readFile(path)
   try {
     await writeFile(path, bytes)

@@ -200,8 +200,6 @@ export class ChangeLog {
     await mkdir(join(this.place, 'copies'), { recursive: true, mode: 0o700 })
     const text = (await readFile(join(this.place, 'log'), 'utf8').catch(ignoreAbsent)) ?? ''
     for (const line of text.split('\n')) this.take(parseLine(line))
-    // A program that was killed may have left half a line, which the next one must not continue.
-    if (text && !text.endsWith('\n')) await this.rewrite()
   }
 
   private take(line: Line | undefined): void {
@@ -239,7 +237,8 @@ export class ChangeLog {
 
   private write(lines: Line[]): Promise<void> {
     const text = lines.map((line) => `${JSON.stringify(line)}\n`).join('')
-    return this.writes.run('log', () => appendFile(join(this.place, 'log'), text, { mode: 0o600 }))
+    // A crash or a full disk may have left half a line, which this one must not continue.
+    return this.writes.run('log', () => appendFile(join(this.place, 'log'), `\n${text}`, { mode: 0o600 }))
   }
 
   private rewrite(): Promise<void> {

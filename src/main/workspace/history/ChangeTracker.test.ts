@@ -11,6 +11,7 @@ import {
 import { realpathSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { SnapshotStore } from '../snapshots/SnapshotStore'
 import { changeFile } from './changeFile'
@@ -138,14 +139,43 @@ it('keeps what an undo replaces or removes, also what somebody else wrote', asyn
   expect(existsSync(join(workspace, 'made.txt'))).toBe(false)
 })
 
+it('loses no moved file that can not go back', async () => {
+  run('mkdir sub; echo moved > sub/a.txt')
+  const end = await track('task')
+  run('mv sub/a.txt notes.md; rmdir sub')
+  const { changes } = await end()
+  run('echo "in the way" > sub')
+  for (const mayReplace of [false, true]) {
+    const wanted = changes.map(({ path, backupId }) => ({ filePath: path, backupId: backupId! }))
+    expect(await getBackupService().undo(wanted, mayReplace)).toMatchObject({ undone: [], left: [{}] })
+    expect([text('notes.md'), text('sub')]).toEqual(['moved\n', 'in the way\n'])
+  }
+  run('rm sub')
+  expect(await undo(changes)).toMatchObject({ left: [] })
+  expect([text('sub/a.txt'), text('notes.md')]).toEqual(['moved\n', 'notes.md\nlast line\n'])
+})
+
+it('leaves what somebody saves while an undo is under way', async () => {
+  run('for i in $(seq 100 299); do echo old > $i; done')
+  const end = await track('task')
+  run('for i in $(seq 100 299); do echo new > $i; done')
+  const { changes } = await end()
+  const undone = undo(changes)
+  while (text('100') === 'new\n') await setImmediate()
+  writeFileSync(join(workspace, '299'), 'by hand')
+  await undone
+  expect([text('298'), text('299')]).toEqual(['old\n', 'by hand'])
+})
+
 it('leaves what only another running command names to that one, and marks what may be of either', async () => {
   const tracker = newTracker()
-  const endFirst = await tracker.begin(call('first', ['one.txt']))
-  const endSecond = await tracker.begin(call('second', ['two.txt']))
-  run('echo 1 > one.txt; echo 2 > two.txt; echo 3 > three.txt')
+  const endFirst = await tracker.begin(call('first', ['one.txt', 'both.txt']))
+  const endSecond = await tracker.begin(call('second', ['two.txt', 'both.txt']))
+  run('echo 1 > one.txt; echo 2 > two.txt; echo 3 > three.txt; echo 12 > both.txt')
   const told = async (end: typeof endFirst) =>
     (await end()).changes.map(({ path, isShared = false }) => [path.slice(workspace.length + 1), isShared])
   expect(await told(endFirst)).toEqual([
+    ['both.txt', true],
     ['one.txt', false],
     ['three.txt', true],
   ])

@@ -151,7 +151,7 @@ export class ChangeTracker {
       isCutOff: until < Infinity,
     }))
       if (!change.isSide) recorded.set(change.path, change)
-    const isShared = [...this.running.values()].some((other) => other.taskId !== command.taskId)
+    const others = this.othersThan(command)
     return found.flatMap((change): TrackedChange | [] => {
       const { path, kind, from, after, isSide } = change
       const record = recorded.get(path)
@@ -165,15 +165,20 @@ export class ChangeTracker {
         ...(isFolder && { isFolder: true }),
         ...(record && kind === 'deleted' && { heldBytes: record.before?.size ?? 0 }),
         ...(changed > until && { isLater: true }),
-        ...(isShared && !isNamedBy(command, path) && { isShared }),
+        ...(others.some((other) => isNamedBy(other, path) || !isNamedBy(command, path)) && {
+          isShared: true,
+        }),
       }
     })
   }
 
   /** Whether only another task's running command names the path. */
   private isOthers(path: string, command: RunningCommand): boolean {
-    const others = [...this.running.values()].filter(({ taskId }) => taskId !== command.taskId)
-    return !isNamedBy(command, path) && others.some((other) => isNamedBy(other, path))
+    return !isNamedBy(command, path) && this.othersThan(command).some((other) => isNamedBy(other, path))
+  }
+
+  private othersThan({ taskId }: RunningCommand): RunningCommand[] {
+    return [...this.running.values()].filter((other) => other.taskId !== taskId)
   }
 }
 

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs'
-import { writeFileSync } from 'node:fs'
+import { appendFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -116,6 +116,26 @@ it('takes over what earlier versions kept in the workspace', async () => {
   await backups.prune()
   expect(await undo(id)).toMatchObject({ undone: [{ id }] })
   expect([text(), statSync(file).mode & 0o777]).toEqual(['long ago', 0o640])
+})
+
+it('writes on where earlier backups can not be taken over', async () => {
+  const folder = join(root, '.rezazevar/backups/0123')
+  mkdirSync(join(folder, '1.undone'), { recursive: true }) // no file, so it can't be copied
+  writeFileSync(join(folder, 'index.json'), JSON.stringify({ file, backups: [] }))
+  await undo(await change(2, 'changed'))
+  expect(text()).toBe(lines())
+  expect(existsSync(join(folder, 'index.json'))).toBe(true)
+})
+
+it('keeps the next change when a full disk has cut the last line off', async () => {
+  const place = join(root, 'log')
+  const log = new ChangeLog(place)
+  await log.open()
+  appendFileSync(join(place, 'log'), '{"change":{"id":"cut')
+  await log.add([{ id: 'next', path: file, taskId: 't', time: 1, before: null }])
+  const reopened = new ChangeLog(place)
+  await reopened.open()
+  expect(reopened.get('next')).toMatchObject({ path: file })
 })
 
 it('drops what is older than 14 days, and of the rest the largest copies first', async () => {

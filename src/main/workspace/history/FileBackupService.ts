@@ -65,6 +65,7 @@ export const wasThereBefore = async (path: string): Promise<boolean> =>
 export class FileBackupService {
   private readonly log: ChangeLog
   private readonly adoptions = new KeyedQueue()
+  private readonly stuckBackups = new Set<string>()
   private prunedAt = Date.now()
 
   constructor(folder: string) {
@@ -220,7 +221,7 @@ export class FileBackupService {
 
   private async adopt(folder: string): Promise<void> {
     await this.log.open()
-    await this.adoptions.run('', () => adoptFormerBackups(this.log, join(folder, 'file')))
+    await this.adoptions.run('', () => adoptFormerBackups(this.log, join(folder, 'file'), this.stuckBackups))
   }
 
   /** Whether a file still is, or was at a later time, as it was before the change. */

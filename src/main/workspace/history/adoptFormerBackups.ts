@@ -20,15 +20,22 @@ interface FormerIndex {
   backups: FormerBackup[]
 }
 
-/** Takes over what earlier versions kept inside the folders above a file, so that it can still be undone. */
-export async function adoptFormerBackups(log: ChangeLog, file: string): Promise<void> {
+/**
+ * Takes over what earlier versions kept inside the folders above a file, so that it can still be undone. What can't be
+ * taken over is noted in `stuck` and stays as it is: no write may fail because of it.
+ */
+export async function adoptFormerBackups(log: ChangeLog, file: string, stuck: Set<string>): Promise<void> {
   for (
     let folder = file, parent = dirname(file);
     parent !== folder;
     folder = parent, parent = dirname(folder)
   ) {
     const former = join(parent, '.rezazevar', 'backups')
-    if (isFolder(former) && isSubPath(parent, former)) await adopt(log, former)
+    if (stuck.has(former) || !isFolder(former) || !isSubPath(parent, former)) continue
+    await adopt(log, former).catch((error: unknown) => {
+      stuck.add(former)
+      console.warn('[History] 无法接管以前的备份:', error)
+    })
   }
 }
 

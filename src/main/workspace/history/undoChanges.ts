@@ -1,4 +1,4 @@
-import { constants } from 'node:fs'
+import { constants, createReadStream, type Stats } from 'node:fs'
 import {
   access,
   chmod,
@@ -83,6 +83,10 @@ class Undo {
   private readonly taken = new Map<string, Change[]>()
   private readonly left: LeftChange[] = []
   private kept: { folder: string; files: string[] } | undefined
+  /** How each path was when the undo was planned: what somebody writes there later is noticed. */
+  private readonly seen = new Map<string, string>()
+  /** Files that could not be moved back: nothing may take their place. */
+  private readonly stuck = new Set<string>()
 
   constructor(
     private readonly log: ChangeLog,
@@ -124,29 +128,29 @@ class Undo {
       changed.flatMap(([, content]) => (content && 'at' in content ? [content.at] : [])),
     )
     const open = new Map(changed)
+    const top = commonFolder(changed.map(([path]) => path))
     const attempt = async (path: string, step: () => Promise<void>) => {
       try {
+        if (this.stuck.has(path)) throw new Error('这里的文件无法移回原处')
         await step()
       } catch (error) {
         open.delete(path)
-        this.fail(path, messageOf(error))
+        this.fail(path, error)
       }
     }
-    const paths = changed.map(([path]) => path)
-    await sideBySide(paths, (path) =>
-      attempt(path, async () => {
-        if (!sources.has(path)) await this.keep(path, paths, open.get(path) === null)
-      }),
-    )
     await sideBySide([...open.keys()], (path) =>
       attempt(path, async () => {
-        if (open.get(path) === null && !sources.has(path)) await remove(path)
+        if (open.get(path) !== null || sources.has(path)) return
+        await this.keep(path, top, true)
+        await remove(path)
       }),
     )
-    await this.move(open, attempt)
+    await this.move(open, top, attempt)
     await sideBySide([...open], ([path, content]) =>
       attempt(path, async () => {
-        if (content && !('at' in content)) await this.write(path, content)
+        if (!content || 'at' in content) return
+        await this.keep(path, top)
+        await this.write(path, content)
       }),
     )
     return this.end()
@@ -156,6 +160,7 @@ class Undo {
     const planned = this.planned.get(path)
     if (planned !== undefined) return planned
     const found = await lstat(path).catch(ignoreAbsent)
+    if (!this.seen.has(path)) this.seen.set(path, stateOf(found))
     return found && !found.isDirectory() ? { at: path } : null
   }
 
@@ -238,12 +243,13 @@ class Undo {
     }
   }
 
-  /** Keeps what the undo is about to replace or remove. */
-  private async keep(path: string, paths: readonly string[], isRemoved: boolean): Promise<void> {
+  /** Keeps what the undo is about to replace or remove. To be called right before that, since others go on writing. */
+  private async keep(path: string, top: string, isRemoved = false): Promise<void> {
     const found = await lstat(path).catch(ignoreAbsent)
     if (!found || found.isDirectory()) return
+    if (!this.mayReplace && stateOf(found) !== this.seen.get(path)) throw new ChangedSince()
     this.kept ??= { folder: join(this.log.replacedFolder(), this.log.newId()), files: [] }
-    const place = join(this.kept.folder, relative(commonFolder(paths), path))
+    const place = join(this.kept.folder, relative(top, path))
     await mkdir(dirname(place), { recursive: true, mode: 0o700 })
     // Only a file that nobody writes to any more may share its content with the kept one.
     const isShared = (isRemoved || found.isSymbolicLink()) && (await link(path, place).then(always, never))
@@ -255,6 +261,7 @@ class Undo {
   /** By way of other names where files have changed places with one another. */
   private async move(
     open: Map<string, Planned>,
+    top: string,
     attempt: (path: string, step: () => Promise<void>) => Promise<void>,
   ): Promise<void> {
     const waiting = new Map(
@@ -267,8 +274,10 @@ class Undo {
         waiting.delete(to)
         await attempt(to, async () => {
           await this.makeFolder(dirname(to))
+          await this.keep(to, top)
           await moveFile(from, to)
         })
+        if (!open.has(to)) this.stuck.add(from)
       }
       const [first] = waiting
       if (free.length > 0 || !first) continue
@@ -276,7 +285,10 @@ class Undo {
       const aside = join(dirname(from), `${this.log.newId()}-${basename(from)}`)
       await attempt(to, () => rename(from, aside))
       if (open.has(to)) waiting.set(to, aside)
-      else waiting.delete(to)
+      else {
+        waiting.delete(to)
+        this.stuck.add(from)
+      }
     }
   }
 
@@ -299,7 +311,7 @@ class Undo {
     if (link !== undefined) return symlink(link, path)
     // A file that was closed to its owner can't be written before it is open again.
     if (found?.isFile() && mode !== undefined) await chmod(path, mode)
-    await writeWhole(path, await readFile(this.log.copyPath(copy!)), mode)
+    await writeWhole(path, piecesOf(this.log.copyPath(copy!)), mode)
     if (modified !== undefined) await utimes(path, Date.now() / 1000, modified / 1000)
   }
 
@@ -353,13 +365,19 @@ class Undo {
   }
 
   private leaveChanged({ id }: Change): void {
-    this.left.push({ id, error: '文件在这次修改之后又有改动', changedSince: true })
+    this.left.push({ id, error: new ChangedSince().message, changedSince: true })
   }
 
-  private fail(path: string, error: string): void {
-    for (const { id } of this.taken.get(path) ?? [])
-      if (!this.left.some((left) => left.id === id)) this.left.push({ id, error })
+  private fail(path: string, error: unknown): void {
+    for (const change of this.taken.get(path) ?? [])
+      if (this.left.some(({ id }) => id === change.id)) continue
+      else if (error instanceof ChangedSince) this.leaveChanged(change)
+      else this.leave(change, messageOf(error))
   }
+}
+
+class ChangedSince extends Error {
+  override readonly message = '文件在这次修改之后又有改动'
 }
 
 const always = () => true
@@ -369,11 +387,21 @@ function isAt(content: Planned, path: string): boolean {
   return content !== null && 'at' in content && content.at === path
 }
 
+/** Empty when there is no file. */
+function stateOf(found: Stats | undefined): string {
+  return found && !found.isDirectory() ? `${found.ino} ${found.size} ${found.mtimeMs}` : ''
+}
+
 async function isSameFile(one: Planned, other: Planned): Promise<boolean> {
   if (!one || !other || !('at' in one) || !('at' in other)) return false
   const [a, b] = await Promise.all([lstat(one.at), lstat(other.at)])
   return a.ino === b.ino && a.dev === b.dev && a.nlink === 1
 }
+
+/** A film fits into no buffer. */
+const piecesOf = (path: string): AsyncIterable<Buffer> => ({
+  [Symbol.asyncIterator]: () => createReadStream(path, { highWaterMark: 1 << 20 })[Symbol.asyncIterator](),
+})
 
 async function remove(path: string): Promise<void> {
   const found = await lstat(path).catch(ignoreAbsent)
