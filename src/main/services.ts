@@ -46,6 +46,7 @@ import { registerEditorWindow } from './desktop/windows/registerEditorWindow'
 import { WindowMenus } from './desktop/windows/WindowMenus'
 import { registerWorkflowOperations } from './workflows/registerWorkflowOperations'
 import { registerFileOperations } from './workspace/registerFileOperations'
+import { ownOutputFolder } from './base/program/appFolders'
 import { createFolderGrant, type WithFolderGrantRetry } from './workspace/folders/folderGrant'
 import { RecentWorkspaces } from './workspace/folders/RecentWorkspaces'
 import { registerWorkspaceOperations } from './workspace/registerWorkspaceOperations'
@@ -98,7 +99,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerModelOperations(bridge)
   hideStoredKeys(secrets).catch(() => {}) // a locked store: those in use are hidden all the same
   registerChatOperations(bridge, {
-    outputFolder: () => join(folder, 'quorvel-output'),
+    outputFolder: ownOutputFolder,
     writeWordFile: (document) => writeWordFile({ ...document, painters }),
   })
   registerWorkflowOperations(bridge, shell.windows)

@@ -3,7 +3,7 @@ import { answered } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import type { HiddenPages } from '../desktop/browser/hiddenPages'
 import type { DesktopShell } from '../desktop/DesktopShell'
-import { userDataFolder } from '../base/program/appFolders'
+import { ownOutputFolder, userDataFolder } from '../base/program/appFolders'
 import type { WithFolderGrantRetry } from '../workspace/folders/folderGrant'
 import { createFolderAccess } from '../workspace/folders/folderAccess'
 import { createOutputDirResolver } from '../workspace/folders/outputFolder'
@@ -60,7 +60,7 @@ export function startTools(surroundings: Surroundings) {
   toolRegistry.registerTool(new DeployTool(keeps))
   toolRegistry.registerTool(new CodeExecutionTool(resolveOutputDir, keeps, devServers))
   toolRegistry.registerTool(new HttpClientTool())
-  const ownImages = join(userDataFolder(), 'quorvel-output/images')
+  const ownImages = join(ownOutputFolder(), 'images')
   toolRegistry.registerTool(new ImageGenerationTool(resolveOutputDir, ownImages))
   const painters: Painters = {
     drawDiagram: createDiagramPainter(hiddenPages, toolRegistry),

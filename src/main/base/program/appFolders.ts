@@ -9,6 +9,11 @@ export function userDataFolder(): string {
   return moved ? resolve(moved) : join(settingsFolder(), 'quorvel')
 }
 
+/** Where documents of the chat lie, and pictures that found no other place. */
+export function ownOutputFolder(): string {
+  return join(userDataFolder(), 'quorvel-output')
+}
+
 export function homeFolder(): string {
   return homedir()
 }

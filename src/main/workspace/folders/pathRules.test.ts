@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
@@ -71,6 +71,21 @@ it('closes the program’s own data to tools, also below the workspace and throu
   for (const path of ['inner/data', 'inner/data/secrets.key', 'innocent/secrets.key', 'way-in/data/x'])
     expect(() => resolveToolPath(path, { workspacePath: workspace }, 'read')).toThrow('只有用户自己')
   expect(resolveToolPath('inner/database', { workspacePath: workspace }, 'read')).toContain('database')
+  vi.unstubAllEnvs()
+})
+
+it('lets a task read, but not change, the documents that the program made elsewhere', () => {
+  const data = join(root, 'own-data')
+  mkdirSync(join(data, 'quorvel-output'), { recursive: true })
+  writeFileSync(join(data, 'secrets.key'), 'key')
+  symlinkSync(join(data, 'secrets.key'), join(data, 'quorvel-output/link'))
+  vi.stubEnv('QUORVEL_USER_DATA', data)
+  const place = { workspacePath: workspace }
+  const document = join(data, 'quorvel-output/通知.docx')
+  expect(resolveToolPath(document, place, 'read')).toBe(document)
+  expect(() => resolveToolPath(document, place, 'write')).toThrow('超出工作区')
+  for (const path of ['quorvel-output/link', 'quorvel-output/../secrets.key'])
+    expect(() => resolveToolPath(`${data}/${path}`, place, 'read')).toThrow('只有用户自己')
   vi.unstubAllEnvs()
 })
 

@@ -2,7 +2,13 @@ import { existsSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { isFolder } from '../../base/files/fileEntry'
 import { entryPathOf, expandHomePath, isNamedInside, isSubPath, realPathOf } from '../../base/files/paths'
-import { getAppRoot, homeFolder, skillLibrary, userDataFolder } from '../../base/program/appFolders'
+import {
+  getAppRoot,
+  homeFolder,
+  ownOutputFolder,
+  skillLibrary,
+  userDataFolder,
+} from '../../base/program/appFolders'
 import { outputPlace } from '../../base/program/outputPlace'
 import { getDefaultWorkspacePath } from './defaultWorkspace'
 
@@ -49,13 +55,16 @@ const otherProcess = /^\/proc\/(?!self\/|thread-self\/)[^/]+\/(?:task\/[^/]+\/)?
 
 /**
  * Whether a place is closed to the agent's tools and commands, to reading too: with the program's own data, the
- * address that it printed or another process's memory they could consent in the user's place.
+ * address that it printed or another process's memory they could consent in the user's place. The documents that it
+ * made for the user are no such data.
  */
 export function isClosed(path: string): boolean {
   const target = resolve(expandHomePath(path))
   if (target === outputPlace() || otherProcess.test(target)) return true
-  const own = realPathOf(userDataFolder())
-  return isNamedInside(own, entryPathOf(target)) || isNamedInside(own, realPathOf(target))
+  const [own, output] = [userDataFolder(), ownOutputFolder()].map(realPathOf) as [string, string]
+  return [entryPathOf(target), realPathOf(target)].some(
+    (path) => isNamedInside(own, path) && !isNamedInside(output, path),
+  )
 }
 
 /** A tool was to use a path outside the task's folders. */
@@ -104,7 +113,7 @@ export function listedPath(path: string, place: WorkPlace): string {
 
 /** What a task may need wherever it works. A skill's guide names further files beside it. */
 const isReadEverywhere = (path: string): boolean =>
-  isNpmErrorLog(realPathOf(path)) || isSubPath(skillLibrary(), path)
+  isNpmErrorLog(realPathOf(path)) || isSubPath(skillLibrary(), path) || isSubPath(ownOutputFolder(), path)
 
 /** Whether the path is a log that npm wrote about a failure, or the folder of such logs: tools may read them anywhere. */
 export function isNpmErrorLog(path: string): boolean {

@@ -56,10 +56,9 @@ export async function drawOffline(
 }
 
 /** Draws a picture of a kind that office programs don't show, such as SVG. Its scripts don't run. */
-export async function drawPicture(pages: HiddenPages, { type, bytes }: Picture): Promise<Buffer> {
+export async function drawPicture(pages: HiddenPages, { type, bytes }: Picture): Promise<Drawing> {
   const address = `data:${type};base64,${bytes.toString('base64')}`
-  const { png } = await drawOffline(pages, async () => `(${showPicture})(${JSON.stringify(address)})`)
-  return png
+  return drawOffline(pages, async () => `(${showPicture})(${JSON.stringify(address)})`)
 }
 
 /** Runs in the page, so it stands on nothing outside itself. */

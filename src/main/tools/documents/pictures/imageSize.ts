@@ -43,10 +43,14 @@ function jpegSize(data: Buffer): Size | undefined {
 /** How Word and PowerPoint take pictures, by the names that data URIs have for them. */
 const dataTypes: Record<string, ImageType> = { png: 'png', jpeg: 'jpg', gif: 'gif', bmp: 'bmp' }
 
-/** The parts of a data URI that `readPicture` has made. */
-export function partsOfData(uri: string): { type: ImageType; data: Buffer } {
-  const [, name = '', base64 = ''] = /^data:image\/(\w+);base64,(.+)$/.exec(uri) ?? []
-  return { type: dataTypes[name]!, data: Buffer.from(base64, 'base64') }
+/** The parts of a data URI that `readPicture` has made; `width` is how wide it is shown, where that isn't its own width. */
+export function partsOfData(uri: string): { type: ImageType; data: Buffer; width?: number } {
+  const [, name = '', width, base64 = ''] = /^data:image\/(\w+);(?:width=(\d+);)?base64,(.+)$/.exec(uri) ?? []
+  return {
+    type: dataTypes[name]!,
+    data: Buffer.from(base64, 'base64'),
+    ...(width && { width: Number(width) }),
+  }
 }
 
 export function sizeOfData(uri: string): Size {

@@ -5,7 +5,7 @@ import { MockAgent } from 'undici'
 import { afterAll, expect, it } from 'vitest'
 import { HiddenPages } from '../../../desktop/browser/hiddenPages'
 import { drawPicture } from './drawOffline'
-import { imageSize } from './imageSize'
+import { imageSize, partsOfData } from './imageSize'
 import { readPicture } from './readPicture'
 
 const folder = mkdtempSync(join(tmpdir(), 'pictures-'))
@@ -19,7 +19,6 @@ afterAll(async () => {
 })
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=='
-const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="80" height="40"><circle r="9"/></svg>'
 const access = {
   resolvePath: (path: string) => join(folder, path),
   drawPicture: (picture: Parameters<typeof drawPicture>[1]) => drawPicture(pages, picture),
@@ -34,10 +33,14 @@ it('reads pictures by what they are, wherever they come from', async () => {
     expect(await readPicture(source, access)).toBe(`data:image/png;base64,${png}`)
 })
 
-it('draws what Word doesn’t show', async () => {
-  const drawn = await readPicture(`data:image/svg+xml,${encodeURIComponent(svg)}`, access)
-  const bytes = Buffer.from(drawn.replace('data:image/png;base64,', ''), 'base64')
-  expect(imageSize(bytes, 'png')).toEqual({ width: 160, height: 80 })
+it.each([
+  ['width="80" height="40"', 80, 160],
+  ['viewBox="0 0 800 400"', 1200, 2400], // as wide as there is room
+])('draws what Word doesn’t show: a drawing with %s', async (size, width, pixels) => {
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" ${size}><circle r="9"/></svg>`
+  const drawn = partsOfData(await readPicture(`data:image/svg+xml,${encodeURIComponent(svg)}`, access))
+  expect(drawn.width).toBe(width)
+  expect(imageSize(drawn.data, 'png')).toEqual({ width: pixels, height: pixels / 2 })
 })
 
 it.each([

@@ -11,8 +11,8 @@ export interface Picture {
   bytes: Buffer
 }
 
-/** Draws a picture as PNG. */
-export type DrawPicture = (picture: Picture) => Promise<Buffer>
+/** Draws a picture as PNG, with more pixels than it is wide. */
+export type DrawPicture = (picture: Picture) => Promise<{ png: Buffer; width?: number }>
 
 interface PictureAccess {
   /** Returns where a picture lies on this machine; throws when it may not be read. */
@@ -35,8 +35,8 @@ export async function readPicture(source: string, access: PictureAccess): Promis
   const type = drawnType(bytes)
   if (!type) throw new Error('不是图片')
   if (!access.drawPicture) throw new Error('没有浏览器，无法转换这种图片')
-  const png = await access.drawPicture({ type, bytes })
-  return `data:image/png;base64,${png.toString('base64')}`
+  const { png, width } = await access.drawPicture({ type, bytes })
+  return `data:image/png;${width ? `width=${width};` : ''}base64,${png.toString('base64')}`
 }
 
 const shownByWord: Record<ImageType, string> = { png: 'png', jpg: 'jpeg', gif: 'gif', bmp: 'bmp' }

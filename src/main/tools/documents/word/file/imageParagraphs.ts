@@ -37,9 +37,13 @@ interface PictureLook {
 
 /** A picture in its own proportions, from the data URI of one that Word shows. */
 export function pictureRun(source: string, { name, width, mostWidth }: PictureLook): ImageRun {
-  const { type, data } = partsOfData(source)
+  const { type, data, width: ownWidth } = partsOfData(source)
   const size = imageSize(data, type)!
-  const scale = Math.min((width ?? size.width) / size.width, mostWidth / size.width, highest / size.height)
+  const scale = Math.min(
+    (width ?? ownWidth ?? size.width) / size.width,
+    mostWidth / size.width,
+    highest / size.height,
+  )
   return new ImageRun({
     type,
     data,
