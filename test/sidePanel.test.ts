@@ -195,6 +195,18 @@ test('a page that hangs is left for the next one', async () => {
   await expect.poll(colour).toEqual([0, 16, 0])
 })
 
+test('a page that shows nothing without its server says how to start that', async () => {
+  const project = join(folder, 'app')
+  mkdirSync(project)
+  writeFileSync(join(project, 'package.json'), '{ "scripts": { "dev": "vite" } }')
+  writeFileSync(
+    join(project, 'index.html'),
+    '<div id="root"></div><script type="module" src="/main.tsx"></script>',
+  )
+  await visit(join(project, 'index.html'))
+  await page.waitForSelector('.preview-page [role="alert"] ::-p-text(npm run dev)')
+})
+
 test('the page reaches neither the bridge nor files that are not its own', async () => {
   writeFileSync(join(folder, '.env'), 'SECRET=1')
   writeFileSync(join(folder, '..', 'private.txt'), 'private')
