@@ -32,6 +32,13 @@ const OWN_ACTIONS: { id: string; label: string; key?: number; run(editor: Editor
 for (const { key, ...action } of OWN_ACTIONS)
   monaco.editor.addEditorAction({ ...action, keybindings: key ? [key] : [] })
 
+// In a browser the widget also binds Ctrl+F12, which is 转到实现, and its menu would show that key here.
+monaco.editor.addKeybindingRule({
+  keybinding: KeyCode.F12,
+  command: 'editor.action.revealDefinition',
+  when: 'editorTextFocus',
+})
+
 /** The widget has a palette of its own, in its context menu and at F1. */
 export const OPENS_PALETTE = 'editor.action.quickCommand'
 monaco.editor.registerCommand(OPENS_PALETTE, () => togglePalette('commands'))
