@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { EarlierMessage } from '../../../shared/agent/requests'
 import type { LLMMessage } from '../../models/request/types'
 import { noTools, scriptedNodes, scriptedProvider, scriptedServices } from '../testAgent'
+import { howDoesItEnd } from '../prompts/closingMessages'
 import { runInTask } from '../task/runningTasks'
 import { emptyState } from '../task/state/AgentState'
 import type { TaskRun } from '../task/TaskRun'
@@ -127,7 +128,10 @@ it('only a turn without an end counts as broken off, not a question whose answer
   expect(await isToldSo('三', [{ ...answer('从前'), isBrokenOff: true }])).toBe(true)
   expect(await isToldSo('四', [answer('讲完了')])).toBe(true)
   said.pop()
-  expect(await isToldSo('四', [])).toBe(false)
+  expect(await isToldSo('四', [answer('讲完了'), { role: 'user', content: howDoesItEnd }])).toBe(false)
+  const next = await turn('五', [])
+  expect(next.at(-2)?.content).toBe('讲完了')
+  expect(next.at(-1)?.content).not.toContain('没有做完')
 })
 
 it('where no turn is stored, the model is told what stands in the conversation', async () => {

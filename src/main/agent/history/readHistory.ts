@@ -1,6 +1,7 @@
 import type { EarlierMessage } from '../../../shared/agent/requests'
 import type { LLMMessage } from '../../models/request/types'
 import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
+import { howDoesItEnd } from '../prompts/closingMessages'
 import type { FileTimes, StoredTurn } from '../task/turn/TurnFiles'
 
 export interface History {
@@ -30,7 +31,7 @@ export async function readHistory(
   let isBrokenOff = false
   for (let at = said.length - 1; at >= 0; at--) {
     const { taskId, role, content } = said[at]!
-    const turn = taskId ? await readTurn(taskId) : undefined
+    const turn = taskId ? withoutQuestion(await readTurn(taskId)) : undefined
     if (!turn || turn.messages.length === 0) {
       if (content.trim()) parts.push([role === 'user' ? { role, content, said: content } : { role, content }])
       continue
@@ -49,6 +50,12 @@ export async function readHistory(
     parts.push(withOutcomes(messages))
   }
   return { messages: parts.toReversed().flat(), files, folder, isBrokenOff }
+}
+
+/** A turn that was stopped while the program asked how it ends has its answer all the same. */
+function withoutQuestion(turn?: StoredTurn): StoredTurn | undefined {
+  const isAsked = turn?.messages.at(-1)?.content === howDoesItEnd
+  return isAsked ? { ...turn, messages: turn.messages.slice(0, -1) } : turn
 }
 
 /** Neither an answer nor a closing call ends the turn. */
