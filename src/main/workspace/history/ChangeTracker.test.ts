@@ -113,9 +113,12 @@ it.each([
   'rm -r sub empty; echo file > sub',
   'chmod 700 sub sub/run.sh; chmod 500 empty',
   'mv sub old; mkdir -p sub/sub; mv old/run.sh sub/sub/; mv sub/sub/run.sh sub/sub/Run.sh',
-  'mkdir -p a/b/c; cp -r sub a/b; touch shared.txt; rm *.*',
+  'mkdir -p a/b/c; cp -r sub a/b; touch shared.txt; rm -f *.*',
+  'chmod 600 data.csv; echo more >> data.csv; mv notes.md sub; chmod 500 sub',
 ])('a command goes back as a whole, with dates, rights and folders: %s', async (command) => {
-  run('mkdir sub empty; echo "echo" > sub/run.sh; chmod 755 sub/run.sh; chmod 750 sub; chmod 711 empty')
+  run(
+    'mkdir sub empty; echo "echo" > sub/run.sh; chmod 755 sub/run.sh; chmod 750 sub; chmod 711 empty; chmod 444 data.csv',
+  )
   for (const name of ['论文.docx', 'data.csv', 'notes.md', 'shared.txt', 'sub/run.sh'])
     utimesSync(join(workspace, name), new Date(2020, 1), new Date(2020, 1))
   const before = tree()

@@ -138,6 +138,7 @@ class Undo {
         this.fail(path, error)
       }
     }
+    const closeFolders = await openFolders([...open.keys(), ...sources])
     await sideBySide([...open.keys()], (path) =>
       attempt(path, async () => {
         if (open.get(path) !== null || sources.has(path)) return
@@ -153,6 +154,7 @@ class Undo {
         await this.write(path, content)
       }),
     )
+    await closeFolders()
     return this.end()
   }
 
@@ -310,8 +312,9 @@ class Undo {
     else if (found?.isSymbolicLink() || (found && link !== undefined)) await unlink(path)
     if (link !== undefined) return symlink(link, path)
     // A file that was closed to its owner can't be written before it is open again.
-    if (found?.isFile() && mode !== undefined) await chmod(path, mode)
+    if (found?.isFile()) await chmod(path, found.mode | 0o600)
     await writeWhole(path, piecesOf(this.log.copyPath(copy!)), mode)
+    if (mode !== undefined) await chmod(path, mode)
     if (modified !== undefined) await utimes(path, Date.now() / 1000, modified / 1000)
   }
 
@@ -402,6 +405,21 @@ async function isSameFile(one: Planned, other: Planned): Promise<boolean> {
 const piecesOf = (path: string): AsyncIterable<Buffer> => ({
   [Symbol.asyncIterator]: () => createReadStream(path, { highWaterMark: 1 << 20 })[Symbol.asyncIterator](),
 })
+
+/** Lets files come and go in folders that are closed to their owner. The function that it returns closes them again. */
+async function openFolders(files: readonly string[]): Promise<() => Promise<void>> {
+  const opened = new Map<string, number>()
+  for (const folder of new Set(files.map((file) => dirname(file)))) {
+    const found = await lstat(folder).catch(ignoreAbsent)
+    const isOpen = await access(folder, constants.W_OK | constants.X_OK).then(always, never)
+    if (!found || isOpen || !found.isDirectory()) continue
+    const isNowOpen = await chmod(folder, found.mode | 0o700).then(always, never)
+    if (isNowOpen) opened.set(folder, found.mode)
+  }
+  return async () => {
+    for (const [folder, mode] of opened) await chmod(folder, mode).catch(never) // gone meanwhile
+  }
+}
 
 async function remove(path: string): Promise<void> {
   const found = await lstat(path).catch(ignoreAbsent)
