@@ -11,9 +11,10 @@ import { z } from 'zod'
 import { isRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
 import type { ToolArgs } from '../registry/types'
+import { EventStreamTransport } from './EventStreamTransport'
 import { HttpTransport } from './HttpTransport'
 import { ProcessTransport } from './ProcessTransport'
-import { checkServerConfig } from './serverConfig'
+import { checkServerConfig, usesEventStream } from './serverConfig'
 import { type ToolDescription, toolPage } from './toolDescription'
 
 const protocolVersion = '2024-11-05'
@@ -44,7 +45,7 @@ class Connection extends Protocol<Request, Notification, Result> {
 /** The link to one MCP server: a process that it starts and ends, or an address. */
 export class MCPClient {
   private connection = new Connection()
-  private transport: ProcessTransport | HttpTransport | undefined
+  private transport: ProcessTransport | HttpTransport | EventStreamTransport | undefined
   private opening: Promise<void> | undefined
 
   constructor(
@@ -61,8 +62,8 @@ export class MCPClient {
   private async open(): Promise<void> {
     const config = checkServerConfig(this.config)
     this.connection = new Connection()
-    this.transport =
-      'url' in config ? new HttpTransport(this.name, config) : new ProcessTransport(this.name, config)
+    const Http = usesEventStream(this.config) ? EventStreamTransport : HttpTransport
+    this.transport = 'url' in config ? new Http(this.name, config) : new ProcessTransport(this.name, config)
     try {
       await this.connection.connect(this.transport)
       const params = { protocolVersion, capabilities: {}, clientInfo }

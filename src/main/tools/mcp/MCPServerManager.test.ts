@@ -1,6 +1,6 @@
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -197,6 +197,49 @@ it('speaks to a plain server behind an address, and greets it again when it has 
   await expect(registry.executeTool('time', {})).rejects.toThrow('MCP HTTP Server "plain" 连接失败')
   expect(await registry.executeTool('time', {})).toHaveProperty('tools')
   expect(greeted).toEqual(Array(2).fill(['application/json, text/event-stream', 'secret']))
+  server.closeAllConnections()
+  server.close()
+})
+
+it('leaves a server alone that its user has switched off', async () => {
+  rmSync(pids, { force: true })
+  configure({ mcpServers: { own: { ...own, disabled: true } } })
+  await manager.reloadFromConfig(configPath)
+  expect(manager.listServers()).toEqual([{ name: 'own', enabled: false, tools: 0 }])
+  expect(existsSync(pids)).toBe(false)
+})
+
+it('speaks to a server that answers over one stream, and opens a new one when it has ended', async () => {
+  let stream: ServerResponse | undefined
+  const keys: unknown[] = []
+  const server = createServer(async (request, response) => {
+    keys.push(request.headers['x-key'])
+    if (request.method === 'GET') {
+      stream = response.writeHead(200, { 'content-type': 'text/event-stream' })
+      return stream.write('event: endpoint\ndata: /messages?session=1\n\n')
+    }
+    if (request.url !== '/messages?session=1')
+      return response.writeHead(404).end(`Cannot POST ${request.url}`)
+    let body = ''
+    for await (const piece of request) body += piece
+    response.writeHead(202).end()
+    const { id } = JSON.parse(body)
+    const result = { tools: [{ name: 'tide' }] }
+    if (id !== undefined) stream?.write(`data: ${JSON.stringify({ jsonrpc: '2.0', id, result })}\n\n`)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/sse`
+  configure({ mcpServers: { sea: { type: 'sse', url, headers: { 'X-Key': 'secret' } } } })
+  await manager.reloadFromConfig(configPath)
+  expect(manager.listServers()).toEqual([{ name: 'sea', enabled: true, tools: 1 }])
+  const before = stream
+  before?.end()
+  await vi.waitFor(async () => {
+    expect(await registry.executeTool('tide', {})).toHaveProperty('tools')
+    expect(stream).not.toBe(before)
+  }, 10_000)
+  expect(new Set(keys)).toEqual(new Set(['secret']))
+  await manager.disconnectAll()
   server.closeAllConnections()
   server.close()
 })

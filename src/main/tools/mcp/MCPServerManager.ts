@@ -2,7 +2,7 @@ import type { McpServerStatus } from '../../../shared/hostApi/mcp'
 import { messageOf } from '../../../shared/result'
 import type { ToolArgs, ToolResultRecord } from '../registry/types'
 import type { MCPClient } from './MCPClient'
-import { readServerConfigs } from './serverConfig'
+import { isSwitchedOff, readServerConfigs } from './serverConfig'
 import type { ToolDescription } from './toolDescription'
 
 /** A server's tool as it is offered to the agent. */
@@ -14,7 +14,7 @@ interface McpServer {
   name: string
   client: MCPClient
   tools: ToolDescription[]
-  /** False once connecting has failed. */
+  /** False when its user has switched it off, and once connecting has failed. */
   enabled: boolean
   /** Why it failed. */
   error?: string
@@ -38,7 +38,8 @@ export class MCPServerManager {
     const servers = await Promise.all(configs.map(createServer))
     if (load !== this.loads) return // a newer one has begun
     await this.replaceServers(servers)
-    if (load === this.loads) await Promise.all(servers.map((server) => this.connect(server)))
+    if (load !== this.loads) return
+    await Promise.all(servers.filter(({ enabled }) => enabled).map((server) => this.connect(server)))
   }
 
   async disconnectAll(): Promise<void> {
@@ -93,5 +94,5 @@ export class MCPServerManager {
 async function createServer([name, config]: [string, unknown]): Promise<McpServer> {
   // Its library takes its time to load, and most people have no servers.
   const { MCPClient } = await import('./MCPClient')
-  return { name, client: new MCPClient(name, config), tools: [], enabled: true }
+  return { name, client: new MCPClient(name, config), tools: [], enabled: !isSwitchedOff(config) }
 }

@@ -46,6 +46,16 @@ export function readServerConfigs(path: string): [name: string, config: unknown]
 
 const lineAt = (text: string, at: number) => text.slice(0, at).split('\n').length
 
+/** Whether its user has switched a server off without deleting it from the file. */
+export function isSwitchedOff(config: unknown): boolean {
+  return isRecord(config) && (config.disabled === true || config.enabled === false)
+}
+
+/** Whether a server answers over one lasting stream, as the first version of the protocol had it. */
+export function usesEventStream(config: unknown): boolean {
+  return isRecord(config) && (config.type === 'sse' || config.transport === 'sse')
+}
+
 /** Where a server is reached. An address without a command says that, too. */
 export function checkServerConfig(config: unknown): ProcessConfig | HttpConfig {
   const { transport, url, command } = isRecord(config) ? config : ({} as JsonRecord)
