@@ -2,7 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { folder, models, newChat, page, press, say, shown, startChat } from './startChat'
-import { chooseMode } from './user'
+import { chooseInMenu, chooseMode } from './user'
 
 startChat()
 
@@ -106,4 +106,29 @@ test('what the user has refused is not called done, nor asked for again', async 
   await shown('没有得到你的同意')
   expect(models.asked).toHaveLength(3)
   expect(await page.$$('.chat ::-p-text(可以接着做)')).toEqual([])
+})
+
+test('each step is shown whole before it runs, and a skipped one is called so; quitting asks meanwhile', async () => {
+  const content = `${'一行文字\n'.repeat(300)}最后一行\n`
+  const path = join(folder, 'long.txt')
+  models.play(({ body: { messages } }) =>
+    messages.some(({ role }) => role === 'tool')
+      ? { text: '没有写。', calls: [{ name: 'no_action_needed', args: {} }] }
+      : { calls: [{ name: 'file-write', args: { path, content } }] },
+  )
+  await newChat({ path: folder, name: 'shop' })
+  await chooseMode(page, '智能体')
+  await page.locator('[aria-label="更多操作"]').click()
+  await page.locator('.popup-menu ::-p-text(逐步确认)').click()
+  await say('写一个长文件')
+  await page.waitForSelector('.asked-call')
+  expect(await page.$eval('.asked-call', (call) => call.textContent)).toMatch(/写入[^]*最后一行/)
+  await chooseInMenu(page, '文件', '退出')
+  await page.waitForSelector('::-p-text(还有任务正在进行)')
+  await page.locator('button::-p-text(取消)').click()
+  await page.waitForSelector('::-p-text(还有任务正在进行)', { hidden: true })
+  await press('跳过此步骤')
+  await shown('没有写。')
+  expect(await page.$eval('.tool-status', (status) => status.textContent)).toBe('已跳过')
+  expect(existsSync(path)).toBe(false)
 })

@@ -12,6 +12,7 @@ import { registerChatOperations } from './chat/registerChatOperations'
 import { copySoon, finishCopies, removeCopy } from './chat/export'
 import { reportClientError } from './cloud/client/clientErrors'
 import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } from './cloud/client/taskSlots'
+import { runningTasks } from './agent/task/runningTasks'
 import { TurnFiles } from './agent/task/turn/TurnFiles'
 import { registerAgentOperations, stopAllTasks } from './agent/entry/agentOperations'
 import { goalMemory } from './agent/memory/GoalMemory'
@@ -157,7 +158,13 @@ function serveWorkspaces({ bridge, shell }: CoreServices, withFolderGrantRetry: 
     redrawMenus: () => menus.drawAll(),
   })
   const files = registerFileOperations(bridge, shell, () => menus.drawAll())
-  const menus: WindowMenus = new WindowMenus(bridge, shell, workspaces, files)
+  const menus: WindowMenus = new WindowMenus(
+    bridge,
+    shell,
+    workspaces,
+    files,
+    () => runningTasks().length > 0,
+  )
   const endSearch = registerWorkspaceOperations(bridge, { shell, workspaces, withFolderGrantRetry })
   return { workspaces, menus, endSearch }
 }

@@ -58,6 +58,8 @@ export interface DecisionPrompt {
   promptId: string
   taskId?: string
   type: 'error_recovery' | 'plan_approval' | 'step_confirm' | 'workspace' | 'project_skills'
+  /** The tool call that waits for the answer. */
+  call?: Pick<AgentStepMetadata, 'toolName' | 'display' | 'args'>
   /** The user picks from `items`. */
   multiSelect?: boolean
   items?: PromptRequirementItem[]

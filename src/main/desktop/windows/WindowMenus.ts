@@ -49,6 +49,7 @@ export class WindowMenus {
     private readonly shell: DesktopShell,
     private readonly folders: RecentFolders,
     private readonly files: RecentFiles,
+    private readonly isWorking: () => boolean,
   ) {
     const caller = () => bridge.callingWindow()!
     bridge.handle('menu', {
@@ -99,8 +100,16 @@ export class WindowMenus {
       showMainWindow: window.kind === 'main' ? undefined : () => showMainWindow(this.shell),
       toggleFullscreen: () => window.setFullscreen(!window.isFullscreen),
       zoom,
-      quit: () => this.shell.windows().map((window) => window.close()),
+      quit: () => this.quit(),
     }
+  }
+
+  /** Asks first if that ends a task. */
+  private async quit(): Promise<void> {
+    const text = '还有任务正在进行，退出后会停止。确定要退出吗？'
+    if (this.isWorking() && (await this.shell.messageBox({ text, buttons: ['取消', '停止并退出'] })) !== 1)
+      return
+    await Promise.all(this.shell.windows().map((window) => window.close()))
   }
 
   private async setZoom(window: ShellWindow, level: number, lasts: boolean): Promise<void> {

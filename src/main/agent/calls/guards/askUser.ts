@@ -26,7 +26,11 @@ export async function confirmStep(
   if (!task.stepByStepMode || !decisionMgr) return undefined
   const [step] = task.plan
   const description = step ? `计划步骤: ${step.description.slice(0, 100)}` : '执行工具调用'
-  const answer = await requestStepConfirmation(decisionMgr, description, name, knownArguments(tool, args))
+  const answer = await requestStepConfirmation(decisionMgr, description, {
+    toolName: name,
+    display: tool?.display,
+    args: knownArguments(tool, args),
+  })
   if (!answer.confirmed)
     return {
       ...{ kind: 'refuse', status: 'skipped_by_user', notice: `⏭️ 用户跳过: ${name}` },

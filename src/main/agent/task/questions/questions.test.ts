@@ -21,7 +21,8 @@ function user({ isUnattended = false } = {}) {
 type Ask = (decisions: HumanDecisionManager) => Promise<unknown>
 const error: Ask = (decisions) =>
   reportErrorToUser(decisions, 'npm ERR! EACCES: no', ['重装'], 'shell-exec', {})
-const step: Ask = (decisions) => requestStepConfirmation(decisions, '写文件', 'file-write', { path: 'a' })
+const call = { toolName: 'file-write', args: { path: 'a', content: 'x'.repeat(2000) } }
+const step: Ask = (decisions) => requestStepConfirmation(decisions, '写文件', call)
 const plan: Ask = (decisions) =>
   requestPlanApproval(decisions, [{ description: 'one', status: 'pending' }], 'low')
 
@@ -53,6 +54,12 @@ test('a question says what went wrong and what was tried', async () => {
   expect(asked[0]?.question).toContain('操作：执行命令\n问题：没有权限')
   expect(asked[0]?.question).toContain('已尝试解决：重装')
   expect(asked[0]?.suggestions).toContain('换一个有权限的目录')
+})
+
+test('who is to confirm a step is shown all of the call', async () => {
+  const { decisions, asked } = user()
+  void step(decisions)
+  await vi.waitFor(() => expect(asked).toMatchObject([{ type: 'step_confirm', call }]))
 })
 
 test('what the user says in their own words stays to be read', async () => {

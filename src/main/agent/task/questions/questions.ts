@@ -1,4 +1,4 @@
-import type { DecisionResult } from '../../../../shared/agent/events'
+import type { DecisionPrompt, DecisionResult } from '../../../../shared/agent/events'
 import type { PlanStep } from '../../../../shared/agent/work'
 import { SHELL_TOOL } from '../../../tools/registry/toolNames'
 import type { HumanDecisionManager } from './HumanDecisionManager'
@@ -77,16 +77,12 @@ type StepAnswer = { confirmed: boolean } | { confirmed: true; modified: true; ch
 export async function requestStepConfirmation(
   decisionMgr: HumanDecisionManager,
   description: string,
-  toolName: string,
-  args: Record<string, unknown>,
+  call: NonNullable<DecisionPrompt['call']>,
 ): Promise<StepAnswer> {
   const answer = await decisionMgr.requestDecision({
     type: 'step_confirm',
-    question: [
-      `⚡ 步骤确认：${description}`,
-      `  工具: ${toolName}`,
-      `  参数: ${JSON.stringify(args, null, 2).slice(0, 500)}`,
-    ].join('\n'),
+    question: `⚡ 步骤确认：${description}`,
+    call,
     options: ['✅ 执行此步骤', '⏭️ 跳过此步骤', '✏️ 修改参数后执行'],
     textInput: true,
     placeholder: '如需修改参数，请说明...',

@@ -5,7 +5,7 @@ import {
   OTHER_REQUIREMENTS,
   type RequirementChoice,
 } from '../../../../../shared/agent/decisionAnswer'
-import type { DecisionPrompt } from '../../../../../shared/agent/events'
+import type { AgentStep, DecisionPrompt } from '../../../../../shared/agent/events'
 import { changeConversation } from '../../../../stores/conversations/conversationStore'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
@@ -13,6 +13,9 @@ import { Card } from '../../../controls/layout/Card'
 import { TextArea } from '../../../controls/Fields'
 import { chooseFolder } from '../../state/chatStore'
 import { isComposing } from '../../../controls/isComposing'
+import { Icon } from '../../../../theme/Icon'
+import { CallDetails, CommandDetails } from '../tools/CallDetails'
+import { describeCall, isCommand } from '../tools/toolTexts'
 import { useKeptState } from '../parts/useKeptState'
 import { withoutEmoji } from '../../../../../shared/text/withoutEmoji'
 import { RequirementPicker } from './RequirementPicker'
@@ -23,7 +26,7 @@ type Answer = (choice: string, index?: number) => Promise<void>
 /** A question of the agent. The agent takes the card away. */
 export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt: DecisionPrompt }) {
   const [isAnswered, setAnswered] = useState(false)
-  const { promptId, type, question, multiSelect, items = [] } = prompt
+  const { promptId, type, question, call, multiSelect, items = [] } = prompt
   const { conversationId = '' } = taskById(taskId) ?? {}
   const answer: Answer = async (choice, index) => {
     setAnswered(true)
@@ -38,6 +41,9 @@ export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt
   }
   return (
     <Card tone="asking" title={withoutEmoji(question)}>
+      {call && (
+        <AskedCall call={{ id: promptId, type: 'tool_call', content: '', timestamp: 0, metadata: call }} />
+      )}
       <fieldset className="card-prompt" disabled={isAnswered}>
         {multiSelect && items.length > 0 ? (
           <RequirementPicker
@@ -51,6 +57,20 @@ export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt
         )}
       </fieldset>
     </Card>
+  )
+}
+
+/** The call that waits for the answer, as the run shows it. */
+function AskedCall({ call }: { call: AgentStep }) {
+  const { icon, label } = describeCall(call)
+  const Details = isCommand(call) ? CommandDetails : CallDetails
+  return (
+    <div className="asked-call">
+      <p>
+        <Icon name={icon} size={14} /> {label}
+      </p>
+      <Details call={call} />
+    </div>
   )
 }
 

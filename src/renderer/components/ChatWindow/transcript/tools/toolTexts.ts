@@ -25,7 +25,7 @@ export const statusTexts: Record<ToldStatus, string> = {
   running: '执行中...',
   error: '执行失败',
   rejected: '未执行',
-  'skipped-by-user': '执行失败',
+  'skipped-by-user': '已跳过',
   interrupted: '已中断（任务已结束，未返回结果）',
 }
 
