@@ -122,7 +122,7 @@ test('a task writes and deletes files: the deletion only with consent, and each 
   await say('做一个小店的首页')
   await shown('不会自动放行')
   const question = () => page.$eval('.row-approval pre', (text) => text.textContent)
-  expect(await question()).toBe(old)
+  expect(await question()).toBe('old.html')
   expect(existsSync(old)).toBe(true)
   await press('允许执行')
   await page.waitForSelector('.row-approval ::-p-text(U+202E)')

@@ -11,7 +11,6 @@ import type { ToolArgs, ToolContext } from './registry/types'
 
 const workspacePath = mkdtempSync(join(tmpdir(), 'project-'))
 const task = {
-  goal: '删除 old.ts，然后整理项目',
   workspacePath,
   allowedPaths: [],
 }
@@ -49,7 +48,6 @@ it('judges a command where the last one has ended, and code by what it says', as
 it.each([
   ['main.ts', true],
   [`${workspacePath}/main.ts`, true],
-  ['src/old.ts', false],
   [`${workspacePath}/.cache/a`, false],
   [`${workspacePath}/a.swp`, false],
 ])('the deletion of %s waits for consent: %s', async (path, waits) => {

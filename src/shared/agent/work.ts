@@ -134,8 +134,12 @@ export interface PendingToolApproval {
   toolName: string
   /** JSON text, unless the arguments were a text already. */
   args: string
-  /** What can't be taken back, in one sentence. */
+  /** What it would do to the user's things, in one sentence. */
   reason: string
+  /** The files and folders that go, as the user knows them. */
+  deletes?: string[]
+  /** All that it would do can be brought back. */
+  isUndoable?: boolean
   /** What will run or go, whole. */
   subject: string
   /** Where it runs; absent for what runs nothing. */

@@ -67,9 +67,8 @@ export function prepareCall(call: ReadCall, around: CallSurroundings): PreparedC
 }
 
 function contextOf({ task, memory, earlierCalls }: CallSurroundings): ToolContext {
-  const { goal, workspacePath, allowedPaths, conversationId, taskId } = task
+  const { workspacePath, allowedPaths, conversationId, taskId } = task
   return {
-    goal,
     workspacePath,
     allowedPaths,
     askedFolders: runningTask(taskId)?.askedFolders,

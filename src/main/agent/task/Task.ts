@@ -1,6 +1,7 @@
 import type { AgentEvent } from '../../../shared/agent/events'
 import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { TaskContext } from '../../base/program/taskContext'
+import type { Deletion } from '../../tools/registry/types'
 import type { FolderQuestions } from '../../workspace/folders/folderAccess'
 import type { PendingApproval } from './questions/approvals'
 import { Checkpoint, type CheckpointRecords } from './checkpoint/Checkpoint'
@@ -62,6 +63,8 @@ export class Task implements TaskContext {
   approval?: PendingApproval
   /** Its user has agreed to all that can be undone. */
   isTrusted = false
+  /** What its user has agreed to delete, item by item. */
+  readonly agreedDeletions: Deletion[] = []
   /** Ends the step that is being carried out. */
   abortStep?: () => void
   /** Calls that run, or are still ending after they were skipped. */

@@ -31,7 +31,9 @@ export function registerRunOperations(bridge: Bridge, { shell, keeps }: Surround
         timeoutMs: isDownload(command, folder) ? downloadMs : usualMs,
         maxOutput,
         keepsInputOpen: true,
-        askConsent: async ({ reason, subject }) =>
+        // The user's own command needs no question while it can be undone.
+        askConsent: async ({ reason, subject, isUndoable }) =>
+          isUndoable ||
           (await shell.messageBox({ text: reason, detail: subject, buttons: ['取消', '运行'] })) === 1,
       })
       return answerOf(outcome, folder)

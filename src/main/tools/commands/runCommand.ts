@@ -49,9 +49,8 @@ async function findRefusal(
   const judgement = await judgeCommand(command, place)
   if (judgement.kind === 'refused') return judgement
   if (judgement.kind === 'allowed' || !askConsent) return undefined
-  const { reason } = judgement
-  const isAllowed = await askConsent(consentTo(command, place, reason))
-  return isAllowed ? undefined : { kind: 'refused', by: 'user', error: reason }
+  const isAllowed = await askConsent(consentTo(command, place, judgement))
+  return isAllowed ? undefined : { kind: 'refused', by: 'user', error: judgement.reason }
 }
 
 async function run({ command, place, servers, ...rest }: Run): Promise<CommandOutcome> {

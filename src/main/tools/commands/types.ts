@@ -19,8 +19,6 @@ export interface CommandPlace {
   allowedPaths?: readonly string[]
   /** For finished files, wherever it lies. */
   outputDir?: string
-  /** The user's own words: what they ask to delete needs no further consent. */
-  goal?: string
   /** When earlier calls of the task ran: what came into being meanwhile is its own. */
   earlierCalls?: readonly CallTime[]
   /** Whether all that lies in these folders can be brought back. Without it nothing can. */

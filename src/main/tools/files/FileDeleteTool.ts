@@ -5,7 +5,7 @@ import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { deleteFile } from '../../workspace/history/changeFile'
 import { heldNote } from '../../workspace/history/heldNote'
-import { asksForDeletion } from '../registry/asksForDeletion'
+import { consentToDelete, nameInFolder } from '../registry/consentToDelete'
 import { isMadeByTask } from '../registry/isMadeByTask'
 import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
@@ -23,7 +23,7 @@ export class FileDeleteTool extends FileTool<object> {
     examples: [{ path: 'src/old.ts' }],
   }
 
-  /** A file that the user still needs goes only when they say so, here or in their goal. */
+  /** A file that was there before the task goes only when the user agrees. */
   override consentFor(args: { path?: string }, context: ToolContext): ConsentRequest | undefined {
     const path = this.deletedPath(args, context)
     // A project may itself lie in a temporary folder; what counts is the place inside it.
@@ -31,8 +31,8 @@ export class FileDeleteTool extends FileTool<object> {
     const place = isNamedInside(workspace, path) ? relative(workspace, path) : path
     const found = entryAt(path)
     if (found && isMadeByTask(found, context)) return undefined
-    if (isTemporaryPath(place) || asksForDeletion(context.goal ?? '', path)) return undefined
-    return { reason: '会删除一个文件', subject: path }
+    if (isTemporaryPath(place)) return undefined
+    return { ...consentToDelete([{ path, name: nameInFolder(path, workspace) }]), subject: path }
   }
 
   protected async run(path: string, _args: object, context: ToolContext) {

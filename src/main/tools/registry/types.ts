@@ -9,8 +9,6 @@ export type ToolArgs = Record<string, unknown>
 /** What a running tool knows of the task that called it. */
 export interface ToolContext {
   workspacePath?: string
-  /** The user's own words: what they ask for needs no further consent. */
-  goal?: string
   conversationId?: string
   taskId?: string
   /** The id of the model's call. */
@@ -84,10 +82,25 @@ export interface CallEffects {
   isInOrder?: boolean
 }
 
+/** Something that a call deletes and that was there before the task. */
+export interface Deletion {
+  path: string
+  /** As the user knows it. */
+  name: string
+  /** Only the run decides which files of this folder go. */
+  isPart?: boolean
+  /** It, or something in it, can't be brought back. */
+  isLost?: boolean
+}
+
 /** What the user is asked before a call runs. Without an answer it doesn't. */
 export interface ConsentRequest {
-  /** What can't be taken back, in one sentence. */
+  /** What the call would do to the user's things, in one sentence. */
   reason: string
+  /** What goes, where the question is about a deletion. */
+  deletes?: Deletion[]
+  /** All that the question is about can be brought back. */
+  isUndoable?: boolean
   /** What will run or go, whole: the fields that the tool really uses. */
   subject: string
   /** Where it runs; absent for what runs nothing. */

@@ -53,3 +53,41 @@ it('a second answer finds nothing that waits', async () => {
     expect(answerApproval('t', 'file-delete', true)).toBe(false)
   })
 })
+
+it.each<[string, Partial<Task>, string, boolean | 'asks']>([
+  ['what was listed', {}, '/w/photos/a.jpg', true],
+  ['another file', {}, '/w/thesis.docx', 'asks'],
+  ['another file, after a consent for the whole task', { isTrusted: true }, '/w/thesis.docx', true],
+])('one consent covers %s: %o', async (_, more, path, runs) => {
+  const request = { taskId: 't', toolCallId: '1', toolName: 'shell-exec', args: {}, reason: '', subject: '' }
+  const remove = (path: string, isUndoable = true) =>
+    awaitToolApproval({ ...request, isDestructive: true, isUndoable, deletes: [{ path, name: path }] })
+  const soon = (answer: Promise<boolean>) => Promise.race([answer, minutes(1).then(() => 'asks')])
+  await runInTask({ taskId: 't' }, async (task) => {
+    const first = remove('/w/photos')
+    answerApproval('t', 'shell-exec', true)
+    expect(await first).toBe(true)
+    Object.assign(task, more)
+    expect(await soon(remove(path))).toBe(runs)
+    expect(await soon(remove(path, false))).toBe('asks')
+    task.cancel()
+  })
+})
+
+it('with nobody there, a deletion runs only if it can be undone', async () => {
+  await runInTask({ taskId: 't', isUnattended: true }, async (task) => {
+    const request = {
+      taskId: 't',
+      toolCallId: '1',
+      toolName: 'file-delete',
+      args: {},
+      reason: '',
+      subject: '',
+    }
+    expect(await awaitToolApproval({ ...request, isDestructive: true, isUndoable: true })).toBe(true)
+    const lost = awaitToolApproval({ ...request, isDestructive: true })
+    await minutes(3)
+    expect(await lost).toBe(false)
+    task.cancel()
+  })
+})

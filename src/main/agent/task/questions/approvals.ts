@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import type { ConsentRequest } from '../../../tools/registry/types'
+import type { ConsentRequest, Deletion } from '../../../tools/registry/types'
+import { isSubPath } from '../../../base/files/paths'
 import { approvalMs } from '../../../../shared/agent/approvalMs'
 import { runningTask, tasksOfPage } from '../runningTasks'
+import type { Task } from '../Task'
 import { untilStopped } from '../untilStopped'
 
 interface ApprovalRequest extends ConsentRequest {
@@ -21,10 +23,11 @@ export interface PendingApproval {
 
 /** Waits for the user's consent to a tool call: true runs it. At most one call of a task waits at a time. */
 export async function awaitToolApproval(request: ApprovalRequest): Promise<boolean> {
-  const { toolCallId, toolName, args, reason, subject, folder, isDestructive } = request
+  const { toolCallId, toolName, args, reason, subject, folder, isDestructive, isUndoable, deletes } = request
   const task = runningTask(request.taskId)
   if (!task || task.signal.aborted) return false
-  if (!isDestructive && runningTask(task.pageTaskId)?.isTrusted) return true
+  const outermost = runningTask(task.pageTaskId) ?? task
+  if (isAgreedTo(request, outermost)) return true
   task.approval?.resolve(false)
   const approvalId = randomUUID()
   let timer: NodeJS.Timeout | undefined
@@ -45,17 +48,32 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     reason,
     subject,
     folder,
+    deletes: deletes?.map(({ name }) => name),
+    isUndoable,
     isDestructive,
     askedAt: Date.now(),
   })
   try {
     const isAllowed = await task.clock.during(untilStopped(answer, task.signal))
-    return isAllowed === true && !task.signal.aborted // a stop may come right behind the consent
+    if (isAllowed !== true || task.signal.aborted) return false // a stop may come right behind the consent
+    outermost.agreedDeletions.push(...(deletes ?? []))
+    return true
   } finally {
     clearTimeout(timer)
     if (task.approval?.approvalId === approvalId) task.approval = undefined
     task.stream.emit('question_closed', { id: approvalId })
   }
+}
+
+/** Whether an earlier answer covers the call, or nobody is there and it can be undone. */
+function isAgreedTo({ isDestructive, isUndoable, deletes }: ApprovalRequest, task: Task): boolean {
+  if (!isDestructive) return task.isTrusted
+  if (!isUndoable) return false
+  return task.isTrusted || task.isUnattended || (deletes?.every((each) => isListed(each, task)) ?? false)
+}
+
+function isListed({ path, isPart }: Deletion, { agreedDeletions }: Task): boolean {
+  return !isPart && agreedDeletions.some((agreed) => !agreed.isPart && isSubPath(agreed.path, path))
 }
 
 /** Without an id an approval is meant only when the tool's name fits. False when no such call waits. */

@@ -66,7 +66,7 @@ async function runOnce(
     ...options,
     ...{ command, maxOutput },
     place: { folder, workspace: copy.folder, keeps: async () => true },
-    askConsent: async () => false,
+    askConsent: async ({ isUndoable = false }) => isUndoable,
     onOutput: (text) => watch.read(text),
     untilServing: (pid) => watch.untilServes(pid),
   })

@@ -170,12 +170,36 @@ it.each([
   expect(await classify(command)).toBeUndefined()
 })
 
-it('says what goes, and how much more', async () => {
-  expect(await classify('rm -r a "My Project" *.log')).toEqual({
-    kind: 'confirm',
-    reason: `命令会删除目录 ${folder}/My Project（其中有 ${folder}/My Project/a.md）`,
-  })
-  expect((await classify('rm thesis.docx'))?.reason).toBe(`命令会删除文件 ${folder}/thesis.docx`)
+it.each<[string, string[], string]>([
+  ['rm thesis.docx', ['thesis.docx'], '会删除 thesis.docx，可以撤销'],
+  ['rm -r a "My Project" *.docx dist', ['My Project/', 'thesis.docx'], '会删除下面的 2 项，可以撤销'],
+  ['mv src old && rm -rf old', ['old'], '会删除 old，可以撤销'],
+  ["find web -name '*.ts' -delete", ['web 里的 *.ts'], '会删除 web 里的 *.ts，可以撤销'],
+  ['find web -mtime +3 -delete', ['web 里的一些文件'], '会删除 web 里的一些文件，可以撤销'],
+  [
+    'for f in $(cat list); do rm "web/api/$f"; done',
+    ['web/api 里的一些文件'],
+    '会删除 web/api 里的一些文件，可以撤销',
+  ],
+])('lists what %s deletes, though a snapshot holds it', async (command, names, reason) => {
+  const loss = await classify(command, { keeps })
+  expect(loss).toMatchObject({ kind: 'confirm', reason, isUndoable: true })
+  expect(loss?.kind === 'confirm' && loss.deletes?.map(({ name }) => name)).toEqual(names)
+})
+
+it('calls nothing undoable that also does what nobody can take back', async () => {
+  const loss = await classify('rm thesis.docx && npm publish', { keeps })
+  expect(loss).toMatchObject({ isUndoable: false, deletes: [{ name: 'thesis.docx' }] })
+  expect(loss?.reason).toMatch(/本机以外.*thesis\.docx/)
+})
+
+it("lets a project's own scripts clear away what can be brought back", async () => {
+  const readFile = (path: string) =>
+    path.endsWith('package.json') ? '{ "scripts": { "build": "rm -rf src && tsc" } }' : undefined
+  const commands = readCommands('npm run build', folder, { readFile })
+  const place = { folder, workspace: folder }
+  expect(await findLoss(commands, { ...place, keeps })).toBeUndefined()
+  expect(await findLoss(commands, place)).toMatchObject({ kind: 'confirm', isUndoable: false })
 })
 
 /** By whatever program: a snapshot holds the workspace, not the rest of the machine. */
@@ -242,7 +266,6 @@ it.each([
 })
 
 it.each([
-  'rm -rf src thesis.docx "My Project" && find . -delete',
   '> thesis.docx; mv src old; sed -i d thesis.docx',
   'cat ~/.bashrc > a; cp ~/a .; diff ~/a ~/b',
   'ffmpeg -i ~/a.mov a.mp4',
@@ -260,7 +283,7 @@ it.each([
   expect(await classify(command, { keeps })).toBeUndefined()
 })
 
-it('asks for what snapshots leave out, unless the task has made it or was told to delete it', async () => {
+it('asks for what snapshots leave out, unless the task has made it', async () => {
   const project = join(folder, 'kept')
   for (const path of ['data', 'bin', 'app/bin', 'lib/.git'])
     mkdirSync(join(project, path), { recursive: true })
@@ -278,11 +301,15 @@ it('asks for what snapshots leave out, unless the task has made it or was told t
   ])
     expect([command, await judge(command)]).toMatchObject([command, { kind: 'confirm' }])
   for (const command of [
-    ...['rm -rf app', "find lib -name '*.log' -delete", "find lib -name '*.a' -o -name '*.b' -delete"],
+    ...["find lib -name '*.log' -delete", "find lib -name '*.a' -o -name '*.b' -delete"],
     "find lib -type f -not -path '*/.git/*' -delete",
   ])
     expect([command, await judge(command)]).toEqual([command, undefined])
-  expect(await judge('rm data/film.mov', { goal: '删除 film.mov' })).toBeUndefined()
+  expect(await judge('rm -rf app')).toMatchObject({ isUndoable: true })
+  expect(await judge('rm -rf app data')).toMatchObject({
+    reason: '会删除下面的 2 项，其中 1 项不能撤销',
+    deletes: [{ name: 'app/' }, { name: 'data/（其中 film.mov 不能撤销）', isLost: true }],
+  })
   const earlierCalls = [{ timestamp: Date.now() - 60_000, duration: 60_000 }]
   expect(await judge('rm -rf data lib', { earlierCalls })).toBeUndefined()
 })

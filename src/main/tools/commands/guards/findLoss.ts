@@ -7,8 +7,9 @@ import { isSubPath } from '../../../base/files/paths'
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { isIgnoredBuild, readIgnoreRules } from '../../../workspace/snapshots/leftOut'
 import { usualLimits } from '../../../workspace/snapshots/limits'
-import { asksForDeletion } from '../../registry/asksForDeletion'
+import { consentToDelete, nameInFolder } from '../../registry/consentToDelete'
 import { isMadeByTask } from '../../registry/isMadeByTask'
+import type { ConsentRequest, Deletion } from '../../registry/types'
 import type { FileEffect, LastingEffect, LastingKind, ProcessEffect } from '../effects/Effect'
 import { effectsOf } from '../effects/effectsOf'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
@@ -20,7 +21,11 @@ import { findForeignProcess } from './findForeignProcess'
 import { isMadeAgain } from './isMadeAgain'
 
 /** "confirm" asks the user first, "block" never runs. */
-export type Loss = { kind: 'confirm' | 'block'; reason: string }
+export type Loss =
+  | { kind: 'block'; reason: string }
+  | ({ kind: 'confirm' } & Pick<ConsentRequest, 'reason' | 'deletes' | 'isUndoable'>)
+
+type Finding = Loss | { kind: 'deletion'; deletes: Deletion[] }
 
 const reasons: Record<LastingKind, string> = {
   worktree: 'git 命令会丢弃尚未提交的修改',
@@ -35,22 +40,29 @@ const reasons: Record<LastingKind, string> = {
   unknown: '命令会执行到运行时才能确定的内容',
 }
 
-/** The first thing that a command would do and nobody could take back. */
+/** What the user must agree to first: files of theirs that go, and the first thing that nobody could take back. */
 export async function findLoss(
   commands: readonly ShellCommand[],
   place: CommandPlace,
 ): Promise<Loss | undefined> {
   const judge = new LossJudge(place)
   let doubt: Loss | undefined
+  const deletes = new Map<string, Deletion>()
   for (const call of commands) {
     const isElsewhere = call.wrappers.some((name) => remoteWrappers.has(name))
     for (const effect of effectsOf(call)) {
-      const loss = isElsewhere ? judge.elsewhere(effect, call) : await judge.here(effect, call)
-      if (loss?.kind === 'block') return loss
-      doubt ??= loss
+      const found = isElsewhere ? [judge.elsewhere(effect, call)] : await judge.here(effect, call)
+      for (const finding of found) {
+        if (finding?.kind === 'block') return finding
+        if (finding?.kind === 'deletion') for (const each of finding.deletes) deletes.set(each.name, each)
+        else doubt ??= finding
+      }
     }
   }
-  return doubt
+  if (deletes.size === 0) return doubt
+  const deletion = consentToDelete([...deletes.values()])
+  if (!doubt) return { kind: 'confirm', ...deletion }
+  return { ...deletion, kind: 'confirm', reason: `${doubt.reason}；${deletion.reason}`, isUndoable: false }
 }
 
 type Effect = FileEffect | ProcessEffect | LastingEffect
@@ -70,36 +82,40 @@ class LossJudge {
     return isLasting(effect) ? confirm(reasons[effect.kind]) : undefined
   }
 
-  async here(effect: Effect, call: ShellCommand): Promise<Loss | undefined> {
+  async here(effect: Effect, call: ShellCommand): Promise<(Finding | undefined)[]> {
     if (isLasting(effect)) {
       // Code and scripts may run what they are told; only what stands there is held against them.
-      return effect.kind === 'unknown' && call.isInScript ? undefined : confirm(reasons[effect.kind])
+      return effect.kind === 'unknown' && call.isInScript ? [] : [confirm(reasons[effect.kind])]
     }
     if (effect.kind === 'process') {
       const found = await findForeignProcess(effect)
-      return found === undefined ? undefined : confirm(`命令会结束不是由任务启动的进程（${found}）`)
+      return found === undefined ? [] : [confirm(`命令会结束不是由任务启动的进程（${found}）`)]
     }
     return this.files(effect, call)
   }
 
-  private async files(effect: FileEffect, call: ShellCommand): Promise<Loss | undefined> {
+  private async files(effect: FileEffect, call: ShellCommand): Promise<(Finding | undefined)[]> {
     const { kind, target, places } = effect
     const isAnywhere =
       places.length === 0 || places.some((path) => fixedFolder(path) === '/' && path.includes(unknownPart))
     if (isAnywhere) {
-      if (kind !== 'delete' || call.isInScript) return undefined
-      return confirm(`删除目标要到运行时才能确定（${target.raw || commandLine(call)}），删除范围不明确`)
+      if (kind !== 'delete' || call.isInScript) return []
+      return [confirm(`删除目标要到运行时才能确定（${target.raw || commandLine(call)}），删除范围不明确`)]
     }
+    const found: (Finding | undefined)[] = []
     for (const path of places.map((path) => this.throughLinks(path, kind === 'write'))) {
-      const loss = await this.path(path, effect)
-      if (loss) return loss
+      found.push(await this.path(path, effect, isOwnScript(call)))
     }
     if (effect.leadsTo) for (const path of places) this.links.set(path, effect.leadsTo[0]!)
     if (kind === 'write' && /^(?:mv|rename|move)$/.test(call.name)) this.moved.push(...places)
-    return undefined
+    return found
   }
 
-  private async path(path: string, { kind, isRecursive = false }: FileEffect): Promise<Loss | undefined> {
+  private async path(
+    path: string,
+    { kind, isRecursive = false }: FileEffect,
+    isOwnScript: boolean,
+  ): Promise<Finding | undefined> {
     const folder = fixedFolder(path)!.replace(/(?<=.)\/$/, '')
     // All that lies in a folder is as much as the folder.
     const isWhole = folder === path || /^[*.?]+$/.test(basename(path))
@@ -110,37 +126,55 @@ class LossJudge {
     if (path.startsWith('/dev/')) return confirm(reasons.disk)
     const root = this.rootOf(folder)
     if (root === undefined && isTemporary(path)) return undefined
-    if (kind === 'delete') return this.deletion(path, root, isRecursive)
+    if (kind === 'delete') {
+      const deletes = await this.deletion(path, root, isRecursive)
+      // What the project's own builds clear away needs no question while it can be brought back.
+      const asked = isOwnScript ? deletes.filter(({ isLost }) => isLost) : deletes
+      return asked.length === 0 ? undefined : { kind: 'deletion', deletes: asked }
+    }
     if (root !== undefined) return kind === 'write' ? this.overwriting(path) : undefined
     return confirm(`命令会改动工作区以外的 ${path.replaceAll(unknownPart, '…')}`)
   }
 
-  private async deletion(
-    path: string,
-    root: string | undefined,
-    isRecursive: boolean,
-  ): Promise<Loss | undefined> {
+  private async deletion(path: string, root: string | undefined, isRecursive: boolean): Promise<Deletion[]> {
     const isKept = root !== undefined && (await this.areFilesKept())
-    if (this.isMoved(path) && !isKept) return confirm(`删除目标 ${path} 由同一条命令移动而来`)
     const found = entryAt(path)
-    if (found?.isDirectory() && !isRecursive) return undefined // refused by the command itself unless it is empty
+    const isHereByMove = this.isMoved(path) && !(isKept && (found || isMadeAgain(path, root)))
+    if (isHereByMove) return [this.named(path, { isLost: !isKept })]
+    if (found?.isDirectory() && !isRecursive) return [] // refused by the command itself unless it is empty
     let isSeen = false
     const missed = await findMissed({
       path,
       isWorthless: (path) => root !== undefined && isMadeAgain(path, root),
-      isMissed: (path, stats) => {
+      worthOf: (path, stats) => {
         isSeen = true
-        if (isMadeByTask(stats, this.place)) return false
-        if (root === undefined || isLeftOut(path, root)) return true
-        return !stats.isDirectory() && !(isKept && stats.size <= usualLimits.fileBytes)
+        if (isMadeByTask(stats, this.place)) return 'none'
+        if (root === undefined || isLeftOut(path, root)) return 'lost'
+        if (stats.isDirectory()) return 'none'
+        return isKept && stats.size <= usualLimits.fileBytes ? 'kept' : 'lost'
       },
     })
     // What can't be found outside may be there all the same: closed to us, or made meanwhile.
-    const isSure = root !== undefined || isSeen
-    if ((missed === undefined && isSure) || asksForDeletion(this.place.goal ?? '', path)) return undefined
-    const more = missed === undefined || missed === path ? '' : `（其中有 ${missed}）`
-    const what = root === undefined ? '工作区以外的 ' : found?.isDirectory() ? '目录 ' : '文件 '
-    return confirm(`命令会删除${what}${path}${more}`)
+    if (missed.length === 0) return root === undefined && !isSeen ? [this.named(path, { isLost: true })] : []
+    if (path.includes(unknownPart) || path.includes('**')) {
+      return [this.named(path, { isLost: missed.some(({ lost }) => lost !== undefined) })]
+    }
+    return missed.map(({ path, isFolder, lost }) => {
+      const isWhole = lost === undefined || lost === path
+      const more = isWhole ? '' : `（其中 ${nameInFolder(lost, path)} 不能撤销）`
+      const { name } = this.named(path)
+      return { path, name: `${name}${isFolder ? '/' : ''}${more}`, isLost: lost !== undefined }
+    })
+  }
+
+  /** Where only the run will tell which files go, the folder is named in which they lie. */
+  private named(path: string, more: Pick<Deletion, 'isLost'> = {}): Deletion {
+    const { workspace } = this.place
+    const folder = fixedFolder(path) ?? '/'
+    if (folder === path) return { path, name: nameInFolder(path, workspace), ...more }
+    const pattern = basename(path)
+    const which = pattern.includes(unknownPart) || /^[*.]+$/.test(pattern) ? '一些文件' : ` ${pattern}`
+    return { path: folder, name: `${nameInFolder(folder, workspace)} 里的${which}`, isPart: true, ...more }
   }
 
   /** What snapshots leave out for its size is gone when something else takes its place. */
@@ -179,6 +213,11 @@ class LossJudge {
     }
     return path
   }
+}
+
+/** Whether the project itself says what runs, as its package scripts and makefiles do. */
+function isOwnScript({ isInScript = false, wrappers }: ShellCommand): boolean {
+  return isInScript && wrappers.some((name) => /^(?:npm|pnpm|yarn|bun|g?make)$/.test(name))
 }
 
 const harmlessDevice =

@@ -4,39 +4,67 @@ import { join, relative, sep } from 'node:path'
 import { globMatcher } from '../../../base/text/glob'
 import { fixedFolder, unknownPart } from '../reading/words/ShellWord'
 
+/** "lost" can't be brought back. */
+export type Worth = 'none' | 'kept' | 'lost'
+
 interface Search {
   /** An absolute path, perhaps with patterns. */
   path: string
   /** Not looked into: nobody would miss what it holds. */
   isWorthless(path: string): boolean
-  /** Whether somebody would miss the file, or the folder with all in it. */
-  isMissed(path: string, stats: Stats): boolean
+  /** What a file is worth to somebody, or a folder with all in it. */
+  worthOf(path: string, stats: Stats): Worth
 }
 
-/** A search through more is given up, and counts as a find. */
+export interface Missed {
+  path: string
+  isFolder: boolean
+  /** The first thing at or below the path that can't be brought back. */
+  lost?: string
+}
+
+/** A search through more is given up, and counts as lost. */
 const mostEntries = 20_000
 
-/** The first thing at or below a path that somebody would miss. */
-export async function findMissed({ path, isWorthless, isMissed }: Search): Promise<string | undefined> {
+/** What a path or pattern stands for, as far as somebody would miss it or something in it. */
+export async function findMissed({ path, ...search }: Search): Promise<Missed[]> {
   const start = fixedFolder(path)?.replace(/(?<=.)\/$/, '')
-  if (start === undefined) return path
+  if (start === undefined) return [{ path, isFolder: false, lost: path }]
   const pattern = relative(start, path)
     .split(sep)
     .join('/')
     .replaceAll(unknownPart, '*')
     .replace(/\[[^\]]*\]/g, '?')
-  const open = pattern ? [] : [start]
-  if (pattern) open.push(...(await fittingEntries(start, pattern)))
-  for (let seen = 0; open.length > 0; seen++) {
-    if (seen > mostEntries) return path
+  const budget = { left: mostEntries }
+  const found: Missed[] = []
+  for (const entry of pattern ? await fittingEntries(start, pattern) : [start]) {
+    const missed = await missedAt(entry, search, budget)
+    if (missed) found.push(missed)
+  }
+  return found
+}
+
+async function missedAt(
+  entry: string,
+  { isWorthless, worthOf }: Omit<Search, 'path'>,
+  budget: { left: number },
+): Promise<Missed | undefined> {
+  let missed: Missed | undefined
+  let isFolder = false
+  const open = [entry]
+  while (open.length > 0) {
+    if (budget.left-- <= 0) return { path: entry, isFolder, lost: entry }
     const next = open.pop()!
     if (isWorthless(next)) continue
     const stats = await lstat(next).catch(() => undefined) // gone meanwhile
     if (!stats) continue
-    if (isMissed(next, stats)) return next
+    if (next === entry) isFolder = stats.isDirectory()
+    const worth = worthOf(next, stats)
+    if (worth === 'lost') return { path: entry, isFolder, lost: next }
+    if (worth === 'kept') missed = { path: entry, isFolder }
     if (stats.isDirectory()) open.push(...(await namesIn(next)).map((name) => join(next, name)))
   }
-  return undefined
+  return missed
 }
 
 /** What a shell or `find` would put in the place of a pattern. */

@@ -15,10 +15,12 @@ import { checkWorkspaceWrites } from './checkWorkspaceWrites'
 import { findClosed } from './findClosed'
 import { findLoss } from './findLoss'
 
+type Question = Pick<ConsentRequest, 'reason' | 'deletes' | 'isUndoable'>
+
 export type Judgement =
   | { kind: 'allowed' }
   /** It may destroy what the user still needs, who must be asked first. */
-  | { kind: 'ask'; reason: string }
+  | ({ kind: 'ask' } & Question)
   | Refused
 
 /** Commands that never run, whatever the folder. */
@@ -49,20 +51,21 @@ export async function judgeCommand(command: Command, place: CommandPlace): Promi
     blocked(checkEntryOverwrite(own, workspace)) ??
     blocked(checkDangerousSql(own), '（高危 SQL）')
   if (harm) return refused(harm)
-  return loss ? { kind: 'ask', reason: loss.reason } : { kind: 'allowed' }
+  return loss ? { ...loss, kind: 'ask' } : { kind: 'allowed' }
 }
 
 /** What the user is asked before the command runs; nothing when it may run unasked, or not at all. */
 export async function consentFor(command: Command, place: CommandPlace): Promise<ConsentRequest | undefined> {
   const judgement = await judgeCommand(command, place)
-  return judgement.kind === 'ask' ? consentTo(command, place, judgement.reason) : undefined
+  return judgement.kind === 'ask' ? consentTo(command, place, judgement) : undefined
 }
 
 /** The question tells just what will run. */
-export function consentTo(command: Command, { folder }: CommandPlace, reason: string): ConsentRequest {
+export function consentTo(command: Command, { folder }: CommandPlace, question: Question): ConsentRequest {
   const subject =
     typeof command === 'string' ? command : (command.code ?? [command.program, ...command.args].join(' '))
-  return { reason, subject, folder }
+  const { reason, deletes, isUndoable } = question
+  return { reason, deletes, isUndoable, subject, folder }
 }
 
 const longestScript = 300_000

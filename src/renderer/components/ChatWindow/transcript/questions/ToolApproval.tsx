@@ -8,21 +8,38 @@ import './questions.css'
 
 /** What a tool call wants to do, and the user's say in it. The agent takes it away. */
 export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
-  const { reason, subject, folder, isDestructive } = approval
+  const { reason, subject, folder, deletes, isDestructive, isUndoable = false } = approval
   const [isAnswered, answer] = useAnswer(approval)
   const seconds = useSecondsLeft(approval)
-  return (
-    <div className="approval">
-      <p>
-        <ExactText text={reason} />
-      </p>
+  const call = (
+    <>
       <pre>
         <ExactText text={subject} />
       </pre>
       {folder !== undefined && (
         <p>
-          在 <ExactText text={folder} /> 中执行，不能撤销
+          在 <ExactText text={folder} /> 中执行，{isUndoable ? '可以撤销' : '不能撤销'}
         </p>
+      )}
+    </>
+  )
+  return (
+    <div className="approval">
+      <p>
+        <ExactText text={reason} />
+      </p>
+      {deletes && (
+        <pre>
+          <ExactText text={deletes.join('\n')} />
+        </pre>
+      )}
+      {deletes && folder !== undefined ? (
+        <details>
+          <summary>查看要运行的内容</summary>
+          {call}
+        </details>
+      ) : (
+        !deletes && call
       )}
       {isDestructive ? (
         <p>
@@ -35,7 +52,7 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
         <Button disabled={isAnswered} onClick={() => answer(false)}>
           拒绝
         </Button>
-        {!isDestructive && (
+        {(!isDestructive || isUndoable) && (
           <Button disabled={isAnswered} onClick={() => answer(true, true)}>
             本次任务都允许
           </Button>

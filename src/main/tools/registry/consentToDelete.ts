@@ -1,0 +1,20 @@
+import { relative, sep } from 'node:path'
+import type { ConsentRequest, Deletion } from './types'
+
+type DeletionRequest = Required<Pick<ConsentRequest, 'reason' | 'deletes' | 'isUndoable'>>
+
+/** Asks for the deletion of files that the user had before the task, and says whether it can be undone. */
+export function consentToDelete(deletes: Deletion[]): DeletionRequest {
+  const lost = deletes.filter(({ isLost }) => isLost).length
+  const [first] = deletes
+  const what = deletes.length === 1 && first ? first.name : `下面的 ${deletes.length} 项`
+  const undo = lost === 0 ? '可以撤销' : lost === deletes.length ? '不能撤销' : `其中 ${lost} 项不能撤销`
+  return { reason: `会删除${/^\w/.test(what) ? ' ' : ''}${what}，${undo}`, deletes, isUndoable: lost === 0 }
+}
+
+/** How the user knows a path: from the task's folder on; in full where it lies elsewhere. */
+export function nameInFolder(path: string, folder: string): string {
+  const name = relative(folder, path)
+  if (name === '') return '整个工作区'
+  return name === '..' || name.startsWith(`..${sep}`) ? path : name
+}
