@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { cp, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import JSZip from 'jszip'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { AgentEvent } from '../../../shared/agent/events'
@@ -56,7 +56,7 @@ async function inLoop(
     task: Task,
     records: ToolExecutionRecord[],
   ) => Promise<void>,
-  { llmProvider = scriptedProvider(), goal = '', shellTimeoutMs = 600_000 } = {},
+  { llmProvider = scriptedProvider(), goal = '', shellTimeoutMs = 600_000, isTrusted = false } = {},
 ) {
   const registry = new ToolRegistry()
   const close = registerFileTools(registry, (_reason, _path, action) => action())
@@ -71,6 +71,7 @@ async function inLoop(
   const memory = await startCallMemory('')
   let batches = 0
   await runInTask({ taskId: 't' }, async (task) => {
+    task.isTrusted = isTrusted
     task.stream.onEvent((event) => events.push(event))
     const run = async (...calls: Calls) => {
       const known = answered.length
@@ -133,34 +134,31 @@ it('tells a command that is not allowed from one that has failed', async () => {
   expect(statuses).toEqual(['rejected', 'error'])
 })
 
+/** The user has agreed to whatever can be undone. */
+const agreed = { isTrusted: true }
+
 it('takes back a write that breaks a file, tells of it, and lets any file go', async () => {
-  const { statuses, changes } = await inLoop(
-    async (run) => {
-      await writeFile(join(folder, 'a.json'), '{"a": [1]}')
-      const [answer] = await run([
-        'replace-in-file',
-        { filePath: 'a.json', oldString: '[1]', newString: '[1' },
-      ])
-      expect(answer).toContain('已自动回滚')
-      expect(await textOf('a.json')).toBe('{"a": [1]}')
-      // Two edits that only fit together.
-      await run(
-        ['replace-in-file', { filePath: 'a.json', oldString: '[1]', newString: '{"b": [1]' }],
-        ['replace-in-file', { filePath: 'a.json', oldString: '[1]}', newString: '[1]}}' }],
-      )
-      expect(await textOf('a.json')).toBe('{"a": {"b": [1]}}')
-      // Alone, the first one breaks the file.
-      const [, failed] = await run(
-        ['replace-in-file', { filePath: 'a.json', oldString: '[1]', newString: '[1' }],
-        ['replace-in-file', { filePath: 'a.json', oldString: 'missing', newString: ']' }],
-      )
-      expect(failed).toMatch(/未找到 oldString[^]*已自动回滚/)
-      expect(await textOf('a.json')).toBe('{"a": {"b": [1]}}')
-      await run(['file-delete', { path: 'a.json' }])
-      expect((await filesIn(folder)).size).toBe(0)
-    },
-    { goal: '删除 a.json' },
-  )
+  const { statuses, changes } = await inLoop(async (run) => {
+    await writeFile(join(folder, 'a.json'), '{"a": [1]}')
+    const [answer] = await run(['replace-in-file', { filePath: 'a.json', oldString: '[1]', newString: '[1' }])
+    expect(answer).toContain('已自动回滚')
+    expect(await textOf('a.json')).toBe('{"a": [1]}')
+    // Two edits that only fit together.
+    await run(
+      ['replace-in-file', { filePath: 'a.json', oldString: '[1]', newString: '{"b": [1]' }],
+      ['replace-in-file', { filePath: 'a.json', oldString: '[1]}', newString: '[1]}}' }],
+    )
+    expect(await textOf('a.json')).toBe('{"a": {"b": [1]}}')
+    // Alone, the first one breaks the file.
+    const [, failed] = await run(
+      ['replace-in-file', { filePath: 'a.json', oldString: '[1]', newString: '[1' }],
+      ['replace-in-file', { filePath: 'a.json', oldString: 'missing', newString: ']' }],
+    )
+    expect(failed).toMatch(/未找到 oldString[^]*已自动回滚/)
+    expect(await textOf('a.json')).toBe('{"a": {"b": [1]}}')
+    await run(['file-delete', { path: 'a.json' }])
+    expect((await filesIn(folder)).size).toBe(0)
+  }, agreed)
   expect(statuses).toEqual(['error', 'success', 'success', 'success', 'error', 'success'])
   expect(changes).toBe(3) // nothing is offered for undo that was taken back
 })
@@ -443,7 +441,6 @@ it('changes just the files that are named, among many of the same name', async (
   await cp('node_modules/zod', folder, { recursive: true })
   const expected = await filesIn(folder)
   const sources = [...expected.keys()].filter(isSource)
-  const goal = `删除 ${[...new Set(sources.map((name) => basename(name)))].join(' ')}`
   const calls = sources
     .filter((_, at) => at % 6 === 0)
     .slice(0, 100)
@@ -470,19 +467,16 @@ it('changes just the files that are named, among many of the same name', async (
       return ['code-insert', { path: named, line: 1, content: `// ${at}` }]
     })
   expect(calls).toHaveLength(100)
-  const { statuses } = await inLoop(
-    async (run) => {
-      // An error that speaks of another file of the same name.
-      await run(['shell-exec', { command: 'echo "    at run (src/v4/index.ts:3:1)"; exit 1' }])
-      while (calls.length > 0) {
-        const batch = calls.splice(0, 7)
-        for (const [name, args] of batch)
-          if (name === 'code-insert') await run(['file-read', { path: args.path }])
-        await run(...batch)
-      }
-    },
-    { goal },
-  )
+  const { statuses } = await inLoop(async (run) => {
+    // An error that speaks of another file of the same name.
+    await run(['shell-exec', { command: 'echo "    at run (src/v4/index.ts:3:1)"; exit 1' }])
+    while (calls.length > 0) {
+      const batch = calls.splice(0, 7)
+      for (const [name, args] of batch)
+        if (name === 'code-insert') await run(['file-read', { path: args.path }])
+      await run(...batch)
+    }
+  }, agreed)
   expect(statuses.slice(1).filter((status) => status !== 'success')).toEqual([])
   expect(await filesIn(folder)).toEqual(expected)
 }, 180_000)
