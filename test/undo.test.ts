@@ -31,6 +31,7 @@ test.each(['kill', 'quit'] as const)(
     models.play([{ calls: [{ name: 'shell-exec', args: { command } }] }])
     await newChat({ path: place, name: end })
     await say('整理这个文件夹')
+    await press('允许执行')
     await page.waitForSelector('.tool-output')
     await program[end]()
     expect(tree(place)).not.toEqual(before)
