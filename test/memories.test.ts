@@ -18,7 +18,7 @@ function unfinished(asked: Asked): Turn {
     return {
       text: '[{"category": "best-practice", "summary": "导出表格前先核对合计", "detail": "否则要重做"}]',
     }
-  if (!told.includes('call_')) return { calls: [{ name: 'shell-exec', args: { command: 'exit 3' } }] }
+  if (!told.includes('call_')) return { calls: [{ name: 'shell-exec', args: { command: 'node export.js' } }] }
   return { calls: [{ name: 'task_incomplete', args: { remaining: [{ step: 1, task: '导出表格' }] } }] }
 }
 

@@ -24,7 +24,10 @@ test('a line runs as the user wrote it, and tells how it ended', async () => {
   })
   expect(await execute(folder, 'echo 1; exit 3')).toMatchObject({ success: false, exitCode: 3 })
   expect(await execute('', 'echo')).toMatchObject({ success: true, cwd: homeFolder() })
-  expect(await execute(folder, 'read -t 0.2 answer')).toMatchObject({ exitCode: 142 }) // it waits: nothing ends its input
+  // Its input stays open, so that it can wait for some.
+  const waits =
+    "process.stdin.on('end', () => process.exit(1)).resume(); setTimeout(() => process.exit(7), 200)"
+  expect(await execute(folder, `node -e "${waits}"`)).toMatchObject({ exitCode: 7 })
   // Elsewhere it could do harm.
   expect(await execute(join(folder, 'gone'), 'echo')).toMatchObject({ success: false, exitCode: 1 })
 })
