@@ -18,7 +18,7 @@ interface Held {
   /** Absent where only the end of the answer can tell. */
   json?: JsonEnd
   isFenced: boolean
-  /** What has come behind the JSON. */
+  /** The text that follows the JSON. */
   behind: string
 }
 

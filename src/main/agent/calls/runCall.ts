@@ -21,9 +21,9 @@ export interface CallOutcome {
   result: ToolResult | undefined
   timestamp: number
   duration: number
-  /** Files that nobody could name before. */
+  /** Files that a command has changed, which were known only once it had run. */
   trackedFiles: string[]
-  /** Those of them that were not there before. */
+  /** The tracked files that the command has created. */
   addedFiles: string[]
   /** The folder from which the next calls go on, after a command. */
   finalCwd?: string

@@ -54,7 +54,7 @@ export interface LLMMessage {
   said?: string
   /** The answer was stopped, or its connection broke, after these words. */
   isBrokenOff?: true
-  /** Files that the call has changed of which it is the result. */
+  /** For the result of a tool call: the files that the call changed. */
   changed?: string[]
   /** Of a message that stands for a longer conversation. */
   summary?: ConversationSummary

@@ -58,7 +58,7 @@ export const checkpointStore = {
     await hostApi.database.delete(COLLECTION, id).catch(() => {}) // old ones go by themselves
   },
 
-  /** Those of tasks that were taken back. */
+  /** Deletes the checkpoints of tasks whose messages were taken back. */
   async clearTasks(conversationId: string, taskIds: string[]): Promise<void> {
     const gone = (await this.list(conversationId)).filter(({ taskId }) => taskIds.includes(taskId))
     for (const { id } of gone) await this.clear(id)

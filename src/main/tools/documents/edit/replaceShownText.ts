@@ -46,7 +46,7 @@ const withoutGaps = (text: string): string => text.replace(/\r\n/g, '\n').replac
 
 /**
  * A line end that only the replaced text has at its end or beginning was left out by chance: without it, two paragraphs
- * would run together. Whole lines may go with theirs.
+ * would run together. Where whole lines are deleted, their line ends go, too.
  */
 function withSameEnds(text: string, old: string, fresh: string): string {
   const place = text.indexOf(old)

@@ -43,7 +43,7 @@ function replaceLoosely(text: string, plain: string, wanted: string, replacement
   return { text: withChanges(text, [match]), replaced: 1, note }
 }
 
-/** A bracket or a single letter may stand anywhere. */
+/** Shorter texts, such as a bracket, occur anywhere and prove nothing. */
 const shortestTold = 3
 
 function standsAt(text: string, replacement: string): string | undefined {

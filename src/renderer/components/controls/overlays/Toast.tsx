@@ -17,7 +17,7 @@ export function showToast(text: string): void {
   setTimeout(() => useToast.getState() === mine && useToast.setState({}, true), shownMs)
 }
 
-/** Longer ones are to be read, not glanced at. */
+/** Longer messages take time to read: they are shown at the foot of the window. */
 const LONGEST_GLANCE = 40
 
 /** Stands once in the page. A long message has a place of its own at the foot of the window, where it covers nothing. */

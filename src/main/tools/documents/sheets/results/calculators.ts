@@ -203,7 +203,7 @@ function matching(range: Operand, conditions: Operand[]): number[] {
   })
 }
 
-/** The places in which all conditions hold. They come in pairs: a range, and what is wanted in it. */
+/** Returns the positions where all conditions hold. Conditions come in pairs: a range and its criterion. */
 function rowsMatching(conditions: Operand[]): number[] {
   const pairs = Array.from({ length: conditions.length / 2 }, (_, pair) => ({
     values: valuesIn(conditions[2 * pair]),

@@ -68,7 +68,7 @@ function filesForAgent(files: ChatAttachment[] = [], room: number): TaskRequestC
   }
 }
 
-/** What is no text, and a long text that lies nowhere: a long conversation keeps only its beginning. */
+/** Returns binary attachments, and long texts without a path, as files: shortening a conversation cuts long texts. */
 function asFile({ type, name, base64, path, content = '' }: ChatAttachment): AttachedFile[] {
   if (base64) return [{ name, base64 }]
   if (type === 'image' || path || content.length < LONG_TEXT) return []
