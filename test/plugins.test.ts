@@ -6,18 +6,28 @@ import { chooseMode } from './user'
 let registry: Awaited<ReturnType<typeof startRegistry>>
 
 beforeAll(async () => {
-  const code = `exports.activate = (api) => {
-    api.registerTool('count-words', ({ text }) => ({ words: text.split(' ').length }), {
+  const code = `const splitWords = require('split-words')
+  exports.activate = (api) => {
+    api.registerTool('count-words', ({ text }) => ({ words: splitWords(text).length }), {
       description: 'Counts the words of a text',
       inputSchema: { type: 'object', properties: { text: { type: 'string' } }, required: ['text'] },
     })
   }`
   const manifest = { id: 'words', name: '数词', version: '1.2.0', main: 'index.js' }
   const published = { name: '@lin/word-counter', version: '1.2.0' }
+  const dependency = { name: 'split-words', version: '1.0.0' }
+  const packageFile = { ...published, dependencies: { [dependency.name]: '^1.0.0' } }
   registry = await startRegistry([
     {
       ...{ ...published, description: 'Counts words, for Quorvel' },
-      entries: filesOf({ 'package.json': published, 'plugin.json': manifest, 'index.js': code }),
+      entries: filesOf({ 'package.json': packageFile, 'plugin.json': manifest, 'index.js': code }),
+    },
+    {
+      ...dependency,
+      entries: filesOf({
+        'package.json': dependency,
+        'index.js': `module.exports = (text) => text.split(' ')`,
+      }),
     },
   ])
 })

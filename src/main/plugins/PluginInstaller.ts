@@ -5,6 +5,7 @@ import { isRecord } from '../../shared/record'
 import { messageOf } from '../../shared/result'
 import { KeyedQueue } from '../../shared/KeyedQueue'
 import { copyPlugin } from './packages/copyPlugin'
+import { installDependencies } from './packages/installDependencies'
 import { publicationOf, registryAddress } from './packages/registry'
 import { replaceFolder } from '../base/files/replaceFolder'
 import { NpmFailure } from './packages/runNpm'
@@ -40,6 +41,7 @@ export class PluginInstaller {
         return undefined
       const copy = join(work, 'extracted', 'package') // too deep for a scan to find it
       await copyPlugin(source, copy)
+      await installDependencies(copy)
       return this.putInPlace(manifest, copy)
     })
   }
@@ -57,7 +59,9 @@ export class PluginInstaller {
           from,
           replaces: this.replacedBy(manifest),
         }
-        return (await this.isWanted(candidate)) ? this.putInPlace(manifest, folder) : undefined
+        if (!(await this.isWanted(candidate))) return undefined
+        await installDependencies(folder, from)
+        return this.putInPlace(manifest, folder)
       })
     } catch (error) {
       throw error instanceof NpmFailure

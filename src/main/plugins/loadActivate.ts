@@ -1,8 +1,9 @@
+import { createRequire } from 'node:module'
+import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { resolve } from 'node:path'
 import type { PluginRecord } from '../../shared/hostApi/plugin'
 import { isRecord } from '../../shared/record'
-import { isFile } from '../base/files/fileEntry'
+import { messageOf } from '../../shared/result'
 import { isSubPath } from '../base/files/paths'
 import type { PluginApi } from './createPluginApi'
 
@@ -11,11 +12,11 @@ type Activate = (api: PluginApi) => unknown
 /** How often each file has failed to load: a failure is remembered for the address, so the next one differs. */
 const failures = new Map<string, number>()
 
-/** What starts a plugin's code; nothing when it has none, or none that loads. */
+/** What starts a plugin's code; undefined when it has none. Throws the reason when the code can't be loaded. */
 export async function loadActivate({ manifest, path }: PluginRecord): Promise<Activate | undefined> {
   const main = manifest.main || manifest.browser
-  const file = typeof main === 'string' ? resolve(path, main) : path
-  if (!isFile(file) || !isSubPath(path, file)) return undefined
+  if (typeof main !== 'string') return undefined
+  const file = findProgram(path, main)
   const address = pathToFileURL(file)
   const tries = failures.get(file)
   if (tries) address.search = `try=${tries}`
@@ -26,9 +27,20 @@ export async function loadActivate({ manifest, path }: PluginRecord): Promise<Ac
     return activateOf(module) ?? activateOf(exported) ?? activateOf(inner)
   } catch (error) {
     failures.set(file, (tries ?? 0) + 1)
-    console.warn(`[Plugin] Failed to load activate function for "${manifest.id}":`, error)
-    return undefined
+    const [reason] = messageOf(error).split('\n') // then come the files that wanted to load it
+    throw new Error(`它的代码无法加载：${reason}`, { cause: error })
   }
+}
+
+/** The file that a manifest names; as everywhere in Node, its ending may be left out, or it is a folder. */
+function findProgram(folder: string, main: string): string {
+  const named = resolve(folder, main)
+  try {
+    if (isSubPath(folder, named)) return createRequire(join(folder, 'plugin.json')).resolve(named)
+  } catch {
+    // told below
+  }
+  throw new Error(`找不到它的代码：${main}`)
 }
 
 function activateOf(module: unknown): Activate | undefined {

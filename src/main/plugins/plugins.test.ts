@@ -54,6 +54,32 @@ beforeAll(async () => {
       entries: filesOf({ ...greeter('你好'), 'package.json': { scripts } }),
     },
     { name: 'greeter-cards', entries: filesOf({ 'package.json': {} }) },
+    {
+      name: 'shouter',
+      entries: filesOf({
+        'plugin.json': { id: 'shouter', main: 'lib' },
+        'package.json': {
+          ...{ name: 'shouter', version: '1.0.0', scripts },
+          ...{ dependencies: { 'loud-words': '^1.0.0' }, devDependencies: { 'x-404': '1' } },
+        },
+        'lib/index.js': `const loud = require('loud-words')
+          exports.activate = (api) => { api.registerTool('shout', ({ text }) => loud(text)) }`,
+      }),
+    },
+    {
+      name: 'loud-words',
+      entries: filesOf({
+        'package.json': { name: 'loud-words', version: '1.0.0', scripts },
+        'index.js': 'module.exports = (text) => text.toUpperCase()',
+      }),
+    },
+    {
+      name: 'lonely',
+      entries: filesOf({
+        'plugin.json': { id: 'lonely' },
+        'package.json': { name: 'lonely', version: '1.0.0', dependencies: { 'x-404': '1' } },
+      }),
+    },
     ...hostile,
   ]
   registry = await startRegistry(packages)
@@ -124,6 +150,13 @@ test('a plugin comes from a registry once the user agrees, and takes its tool wi
   expect([toolNames(), readdirSync(folder), existsSync(ranScript)]).toEqual([[], [], false])
 })
 
+test('the packages that a plugin loads are installed with it, without running their scripts', async () => {
+  expect(await call('installNpm', 'shouter', registry.address)).toMatchObject({ success: true })
+  expect(await call('activate', 'shouter')).toEqual({ success: true })
+  expect(await tools.executeTool('plugin:shouter:shout', { text: 'hey' })).toBe('HEY')
+  expect(existsSync(ranScript)).toBe(false)
+})
+
 test.each(hostile)('the package $name writes nothing outside', async ({ name }) => {
   writeFileSync(join(outside, 'kept'), 'x')
   expect(await call('installNpm', name, registry.address)).toMatchObject({ success: false })
@@ -151,6 +184,7 @@ test('npm is given names of packages only', async () => {
 test.each([
   ['x-404', '未找到 npm 包 "x-404"，请检查包名是否正确'],
   ['greeter-cards', 'npm 安装失败: "greeter-cards" 不是有效的 Quorvel 插件（缺少 plugin.json）'],
+  ['lonely', 'npm 安装失败: 没能安装它依赖的包：未找到 npm 包 "x-404"，请检查包名是否正确'],
 ])('why %s can’t be installed is told', async (name, error) => {
   expect(await call('installNpm', name, registry.address)).toEqual({ success: false, error })
 })
@@ -196,10 +230,12 @@ test('code of both kinds starts once, may fail, and is read again after it was m
   expect(await tools.executeTool('plugin:a:t', {})).toEqual({ result: 1 })
 
   expect(await call('activate', 'c')).toEqual({ success: false, error: 'no licence' })
-  expect(await call('activate', 'b')).toEqual({ success: true })
+  const refusal = { success: false, error: expect.stringMatching(/^它的代码无法加载：./) }
+  expect(await call('activate', 'b')).toEqual(refusal)
+  const { plugins } = (await call('list')) as { plugins: PluginSummary[] }
+  expect(plugins.find(({ id }) => id === 'b')).toMatchObject({ status: 'error', error: refusal.error })
   writeFileSync(join(place, 'b.cjs'), `exports.activate = (api) => { api.registerTool('t', () => 'b', {}) }`)
-  await call('deactivate', 'b')
-  await call('activate', 'b')
+  expect(await call('activate', 'b')).toEqual({ success: true })
   expect(await tools.executeTool('plugin:b:t', {})).toBe('b')
 })
 

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PluginManifest } from '../../shared/hostApi/plugin'
-import { isRecord } from '../../shared/record'
+import { isRecord, type JsonRecord } from '../../shared/record'
 import { messageOf } from '../../shared/result'
 import { ignoreAbsent } from '../base/files/fileEntry'
 import { toFileName } from '../../shared/text/fileName'
@@ -24,10 +24,10 @@ export async function readInstallable(folder: string, missingText: string): Prom
   return { ...(manifest as object), id }
 }
 
-/** As which a registry knows the plugin in a folder; nothing when it came another way. */
-export async function readPackage(folder: string) {
+/** Undefined when the folder has no `package.json` that can be read. */
+export async function readPackageFile(folder: string): Promise<JsonRecord | undefined> {
   const found = await readJson(folder, 'package.json').catch(() => undefined)
-  return isRecord(found) ? { packageName: found.name, packageVersion: found.version } : {}
+  return isRecord(found) ? found : undefined
 }
 
 async function readJson(folder: string, name: string): Promise<unknown> {

@@ -9,7 +9,7 @@ import type { ToolRegistry } from '../tools/registry/ToolRegistry'
 import { searchPackages } from './packages/registry'
 import { PluginInstaller, type Candidate } from './PluginInstaller'
 import { PluginManager } from './PluginManager'
-import { readPackage } from './readManifest'
+import { readPackageFile } from './readManifest'
 
 interface Surroundings {
   shell: Pick<DesktopShell, 'messageBox'>
@@ -104,9 +104,10 @@ function plainRecord({ manifest, path, status, installedAt, error }: PluginRecor
 async function summaryOf(plugin: PluginRecord): Promise<PluginSummary> {
   const { manifest, path, status, error, installedAt } = plugin
   const { id, name, version, description, author, categories, contributes, activationEvents, icon } = manifest
+  const packageFile = await readPackageFile(path)
   return {
     ...{ id, name, version, description, author, categories, contributes, activationEvents },
     ...{ status, error, installedAt, hasIcon: Boolean(icon) },
-    ...(await readPackage(path)),
+    ...{ packageName: packageFile?.name, packageVersion: packageFile?.version },
   }
 }
