@@ -72,6 +72,7 @@ function contextOf({ task, memory, earlierCalls }: CallSurroundings): ToolContex
     workspacePath,
     allowedPaths,
     askedFolders: runningTask(taskId)?.askedFolders,
+    permissions: runningTask(taskId)?.permissions,
     conversationId,
     taskId: pageTaskId(taskId), // what several do for the user is undone as one
     currentCwd: memory.currentCwd,

@@ -1,7 +1,7 @@
 import type { AgentEvent } from '../../../shared/agent/events'
 import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { TaskContext } from '../../base/program/taskContext'
-import type { Deletion } from '../../tools/registry/types'
+import type { Deletion, Permissions } from '../../tools/registry/types'
 import type { FolderQuestions } from '../../workspace/folders/folderAccess'
 import type { PendingApproval } from './questions/approvals'
 import { Checkpoint, type CheckpointRecords } from './checkpoint/Checkpoint'
@@ -65,6 +65,7 @@ export class Task implements TaskContext {
   isTrusted = false
   /** What its user has agreed to delete, item by item. */
   readonly agreedDeletions: Deletion[] = []
+  readonly permissions: Permissions
   /** Ends the step that is being carried out. */
   abortStep?: () => void
   /** Calls that run, or are still ending after they were skipped. */
@@ -91,6 +92,7 @@ export class Task implements TaskContext {
     this.decisionMgr = new HumanDecisionManager(this.stream, this.signal, this)
     this.outcome = new TaskOutcome(this.stream, () => this.filesSoFar)
     this.askedFolders = parent?.askedFolders ?? new Map()
+    this.permissions = parent?.permissions ?? { reads: [], changes: [], hosts: [] }
     this.checkpoint = new Checkpoint(this, checkpoints)
     this.turn = parts.turn
     parent?.inner.add(this)

@@ -6,6 +6,16 @@ export type { JsonSchema, SecurityLevel, ToolDisplay } from '../../../shared/too
 
 export type ToolArgs = Record<string, unknown>
 
+/** What the user has allowed for the rest of a task, beside its own folders. */
+export interface Permissions {
+  /** Files and folders outside that may be read. */
+  reads: string[]
+  /** Files and folders outside that may be read and changed. */
+  changes: string[]
+  /** Hosts to which something may be sent. */
+  hosts: string[]
+}
+
 /** What a running tool knows of the task that called it. */
 export interface ToolContext {
   workspacePath?: string
@@ -18,6 +28,7 @@ export interface ToolContext {
   signal?: AbortSignal
   /** Folders that the user allowed beside the workspace. */
   allowedPaths?: string[]
+  permissions?: Permissions
   /** Folders that the system refused, for which this task has asked the user. */
   askedFolders?: FolderQuestions
   /** The folder that the last `cd` has set. */
@@ -99,6 +110,8 @@ export interface ConsentRequest {
   reason: string
   /** What goes, where the question is about a deletion. */
   deletes?: Deletion[]
+  /** What a yes allows for the rest of the task, beside the call itself. */
+  permits?: Partial<Permissions>
   /** All that the question is about can be brought back. */
   isUndoable?: boolean
   /** What will run or go, whole: the fields that the tool really uses. */

@@ -91,3 +91,19 @@ it('with nobody there, a deletion runs only if it can be undone', async () => {
     task.cancel()
   })
 })
+
+it('a yes permits what the question named, for the rest of the task and for those inside it', async () => {
+  const request = { taskId: 't', toolCallId: '1', toolName: 'shell-exec', args: {}, reason: '', subject: '' }
+  await runInTask({ taskId: 't' }, async () => {
+    const permitted = async (path: string, isAllowed: boolean) => {
+      const answer = awaitToolApproval({ ...request, isDestructive: true, permits: { reads: [path] } })
+      answerApproval('t', 'shell-exec', isAllowed)
+      await answer
+    }
+    await permitted('/home/ann/.ssh', true)
+    await permitted('/home/ann/.gnupg', false)
+    await runInTask({ taskId: 'inner' }, async ({ permissions }) =>
+      expect(permissions).toEqual({ reads: ['/home/ann/.ssh'], changes: [], hosts: [] }),
+    )
+  })
+})

@@ -57,6 +57,8 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     const isAllowed = await task.clock.during(untilStopped(answer, task.signal))
     if (isAllowed !== true || task.signal.aborted) return false // a stop may come right behind the consent
     outermost.agreedDeletions.push(...(deletes ?? []))
+    for (const kind of ['reads', 'changes', 'hosts'] as const)
+      task.permissions[kind].push(...(request.permits?.[kind] ?? []))
     return true
   } finally {
     clearTimeout(timer)
