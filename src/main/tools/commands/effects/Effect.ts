@@ -1,7 +1,7 @@
 import type { ShellWord } from '../reading/words/ShellWord'
 
 /** One thing that a command does to what is still there when it has ended. */
-export type Effect = FileEffect | ProcessEffect | LastingEffect
+export type Effect = FileEffect | GitEffect | ProcessEffect | LastingEffect
 
 export interface FileEffect {
   /** "change" leaves the content as it is: rights, owner, times, or another name for the same file. */
@@ -12,6 +12,32 @@ export interface FileEffect {
   isRecursive?: boolean
   /** Where a link leads that is made there. */
   leadsTo?: string[]
+}
+
+/** What git does to files or commits that only the repository can name. */
+export type GitEffect = (CleanedFiles | RestoredFiles | DroppedCommits) & { folders: readonly string[] }
+
+/** Deletes files that git doesn't track. */
+interface CleanedFiles {
+  kind: 'clean'
+  /** The options and paths that choose them, as `git clean` takes them. */
+  chosenBy: string[]
+}
+
+/** Puts tracked files back to what the repository holds. */
+interface RestoredFiles {
+  kind: 'restore'
+  /** All of the repository when there are none. */
+  paths: string[]
+  /** Files that were added since the last commit are deleted. */
+  dropsAdded: boolean
+}
+
+/** Deletes a branch, or sets it to another commit. */
+interface DroppedCommits {
+  kind: 'commits'
+  branch: string
+  to?: string
 }
 
 /** Ends processes: those with a number, a name, a part of their command line, or on a port. */
@@ -33,8 +59,6 @@ export type LastingKind =
   | 'disk'
   | 'system'
   | 'settings'
-  /** Changes that were never committed. */
-  | 'worktree'
   /** Commits, stashes and names that only the repository holds. */
   | 'repository'
   /** The same of others, or of theirs. */

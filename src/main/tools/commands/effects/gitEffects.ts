@@ -1,5 +1,5 @@
 import { entryAt } from '../../../base/files/fileEntry'
-import { hasOption, optionValues, readOptions } from '../reading/readOptions'
+import { type CallOptions, hasOption, optionValues, readOptions } from '../reading/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, type ShellWord } from '../reading/words/ShellWord'
 import type { Effect, LastingKind } from './Effect'
@@ -12,38 +12,27 @@ export function gitEffects(call: ShellCommand): Effect[] {
   })
   const [command, ...rest] = own.operands
   if (!command) return []
-  const kind = lossOf(command.text, rest, call)
-  return [...(kind ? [{ kind }] : []), ...writtenBy(command.text, rest, call)]
+  const [workTree] = optionValues(own, '--work-tree')
+  const here = workTree ? { ...call, folders: placesOf(workTree, call.folders) } : call
+  const given = readOptions(rest, {
+    valued: '-m -s --source --pathspec-from-file -o --push-option --expire -e',
+  })
+  if (hasOption(given, '--dry-run --help')) return []
+  const kind = lastingKindOf(command.text, given)
+  return [
+    ...(kind ? [{ kind }] : []),
+    ...changedFiles(command.text, rest, given, here),
+    ...droppedCommits(command.text, given, here),
+    ...writtenBy(command.text, rest, here),
+  ]
 }
 
-function lossOf(command: string, args: readonly ShellWord[], call: ShellCommand): LastingKind | undefined {
-  const given = readOptions(args, { valued: '-m -s --source --pathspec-from-file -o --push-option --expire' })
+function lastingKindOf(command: string, given: CallOptions): LastingKind | undefined {
   const has = (names: string) => hasOption(given, names)
   const [first = '', ...others] = given.operands.map(({ text }) => text)
-  if (has('--dry-run --help') || (has('-n') && /^(?:clean|push|rm)$/.test(command))) return undefined
   switch (command) {
-    case 'reset':
-      return has('--hard --merge --keep') ? 'worktree' : undefined
-    case 'restore':
-      return has('-S --staged') && !has('-W --worktree') ? undefined : 'worktree'
-    case 'clean':
-      return has('-f --force') ? 'worktree' : undefined
-    case 'rm':
-      return has('-f --force') && !has('--cached') ? 'worktree' : undefined
-    case 'switch':
-    case 'checkout':
-      if (has('-f --force --discard-changes')) return 'worktree'
-      return command === 'checkout' && !has('-b -B --orphan') && namesFiles(args, call)
-        ? 'worktree'
-        : undefined
-    case 'checkout-index':
-      return has('-f --force') ? 'worktree' : undefined
-    case 'read-tree':
-      return has('-u --reset') ? 'worktree' : undefined
     case 'stash':
       return /^(?:drop|clear)$/.test(first) ? 'repository' : undefined
-    case 'branch':
-      return has('-D') || (has('-d --delete') && has('-f --force')) ? 'repository' : undefined
     case 'tag':
     case 'update-ref':
     case 'replace':
@@ -53,12 +42,11 @@ function lossOf(command: string, args: readonly ShellWord[], call: ShellCommand)
     case 'gc':
     case 'prune':
       return command === 'prune' || has('--prune') ? 'repository' : undefined
-    case 'worktree':
-      return first === 'remove' && has('-f --force') ? 'worktree' : undefined
     case 'filter-branch':
     case 'filter-repo':
       return 'repository'
     case 'push': {
+      if (has('-n')) return undefined
       const isForced = has('-f --force --force-with-lease --force-if-includes -d --delete --mirror --prune')
       return isForced || others.some((text) => /^[+:]/.test(text)) ? 'push' : undefined
     }
@@ -75,13 +63,93 @@ function lossOf(command: string, args: readonly ShellWord[], call: ShellCommand)
   }
 }
 
+/** Files of the repository that a call deletes or puts back. */
+function changedFiles(
+  command: string,
+  args: readonly ShellWord[],
+  given: CallOptions,
+  call: ShellCommand,
+): Effect[] {
+  const { folders } = call
+  const has = (names: string) => hasOption(given, names)
+  const restored = (paths: readonly ShellWord[], dropsAdded: boolean): Effect[] => [
+    { kind: 'restore', paths: paths.map(({ text }) => text), dropsAdded, folders },
+  ]
+  switch (command) {
+    case 'rm':
+      return has('-n --cached') ? [] : given.operands.map((word) => deletion(trackedBy(word), folders))
+    case 'clean': {
+      if (has('-n')) return []
+      const options = given.options.flatMap(({ name, value }) => {
+        if (name === '-e' || name === '--exclude') return [`--exclude=${value?.text}`]
+        return /^-[dxXf]$|^--force$/.test(name) ? [name] : []
+      })
+      return [
+        { kind: 'clean', chosenBy: [...options, '--', ...given.operands.map(({ text }) => text)], folders },
+      ]
+    }
+    case 'reset':
+      return has('--hard --merge --keep') ? restored([], true) : []
+    case 'read-tree':
+      return has('-u --reset') ? restored([], true) : []
+    case 'checkout-index':
+      return has('-f --force') ? restored(given.operands, false) : []
+    case 'restore': {
+      const isStaged = has('-S --staged')
+      return isStaged && !has('-W --worktree') ? [] : restored(given.operands, isStaged || has('-s --source'))
+    }
+    case 'switch':
+    case 'checkout': {
+      const paths = command === 'switch' || has('-b -B --orphan') ? [] : namedFiles(args, call)
+      if (paths.length > 0) return restored(paths, false)
+      return has('-f --force --discard-changes') ? restored([], true) : []
+    }
+    case 'worktree':
+      return given.operands[0]?.text === 'remove'
+        ? given.operands.slice(1).map((word) => deletion(word, folders))
+        : []
+    default:
+      return []
+  }
+}
+
+function deletion(target: ShellWord, folders: readonly string[]): Effect {
+  return { kind: 'delete', target, places: placesOf(target, folders), isRecursive: true }
+}
+
+/** Unlike a shell's, a pattern of git's also stands for files in the folders below. */
+function trackedBy(word: ShellWord): ShellWord {
+  if (word.text.startsWith(':')) return { ...word, text: '**', isPattern: true }
+  return /[*?[]/.test(word.text)
+    ? { ...word, text: word.text.replace(/[^/]*$/, '**/$&'), isPattern: true }
+    : word
+}
+
+/** Branches that a call deletes or sets to another commit, together with the files. */
+function droppedCommits(command: string, given: CallOptions, { folders }: ShellCommand): Effect[] {
+  const has = (names: string) => hasOption(given, names)
+  const dropped = (branch: string, to?: string): Effect => ({ kind: 'commits', branch, to, folders })
+  const operands = given.operands.map(({ text }) => text)
+  switch (command) {
+    case 'reset':
+      return has('--hard --merge --keep') && operands[0] ? [dropped('HEAD', operands[0])] : []
+    case 'branch': {
+      const isDeleting = has('-D') || (has('-d --delete') && has('-f --force'))
+      return isDeleting ? operands.map((branch) => dropped(branch)) : []
+    }
+    default:
+      return []
+  }
+}
+
 /** `git checkout src` does the same as `git checkout -- src`. */
-function namesFiles(args: readonly ShellWord[], { folders }: ShellCommand): boolean {
-  return args.some(
+function namedFiles(args: readonly ShellWord[], { folders }: ShellCommand): ShellWord[] {
+  const end = args.findIndex(({ text }) => text === '--')
+  if (end >= 0) return args.slice(end + 1)
+  return args.filter(
     (word) =>
-      word.text === '--' ||
-      (!word.text.startsWith('-') &&
-        (/[*?]/.test(word.text) || placesOf(word, folders).some((path) => entryAt(path) !== undefined))),
+      !word.text.startsWith('-') &&
+      (/[*?]/.test(word.text) || placesOf(word, folders).some((path) => entryAt(path) !== undefined)),
   )
 }
 

@@ -26,7 +26,8 @@ export function checkAppSelfCommand(
 
 function damageOf(call: ShellCommand, appRoot: string): string | undefined {
   const effects = effectsOf(call)
-  if (effects.some(({ kind }) => kind === 'worktree')) return 'git 命令会丢弃或还原应用自身目录中的代码修改'
+  if (effects.some(({ kind }) => kind === 'restore' || kind === 'clean'))
+    return 'git 命令会丢弃或还原应用自身目录中的代码修改'
   const isOwn = (path: string) => isSubPath(appRoot, path) && !isDisposable(path, appRoot)
   const deleted = effects.flatMap((effect) => (effect.kind === 'delete' ? effect.places : []))
   if (deleted.includes(appRoot)) return `禁止删除应用自身目录（${appRoot}）`

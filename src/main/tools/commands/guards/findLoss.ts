@@ -10,12 +10,13 @@ import { usualLimits } from '../../../workspace/snapshots/limits'
 import { consentToDelete, nameInFolder } from '../../registry/consentToDelete'
 import { isMadeByTask } from '../../registry/isMadeByTask'
 import type { ConsentRequest, Deletion } from '../../registry/types'
-import type { FileEffect, LastingEffect, LastingKind, ProcessEffect } from '../effects/Effect'
+import type { Effect, FileEffect, GitEffect, LastingEffect, LastingKind } from '../effects/Effect'
 import { effectsOf } from '../effects/effectsOf'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
-import { fixedFolder, unknownPart } from '../reading/words/ShellWord'
+import { fixedFolder, plainWord, unknownPart } from '../reading/words/ShellWord'
 import { remoteWrappers } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
+import { dropsCommits, filesTakenByGit } from './filesInGit'
 import { findMissed } from './findMissed'
 import { findForeignProcess } from './findForeignProcess'
 import { isMadeAgain } from './isMadeAgain'
@@ -28,7 +29,6 @@ export type Loss =
 type Finding = Loss | { kind: 'deletion'; deletes: Deletion[] }
 
 const reasons: Record<LastingKind, string> = {
-  worktree: 'git 命令会丢弃尚未提交的修改',
   repository: 'git 命令会删除只存在于仓库里的提交、分支或暂存',
   push: 'git 命令会覆盖或删除远端的提交',
   container: '命令会删除容器中保存的数据',
@@ -65,8 +65,6 @@ export async function findLoss(
   return { ...deletion, kind: 'confirm', reason: `${doubt.reason}；${deletion.reason}`, isUndoable: false }
 }
 
-type Effect = FileEffect | ProcessEffect | LastingEffect
-
 class LossJudge {
   /** Links that the line itself makes, and where they lead. */
   private readonly links = new Map<string, string>()
@@ -91,7 +89,31 @@ class LossJudge {
       const found = await findForeignProcess(effect)
       return found === undefined ? [] : [confirm(`命令会结束不是由任务启动的进程（${found}）`)]
     }
+    if (isGitEffect(effect)) {
+      const found = effect.folders.map((folder) => this.inRepository(effect, folder, call))
+      return (await Promise.all(found)).flat()
+    }
     return this.files(effect, call)
+  }
+
+  private async inRepository(
+    effect: GitEffect,
+    folder: string,
+    call: ShellCommand,
+  ): Promise<(Finding | undefined)[]> {
+    if (effect.kind === 'commits')
+      return (await dropsCommits(effect, folder)) ? [confirm(reasons.repository)] : []
+    const { deleted, changed } = await filesTakenByGit(effect, folder)
+    const change = (kind: 'delete' | 'write', paths: string[]) => {
+      const target = plainWord(commandLine(call))
+      return paths.length > 0 ? this.files({ kind, target, places: paths, isRecursive: true }, call) : []
+    }
+    const isLost = changed.length > 0 && !(await this.areFilesKept())
+    return [
+      ...(isLost ? [confirm('git 命令会丢弃尚未提交的修改')] : []),
+      ...(await change('write', changed)),
+      ...(await change('delete', deleted)),
+    ]
   }
 
   private async files(effect: FileEffect, call: ShellCommand): Promise<(Finding | undefined)[]> {
@@ -174,7 +196,8 @@ class LossJudge {
     if (folder === path) return { path, name: nameInFolder(path, workspace), ...more }
     const pattern = basename(path)
     const which = pattern.includes(unknownPart) || /^[*.]+$/.test(pattern) ? '一些文件' : ` ${pattern}`
-    return { path: folder, name: `${nameInFolder(folder, workspace)} 里的${which}`, isPart: true, ...more }
+    const where = relative(workspace, folder) === '' ? '工作区' : `${nameInFolder(folder, workspace)} `
+    return { path: folder, name: `${where}里的${which}`, isPart: true, ...more }
   }
 
   /** What snapshots leave out for its size is gone when something else takes its place. */
@@ -222,6 +245,10 @@ function isOwnScript({ isInScript = false, wrappers }: ShellCommand): boolean {
 
 const harmlessDevice =
   /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d+|pts\/\d+|(?:shm|tcp|udp)\/.*)$/
+
+function isGitEffect(effect: Effect): effect is GitEffect {
+  return effect.kind === 'clean' || effect.kind === 'restore' || effect.kind === 'commits'
+}
 
 function isLasting(effect: Effect): effect is LastingEffect {
   return Object.hasOwn(reasons, effect.kind)

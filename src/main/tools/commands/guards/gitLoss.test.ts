@@ -1,0 +1,87 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import { readCommands } from '../reading/readCommands'
+import type { CommandPlace } from '../types'
+import { findLoss } from './findLoss'
+
+const folder = mkdtempSync(join(tmpdir(), 'repository-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+const at = (path: string) => join(folder, path)
+const git = (...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a', ...args], { cwd: folder })
+const write = (...paths: string[]) => paths.forEach((path) => writeFileSync(at(path), path))
+
+mkdirSync(at('src'))
+mkdirSync(at('photos'))
+write('a.txt', 'src/a.ts', '.gitignore')
+writeFileSync(at('.gitignore'), '.env\nnode_modules\n')
+git('init', '-q', '-b', 'main')
+git('add', '.')
+git('commit', '-qm', 'first')
+git('branch', 'merged')
+git('checkout', '-qb', 'topic')
+git('commit', '-qm', 'topic', '--allow-empty')
+git('checkout', '-qb', 'work', 'main')
+git('commit', '-qm', 'second', '--allow-empty')
+write('src/a.ts', 'new "1".txt', 'photos/一.jpg', '.env', 'staged.txt')
+git('add', 'staged.txt')
+writeFileSync(at('src/a.ts'), 'changed')
+
+const judge = (command: string, place: Partial<CommandPlace> = {}) =>
+  findLoss(readCommands(command, folder), { folder, workspace: folder, keeps: async () => true, ...place })
+
+it.each([
+  'git checkout -- src/a.ts',
+  'git checkout src',
+  'git restore .',
+  'git checkout HEAD -- .',
+  'git stash && git stash pop',
+  'git reset --hard HEAD && git clean -n',
+  'git branch -D merged',
+  'git rm --cached a.txt',
+])('%s runs unasked, since its undo brings everything back', async (command) => {
+  if (command.startsWith('git reset')) git('reset', '-q', 'staged.txt')
+  expect(await judge(command)).toBeUndefined()
+  git('add', 'staged.txt')
+})
+
+it.each([
+  ['git clean -fd', ['new "1".txt', 'photos/']],
+  ['git clean -fdx -e photos', ['.env', 'new "1".txt']],
+  ['git clean -f photos', ['photos/']],
+  ['git reset --hard', ['staged.txt']],
+  ['git checkout -f main', ['staged.txt']],
+  ['git rm -r src a.txt', ['src/', 'a.txt']],
+  ["git rm '*.ts'", ['工作区里的 *.ts']],
+])('%s names the files that it deletes', async (command, names) => {
+  const loss = await judge(command)
+  expect(loss).toMatchObject({ kind: 'confirm', isUndoable: true })
+  expect(loss?.kind === 'confirm' && loss.deletes?.map(({ name }) => name)).toEqual(names)
+})
+
+it.each(['git branch -D topic', 'git reset --hard main', 'git stash drop'])(
+  '%s asks, since only the repository holds what goes',
+  async (command) => expect(await judge(command)).toMatchObject({ reason: expect.stringContaining('提交') }),
+)
+
+it('asks before changes are discarded that no snapshot holds', async () => {
+  const discard = 'git checkout -- src'
+  expect(await judge(discard, { keeps: undefined })).toMatchObject({ kind: 'confirm' })
+  truncateSync(at('src/a.ts'), 60_000_000)
+  expect(await judge(discard)).toMatchObject({ kind: 'confirm' })
+  expect(await judge('git checkout -- a.txt')).toBeUndefined()
+})
+
+it("runs no program that the repository's settings name", async () => {
+  writeFileSync(at('.gitattributes'), '* filter=own\n')
+  for (const name of ['filter.own.clean', 'filter.own.process', 'core.fsmonitor'])
+    git('config', name, `touch ${at('ran')}; cat`)
+  writeFileSync(at('a.txt'), 'A.txt')
+  for (const command of ['git reset --hard', 'git clean -fdx', 'git restore .']) await judge(command)
+  expect(existsSync(at('ran'))).toBe(false)
+  git('diff-files')
+  expect(existsSync(at('ran'))).toBe(true)
+})
