@@ -14,7 +14,7 @@ import { Notice } from '../controls/Notice'
 import { Spinner } from '../controls/Spinner'
 import { Tabs } from '../controls/layout/Tabs'
 import { CartoonSuccess } from './CartoonSuccess'
-import { grouped } from './creditRecords'
+import { formatNumber } from '../../../shared/text/formatNumber'
 
 const PAYMENT_METHODS = [
   { id: 'wechat', label: '微信支付' },
@@ -66,8 +66,8 @@ function Purchase(props: PurchaseProps) {
         {packs.map(({ id, credits, bonus, priceFen, tag }) => (
           <button key={id} type="button" aria-pressed={id === packId} onClick={() => setPackId(id)}>
             {tag && <Badge>{tag}</Badge>}
-            <strong>{grouped(credits)} 积分</strong>
-            {bonus > 0 && <small>赠 {grouped(bonus)}</small>}
+            <strong>{formatNumber(credits)} 积分</strong>
+            {bonus > 0 && <small>赠 {formatNumber(bonus)}</small>}
             <span>¥{formatCents(priceFen)}</span>
           </button>
         ))}

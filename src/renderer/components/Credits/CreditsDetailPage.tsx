@@ -11,7 +11,8 @@ import { Page } from '../controls/layout/Page'
 import { Nothing } from '../controls/lists/Nothing'
 import { Spinner } from '../controls/Spinner'
 import { BuyCreditsDialog } from './BuyCreditsDialog'
-import { boughtCredits, formatTime, grouped } from './creditRecords'
+import { boughtCredits, formatTime } from './creditRecords'
+import { formatNumber } from '../../../shared/text/formatNumber'
 import { GrantList } from './GrantList'
 import { Hint } from './Hint'
 import { TransactionList } from './TransactionList'
@@ -51,7 +52,7 @@ function CreditRecords({ onNavigate, onOpenInvite }: ViewProps) {
         beside={
           <>
             <p>
-              {balance !== undefined && `当前可用 ${grouped(balance, 2)} 积分`}
+              {balance !== undefined && `当前可用 ${formatNumber(balance, 2)} 积分`}
               {balance === undefined && isLoading && '积分加载中…'}
             </p>
             <IconButton
@@ -115,7 +116,7 @@ function PackList({ credits: { packs, hasRead, state }, onBuy }: PackListProps) 
       {packs.map(({ id, credits, bonus, priceFen }) => (
         <li key={id}>
           <span>
-            {grouped(credits)} 积分 {bonus > 0 && <Badge>赠 {grouped(bonus)}</Badge>}
+            {formatNumber(credits)} 积分 {bonus > 0 && <Badge>赠 {formatNumber(bonus)}</Badge>}
           </span>
           <span>¥{formatCents(priceFen)}</span>
           <Button onClick={() => onBuy(id)}>购买</Button>
@@ -128,7 +129,7 @@ function PackList({ credits: { packs, hasRead, state }, onBuy }: PackListProps) 
 function Bought({ count, remaining, onShowAll }: { count: number; remaining: number; onShowAll(): void }) {
   return (
     <div className="credits-foot">
-      已购积分：{count} 个 · 剩余 {grouped(remaining)}
+      已购积分：{count} 个 · 剩余 {formatNumber(remaining)}
       <Button kind="quiet" onClick={onShowAll}>
         查看全部 ›
       </Button>

@@ -4,7 +4,8 @@ import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
 import { GrowingList } from '../controls/lists/GrowingList'
 import { Spinner } from '../controls/Spinner'
-import { byExpiry, formatExpiry, grouped, kindLabel, usageOf } from './creditRecords'
+import { byExpiry, formatExpiry, kindLabel, usageOf } from './creditRecords'
+import { formatNumber } from '../../../shared/text/formatNumber'
 import { Hint } from './Hint'
 import type { Credits } from './useCredits'
 
@@ -47,7 +48,7 @@ function Grant(grant: CreditGrant) {
   return (
     <li className="credits-grant">
       <span>
-        {grouped(used)}/{grouped(grant.amount)}积分 <small>（已用/总量）</small>
+        {formatNumber(used)}/{formatNumber(grant.amount)}积分 <small>（已用/总量）</small>
       </span>
       <small>到期时间：{grant.expiresAt ? formatExpiry(grant.expiresAt) : '永久有效'}</small>
       <progress max={100} value={percent} aria-label="已用" />

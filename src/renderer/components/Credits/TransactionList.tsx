@@ -5,7 +5,8 @@ import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
 import { Spinner } from '../controls/Spinner'
 import { Tabs } from '../controls/layout/Tabs'
-import { formatTime, grouped, isIncome, isSpending, kindLabel, total } from './creditRecords'
+import { formatTime, isIncome, isSpending, kindLabel, total } from './creditRecords'
+import { formatNumber } from '../../../shared/text/formatNumber'
 import { MOST_ROWS, type Credits } from './useCredits'
 
 const CREDIT_TX_FILTERS = [
@@ -57,8 +58,8 @@ function Summary({ transactions }: { transactions: CreditTransaction[] }) {
   const [income, spending] = [isIncome, isSpending].map((isMeant) => total(transactions.filter(isMeant)))
   return (
     <p className="credits-summary">
-      <span>累计获得 +{grouped(income!)}</span>
-      <span>累计消耗 -{grouped(spending!)}</span>
+      <span>累计获得 +{formatNumber(income!)}</span>
+      <span>累计消耗 -{formatNumber(spending!)}</span>
       <span>净变动 {signed(income! - spending!)}</span>
       <span>基于最近 {transactions.length} 条记录</span>
     </p>
@@ -80,4 +81,4 @@ function Transaction({ delta, ref_type, reason, task_id, created_at }: CreditTra
   )
 }
 
-const signed = (credits: number) => `${credits >= 0 ? '+' : ''}${grouped(credits)}`
+const signed = (credits: number) => `${credits >= 0 ? '+' : ''}${formatNumber(credits)}`

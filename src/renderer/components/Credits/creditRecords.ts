@@ -39,9 +39,6 @@ export const total = (transactions: CreditTransaction[]): number =>
 
 const sum = (numbers: number[]) => numbers.reduce((all, each) => all + each, 0)
 
-export const grouped = (credits: number, decimals?: number): string =>
-  credits.toLocaleString('zh-CN', { minimumFractionDigits: decimals, maximumFractionDigits: decimals ?? 2 })
-
 /** Local time, as in 2026-05-18 09:30:00. */
 export const formatExpiry = (time?: number | null): string =>
   typeof time === 'number' && Number.isFinite(time) ? new Date(time).toLocaleString('sv-SE') : '—'

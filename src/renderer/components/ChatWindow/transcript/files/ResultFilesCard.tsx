@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { GeneratedFile } from '../../../../../shared/agent/work'
 import { isReadableDocument } from '../../../../../shared/isReadableDocument'
+import { formatNumber } from '../../../../../shared/text/formatNumber'
 import { fileKindForName, isWebPageFile } from '../../../../fileTypes/fileTypes'
 import { useArtifactPlaces } from '../../../../stores/artifacts/artifactPlaces'
 import { Icon } from '../../../../theme/Icon'
@@ -121,7 +122,7 @@ function ResultSummary({ files, result }: ResultSummaryProps) {
       <Icon name="Check" size={13} />
       <strong>{isModified ? '修改完成' : '生成完成'}</strong>
       <span>{files.length} 个文件</span>
-      {words !== undefined && <span>{words.toLocaleString('zh-CN')} 字</span>}
+      {words !== undefined && <span>{formatNumber(words)} 字</span>}
       {name && (
         <span className="result-name" title={name}>
           {name.length > longestName ? `${name.slice(0, longestName)}…` : name}

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
+import { formatNumber } from '../../../../../../shared/text/formatNumber'
 import { getCreditsPer1kTokens, tokensToCredits } from '../../../../../services/creditsClient'
 import type { AgentTask } from '../../../../../stores/tasks/agentTask'
 import { Icon } from '../../../../../theme/Icon'
@@ -31,8 +32,7 @@ export function MessageStats({ message, task }: { message: ChatMessage; task?: A
                   : `按每 1K token 消耗 ${rate} Credit 计算（未满 0.01 也会实际扣除）`
               }
             >
-              <Icon name="Coins" size={11} /> Credits{' '}
-              <b>{about + tokensToCredits(total).toLocaleString('zh-CN', TWO_DECIMALS)}</b>
+              <Icon name="Coins" size={11} /> Credits <b>{about + formatNumber(tokensToCredits(total), 2)}</b>
             </span>
           )}
           <TokenCount usage={usage} about={about} />
@@ -41,5 +41,3 @@ export function MessageStats({ message, task }: { message: ChatMessage; task?: A
     </div>
   )
 }
-
-const TWO_DECIMALS = { minimumFractionDigits: 2, maximumFractionDigits: 2 }

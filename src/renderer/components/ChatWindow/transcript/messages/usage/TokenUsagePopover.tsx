@@ -1,4 +1,5 @@
 import type { TokenUsage } from '../../../../../../shared/agent/usage'
+import { formatNumber } from '../../../../../../shared/text/formatNumber'
 import { Icon } from '../../../../../theme/Icon'
 import { HoverCard, useHovered, type HoverCardProps } from '../../../../controls/overlays/HoverCard'
 import { splitUsage } from './splitUsage'
@@ -15,7 +16,7 @@ export function TokenCount({ usage, about }: { usage: TokenUsage; about: string 
       onPointerLeave={leave}
       onBlur={leave}
     >
-      <Icon name="Hash" size={11} /> tokens <b>{about + count(usage.total)}</b>
+      <Icon name="Hash" size={11} /> tokens <b>{about + formatNumber(usage.total)}</b>
       {hovered && <TokenUsagePopover usage={usage} anchor={hovered.anchor} {...cardProps} />}
     </span>
   )
@@ -32,7 +33,7 @@ function TokenUsagePopover({ usage, ...card }: TokenUsagePopoverProps) {
       <header>
         Token 消耗明细
         <span>
-          总计 <b>{count(usage.total)}</b>
+          总计 <b>{formatNumber(usage.total)}</b>
         </span>
       </header>
       <dl>
@@ -77,8 +78,6 @@ const Figure = ({ label, kind, value, isMain }: FigureProps) => (
       {kind && <i data-kind={kind} />}
       {label}
     </dt>
-    <dd>{count(value)}</dd>
+    <dd>{formatNumber(value)}</dd>
   </div>
 )
-
-const count = (value: number) => value.toLocaleString('zh-CN')
