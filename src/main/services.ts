@@ -114,7 +114,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     watchFolders: (folders: string[]) => tracker.prepare(folders),
     releaseChanges: (changes: Parameters<typeof tracker.release>[0]) => tracker.release(changes),
     recoverChanges: (tell: Parameters<typeof tracker.recover>[0]) =>
-      leftEnded.then(() => tracker.recover(tell)),
+      leftEnded.then(() => tracker.recover(tell)).finally(() => tracker.startPruning()),
     nodes: { ...agentNodes, verify: nodeVerify(devServers) },
     createProvider: modelRegistry.createProvider,
     slots: { acquire: acquireTaskSlot, release: releaseTaskSlot, settle: settleAgentTask },

@@ -45,14 +45,14 @@ interface Surroundings {
 /** Makes what the agent works with, in the order in which models see it, and says how to end what that runs. */
 export function startTools(surroundings: Surroundings) {
   const { bridge, shell, withFolderGrantRetry, hiddenPages, languageServers } = surroundings
-  const snapshots = new SnapshotStore(join(userDataFolder(), 'snapshots'))
-  void snapshots.prune()
+  const history = join(userDataFolder(), 'history')
+  initFileBackupService(history)
+  const snapshots = new SnapshotStore(history)
   const tracker = new ChangeTracker(snapshots, join(userDataFolder(), 'running-commands'))
   const toolRegistry = new ToolRegistry(tracker)
   const keeps = (folders: string[]) => tracker.keeps(folders)
   const devServers = new DevServers()
   const resolveOutputDir = createOutputDirResolver(shell)
-  void initFileBackupService().prune()
   void devServers.cleanupOrphanDevServers()
 
   toolRegistry.registerTool(new ShellExecutionTool(devServers, keeps))

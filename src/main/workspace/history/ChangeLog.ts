@@ -1,26 +1,13 @@
 import { randomBytes } from 'node:crypto'
 import { constants } from 'node:fs'
-import {
-  appendFile,
-  chmod,
-  copyFile,
-  link,
-  mkdir,
-  readdir,
-  readFile,
-  rename,
-  rm,
-  stat,
-  writeFile,
-} from 'node:fs/promises'
+import { createReadStream } from 'node:fs'
+import { appendFile, chmod, copyFile, link, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { isRecord } from '../../../shared/record'
 import { ignoreAbsent } from '../../base/files/fileEntry'
-import { usualLimits } from '../snapshots/limits'
-
-const day = 86_400_000
-export const longestKept = 14 * day
+import { copiesIn, copyHash } from '../snapshots/CopyStore'
+import { longestKept } from '../snapshots/limits'
 
 /** What lay at a path at one moment. */
 export interface Version {
@@ -51,8 +38,9 @@ export interface Change {
   before: Version | null
   /** Null when the file was deleted; absent until the write is done, and for good when the program was killed in it. */
   after?: Version | null
-  /** Where the file lay before a command moved it. */
+  /** Where the file lay before a command moved it, and the rights and the date that it had there. */
   movedFrom?: string
+  former?: { mode: number; modified: number }
   /** What one command has changed bears the same number, and goes back as a whole. */
   command?: string
   /** It came along with other changes, and goes back with them. */
@@ -122,66 +110,47 @@ export class ChangeLog {
     await this.write([{ gone }])
   }
 
-  /** Forgets changes together with their copies, to make room. */
-  async release(changes: readonly Change[]): Promise<void> {
-    await this.drop(changes)
-    const needed = new Set(
-      [...this.byId.values()].flatMap(({ before, after }) => [before?.copy, after?.copy]),
+  /** The names of all copies that an undo needs. */
+  copies(): string[] {
+    return [...this.byId.values()].flatMap(({ before, after }) =>
+      [before?.copy, after?.copy].filter((copy) => copy !== undefined),
     )
-    for (const { before } of changes)
-      if (before?.copy !== undefined && !needed.has(before.copy))
-        await rm(this.copyPath(before.copy), { force: true })
   }
 
   copyPath(name: string): string {
-    return join(this.place, 'copies', name)
+    return join(copiesIn(this.place), name)
   }
 
-  /** Keeps a file of the user, who may change it in place. */
+  /** Keeps a file of the user, in the store that snapshots share. */
   async copy(file: string): Promise<string> {
-    const name = this.newId()
-    await copyFile(file, this.copyPath(name), constants.COPYFILE_FICLONE)
-    await chmod(this.copyPath(name), 0o600) // it may hold keys
-    return name
+    const fresh = this.copyPath(`new-${this.newId()}`)
+    try {
+      await copyFile(file, fresh, constants.COPYFILE_FICLONE)
+      await chmod(fresh, 0o600) // it may hold keys
+      const hash = copyHash()
+      for await (const piece of createReadStream(fresh)) hash.update(piece as Buffer)
+      const name = hash.digest('hex')
+      await rename(fresh, this.copyPath(name))
+      return name
+    } catch (error) {
+      await rm(fresh, { force: true })
+      throw error
+    }
   }
 
-  /** Keeps a file that nobody writes to any more, without a second copy on the disk. */
-  async share(copy: string): Promise<string> {
+  /** Keeps a file that is about to be deleted as it is, without a copy. */
+  async take(file: string): Promise<string> {
     const name = this.newId()
-    await link(copy, this.copyPath(name)).catch(() => copyFile(copy, this.copyPath(name)))
-    return name
+    const isLinked = await link(file, this.copyPath(name)).then(
+      () => true,
+      () => false, // it lies on another disk
+    )
+    return isLinked ? name : this.copy(file)
   }
 
-  /** Keeps a text in place of a file. */
-  async store(content: Buffer): Promise<string> {
-    const name = this.newId()
-    await writeFile(this.copyPath(name), content, { mode: 0o600 })
-    return name
-  }
-
-  /** Drops what is older than 14 days and then, while all copies together take too much room, the largest ones. */
-  async prune(now = Date.now(), room = usualLimits.storeBytes): Promise<void> {
-    await this.open()
+  async dropOld(now = Date.now()): Promise<void> {
     const isOld = ({ time, adopted = time }: Change) => adopted < now - longestKept
     this.forget([...this.byId.values()].filter(isOld).map(({ id }) => id))
-    const needed = new Set(
-      [...this.byId.values()].flatMap(({ before, after }) => [before?.copy, after?.copy]),
-    )
-    const kept: { name: string; size: number }[] = []
-    for (const name of await readdir(join(this.place, 'copies'))) {
-      const found = await stat(this.copyPath(name)).catch(ignoreAbsent)
-      if (needed.has(name) && found) kept.push({ name, size: found.size })
-      else if (found && found.ctimeMs < now - day / 24) await rm(this.copyPath(name), { force: true })
-    }
-    let used = kept.reduce((sum, { size }) => sum + size, 0)
-    for (const { name, size } of kept.toSorted((a, b) => b.size - a.size)) {
-      if (used <= room) break
-      used -= size
-      await rm(this.copyPath(name), { force: true })
-    }
-    for (const name of await readdir(this.replacedFolder()).catch(() => []))
-      if (Number(name.split('-')[0]) < now - longestKept)
-        await rm(join(this.replacedFolder(), name), { recursive: true, force: true })
     await this.rewrite()
   }
 
@@ -197,12 +166,12 @@ export class ChangeLog {
   }
 
   private async read(): Promise<void> {
-    await mkdir(join(this.place, 'copies'), { recursive: true, mode: 0o700 })
+    await mkdir(copiesIn(this.place), { recursive: true, mode: 0o700 })
     const text = (await readFile(join(this.place, 'log'), 'utf8').catch(ignoreAbsent)) ?? ''
-    for (const line of text.split('\n')) this.take(parseLine(line))
+    for (const line of text.split('\n')) this.follow(parseLine(line))
   }
 
-  private take(line: Line | undefined): void {
+  private follow(line: Line | undefined): void {
     if (!line) return
     if ('change' in line) this.note(line.change)
     else if ('gone' in line) this.forget(line.gone)

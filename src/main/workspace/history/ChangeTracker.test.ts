@@ -10,7 +10,7 @@ import {
 } from 'node:fs'
 import { realpathSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { SnapshotStore } from '../snapshots/SnapshotStore'
@@ -30,7 +30,7 @@ beforeEach(() => {
     writeFileSync(join(workspace, name), `${name}\nlast line\n`)
   symlinkSync('notes.md', join(workspace, 'link'))
   initFileBackupService(join(root, 'data/history'))
-  snapshots = new SnapshotStore(join(root, 'data/snapshots'))
+  snapshots = new SnapshotStore(join(root, 'data/history'))
 })
 afterEach(() => {
   snapshots.close()
@@ -130,6 +130,41 @@ it.each([
   expect(tree()).toEqual(before)
 })
 
+const otherDisk = '/dev/shm'
+const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev
+
+it.skipIf(!hasOtherDisk)('brings back without a copy what a command has moved to another disk', async () => {
+  const card = mkdtempSync(join(otherDisk, 'card-'))
+  try {
+    run(
+      'mkdir 2023 2024; for year in 2023 2024; do truncate -s 60M $year/film.mp4; touch -d 2020-01-01 $year/*; done',
+    )
+    run('echo 2023 >> 2023/film.mp4; echo 2024 >> 2024/film.mp4; touch -d 2020-01-01 20*/*; chmod 600 20*/*')
+    const before = tree()
+    const tracker = newTracker()
+    const end = await tracker.begin({ ...call('task'), folders: [workspace, card] })
+    run(`mv 2023 2024 notes.md "${card}"; chmod 644 "${card}"/*/*`)
+    const { changes } = await end()
+    expect(
+      changes.map(({ kind, path, movedFrom = '' }) => [
+        kind,
+        relative(card, path),
+        relative(workspace, movedFrom),
+      ]),
+    ).toEqual(['2023/film.mp4', '2024/film.mp4', 'notes.md'].map((name) => ['moved', name, name]))
+    expect(
+      readdirSync(join(root, 'data/history/copies'))
+        .map((name) => statSync(join(root, 'data/history/copies', name)).size)
+        .filter((size) => size > 1000),
+    ).toEqual([])
+    expect(await undo(changes)).toMatchObject({ left: [] })
+    expect(tree()).toEqual(before)
+    expect(readdirSync(card)).toEqual([])
+  } finally {
+    rmSync(card, { recursive: true })
+  }
+})
+
 it('keeps what an undo replaces or removes, also what somebody else wrote', async () => {
   const end = await track('task')
   run('echo a > made.txt; echo by hand >> notes.md')
@@ -217,7 +252,7 @@ it('lets go of deleted files at once', async () => {
   const holds = () =>
     execFileSync('sh', ['-c', `grep -rl '^data.csv$' "${root}/data" | wc -l`], { encoding: 'utf8' })
   expect(Number(holds())).toBeGreaterThan(0)
-  await tracker.release([{ filePath: change!.path, backupId: change!.backupId! }])
+  await tracker.release([{ backupId: change!.backupId! }])
   expect(Number(holds())).toBe(0)
   expect(await undo([change!])).toMatchObject({ undone: [], left: [{ id: change!.backupId }] })
 })

@@ -50,6 +50,7 @@ export interface TrackedChanges {
 }
 
 const aliveEveryMs = 1000
+const prunedEveryMs = 3_600_000
 /** What changes so soon after the program has died is still the command's. */
 const soonMs = 5000
 
@@ -81,9 +82,8 @@ export class ChangeTracker {
   }
 
   /** Makes room at once: what these changes have deleted is gone for good. */
-  async release(changes: readonly { filePath: string; backupId: string }[]): Promise<void> {
-    await getBackupService().release(changes.map(({ backupId }) => backupId))
-    await this.snapshots.release(changes.map(({ filePath }) => filePath))
+  async release(changes: readonly { backupId: string }[]): Promise<void> {
+    await this.snapshots.release(await getBackupService().release(changes.map(({ backupId }) => backupId)))
   }
 
   /** To be called before the command; the function that it returns, after it, and `forget` once the page was told. */
@@ -119,6 +119,19 @@ export class ChangeTracker {
     }
   }
 
+  /** Drops old copies now and from time to time. To be called after `recover`, which may need them. */
+  startPruning(): void {
+    const prune = () => void this.prune().catch(warn)
+    prune()
+    setInterval(prune, prunedEveryMs).unref()
+  }
+
+  async prune(): Promise<void> {
+    const begun = [...this.running.values()].map(({ begun }) => begun)
+    const since = Math.min(Date.now() - prunedEveryMs, ...begun)
+    await this.snapshots.prune({ needed: await getBackupService().dropOld(), since })
+  }
+
   private noteAlive(): void {
     const now = new Date()
     for (const note of this.running.keys()) utimes(note, now, now).catch(() => {}) // it has just ended
@@ -146,7 +159,7 @@ export class ChangeTracker {
   ): Promise<TrackedChange[]> {
     const kept = found.filter(isKept)
     const recorded = new Map<string, Change>()
-    for (const change of await getBackupService().record(kept.map(toCommandChange), {
+    for (const change of await getBackupService().record(kept, {
       ...command,
       isCutOff: until < Infinity,
     }))
@@ -160,7 +173,7 @@ export class ChangeTracker {
       const changed = after && 'changed' in after ? after.changed : 0
       return {
         ...{ path, kind },
-        ...(from !== undefined && { movedFrom: from }),
+        ...(from && { movedFrom: from.path }),
         ...(record && { backupId: record.id }),
         ...(isFolder && { isFolder: true }),
         ...(record && kind === 'deleted' && { heldBytes: record.before?.size ?? 0 }),
@@ -182,23 +195,18 @@ export class ChangeTracker {
   }
 }
 
-type NamedChange = FoundChange & { path: string; from?: string }
+type NamedChange = FoundChange & CommandChange
 
 const byPath = (a: NamedChange, b: NamedChange) => (a.path < b.path ? -1 : 1)
 
 function hasName(change: FoundChange): change is NamedChange {
-  return typeof change.path === 'string' && (change.from === undefined || typeof change.from === 'string')
+  return typeof change.path === 'string' && typeof (change.from?.path ?? '') === 'string'
 }
 
 /** Whether there is something to go back to. */
 function isKept({ kind, before }: FoundChange): boolean {
   if (kind === 'added' || kind === 'moved') return true
   return before !== undefined && ('link' in before || 'isFolder' in before || before.copy !== undefined)
-}
-
-function toCommandChange({ path, from, before, after, isSide }: NamedChange): CommandChange {
-  const more = { ...(from !== undefined && { movedFrom: from }), ...(isSide && { isSide }) }
-  return { path, before, after, ...more }
 }
 
 function isNamedBy({ named }: RunningCommand, path: string): boolean {
@@ -210,4 +218,4 @@ function readCommand(text: string): RunningCommand | undefined {
   return isRecord(command) && isRecord(command.snapshot) ? (command as unknown as RunningCommand) : undefined
 }
 
-const warn = (error: unknown) => console.warn('[ChangeTracker] 无法记下正在运行的命令:', error)
+const warn = (error: unknown) => console.warn('[ChangeTracker] 无法记录命令的改动:', error)

@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs'
-import { appendFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { setDefaultWorkspacePath } from '../folders/defaultWorkspace'
 import { changeFile, deleteFile } from './changeFile'
-import { type Change, ChangeLog } from './ChangeLog'
+import { ChangeLog } from './ChangeLog'
 import { type FileBackupService, getBackupService, initFileBackupService } from './FileBackupService'
 import { saveText } from './saveText'
 
@@ -113,7 +113,7 @@ it('takes over what earlier versions kept in the workspace', async () => {
   expect(existsSync(join(root, '.rezazevar'))).toBe(false)
   initFileBackupService() // as after a restart
   backups = getBackupService()
-  await backups.prune()
+  await backups.dropOld()
   expect(await undo(id)).toMatchObject({ undone: [{ id }] })
   expect([text(), statSync(file).mode & 0o777]).toEqual(['long ago', 0o640])
 })
@@ -138,28 +138,18 @@ it('keeps the next change when a full disk has cut the last line off', async () 
   expect(reopened.get('next')).toMatchObject({ path: file })
 })
 
-it('drops what is older than 14 days, and of the rest the largest copies first', async () => {
-  const log = new ChangeLog(join(root, 'log'))
-  await log.open()
-  const keep = async (path: string, text: string, time: number): Promise<Change> => {
-    const change = {
-      id: log.newId(),
-      path,
-      taskId: 't',
-      time,
-      before: { copy: await log.store(Buffer.from(text)) },
-    }
-    await log.add([change])
-    return change
+it('forgets changes after 14 days, and keeps the same text once', async () => {
+  const id = await change(2, 'changed')
+  await undo(id)
+  const again = await change(2, 'changed')
+  const copies = await backups.dropOld()
+  expect(new Set(copies).size).toBe(2)
+  expect(readdirSync(join(root, 'user-data/history/copies')).toSorted()).toEqual(copies.toSorted())
+  vi.useFakeTimers({ now: Date.now() + 15 * 86_400_000, toFake: ['Date'] })
+  try {
+    expect(await backups.dropOld()).toEqual([])
+    expect(await undo(again)).toMatchObject({ undone: [], left: [{ id: again }] })
+  } finally {
+    vi.useRealTimers()
   }
-  const day = 86_400_000
-  const old = await keep('/old', 'x', Date.now() - 15 * day)
-  const [small, large] = [
-    await keep('/small', 'x', Date.now()),
-    await keep('/large', 'x'.repeat(100), Date.now()),
-  ]
-  await log.prune(Date.now(), 50)
-  expect([old, small, large].map(({ id }) => log.get(id) !== undefined)).toEqual([false, true, true])
-  const isThere = ({ before }: Change) => existsSync(log.copyPath(before!.copy!))
-  expect([isThere(small), isThere(large)]).toEqual([true, false])
 })

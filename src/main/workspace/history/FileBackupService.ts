@@ -8,6 +8,7 @@ import { ignoreAbsent } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { userDataFolder } from '../../base/program/appFolders'
 import { textOf } from '../files/textFormat'
+import { usualLimits } from '../snapshots/limits'
 import type { Kept } from '../snapshots/snapshot'
 import { adoptFormerBackups } from './adoptFormerBackups'
 import { type Change, ChangeLog, type Version } from './ChangeLog'
@@ -16,7 +17,6 @@ import { undoChanges, type UndoOutcome } from './undoChanges'
 
 /** What the user saves within this time is one change: a hundred savings must not push out those of tasks. */
 const USER_CHANGE_MS = 600_000
-const prunedEveryMs = 3_600_000
 /** No page shows the text of a larger file. */
 const longestShown = 5_000_000
 
@@ -33,7 +33,7 @@ export interface CommandChange {
   path: string
   before?: Kept
   after?: Kept
-  movedFrom?: string
+  from?: { path: string; mode: number; modified: number }
   isSide?: true
 }
 
@@ -66,7 +66,6 @@ export class FileBackupService {
   private readonly log: ChangeLog
   private readonly adoptions = new KeyedQueue()
   private readonly stuckBackups = new Set<string>()
-  private prunedAt = Date.now()
 
   constructor(folder: string) {
     this.log = new ChangeLog(folder)
@@ -108,27 +107,24 @@ export class FileBackupService {
     const time = this.log.newTime()
     const known: Change[] = []
     const changes: Change[] = []
-    for (const { path, before, after, movedFrom, isSide } of found) {
+    for (const { path, before, after, from, isSide } of found) {
       // A write that is under way there belongs to its own task.
       await fileQueue.drained(path)
       const others = this.log.of(path).filter(({ time, ended = time }) => ended >= begun)
-      const same = await this.findSame(others, after)
+      const same = others.find((change) => isLeftBy(change, after))
       if (same && isCutOff && same.taskId === taskId && same.command) known.push(same)
       if (same) continue
       const last = others.at(-1)
       changes.push({
         ...{ id: this.log.newId(), path, taskId, time, command },
-        before: last?.after === undefined ? await this.versionOf(before) : last.after,
+        before: last?.after === undefined ? versionOf(before) : last.after,
         // What a moved file holds is of no matter: it goes back as it is.
-        after: await this.versionOf(
-          movedFrom !== undefined && after && 'copy' in after ? { ...after, copy: undefined } : after,
-        ),
-        ...(movedFrom !== undefined && { movedFrom }),
+        after: versionOf(from && after && 'copy' in after ? { ...after, copy: undefined } : after),
+        ...(from && { movedFrom: from.path, former: { mode: from.mode, modified: from.modified } }),
         ...(isSide && { isSide }),
       })
     }
     await this.log.add(changes)
-    if (Date.now() - this.prunedAt > prunedEveryMs) void this.prune() // the program may run for weeks
     return [...known, ...changes]
   }
 
@@ -180,10 +176,13 @@ export class FileBackupService {
     )
   }
 
-  /** Lets go of what these changes have deleted: they can't be undone any more. */
-  async release(ids: readonly string[]): Promise<void> {
+  /** Forgets deletions. Returns the copies that nobody needs any more. */
+  async release(ids: readonly string[]): Promise<string[]> {
     await this.log.open()
-    await this.log.release(ids.flatMap((id) => this.log.get(id) ?? []))
+    const changes = ids.flatMap((id) => this.log.get(id) ?? [])
+    await this.log.drop(changes)
+    const needed = new Set(this.log.copies())
+    return changes.flatMap(({ before }) => before?.copy ?? []).filter((copy) => !needed.has(copy))
   }
 
   /** Takes a change back only while nothing newer is there. */
@@ -192,10 +191,11 @@ export class FileBackupService {
     return (await undoChanges(this.log, [id])).undone.length > 0
   }
 
-  /** Drops changes after 14 days, and the largest copies sooner when all take too much room. */
-  async prune(): Promise<void> {
-    this.prunedAt = Date.now()
-    await this.log.prune().catch((error: unknown) => console.warn('[History] 无法清理旧的改动记录:', error))
+  /** Forgets changes after 14 days. Returns the copies that the others need. */
+  async dropOld(): Promise<string[]> {
+    await this.log.open()
+    await this.log.dropOld()
+    return this.log.copies()
   }
 
   /** A link has a history of its own where it was itself what changed. */
@@ -238,21 +238,6 @@ export class FileBackupService {
     return now !== undefined && then !== undefined && now.equals(then)
   }
 
-  /** The change that has left a file as it is after a command. */
-  private async findSame(others: readonly Change[], after: Kept | undefined): Promise<Change | undefined> {
-    for (const change of others) if (await this.isSame(change.after, after)) return change
-    return undefined
-  }
-
-  private async isSame(left: Version | null | undefined, after: Kept | undefined): Promise<boolean> {
-    if (!left || !after) return left === null && !after
-    if ('link' in after) return left.link === String(after.link)
-    if ('isFolder' in after) return left.isFolder === true
-    if (left.size !== after.size) return false
-    if (left.inode === after.inode && left.modified === after.modified) return true
-    return after.copy !== undefined && (await this.bytesOf(left))?.equals(await readFile(after.copy)) === true
-  }
-
   /** The folders that have yet to be made for a file: they go with it. */
   private async newFolders(file: string, taskId: string): Promise<Change[]> {
     const folders: Change[] = []
@@ -272,18 +257,10 @@ export class FileBackupService {
     const { mode, size, mtimeMs: modified, ino: inode } = found
     const known = latest?.after
     const isKnown = known?.copy && known.inode === inode && known.modified === modified && known.size === size
-    const isShared = isDeletion && found.nlink === 1
-    const copy = isKnown ? known.copy : await (isShared ? this.log.share(file) : this.log.copy(file))
+    // Snapshots have no copy of such a file, which would share it.
+    const isTaken = isDeletion && found.nlink === 1 && size > usualLimits.fileBytes
+    const copy = isKnown ? known.copy : await (isTaken ? this.log.take(file) : this.log.copy(file))
     return { copy, mode: mode & 0o7777, size, modified, inode }
-  }
-
-  private async versionOf(kept: Kept | undefined): Promise<Version | null> {
-    if (!kept) return null
-    if ('link' in kept) return { link: String(kept.link) }
-    if ('isFolder' in kept) return kept
-    const { copy, mode, size, modified, inode } = kept
-    const version = { mode, size, modified, inode }
-    return copy === undefined ? version : { ...version, copy: await this.log.share(copy) }
   }
 
   /** What a version held, or where a link pointed; undefined when there was nothing, or its copy has gone. */
@@ -311,6 +288,24 @@ export class FileBackupService {
     const isShown = version.link !== undefined || (version.copy && (version.size ?? 0) <= longestShown)
     return isShown ? this.bytesOf(version) : noText
   }
+}
+
+/** Whether a change has left a file as it is after a command. */
+function isLeftBy({ after: left }: Change, after: Kept | undefined): boolean {
+  if (!left || !after) return left === null && !after
+  if ('link' in after) return left.link === String(after.link)
+  if ('isFolder' in after) return left.isFolder === true
+  if (left.size !== after.size) return false
+  if (left.inode === after.inode && left.modified === after.modified) return true
+  return after.copy !== undefined && left.copy === after.copy
+}
+
+function versionOf(kept: Kept | undefined): Version | null {
+  if (!kept) return null
+  if ('link' in kept) return { link: String(kept.link) }
+  if ('isFolder' in kept) return kept
+  const { copy, mode, size, modified, inode } = kept
+  return { ...(copy !== undefined && { copy }), mode, size, modified, inode }
 }
 
 /** A zero says that it is no text. */

@@ -1,4 +1,4 @@
-import { longestKept } from './ChangeLog'
+import { longestKept } from '../snapshots/limits'
 
 /** Less is not worth a word. */
 const leastTold = 10_000_000

@@ -154,6 +154,7 @@ class Undo {
         await this.write(path, content)
       }),
     )
+    await this.giveBackDates()
     await closeFolders()
     return this.end()
   }
@@ -187,7 +188,9 @@ class Undo {
       const found = await lstat(here.at)
       if (found.isSymbolicLink()) return version.link === (await readlink(here.at))
       if (version.size !== undefined && version.size !== found.size) return false
-      if (version.inode === found.ino && version.modified === found.mtimeMs) return true
+      // What was only moved has no copy, and another number on another disk.
+      const isSameFile = version.inode === found.ino || version.copy === undefined
+      if (isSameFile && version.modified === found.mtimeMs) return true
     }
     const [one, other] = [await this.bytesOf(here), await this.bytesKept(version)]
     return one !== undefined && other !== undefined && one.equals(other)
@@ -292,6 +295,20 @@ class Undo {
         this.stuck.add(from)
       }
     }
+  }
+
+  /** A file that was moved may have other rights since, and another disk may know its date less exactly. */
+  private async giveBackDates(): Promise<void> {
+    const moved = [...new Set([...this.taken.values()].flat())]
+    await sideBySide(moved, async ({ movedFrom = '', former, after }) => {
+      const found = former && (await lstat(movedFrom).catch(ignoreAbsent))
+      if (!found?.isFile()) return
+      const mode = found.mode & 0o7777
+      if (mode === after?.mode && mode !== former!.mode) await chmod(movedFrom, former!.mode)
+      const isWritten = Math.abs(found.mtimeMs - (after?.modified ?? 0)) > 1
+      if (!isWritten && Math.abs(found.mtimeMs - former!.modified) > 1)
+        await utimes(movedFrom, found.atime, former!.modified / 1000)
+    })
   }
 
   private async write(path: string, content: { version: Version } | { text: Buffer }): Promise<void> {
@@ -432,10 +449,9 @@ async function moveFile(from: string, to: string): Promise<void> {
     await rename(from, to)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    const { atime, mtime, mode } = await lstat(from)
-    await copyFile(from, to)
-    await chmod(to, mode & 0o7777)
-    await utimes(to, atime, mtime)
+    const { atimeMs, mtimeMs, mode } = await lstat(from)
+    await writeWhole(to, piecesOf(from), mode)
+    await utimes(to, atimeMs / 1000, mtimeMs / 1000)
     await unlink(from)
   }
 }

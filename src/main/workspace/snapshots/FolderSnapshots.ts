@@ -1,22 +1,13 @@
-import {
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readlinkSync,
-  rmSync,
-  statfsSync,
-  statSync,
-  type Stats,
-} from 'node:fs'
-import { join, sep } from 'node:path'
+import { lstatSync, readlinkSync, type Stats } from 'node:fs'
+import { sep } from 'node:path'
 import { isAbsent } from '../../base/files/fileEntry'
 import { pathOf, type FilePath } from './bytePaths'
-import { FileCopier, hasSameContent } from './FileCopier'
+import type { CopyStore } from './CopyStore'
 import { entryOf, identityOf, isUnchanged, noteIfFresh } from './fileState'
-import { findMoves, type Content, type Difference } from './findMoves'
+import type { Content, Difference } from './findMoves'
 import { findFolderChanges } from './findFolderChanges'
 import type { Limits } from './limits'
-import type { Change, Kept } from './snapshot'
+import type { Change } from './snapshot'
 import { foldersAbove, isClosed, SnapshotHistory } from './SnapshotHistory'
 import type { Entry, FileEntry } from './snapshotLog'
 import { walkFolder } from './walkFolder'
@@ -26,45 +17,25 @@ const wholeFolder = ['']
 interface Place {
   /** The real path of the folder, with one letter a byte as all paths here. */
   folder: string
-  /** Where its log and copies lie. */
-  store: string
+  /** The file that says what lay there at each snapshot. */
+  log: string
   /** The program's own data, which is no part of any snapshot. */
   ownData: string
 }
 
-export function logIn(store: string): string {
-  return join(store, 'log')
-}
-
-export function copiesIn(store: string): string {
-  return join(store, 'copies')
-}
-
-/** Also those that a killed program has left. */
-export function removeUnneeded(history: SnapshotHistory, copies: string): void {
-  const needed = history.copies()
-  for (const name of readdirSync(copies))
-    if (!needed.has(Number(name))) rmSync(join(copies, name), { force: true })
-}
-
-/** The snapshots of one folder: a copy of each version of its files, and a log that says when each was there. */
+/** The snapshots of one folder: a log of what lay there at each of them, with the copies of its files in the common store. */
 export class FolderSnapshots {
   readonly history: SnapshotHistory
-  private readonly copies: string
-  private nextCopy: number
-  private readonly copier = new FileCopier()
   private isTooLarge = false
   private isHeavy = false
   private losses = noLosses()
 
   constructor(
     private readonly place: Place,
+    private readonly copies: CopyStore,
     private readonly limits: Limits,
   ) {
-    this.copies = copiesIn(place.store)
-    mkdirSync(this.copies, { recursive: true })
-    this.history = new SnapshotHistory(logIn(place.store))
-    this.nextCopy = readdirSync(this.copies).reduce((last, name) => Math.max(last, Number(name)), 0) + 1
+    this.history = new SnapshotHistory(place.log)
   }
 
   /** Of a folder that is too large, only what lies at the `named` paths is kept. */
@@ -80,7 +51,8 @@ export class FolderSnapshots {
     return { snapshot, isWhole: !only && !this.isHeavy && this.losses.noRoom === 0, problems }
   }
 
-  changesSince(snapshot: number): Change[] {
+  /** Files by their absolute paths. Which of them were only moved shows when all folders are put together. */
+  changesSince(snapshot: number): { files: Difference[]; folders: Change[] } {
     const mark = this.history.marks.find((mark) => mark.snapshot === snapshot)
     if (!mark) throw new Error('这份快照已被清理，无法得知之后的改动')
     const starts = mark.only ?? wholeFolder
@@ -91,18 +63,12 @@ export class FolderSnapshots {
     const paths = [...this.history.paths].filter(
       (path) => this.history.hasChangedSince(path, snapshot) && isWithin(path),
     )
-    const differences = paths.flatMap((path) => this.differenceAt(path, snapshot) ?? [])
-    const files = findMoves(differences).map(({ path, kind, from, before, after }): Change => ({
-      ...{ path: this.pathOf(path), kind, before: this.kept(before), after: this.kept(after) },
-      ...(from !== undefined && { from: this.pathOf(from) }),
-    }))
-    const folders = findFolderChanges(paths, differences, this.history, snapshot)
-    return [...files, ...folders.map((change) => ({ ...change, path: this.pathOf(change.path) }))]
-  }
-
-  /** Lets go of the copies of a deleted file. Its deletion can't be undone any more. */
-  release(path: string): void {
-    for (const copy of this.history.copiesGoneWith(path)) rmSync(this.copyPath(copy), { force: true })
+    const files = paths.flatMap((path) => this.differenceAt(path, snapshot) ?? [])
+    const folders = findFolderChanges(paths, files, this.history, snapshot)
+    return {
+      files: files.map((difference) => ({ ...difference, path: this.absolute(difference.path) })),
+      folders: folders.map((change) => ({ ...change, path: this.pathOf(change.path) })),
+    }
   }
 
   /** Keeps what is new below these paths; answers false, and keeps nothing, when that is too much. */
@@ -142,7 +108,7 @@ export class FolderSnapshots {
     const isNamed = withinTest(named)
     const isCopied = (path: string, size: number) => !this.isHeavy || size <= smallBytes || isNamed(path)
     const moved = this.filesGone(seen, new Map(found))
-    const room = { bytes: freeBytes(this.copies) - this.limits.spareBytes }
+    const room = { bytes: this.copies.freeBytes() - this.limits.spareBytes }
     const entries = found.map(([path, stats]): [string, Entry | null] => {
       if (!stats) return [path, { closed: true }]
       const known = this.knownElsewhere(path, stats, moved)
@@ -176,8 +142,7 @@ export class FolderSnapshots {
   ): FileEntry | undefined {
     const now = entryOf(stats)
     const old = stats.isFile() ? gone.get(identityOf(now)) : undefined
-    if (old?.copy === undefined || old.isUncertain || old === this.history.latest(path)) return undefined
-    if (old.isFresh && !hasSameContent(this.copyPath(old.copy), this.pathOf(path))) return undefined
+    if (!old || !this.isCopied(old) || old === this.history.latest(path)) return undefined
     // Moving it has changed none of the times by which the next writing is seen.
     return { ...(Date.now() - now.modified > 2000 ? now : noteIfFresh(now)), copy: old.copy }
   }
@@ -185,8 +150,12 @@ export class FolderSnapshots {
   private isKnown(path: string, stats: Stats): boolean {
     const entry = this.history.latest(path)
     if (!entry || !('size' in entry) || !stats.isFile()) return false
-    const isCopied = entry.copy !== undefined && !entry.isFresh && !entry.isUncertain
-    return (isCopied || stats.size > this.limits.fileBytes) && isUnchanged(entry, stats)
+    return (this.isCopied(entry) || stats.size > this.limits.fileBytes) && isUnchanged(entry, stats)
+  }
+
+  /** Whether the copy surely holds what the file does for as long as that is unchanged. */
+  private isCopied({ copy, size, isFresh, isUncertain }: FileEntry): boolean {
+    return copy !== undefined && !isFresh && !isUncertain && this.copies.has(copy, size)
   }
 
   private keep(path: string, stats: Stats, room: { bytes: number }): Entry | null {
@@ -194,14 +163,15 @@ export class FolderSnapshots {
     try {
       if (stats.isSymbolicLink()) return { link: readlinkSync(place, 'latin1') }
       const now = entryOf(stats)
-      const old = this.history.latest(path)
       if (now.size > this.limits.fileBytes) return now
-      if (old && 'size' in old && old.size === now.size && old.copy !== undefined)
-        if (hasSameContent(this.copyPath(old.copy), place)) return { ...noteIfFresh(now), copy: old.copy }
       room.bytes -= now.size
-      if (room.bytes >= 0) return this.copy(place, stats)
-      this.losses.noRoom++
-      return now
+      if (room.bytes < 0) {
+        this.losses.noRoom++
+        return now
+      }
+      const entry = this.copies.keep(place, stats)
+      if (entry?.isUncertain) this.losses.uncertain++
+      return entry ?? null
     } catch (error) {
       if (isAbsent(error) && !lstatSync(place, { throwIfNoEntry: false })) return null
       const known = this.knownWithoutReading(path, stats)
@@ -219,18 +189,6 @@ export class FolderSnapshots {
     const old = this.history.latest(path)
     const isSameFile = old && 'size' in old && isUnchanged({ ...old, changed: stats.ctimeMs }, stats)
     return isSameFile && old.copy !== undefined ? { ...entryOf(stats), copy: old.copy } : undefined
-  }
-
-  private copy(place: FilePath, stats: Stats): Entry | null {
-    const copy = this.nextCopy++
-    try {
-      const entry = this.copier.copy(place, this.copyPath(copy), stats)
-      if (entry?.isUncertain) this.losses.uncertain++
-      return entry ? { ...entry, copy } : null
-    } catch (error) {
-      rmSync(this.copyPath(copy), { force: true })
-      throw error
-    }
   }
 
   private noteGone(starts: readonly string[], seen: ReadonlySet<string>): void {
@@ -253,18 +211,7 @@ export class FolderSnapshots {
     if (!a || !b) return a === b
     if ('link' in a || 'link' in b) return 'link' in a && 'link' in b && a.link === b.link
     if (a.mode !== b.mode || a.size !== b.size) return false
-    if (a.copy === undefined || b.copy === undefined) return hasSameTimes(a, b)
-    return a.copy === b.copy || hasSameContent(this.copyPath(a.copy), this.copyPath(b.copy))
-  }
-
-  private kept(entry: Content | undefined): Kept | undefined {
-    if (!entry) return undefined
-    if ('link' in entry) return { link: pathOf(entry.link) }
-    const { mode, size, modified, changed, inode, isUncertain } = entry
-    const copy = entry.copy === undefined ? undefined : this.copyPath(entry.copy)
-    // A machine that lost its power may have lost the copy's content too.
-    const isWhole = copy !== undefined && statSync(copy, { throwIfNoEntry: false })?.size === size
-    return { ...(isWhole && { copy }), mode, size, modified, changed, inode, isUncertain }
+    return a.copy === undefined || b.copy === undefined ? hasSameTimes(a, b) : a.copy === b.copy
   }
 
   private knownFiles(): string[] {
@@ -280,12 +227,12 @@ export class FolderSnapshots {
   }
 
   private pathOf(path: string): FilePath {
-    const whole = path ? `${this.place.folder}/${path}` : this.place.folder
-    return pathOf(sep === '/' ? whole : whole.replaceAll('/', sep))
+    return pathOf(this.absolute(path))
   }
 
-  private copyPath(copy: number): string {
-    return join(this.copies, String(copy))
+  private absolute(path: string): string {
+    const whole = path ? `${this.place.folder}/${path}` : this.place.folder
+    return sep === '/' ? whole : whole.replaceAll('/', sep)
   }
 }
 
@@ -300,11 +247,6 @@ function hasSameTimes(a: FileEntry, b: FileEntry): boolean {
 function withinTest(starts: readonly string[]): (path: string) => boolean {
   const places = new Set(starts)
   return (path) => places.has(path) || foldersAbove(path).some((folder) => places.has(folder))
-}
-
-export function freeBytes(folder: string): number {
-  const { bavail, bsize } = statfsSync(folder)
-  return bavail * bsize
 }
 
 function isFull(error: unknown): boolean {

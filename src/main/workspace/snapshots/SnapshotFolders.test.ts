@@ -34,7 +34,7 @@ let snapshots: SnapshotFolders
 beforeEach(() => {
   top = realpathSync(mkdtempSync(join(tmpdir(), 'snapshots-')))
   project = join(top, 'project')
-  store = join(top, 'data/snapshots')
+  store = join(top, 'data/history')
   snapshots = new SnapshotFolders(store)
   write({
     'notes.md': 'my notes\n',
@@ -57,6 +57,8 @@ function write(files: Record<string, string>): void {
   }
 }
 
+const copyOf = (name: string) => readFileSync(join(store, 'copies', name), 'utf8')
+const copies = () => readdirSync(join(store, 'copies')).map(copyOf)
 const shell = (command: string) => spawnSync('sh', ['-c', command], { cwd: project })
 const take = (...named: string[]) =>
   snapshots.take(
@@ -84,7 +86,7 @@ function tree(folder = bytesOf(project)): string[] {
 function undo(all: Change[]): void {
   const changes = all.filter(({ isSide }) => !isSide)
   const moved = changes.flatMap(({ path, from }, at) =>
-    from ? [{ path, from, aside: join(top, `${at}`) }] : [],
+    from ? [{ path, from: from.path, aside: join(top, `${at}`) }] : [],
   )
   for (const { path, aside } of moved) renameSync(path, aside)
   for (const { path, kind } of changes) if (kind === 'added' || kind === 'modified') rmSync(path)
@@ -101,7 +103,7 @@ function undo(all: Change[]): void {
     putBack(path)
     if ('link' in before) symlinkSync(before.link, path)
     else {
-      writeFileSync(path, readFileSync(before.copy!))
+      writeFileSync(path, readFileSync(join(store, 'copies', before.copy!)))
       chmodSync(path, before.mode)
     }
   }
@@ -147,8 +149,8 @@ it('knows a moved file again, without a copy of it, also where files change plac
   )
   shell('cp -p 2.jpg copy.jpg; rm src/a.js')
   const changes = snapshots.changesSince(snapshot)
-  const names = changes.map(({ kind, path, from = '' }) =>
-    [kind, relative(project, String(path)), from && relative(project, String(from))].join(' ').trim(),
+  const names = changes.map(({ kind, path, from }) =>
+    [kind, ...[path, from?.path ?? []].flat().map((each) => relative(project, String(each)))].join(' '),
   )
   expect(names.toSorted()).toEqual([
     'added 2024',
@@ -164,7 +166,7 @@ it('knows a moved file again, without a copy of it, also where files change plac
   undo(changes.filter(({ kind }) => kind !== 'deleted'))
   rmSync(join(project, '2024'), { recursive: true })
   expect(tree()).toEqual(before.filter((line) => !line.includes('src/a.js')))
-  expect(readdirSync(join(store, readdirSync(store)[0]!, 'copies'))).toEqual([])
+  expect(readdirSync(join(store, 'copies'))).toEqual([])
 })
 
 it('sees a change that follows the last one at once and leaves size and times alike', () => {
@@ -220,10 +222,7 @@ it('calls nothing added or deleted only because the repository ignores other fol
 
 it('never follows a link out, and keeps the copies to their owner', () => {
   take()
-  const [folder] = readdirSync(store)
-  const copies = readdirSync(join(store, folder!, 'copies'))
-  const texts = copies.map((name) => readFileSync(join(store, folder!, 'copies', name), 'utf8'))
-  expect(texts.toSorted()).toEqual(['a\n', 'b\n', 'my notes\n', 'true\n', '甲方\n'])
+  expect(copies().toSorted()).toEqual(['a\n', 'b\n', 'my notes\n', 'true\n', '甲方\n'])
   expect(lstatSync(store).mode & 0o077).toBe(0)
 })
 
@@ -260,18 +259,17 @@ it('covers folders that lie in one another once, and not the program its own dat
 it('goes on after a restart, and copies nothing twice', () => {
   const snapshot = JSON.parse(JSON.stringify(take()))
   write({ 'notes.md': 'x' })
-  const count = () => readdirSync(join(store, readdirSync(store)[0]!, 'copies')).length
-  const copies = count()
+  const count = copies().length
   snapshots = new SnapshotFolders(store)
   expect(brief(snapshots.changesSince(snapshot))).toEqual(['modified notes.md'])
   take()
-  expect(count()).toBe(copies + 1)
+  expect(copies()).toHaveLength(count + 1)
 })
 
 it('stays usable wherever a kill has cut it off', () => {
   const before = tree()
   const snapshot = take()
-  const log = join(store, readdirSync(store)[0]!, 'log')
+  const log = join(store, 'folders', readdirSync(join(store, 'folders'))[0]!)
   const whole = lstatSync(log).size
   write({ 'notes.md': 'x' })
   snapshots.changesSince(snapshot)
@@ -369,48 +367,40 @@ it('keeps only what is named of a folder that is too large, and says so', () => 
   ])
 })
 
-it('drops snapshots after 14 days, and what only they needed', () => {
-  const old = take()
-  const days = (count: number) => Date.now() + count * 24 * hour
+it('keeps what an undo or a running command needs, and the last look at each folder', () => {
+  const first = take()
   write({ 'notes.md': 'second' })
-  snapshots.prune(days(13))
-  expect(brief(snapshots.changesSince(old))).toEqual(['modified notes.md'])
-  const log = join(store, readdirSync(store)[0]!, 'log')
-  writeFileSync(
-    log,
-    readFileSync(log, 'latin1').replace(/"snapshot":\d+/, `"snapshot":${days(-20)}`),
-    'latin1',
-  )
-  snapshots = new SnapshotFolders(store)
-  const recent = take()
+  take()
   write({ 'notes.md': 'third' })
-  snapshots.prune()
-  expect(() => snapshots.changesSince(old)).toThrow('已被清理')
-  expect(snapshots.changesSince(recent)).toMatchObject([{ kind: 'modified', before: { mode: 0o644 } }])
-  const texts = readdirSync(join(log, '../copies')).map((name) =>
-    readFileSync(join(log, '../copies', name), 'utf8'),
-  )
-  expect(texts).not.toContain('my notes\n')
-  expect(texts).toContain('second')
-  snapshots.prune(days(15))
-  expect(readdirSync(store)).toEqual([])
+  take()
+  snapshots.prune({ needed: [], since: first.folders[0]!.snapshot - 1 })
+  expect(copies()).toEqual(expect.arrayContaining(['my notes\n', 'second', 'third']))
+  const needed = readdirSync(join(store, 'copies')).filter((name) => copyOf(name) === 'my notes\n')
+  vi.useFakeTimers({ now: Date.now() + hour, toFake: ['Date'] })
+  try {
+    snapshots.prune({ needed, since: Date.now() })
+    expect(() => snapshots.changesSince(first)).toThrow('已被清理')
+    expect(copies().toSorted()).toEqual(['a\n', 'b\n', 'my notes\n', 'third', 'true\n', '甲方\n'])
+    snapshots.prune({ needed: [], since: Date.now() }, Date.now() + 15 * 24 * hour)
+    expect(copies()).toEqual([])
+  } finally {
+    vi.useRealTimers()
+  }
   expect(take().problems).toEqual([])
+  expect(copies()).toContain('third')
 })
 
-it('drops the oldest sooner when the store takes too much room', () => {
-  const other = join(top, 'other')
-  mkdirSync(other)
-  writeFileSync(join(other, 'a'), 'x'.repeat(100))
-  snapshots = new SnapshotFolders(store, { ...usualLimits, storeBytes: 120 })
-  const first = snapshots.take([other], [])
-  const now = Date.now()
-  while (Date.now() === now); // of the same moment, neither would be the older one
-  const second = take()
-  snapshots.prune()
-  expect(snapshots.changesSince(first)).toEqual([])
-  snapshots.prune(Date.now() + 2 * hour)
-  expect(() => snapshots.changesSince(first)).toThrow('已被清理')
-  expect(snapshots.changesSince(second)).toEqual([])
+it('lets go of the largest copies when all take too much room, and first of those that can be made anew', () => {
+  snapshots = new SnapshotFolders(store, { ...usualLimits, storeBytes: 130 })
+  write({ large: 'l'.repeat(100), middle: 'm'.repeat(60), 'small.txt': 's'.repeat(20) })
+  take()
+  const needed = readdirSync(join(store, 'copies')).filter((name) => /^[lms]{9}/.test(copyOf(name)))
+  const later = Date.now() + 1000
+  snapshots.prune({ needed, since: later }, later)
+  expect(copies().toSorted()).toEqual(['m'.repeat(60), 's'.repeat(20)])
+  rmSync(join(project, 'notes.md'))
+  expect(take().problems).toEqual([])
+  expect(copies()).toContain('a\n')
 })
 
 it('begins anew when somebody has removed the store', () => {

@@ -85,30 +85,14 @@ export class SnapshotHistory {
     return foldersAbove(path).some((folder) => isClosed(this.at(folder, snapshot)))
   }
 
-  /** The number of each copy with its size and the last snapshot that needs it. */
-  copies(): Map<number, { size: number; neededBy: number }> {
-    const copies = new Map<number, { size: number; neededBy: number }>()
-    for (const versions of this.versions.values())
-      for (const [at, { entry }] of versions.entries())
-        if (entry && 'size' in entry && entry.copy !== undefined) {
-          // A file that was moved has the same copy in both places.
-          const neededBy = Math.max(
-            versions[at + 1]?.after ?? this.last,
-            copies.get(entry.copy)?.neededBy ?? 0,
-          )
-          copies.set(entry.copy, { size: entry.size, neededBy })
-        }
-    return copies
-  }
-
-  /** The copies that only versions of this path need, which no longer lies there. */
-  copiesGoneWith(path: string): number[] {
-    if (this.latest(path)) return []
-    const needed = new Set([...this.paths].map((each) => copyOf(this.latest(each))))
-    return (this.versions.get(path) ?? []).flatMap(({ entry }) => {
-      const copy = copyOf(entry)
-      return copy === undefined || needed.has(copy) ? [] : copy
-    })
+  /** The copies that a snapshot since then has seen, or any when no time is given. */
+  copies(since = 0): string[] {
+    return [...this.versions.values()].flatMap((versions) =>
+      versions.flatMap(({ entry }, at) => {
+        const isSeen = (versions[at + 1]?.after ?? this.last) >= since
+        return isSeen && entry && 'size' in entry && entry.copy !== undefined ? entry.copy : []
+      }),
+    )
   }
 
   private note(path: string, entry: Entry | null): void {
@@ -126,10 +110,6 @@ export class SnapshotHistory {
     const marks = this.marks.map((mark) => ({ place: mark.snapshot, line: mark }))
     return [...notes, ...marks].toSorted((a, b) => a.place - b.place).map(({ line }) => line)
   }
-}
-
-function copyOf(entry: Entry | null): number | undefined {
-  return entry && 'size' in entry ? entry.copy : undefined
 }
 
 export function isClosed(entry: Entry | null): boolean {

@@ -5,7 +5,7 @@ import { afterAll, expect, it } from 'vitest'
 import { SnapshotStore } from './SnapshotStore'
 
 const top = realpathSync(mkdtempSync(join(tmpdir(), 'snapshot-store-')))
-const store = new SnapshotStore(join(top, 'data/snapshots'))
+const store = new SnapshotStore(join(top, 'data/history'))
 afterAll(() => {
   store.close()
   rmSync(top, { recursive: true })
@@ -28,7 +28,7 @@ it.skipIf(!isBuilt)('serves several tasks at once, also with names that are no t
     }),
   )
   expect(changed).toEqual([[['deleted', true]], [['deleted', true]], [['deleted', true]]])
-  await store.prune()
+  await store.prune({ needed: [], since: Date.now() })
 })
 
 it.skipIf(!isBuilt)('lets a command run when nothing can be kept, and says so', async () => {

@@ -3,10 +3,10 @@ import { messageOf } from '../../../shared/result'
 import { startWorker } from '../../base/processes/startWorker'
 import type { FilePath } from './bytePaths'
 import type { Change, Kept, Snapshot } from './snapshot'
+import type { Needs } from './SnapshotFolders'
 import type { Answer, Order } from './snapshots.worker'
 
 const keptWarmMs = 300_000
-const prunedEveryMs = 3_600_000
 const closed = new Error('程序正在退出')
 
 interface Waiting {
@@ -23,7 +23,6 @@ export class SnapshotStore {
   private readonly waiting = new Map<number, Waiting>()
   private orders = 0
   private rest: NodeJS.Timeout | undefined
-  private prunedAt = Date.now()
 
   /** The folder lies right in that of the program's own data. */
   constructor(private readonly folder: string) {}
@@ -37,9 +36,7 @@ export class SnapshotStore {
     { onlyPaths = [] }: { onlyPaths?: readonly string[] } = {},
   ): Promise<Snapshot> {
     try {
-      const snapshot = (await this.ask({ kind: 'take', folders, named: onlyPaths })) as Snapshot
-      if (Date.now() - this.prunedAt > prunedEveryMs) void this.prune() // the program may run for weeks
-      return snapshot
+      return (await this.ask({ kind: 'take', folders, named: onlyPaths })) as Snapshot
     } catch (error) {
       return { folders: [], isWhole: false, problems: [`没有留下快照，改动无法撤销：${messageOf(error)}`] }
     }
@@ -51,16 +48,13 @@ export class SnapshotStore {
     return ((await this.ask({ kind: 'changes', since })) as Change[]).map(afterTransfer)
   }
 
-  /** Lets go of the copies of deleted files. */
-  async release(paths: readonly string[]): Promise<void> {
-    await this.ask({ kind: 'release', paths })
+  async release(copies: readonly string[]): Promise<void> {
+    await this.ask({ kind: 'release', copies })
   }
 
-  /** Drops snapshots after 14 days, and the oldest sooner when the store grows too large. */
-  async prune(): Promise<void> {
-    this.prunedAt = Date.now()
-    await this.ask({ kind: 'prune' }).catch((error: unknown) => {
-      if (error !== closed) console.warn('[Snapshots] 无法清理旧快照:', error)
+  async prune(needs: Needs): Promise<void> {
+    await this.ask({ kind: 'prune', needs }).catch((error: unknown) => {
+      if (error !== closed) console.warn('[Snapshots] 无法清理旧的副本:', error)
     })
   }
 
@@ -106,6 +100,6 @@ export class SnapshotStore {
 function afterTransfer({ path, from, before, after, ...change }: Change): Change {
   const pathOf = (path: FilePath) => (typeof path === 'string' ? path : Buffer.from(path))
   const kept = (there: Kept | undefined) => (there && 'link' in there ? { link: pathOf(there.link) } : there)
-  const moved = from !== undefined && { from: pathOf(from) }
+  const moved = from && { from: { ...from, path: pathOf(from.path) } }
   return { ...change, ...moved, path: pathOf(path), before: kept(before), after: kept(after) }
 }

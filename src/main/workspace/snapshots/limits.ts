@@ -1,3 +1,6 @@
+/** An undo is possible for 14 days. */
+export const longestKept = 14 * 86_400_000
+
 export interface Limits {
   /** Of a folder with more only what a command names is looked at. */
   folderFiles: number
@@ -7,7 +10,7 @@ export interface Limits {
   smallBytes: number
   /** Larger files are never copied. */
   fileBytes: number
-  /** All copies together. */
+  /** All copies together, and what undoing has replaced. */
   storeBytes: number
   /** How much of the disk stays free for others. */
   spareBytes: number

@@ -13,8 +13,8 @@ export interface Change {
   /** Bytes where the name is no valid text. */
   path: FilePath
   kind: 'added' | 'modified' | 'deleted' | 'moved'
-  /** Where a moved file lay before. */
-  from?: FilePath
+  /** Where a moved file lay before, with the rights and the date that it had there. */
+  from?: { path: FilePath; mode: number; modified: number }
   /** What lay there; absent when there was nothing, or when it was moved elsewhere. */
   before?: Kept
   after?: Kept
@@ -31,7 +31,7 @@ interface KeptFolder {
 }
 
 interface KeptFile {
-  /** Absent where none could be kept: then a change can't be undone. */
+  /** The name of its copy. Absent where none could be kept: then a change can't be undone. */
   copy?: string
   /** The file's access rights. */
   mode: number

@@ -13,8 +13,8 @@ export interface FileEntry {
   changed: number
   /** When it was made; a moved file keeps it, and a new one that got its number doesn't. */
   born?: number
-  /** The number of its copy; none of a file that is too large or that couldn't be copied. */
-  copy?: number
+  /** The name of its copy; none of a file that is too large or that couldn't be copied. */
+  copy?: string
   /** It went on changing while it was copied. */
   isUncertain?: true
   /** Changed so shortly before the copy that its times may not tell of the next change. */

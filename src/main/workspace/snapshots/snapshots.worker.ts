@@ -1,13 +1,13 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { messageOf } from '../../../shared/result'
 import type { Change, Snapshot } from './snapshot'
-import { SnapshotFolders } from './SnapshotFolders'
+import { type Needs, SnapshotFolders } from './SnapshotFolders'
 
 export type Order =
   | { kind: 'take'; folders: readonly string[]; named: readonly string[] }
   | { kind: 'changes'; since: Snapshot }
-  | { kind: 'release'; paths: readonly string[] }
-  | { kind: 'prune' }
+  | { kind: 'release'; copies: readonly string[] }
+  | { kind: 'prune'; needs: Needs }
 
 export type Answer = { value: Snapshot | Change[] | undefined } | { error: string }
 
@@ -22,8 +22,8 @@ function carryOut(order: Order): Answer {
     snapshots ??= new SnapshotFolders(workerData as string)
     if (order.kind === 'take') return { value: snapshots.take(order.folders, order.named) }
     if (order.kind === 'changes') return { value: snapshots.changesSince(order.since) }
-    if (order.kind === 'release') snapshots.release(order.paths)
-    else snapshots.prune()
+    if (order.kind === 'release') snapshots.release(order.copies)
+    else snapshots.prune(order.needs)
     return { value: undefined }
   } catch (error) {
     return { error: messageOf(error) }

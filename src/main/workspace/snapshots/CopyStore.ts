@@ -1,0 +1,157 @@
+import { createHash } from 'node:crypto'
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  writeSync,
+  type Stats,
+} from 'node:fs'
+import { join } from 'node:path'
+import type { FilePath } from './bytePaths'
+import { entryOf, isUnchanged, noteIfFresh } from './fileState'
+import type { FileEntry } from './snapshotLog'
+
+const tries = 3
+/** A link that has just taken the file's place is not followed, and a pipe doesn't block. */
+const carefully = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK
+const buffer = Buffer.allocUnsafe(1 << 20)
+
+/** A copy is named after its content, so that each version is kept once, whoever asks for it. */
+export const copyHash = () => createHash('sha256')
+
+export function copiesIn(store: string): string {
+  return join(store, 'copies')
+}
+
+/** The copies of the user's files, made as clones where the file system can. Every call blocks. */
+export class CopyStore {
+  private readonly folder: string
+  private readonly sizes = new Map<string, number>()
+  /** The devices from which files can't be cloned. */
+  private readonly unclonable = new Set<number>()
+
+  constructor(store: string) {
+    this.folder = copiesIn(store)
+    mkdirSync(this.folder, { recursive: true, mode: 0o700 })
+    for (const { name, size } of this.list()) this.sizes.set(name, size)
+  }
+
+  /** Without a look at the disk. */
+  has(name: string, size: number): boolean {
+    return this.sizes.get(name) === size
+  }
+
+  private pathOf(name: string): string {
+    return join(this.folder, name)
+  }
+
+  /** A machine that lost its power may have lost the copy's content. */
+  isWhole(name: string, size: number): boolean {
+    return statSync(this.pathOf(name), { throwIfNoEntry: false })?.size === size
+  }
+
+  list(): { name: string; size: number; changed: number }[] {
+    return readdirSync(this.folder).flatMap((name) => {
+      const found = statSync(this.pathOf(name), { throwIfNoEntry: false })
+      return found ? { name, size: found.size, changed: found.ctimeMs } : []
+    })
+  }
+
+  freeBytes(): number {
+    const { bavail, bsize } = statfsSync(this.folder)
+    return bavail * bsize
+  }
+
+  /**
+   * Copies a file, and returns what it was then. One that changes since it was last `found` is copied again, and marked
+   * when it never rests. Returns undefined when it is no file any more.
+   */
+  keep(from: FilePath, found: Stats): FileEntry | undefined {
+    const fresh = this.pathOf('new')
+    try {
+      let before = found
+      for (let left = tries; ; left--) {
+        const { after, bytes, name } = this.copyOnce(from, fresh, before)
+        if (!after.isFile()) return undefined
+        const isWhole = isUnchanged(entryOf(before), after)
+        if (isWhole || left === 1) {
+          renameSync(fresh, this.pathOf(name))
+          this.sizes.set(name, bytes)
+          return isWhole
+            ? { ...noteIfFresh(entryOf(after)), copy: name }
+            : { ...entryOf(after), size: bytes, copy: name, isUncertain: true }
+        }
+        before = after
+      }
+    } finally {
+      rmSync(fresh, { force: true })
+    }
+  }
+
+  remove(name: string): void {
+    rmSync(this.pathOf(name), { force: true })
+    this.sizes.delete(name)
+  }
+
+  private copyOnce(from: FilePath, to: string, { size, dev }: Stats) {
+    const source = openSync(from, carefully)
+    try {
+      if (!this.unclonable.has(dev)) {
+        if (isCloned(from, to)) return { after: fstatSync(source), ...hashOf(to) }
+        this.unclonable.add(dev)
+      }
+      const copy = openSync(to, 'w', 0o600)
+      try {
+        // A file may grow faster than it is copied.
+        const copied = readPieces(source, size, (piece) => {
+          for (let at = 0; at < piece.length;) at += writeSync(copy, piece, at)
+        })
+        return { after: fstatSync(source), ...copied }
+      } finally {
+        closeSync(copy)
+      }
+    } finally {
+      closeSync(source)
+    }
+  }
+}
+
+/** Goes on past a size by one piece at most. */
+function readPieces(file: number, size: number, take: (piece: Buffer) => void) {
+  const hash = copyHash()
+  let bytes = 0
+  for (let length = -1; length !== 0 && bytes <= size; bytes += length) {
+    length = readSync(file, buffer, 0, buffer.length, null)
+    const piece = buffer.subarray(0, length)
+    hash.update(piece)
+    take(piece)
+  }
+  return { bytes, name: hash.digest('hex') }
+}
+
+function hashOf(path: string) {
+  const file = openSync(path, 'r')
+  try {
+    return readPieces(file, Infinity, () => {})
+  } finally {
+    closeSync(file)
+  }
+}
+
+function isCloned(from: FilePath, to: string): boolean {
+  try {
+    copyFileSync(from, to, constants.COPYFILE_FICLONE_FORCE)
+    return true
+  } catch {
+    return false
+  }
+}
