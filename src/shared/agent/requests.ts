@@ -20,6 +20,13 @@ export interface TaskRequest extends ModelChoice {
   context?: TaskRequestContext
 }
 
+/** A call that the user was asked about, and has allowed. */
+export interface AllowedCall {
+  toolName: string
+  subject: string
+  folder?: string
+}
+
 /** One message of the conversation that a task continues. */
 export interface EarlierMessage {
   id: string
@@ -45,6 +52,8 @@ export interface TaskRequestContext {
   approvesPlans?: boolean
   /** A schedule has begun it: nobody is there to answer questions. */
   isUnattended?: boolean
+  /** What an unattended task may do although nobody can bring back what it takes. */
+  allowedCalls?: AllowedCall[]
   checkpoint?: TaskCheckpoint
   /** What the user has replied to the checkpoint's task, which waits for it. Absent when the task was cut off. */
   reply?: string

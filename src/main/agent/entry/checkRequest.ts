@@ -30,6 +30,10 @@ const context = z.object({
     .transform((value) => value ?? []),
   approvesPlans: z.boolean().optional().catch(undefined),
   isUnattended: z.boolean().optional().catch(undefined),
+  allowedCalls: z
+    .array(z.object({ toolName: text, subject: text, folder: text.optional() }))
+    .optional()
+    .catch(undefined),
   /** What else it holds is judged when the task is restored. */
   checkpoint: z
     .looseObject({ workspacePath: optionalText.catch(undefined) })

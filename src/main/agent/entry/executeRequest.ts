@@ -65,11 +65,12 @@ export async function executeRequest<Answer>(
   try {
     void trajectories.prune()
     const { taskId, context } = request
+    const { isUnattended, allowedCalls } = context
     const { checkpoints, turns } = services
     const turn = context.conversationId ? new TurnWriter(turns, context.conversationId, taskId) : undefined
     const keepEvent = (event: AgentEvent) => trajectories.append(event)
     return await runInTask(
-      { taskId, page, checkpoints, turn, keepEvent, isUnattended: context.isUnattended },
+      { taskId, page, checkpoints, turn, keepEvent, isUnattended, allowedCalls },
       (task) => runRequest(task, request, services, work),
     )
   } catch (error) {

@@ -1,4 +1,5 @@
 import type { AgentEvent } from '../../../shared/agent/events'
+import type { AllowedCall } from '../../../shared/agent/requests'
 import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { TaskContext } from '../../base/program/taskContext'
 import type { Deletion, Permissions } from '../../tools/registry/types'
@@ -32,6 +33,8 @@ export interface TaskParts {
   turn?: TurnWriter
   /** Its questions find nobody. */
   isUnattended?: boolean
+  /** What its user has allowed beforehand. */
+  allowedCalls?: readonly AllowedCall[]
   /** Called before the page is told: what has been on the screen must be there after a crash. */
   keepEvent?(event: AgentEvent): void
   /** The task inside which it was started: a team, say, whose role it is. */
@@ -46,6 +49,7 @@ export class Task implements TaskContext {
   readonly parent?: Task
   readonly page?: Pick<TaskPage, 'send'>
   readonly isUnattended: boolean
+  readonly allowedCalls: readonly AllowedCall[]
   readonly stream: StreamingManager
   readonly clock: WorkClock
   readonly decisionMgr: HumanDecisionManager
@@ -87,6 +91,7 @@ export class Task implements TaskContext {
     this.parent = parent
     this.page = parent ? parent.page : page
     this.isUnattended = parent?.isUnattended ?? parts.isUnattended ?? false
+    this.allowedCalls = parent?.allowedCalls ?? parts.allowedCalls ?? []
     this.stream = new StreamingManager(this.pageTaskId, parent?.stream, streamGroup && `${streamGroup}/`)
     this.clock = new WorkClock(parent?.clock)
     this.decisionMgr = new HumanDecisionManager(this.stream, this.signal, this)

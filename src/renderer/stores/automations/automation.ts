@@ -1,3 +1,5 @@
+import type { AllowedCall } from '../../../shared/agent/requests'
+
 /** A task that runs on a schedule or on demand. */
 export interface Automation {
   id: string
@@ -28,6 +30,8 @@ export interface Automation {
   runCount: number
   /** The conversation in which its runs follow each other. */
   conversationId?: string
+  /** What the user has allowed in a run by hand: runs that the schedule begins ask nobody. */
+  allowedCalls?: AllowedCall[]
 }
 
 export type IntervalUnit = 'minutes' | 'hours' | 'days'

@@ -1,3 +1,4 @@
+import type { AllowedCall } from '../../../shared/agent/requests'
 import { messageOf } from '../../../shared/result'
 import { isEditorWindow } from '../../editorWindow'
 import { getSetting, hydrateSettings, setSetting, subscribeSettings } from '../../storage/settingsDb'
@@ -102,6 +103,17 @@ export class AutomationScheduler {
 
   runNow(id: string): Promise<void> {
     return this.execute(id, 'manual')
+  }
+
+  /** The automation of which a task is a run by hand. */
+  runByHand(taskId: string): Automation | undefined {
+    const log = this.getLogs().find((log) => log.taskId === taskId && log.trigger === 'manual')
+    return log && this.getAutomation(log.autoId)
+  }
+
+  /** From now on its scheduled runs may make this call, too. */
+  allowCall(id: string, call: AllowedCall): void {
+    this.change(id, ({ allowedCalls = [] }) => ({ allowedCalls: [...allowedCalls, call] }))
   }
 
   private change(id: string, changesOf: (automation: Automation) => Partial<Automation>): void {

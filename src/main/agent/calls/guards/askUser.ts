@@ -1,4 +1,5 @@
 import { awaitToolApproval } from '../../task/questions/approvals'
+import { runningTask } from '../../task/runningTasks'
 import { requestStepConfirmation } from '../../task/questions/questions'
 import type { Question, Refusal } from './Guard'
 import { type CallSurroundings, knownArguments, type PreparedCall } from '../PreparedCall'
@@ -12,8 +13,11 @@ export async function askConsent(
   const approval = { ...question, taskId: task.taskId, toolCallId: id, toolName: name, args }
   if (await awaitToolApproval(approval)) return undefined
   const { reason, subject, isDestructive } = question
+  const why = runningTask(task.taskId)?.isUnattended
+    ? '现在没有人在场，已跳过。用户在“运行一次”中允许同样的操作之后，按时运行时才能执行；请在回答里告诉用户'
+    : '未获确认，已跳过（如需执行请手动运行）'
   const answer = isDestructive
-    ? `⛔ ${reason}，未获确认，已跳过（如需执行请手动运行）：${subject.slice(0, 120)}`
+    ? `⛔ ${reason}，${why}：${subject.slice(0, 120)}`
     : `用户拒绝了工具 ${name} 的调用`
   return { kind: 'refuse', answer, status: 'rejected' }
 }

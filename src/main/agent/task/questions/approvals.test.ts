@@ -74,21 +74,21 @@ it.each<[string, Partial<Task>, string, boolean | 'asks']>([
   })
 })
 
-it('with nobody there, a deletion runs only if it can be undone', async () => {
-  await runInTask({ taskId: 't', isUnattended: true }, async (task) => {
-    const request = {
-      taskId: 't',
-      toolCallId: '1',
-      toolName: 'file-delete',
-      args: {},
-      reason: '',
-      subject: '',
-    }
-    expect(await awaitToolApproval({ ...request, isDestructive: true, isUndoable: true })).toBe(true)
-    const lost = awaitToolApproval({ ...request, isDestructive: true })
-    await minutes(3)
-    expect(await lost).toBe(false)
-    task.cancel()
+it.each<[string, Partial<Parameters<typeof awaitToolApproval>[0]>, boolean]>([
+  ['can be undone', { isUndoable: true }, true],
+  ['loses nothing', { isDestructive: false }, true],
+  ['loses something', {}, false],
+  ['was allowed in a run by hand', { subject: 'npm publish', folder: '/w' }, true],
+  ['was allowed elsewhere', { subject: 'npm publish', folder: '/v' }, false],
+])('with nobody there, a call that %s is settled at once', async (_, more, runs) => {
+  const allowedCalls = [{ toolName: 'shell-exec', subject: 'npm publish', folder: '/w' }]
+  await runInTask({ taskId: 't', isUnattended: true, allowedCalls }, async (task) => {
+    const told: string[] = []
+    task.stream.onEvent((event) => void told.push(JSON.stringify(event)))
+    const request = { taskId: 't', toolCallId: '1', toolName: 'shell-exec', args: {}, subject: '' }
+    const answer = awaitToolApproval({ ...request, reason: '会删除 a.txt', isDestructive: true, ...more })
+    expect(await Promise.race([answer, minutes(0.01)])).toBe(runs)
+    expect(told.join().includes('会删除 a.txt')).toBe(more.isDestructive !== false)
   })
 })
 

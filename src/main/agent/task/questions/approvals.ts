@@ -28,6 +28,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
   if (!task || task.signal.aborted) return false
   const outermost = runningTask(task.pageTaskId) ?? task
   if (isAgreedTo(request, outermost)) return true
+  if (outermost.isUnattended) return mayRunUnattended(request, outermost)
   task.approval?.resolve(false)
   const approvalId = randomUUID()
   let timer: NodeJS.Timeout | undefined
@@ -67,11 +68,23 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
   }
 }
 
-/** Whether an earlier answer covers the call, or nobody is there and it can be undone. */
+/** Whether an earlier answer covers the call. */
 function isAgreedTo({ isDestructive, isUndoable, deletes }: ApprovalRequest, task: Task): boolean {
   if (!isDestructive) return task.isTrusted
   if (!isUndoable) return false
-  return task.isTrusted || task.isUnattended || (deletes?.every((each) => isListed(each, task)) ?? false)
+  return task.isTrusted || (deletes?.every((each) => isListed(each, task)) ?? false)
+}
+
+/** With nobody there, a call runs if it can be undone, or if the user has allowed the very same one before. */
+function mayRunUnattended(request: ApprovalRequest, { stream, allowedCalls }: Task): boolean {
+  const { toolName, subject, folder, reason, isDestructive, isUndoable } = request
+  if (!isDestructive) return true
+  const isAllowed = allowedCalls.some(
+    (call) => call.toolName === toolName && call.subject === subject && call.folder === folder,
+  )
+  const isRunning = isUndoable === true || isAllowed
+  stream.emitOperation(`${isRunning ? 'ℹ️ 无人值守，没有询问' : '⛔ 无人值守，已跳过'}：${reason}`)
+  return isRunning
 }
 
 function isListed({ path, isPart }: Deletion, { agreedDeletions }: Task): boolean {

@@ -23,10 +23,14 @@ const MOST_MESSAGES = 100
 export const automationRunner: AutomationRunner = {
   async run(automation, trigger, onBegun) {
     if (!chosenModel()) return { success: false, output: '❌ 还没有连接模型' }
-    const { name, prompt: goal } = automation
+    const { name, prompt: goal, allowedCalls } = automation
     const isUnattended = trigger === 'scheduled'
     const conversationId = await conversationFor(automation)
-    const running = runTask(conversationId, { goal, said: goal, automation: { name, isUnattended } })
+    const running = runTask(conversationId, {
+      goal,
+      said: goal,
+      automation: { name, isUnattended, allowedCalls },
+    })
     const taskId = runIn(conversationId)?.id ?? ''
     const ended = endOf(taskId)
     onBegun({ conversationId, taskId })

@@ -1,3 +1,4 @@
+import type { AllowedCall } from '../../../../../shared/agent/requests'
 import type { TaskCheckpoint } from '../../../../../shared/agent/records'
 import { failure, type Failure } from '../../../../../shared/result'
 import type { TurnEnding } from '../../../../../shared/agent/ending'
@@ -30,7 +31,7 @@ interface Work extends Partial<TeamChoice> {
   /** Only plans what there is to do. */
   isAnalysis?: boolean
   /** Whose run it is. It is told its folder and nothing else. */
-  automation?: { name: string; isUnattended: boolean }
+  automation?: { name: string; isUnattended: boolean; allowedCalls?: AllowedCall[] }
 }
 
 /**
@@ -88,11 +89,11 @@ function withoutQuestion(conversation: ConversationPart, said?: string): Convers
 
 const toldOfAutomation = (
   { id, workspacePath }: ConversationPart,
-  { isUnattended }: NonNullable<Work['automation']>,
+  { isUnattended, allowedCalls }: NonNullable<Work['automation']>,
 ) => ({
   mode: 'craft',
   stepByStep: false,
-  context: { conversationId: id, workspacePath, isUnattended },
+  context: { conversationId: id, workspacePath, isUnattended, allowedCalls },
 })
 
 /** Nothing without a connection: the task goes on, and the page is loaded again, which reads how things stand. */

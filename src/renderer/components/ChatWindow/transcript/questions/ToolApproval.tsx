@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react'
 import { approvalMs } from '../../../../../shared/agent/approvalMs'
 import type { PendingToolApproval } from '../../../../../shared/agent/work'
+import type { Automation } from '../../../../stores/automations/automation'
+import { automationScheduler } from '../../../../stores/automations/automationScheduler'
 import { Button } from '../../../controls/buttons/Button'
 import { showToast } from '../../../controls/overlays/Toast'
 import { ExactText } from './ExactText'
@@ -9,7 +11,8 @@ import './questions.css'
 /** What a tool call wants to do, and the user's say in it. The agent takes it away. */
 export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
   const { reason, subject, folder, deletes, isDestructive, isUndoable = false } = approval
-  const [isAnswered, answer] = useAnswer(approval)
+  const automation = isDestructive && !isUndoable ? automationScheduler.runByHand(approval.taskId) : undefined
+  const [isAnswered, answer] = useAnswer(approval, automation)
   const seconds = useSecondsLeft(approval)
   const call = (
     <>
@@ -48,6 +51,7 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
       ) : (
         <p>若不操作，将在 {seconds}s 后自动允许执行</p>
       )}
+      {automation && <p>允许之后，自动化「{automation.name}」按时运行时也可以执行同样的操作</p>}
       <div className="card-buttons">
         <Button disabled={isAnswered} onClick={() => answer(false)}>
           拒绝
@@ -66,7 +70,8 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
 }
 
 /** Once it can't be answered any more, the user is told what has become of it. */
-function useAnswer({ taskId, toolName, approvalId, isDestructive }: PendingToolApproval) {
+function useAnswer(approval: PendingToolApproval, automation: Automation | undefined) {
+  const { taskId, toolName, subject, folder, approvalId, isDestructive } = approval
   const [isAnswered, setAnswered] = useState(false)
   const answer = async (isAllowed: boolean, forTask?: boolean) => {
     setAnswered(true)
@@ -76,7 +81,10 @@ function useAnswer({ taskId, toolName, approvalId, isDestructive }: PendingToolA
         ? approveTool(taskId, toolName, approvalId, forTask)
         : rejectTool(taskId, toolName, approvalId)
     ).catch(() => undefined)
-    if (reply?.success) return
+    if (reply?.success) {
+      if (isAllowed && automation) automationScheduler.allowCall(automation.id, { toolName, subject, folder })
+      return
+    }
     setAnswered(false)
     showToast(isDestructive ? '已经超时，这个操作没有执行' : '已经超时，这个操作已自动执行')
   }
