@@ -3,6 +3,8 @@ import { isAbsent } from '../base/files/fileEntry'
 import { runProgram, type RunOptions } from '../base/processes/childProcess'
 import { proxyAddress } from '../desktop/system/proxy'
 import { messageOf } from '../../shared/result'
+import { mayRunProgramsOf, trustIn } from './trust/trust'
+import { withoutPrograms } from './trust/withoutPrograms'
 
 /** A repository may have very many changes. */
 const MOST_OUTPUT = 100_000_000
@@ -24,6 +26,8 @@ interface GitOptions extends Pick<RunOptions, 'env' | 'input' | 'timeoutMs' | 's
   folder?: string
   /** The files that the command is about. */
   paths?: Iterable<string>
+  /** The user or the agent changes something: the repository's hooks and filters belong to that. */
+  isChange?: boolean
 }
 
 /**
@@ -42,12 +46,32 @@ export async function runGit(args: string[], options?: GitOptions): Promise<stri
   return runOnce(args, options)
 }
 
-async function runOnce(args: string[], { folder, paths, env, ...options }: GitOptions = {}): Promise<string> {
+async function runOnce(
+  args: string[],
+  { folder, isChange = false, ...options }: GitOptions = {},
+): Promise<string> {
   const proxy = proxyAddress()
-  const settings = [
-    'core.fsmonitor=false', // a repository's settings may name a program there
-    ...(proxy ? [`http.proxy=${proxy}`] : []),
-  ]
+  const isTrusted = folder === undefined || (await (isChange ? mayRunProgramsOf(folder) : trustIn(folder)))
+  const settings = [...ownSettings, ...(proxy ? [`http.proxy=${proxy}`] : [])]
+  if (isTrusted) return call(args, settings, { folder, ...options })
+  const listed = await call(['config', '--list', '--show-scope', '--name-only', '-z'], ownSettings, {
+    folder,
+  })
+  const [name = '', ...more] = args
+  // Looking into a submodule would run what its own settings name.
+  const isRecursive = name === 'status' || name === 'diff'
+  const quiet = isRecursive ? [name, '--ignore-submodules=dirty', ...more] : args
+  return call(quiet, [...settings, ...withoutPrograms(listed, isChange)], { folder, ...options })
+}
+
+/** A repository's settings may name a program in the first; files of a project may look like a repository. */
+const ownSettings = ['core.fsmonitor=false', 'safe.bareRepository=explicit']
+
+async function call(
+  args: string[],
+  settings: string[],
+  { folder, paths, env, ...options }: Omit<GitOptions, 'isChange'>,
+): Promise<string> {
   const place = folder === undefined ? [] : ['-C', folder]
   const files = paths ? ['--', ...Array.from(paths, literalPath)] : []
   const command = [...place, ...settings.flatMap((setting) => ['-c', setting]), ...args, ...files]

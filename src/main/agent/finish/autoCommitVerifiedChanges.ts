@@ -3,6 +3,7 @@ import { isAbsolute, join, relative } from 'node:path'
 import { messageOf } from '../../../shared/result'
 import { maskSecrets } from '../../base/program/maskSecrets'
 import { runGit } from '../../workspace/runGit'
+import { mayRunProgramsOf } from '../../workspace/trust/trust'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 import { textsBefore } from '../verify/project/textsBefore'
@@ -17,7 +18,7 @@ export async function autoCommitVerifiedChanges(state: AgentState, stream: Strea
   // Documents are never checked, though the work on them counts as done.
   if (!isVerified || !existsSync(join(workspacePath, '.git'))) return
   try {
-    if (await isInTheMiddle(workspacePath)) return
+    if (!(await mayRunProgramsOf(workspacePath)) || (await isInTheMiddle(workspacePath))) return
     const files = await committable(state)
     if (files.length === 0) return
     const message = `auto: ${maskSecrets(goal.replace(/\s+/g, ' ').trim()).slice(0, 80) || 'agent task'}`
@@ -93,4 +94,4 @@ function isSameText(one: string | null, other: string | null): boolean {
 }
 
 const git = (folder: string, args: string[], paths?: Iterable<string>) =>
-  runGit(args, { folder, paths, timeoutMs: 15_000 })
+  runGit(args, { folder, paths, timeoutMs: 15_000, isChange: true })

@@ -4,6 +4,7 @@ import { isSubPath } from '../../base/files/paths'
 import { getAppRoot, homeFolder } from '../../base/program/appFolders'
 import { textOf } from '../../models/request/messageContent'
 import type { LLMMessage } from '../../models/request/types'
+import { mayRunProgramsOf } from '../../workspace/trust/trust'
 import { goalMemory } from '../memory/GoalMemory'
 import { memoryService } from '../memory/MemoryService'
 import { buildGoalFilePreview } from '../project/buildGoalFilePreview'
@@ -27,9 +28,10 @@ export async function factsOfTask(
   const told = history.filter(({ role }) => role === 'user').map(textOf)
   const latest = (title: string) => told.findLast((text) => text.includes(title)) ?? ''
   const isNewPlace = !latest(foldersTitle).includes(placeLine(workspacePath))
-  const [structure, preview, experience, unfinished] = await Promise.all([
+  const [structure, preview, isTrusted, experience, unfinished] = await Promise.all([
     isNewPlace ? exploreProjectContext(workspacePath) : '',
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths, room / 4) : '',
+    workspacePath === '' || mayRunProgramsOf(workspacePath),
     memoryService.buildMemoryContext(workspacePath),
     history.length === 0 ? goalMemory.buildRecoveryContext({ workspacePath, conversationId }) : '',
   ])
@@ -39,14 +41,18 @@ export async function factsOfTask(
     skillGuide.trim(),
     writableFolders(workspacePath, allowedPaths),
     machineFacts(),
+    !isTrusted && untrusted,
     structure,
     preview && `${preview}\n（以上是任务开始时的内容；你改过的文件以改后的内容为准。）`,
     visionDesignSpec && `参考图的设计说明：\n${visionDesignSpec}`,
     experience,
     unfinished,
   ]
-  return facts.filter((fact) => fact && !latest(fact.split('\n', 1)[0]!).includes(fact))
+  return facts.filter((fact): fact is string => !!fact && !latest(fact.split('\n', 1)[0]!).includes(fact))
 }
+
+const untrusted =
+  '用户还没有信任这个文件夹：程序不会自动运行项目自带的构建、测试和代码检查。改了代码后，需要哪项检查就用命令运行。'
 
 const roleOf = ({ agentSystemPrompt: role }: AgentState): string => role && `${roleTitle}\n${role}`
 

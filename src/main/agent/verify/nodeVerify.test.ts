@@ -102,6 +102,23 @@ it('blocks a task whose tests fail, and asks them again only after something was
   expect(mended.update).toMatchObject({ overallStatus: 'deploy-ready', verifiedDone: true })
 })
 
+it('runs nothing of a cloned project, and takes what the agent has run itself', async () => {
+  write(project(failing))
+  const git = (...args: string[]) => spawnSync('git', args, { cwd: folder })
+  git('init', '-q')
+  git('add', '-A')
+  git('-c', 'user.name=u', '-c', 'user.email=u@example.com', 'commit', '-q', '-m', 'first')
+  const origin = folder
+  folder = `${origin}-clone`
+  spawnSync('git', ['clone', '-q', origin, folder])
+  const { update, ran, lines } = await verify({ toolExecutions: [edit('main.js')] })
+  expect([ran, lines]).toEqual([[], []])
+  expect(update.gateResults?.trust?.note).toContain('还没有被信任')
+  const own = await verify({ toolExecutions: [edit('main.js'), shell('npm test', 1, failing)] })
+  expect([own.ran, own.update.overallStatus]).toEqual([[], 'blocked'])
+  rmSync(origin, { recursive: true })
+})
+
 it.each<[string, (name: string) => ToolExecutionRecord[], boolean]>([
   ['its own run after the last change', (name) => [edit(name), shell('npm test 2>&1')], true],
   ['a run in a line of successes', (name) => [edit(name), shell('npm run lint && npm test')], true],

@@ -17,7 +17,7 @@ export async function isRepository(folder: string): Promise<boolean> {
     await runGit(['rev-parse', '--git-dir'], { folder, env: { LC_ALL: 'C' } })
     return true
   } catch (error) {
-    if (messageOf(error).includes('not a git repository (or any')) return false
+    if (/not a git repository \(or any|cannot use bare repository/.test(messageOf(error))) return false
     throw error
   }
 }

@@ -67,7 +67,7 @@ function answerReading(bridge: Bridge): void {
 function answerChanges(bridge: Bridge): void {
   const queue = new KeyedQueue()
   const change = (repo: string, args: string[], input?: string) =>
-    queue.run(repo, () => runGit(args, { folder: absolutePath(repo), input }))
+    queue.run(repo, () => runGit(args, { folder: absolutePath(repo), input, isChange: true }))
   /** A command line has no room for thousands of paths. */
   const changePaths = async (repo: string, args: string[], paths: string[]) => {
     if (paths.length === 0) return
@@ -114,7 +114,8 @@ function answerChanges(bridge: Bridge): void {
 }
 
 function answerRemotes(bridge: Bridge): void {
-  const git = (repo: string, ...args: string[]) => runGit(args, { folder: absolutePath(repo) })
+  const git = (repo: string, ...args: string[]) =>
+    runGit(args, { folder: absolutePath(repo), isChange: true })
   bridge.handle('git', {
     remoteAdd: done((repo, name, url) => git(repo, 'remote', 'add', '--', named(name), named(url))),
     fetch: done((repo) => git(repo, 'fetch')),
@@ -144,7 +145,7 @@ async function hasOwnWayToPull(folder: string): Promise<boolean> {
 async function push(folder: string): Promise<void> {
   try {
     // A new branch has nowhere to go yet.
-    await runGit(['-c', 'push.autoSetupRemote=true', 'push'], { folder })
+    await runGit(['-c', 'push.autoSetupRemote=true', 'push'], { folder, isChange: true })
   } catch (error) {
     if (/^\s*! \[/m.test(messageOf(error)) && (await isBehind(folder)))
       throw new Error('远程有这里还没有的提交，请先拉取，再推送', { cause: error })
@@ -155,7 +156,7 @@ async function push(folder: string): Promise<void> {
 /** Whether the remote has commits that the branch lacks. */
 async function isBehind(folder: string): Promise<boolean> {
   try {
-    await runGit(['fetch'], { folder })
+    await runGit(['fetch'], { folder, isChange: true })
     return Number(await runGit(['rev-list', '--count', 'HEAD..@{push}'], { folder })) > 0
   } catch {
     return false

@@ -6,6 +6,7 @@ import type {
 } from '../../../shared/hostApi/lsp'
 import { messageOf, type Unsubscribe } from '../../../shared/result'
 import type { ShellWindow } from '../../bridge/ShellWindow'
+import { mayRunProgramsOf } from '../../workspace/trust/trust'
 import { findServerProgram } from './findServerProgram'
 import { serverConfigForExtension, serverConfigForLanguage } from './languageServers'
 import { LspSession } from './LspSession'
@@ -46,6 +47,8 @@ export class LspSessions {
     const config =
       serverConfigForLanguage(language) ?? (fileExt ? serverConfigForExtension(fileExt) : undefined)
     if (!config) return failed(`No LSP server configured for ${language}`)
+    // The page asks the user; a server runs code of the project.
+    if (!(await mayRunProgramsOf(workspaceRoot))) return failed('还没有信任这个文件夹，没有启动语言服务器')
     const running = [...this.entries].find(
       ([, entry]) =>
         entry.config === config && entry.workspacePath === workspaceRoot && entry.window === window,

@@ -1,6 +1,7 @@
 import { extname } from 'node:path'
 import type { LspMessage, LspServerConfig } from '../../../shared/hostApi/lsp'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
+import { mayRunProgramsOf } from '../../workspace/trust/trust'
 import { documentLanguageOf, serverConfigForExtension } from './languageServers'
 import { LspSession } from './LspSession'
 import { projectFolderOf } from './projectFolderOf'
@@ -29,16 +30,17 @@ const queue = new KeyedQueue()
 
 /**
  * Opens a text in a server that the user's editor doesn't use: it may hold that file in another state. Answers
- * undefined where no server serves the file or anything fails.
+ * undefined where no server serves the file, where its project's programs may not run, or where anything fails.
  */
 export async function askPrivateServer<Answer>(
   { path, text, onMessage = () => {} }: Document,
   ask: (session: LspSession, config: LspServerConfig) => Promise<Answer>,
 ): Promise<Answer | undefined> {
   const config = serverConfigForExtension(extname(path))
-  if (!config) return undefined
+  const folder = projectFolderOf(path)
+  if (!config || !(await mayRunProgramsOf(folder))) return undefined
   return queue.run(path, async () => {
-    const { session, hasStarted, hasEnded, hearers } = serverFor(config, projectFolderOf(path))
+    const { session, hasStarted, hasEnded, hearers } = serverFor(config, folder)
     hearers.add(onMessage)
     try {
       if (!(await hasStarted)) return undefined

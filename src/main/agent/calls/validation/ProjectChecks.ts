@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import { readText } from '../../../workspace/files/readText'
+import { mayRunProgramsOf } from '../../../workspace/trust/trust'
 import { findMissingImports } from './findMissingImports'
 import { runProjectLinters } from './runProjectLinters'
 
@@ -42,7 +43,9 @@ export class ProjectChecks {
   }
 
   private async check(files: string[], workspace: string): Promise<string[]> {
-    const linted = await runProjectLinters(files, workspace, this.end.signal)
+    const linted = (await mayRunProgramsOf(workspace))
+      ? await runProjectLinters(files, workspace, this.end.signal)
+      : []
     if (this.end.signal.aborted) return []
     const missing = await Promise.all(
       files.map(async (path) => {

@@ -5,6 +5,7 @@ import { messageOf } from '../../../../shared/result'
 import type { DevServers } from '../../../tools/commands/devServers/DevServers'
 import { portAnswers } from '../../../tools/commands/devServers/probes/fetchPage'
 import { saysPortIsTaken, takenPorts } from '../../../tools/commands/devServers/probes/serverOutput'
+import { mayRunProgramsOf } from '../../../workspace/trust/trust'
 import type { NodeContext } from '../../task/nodes'
 import { pageTaskId, registerStepAbort } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
@@ -62,6 +63,7 @@ const names: Record<ProjectCheck, string> = { build: '构建', lint: '代码检�
 /** Takes a project through its own checks, in a copy of it. Nobody waits for one whose answer is known. */
 export class GateRun {
   private readonly copies = new Map<string, Promise<ProjectCopy | undefined>>()
+  private isWithheld = false
 
   constructor(private readonly parts: ProjectParts) {}
 
@@ -73,7 +75,7 @@ export class GateRun {
     const holdsUp = () => Object.values(gates).some(({ ok, isMinor }) => !ok && !isMinor)
     try {
       for (const key of ['build', 'test', 'lint'] as const) if (!holdsUp()) gates[key] = await this.judge(key)
-      return gates
+      return this.isWithheld ? { ...gates, trust: withheld } : gates
     } finally {
       for (const copy of this.copies.values()) void copy.then((made) => made?.remove()).catch(() => {}) // told
     }
@@ -255,7 +257,11 @@ export class GateRun {
     script: ProjectScript | undefined,
     look: (signal: AbortSignal) => Promise<CheckResult>,
   ): Promise<CheckResult> {
-    const { stream, signal, state } = this.parts
+    const { stream, signal, state, folder } = this.parts
+    if (!(await mayRunProgramsOf(folder))) {
+      this.isWithheld = true
+      return passed
+    }
     const skip = new AbortController()
     stream.emitStatus('executing', `🔍 正在检查：${name}${script ? `（${script.text.slice(0, 60)}）` : ''}`)
     registerStepAbort(state.taskId, () => skip.abort())
@@ -268,6 +274,12 @@ export class GateRun {
       registerStepAbort(state.taskId)
     }
   }
+}
+
+const withheld: GateResult = {
+  ok: true,
+  detail: '',
+  note: '没有运行项目自带的检查：这个文件夹还没有被信任（在编辑器里打开它，可以选择信任）',
 }
 
 /** Whether a check has failed for want of a port that something else holds. */

@@ -1,20 +1,24 @@
+import { mayRunProgramsOf } from '../../../workspace/trust/trust'
 import type { StateUpdate } from '../../task/state/AgentState'
 import { checkProjects, projectsOf } from './checkProjects'
 import { briefFailure, gateReport } from './gateReport'
-import { type GateParts, hasChecks } from './GateRun'
+import { type GateParts, hasChecks, type ProjectParts } from './GateRun'
 
 /** Judges a project with its own tools. */
 export async function runGates(parts: GateParts): Promise<StateUpdate> {
   const { stream } = parts
   const projects = projectsOf(parts)
   const isProject = projects.some(hasChecks)
-  if (isProject) stream.emitOperation('🔍 验证器：在项目的副本里运行它自己的构建、测试和代码检查…')
+  const isAllowed = isProject && (await Promise.all(projects.map(isTrusted))).includes(true)
+  if (isAllowed) stream.emitOperation('🔍 验证器：在项目的副本里运行它自己的构建、测试和代码检查…')
   const gateResults = isProject ? await checkProjects(projects) : {}
   const verificationReport = gateReport(gateResults)
   const verifiedDone = verificationReport === ''
-  if (isProject && verifiedDone) stream.emitOperation('✅ 验证器：检查通过')
+  if (isAllowed && verifiedDone) stream.emitOperation('✅ 验证器：检查通过')
   const overallStatus = verifiedDone ? 'deploy-ready' : 'blocked'
   const minor = Object.values(gateResults).find(({ ok, isMinor }) => !ok && isMinor)
   const targetPriority = briefFailure(gateResults) || (minor?.note ?? '')
   return { overallStatus, gateResults, verificationReport, targetPriority, verifiedDone }
 }
+
+const isTrusted = ({ folder }: ProjectParts) => mayRunProgramsOf(folder)

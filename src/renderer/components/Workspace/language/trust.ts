@@ -1,21 +1,16 @@
 import { useSyncExternalStore } from 'react'
-import { isInFolder } from '../../../../shared/isInFolder'
+import { nearestDecision, trustDecisions, TRUSTED_FOLDERS } from '../../../../shared/folderTrust'
 import { parseRecord } from '../../../../shared/record'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { changeSetting, getSetting, hydrateSettings, subscribeSettings } from '../../../storage/settingsDb'
 import { askToChoose } from '../../controls/overlays/ask'
 import { useFolder } from '../folder/useFolder'
 
-const TRUSTED_FOLDERS = 'quorvel_trusted_folders'
-
 /** Whether programs that a folder brings along may run; undefined while the user hasn't said. */
 export function trustIn(folder: string): boolean | undefined {
-  const decisions = parseRecord(getSetting(TRUSTED_FOLDERS)) ?? {}
-  const [nearest] = Object.keys(decisions)
-    .filter((decided) => isInFolder(folder, decided))
-    .toSorted((one, other) => other.length - one.length)
-  if (nearest !== undefined && decisions[nearest] === true) return true
-  return nearest === folder ? false : undefined
+  const nearest = nearestDecision(folder, trustDecisions(getSetting(TRUSTED_FOLDERS)))
+  if (nearest?.isTrusted) return true
+  return nearest?.folder === folder ? false : undefined
 }
 
 /** Trust holds for the folders within it, too; of those in others the user is asked again. */
