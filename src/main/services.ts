@@ -103,7 +103,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     outputFolder: ownOutputFolder,
     writeWordFile: (document) => writeWordFile({ ...document, painters }),
   })
-  registerWorkflowOperations(bridge, shell.windows)
+  registerWorkflowOperations(bridge, { shell, toolRegistry, createProvider: modelRegistry.createProvider })
   registerMemoryOperations(bridge)
   registerKnowledgeOperations(bridge, folder)
   const { store, conversations } = await core.records // which brings agents of earlier versions up to date, too

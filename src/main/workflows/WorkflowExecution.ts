@@ -8,20 +8,17 @@ import type {
 } from '../../shared/hostApi/workflow'
 import { messageOf } from '../../shared/result'
 import { takeTurns } from '../base/processes/takeTurns'
-import { nodeExecutors, type NodeResult } from './nodeExecutors'
+import { untilStopped } from '../base/processes/untilStopped'
+import type { CallTime } from '../tools/registry/types'
+import { type NodeContext, nodeExecutors, type NodeResult } from './nodeExecutors'
 import { groupsOf, type WorkflowSchedule } from './schedule'
 import { interpolate, variablesOf } from './variables'
 
-interface ExecutionOptions {
+interface ExecutionOptions extends Pick<NodeContext, 'services' | 'model' | 'workspacePath'> {
   definition: WorkflowDefinition
   plan: WorkflowSchedule
   input: Record<string, unknown>
   onEvent: (event: WorkflowEvent) => void
-}
-
-interface Waiting {
-  answer: (input: unknown) => void
-  giveUp: (reason: Error) => void
 }
 
 /** One run of a workflow: group after group, in each all nodes at once that something leads to. */
@@ -30,7 +27,10 @@ export class WorkflowExecution {
   private readonly nodes: Map<string, WorkflowNode>
   /** How many edges into each node can still bring a run there. */
   private readonly liveEdges: Map<string, number>
-  private readonly waiting: Waiting[] = []
+  /** Answer the nodes that wait for the user's input. */
+  private readonly waiting: ((input: unknown) => void)[] = []
+  private readonly earlierCalls: CallTime[] = []
+  private readonly stop = new AbortController()
   private goOn = () => {}
 
   constructor(private readonly options: ExecutionOptions) {
@@ -79,7 +79,8 @@ export class WorkflowExecution {
     if (this.hasEnded) return
     this.end('cancelled')
     this.goOn()
-    for (const { giveUp } of this.waiting.splice(0)) giveUp(new Error('工作流已取消'))
+    this.waiting.length = 0
+    this.stop.abort()
   }
 
   pause(): boolean {
@@ -93,9 +94,9 @@ export class WorkflowExecution {
   }
 
   provideInput(input: unknown): boolean {
-    const first = this.waiting.shift()
-    if (!first) return false
-    first.answer(input)
+    const answer = this.waiting.shift()
+    if (!answer) return false
+    answer(input)
     this.tell('human_input_received', { workflowId: '', data: input })
     return true
   }
@@ -140,19 +141,25 @@ export class WorkflowExecution {
     const state: WorkflowNodeState = { status: 'running', retryCount: 0, startedAt: now() }
     this.run.nodeStates[nodeId] = state
     this.tell('node_start', { nodeId })
+    const result = await this.resultOf(node)
+    const { success, output, error } = result
+    const status = success ? 'completed' : 'failed'
+    Object.assign(state, { status, result: output, error, completedAt: now() })
+    if (success) this.keepOutput(node, output)
+    this.tell(success ? 'node_complete' : 'node_failed', { nodeId, data: result })
+    if (!success) throw new Error(`节点 ${label} 执行失败: ${error}`)
+    return result
+  }
+
+  /** Never fails. A node whose run is cancelled is told to stop, and not waited for. */
+  private async resultOf(node: WorkflowNode): Promise<NodeResult> {
+    const { signal } = this.stop
+    const cancelled = { success: false, output: undefined, error: '工作流已取消' }
     try {
-      const result = await this.execute(node)
-      const { success, output, error } = result
-      const status = success ? 'completed' : 'failed'
-      Object.assign(state, { status, result: output, error, completedAt: now() })
-      this.keepOutput(node, output)
-      this.tell(success ? 'node_complete' : 'node_failed', { nodeId, data: result })
-      return result
+      const result = this.execute(node)
+      return result instanceof Promise ? ((await untilStopped(result, signal)) ?? cancelled) : result
     } catch (problem) {
-      const error = messageOf(problem) || 'Unknown error'
-      Object.assign(state, { status: 'failed', error, completedAt: now() })
-      this.tell('node_failed', { nodeId, data: { error } })
-      throw new Error(`节点 ${label} 执行失败: ${error}`, { cause: problem })
+      return { success: false, output: undefined, error: messageOf(problem) || 'Unknown error' }
     }
   }
 
@@ -162,8 +169,10 @@ export class WorkflowExecution {
       variables[`${id}.${name}`] = interpolate(template, variables)
     const executor = nodeExecutors.get(type)
     if (!executor) throw new Error(`未注册的节点类型: ${type}`)
+    const { services, model, workspacePath } = this.options
     return executor(config, {
-      variables,
+      ...{ variables, services, model, workspacePath },
+      ...{ runId: this.run.id, nodeId: id, signal: this.stop.signal, earlierCalls: this.earlierCalls },
       waitForHumanInput: (prompt) => this.waitForHumanInput(id, prompt),
     })
   }
@@ -175,8 +184,8 @@ export class WorkflowExecution {
   }
 
   private waitForHumanInput(nodeId: string, prompt: string): Promise<unknown> {
-    return new Promise((answer, giveUp) => {
-      this.waiting.push({ answer, giveUp })
+    return new Promise((answer) => {
+      this.waiting.push(answer)
       this.tell('human_input_request', { nodeId, data: { prompt } })
     })
   }

@@ -1,13 +1,18 @@
 import { failure } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
-import type { ShellWindow } from '../bridge/ShellWindow'
+import type { DesktopShell } from '../desktop/DesktopShell'
+import type { NodeServices } from './nodeExecutors'
 import { getParallelGroups, schedule, validate } from './schedule'
 import { WorkflowEngine } from './WorkflowEngine'
 
+interface WorkflowServices extends NodeServices {
+  shell: Pick<DesktopShell, 'messageBox' | 'windows'>
+}
+
 /** Answers `workflow.*`. Every window is told how runs go: whichever is open may have to answer one. */
-export function registerWorkflowOperations(bridge: Bridge, windows: () => ShellWindow[]): void {
-  const engine = new WorkflowEngine((event) => {
-    for (const window of windows()) bridge.send(window, 'workflow', 'onEvent', event)
+export function registerWorkflowOperations(bridge: Bridge, services: WorkflowServices): void {
+  const engine = new WorkflowEngine(services, (event) => {
+    for (const window of services.shell.windows()) bridge.send(window, 'workflow', 'onEvent', event)
   })
   bridge.handle('workflow', {
     validate(definition) {
@@ -19,9 +24,9 @@ export function registerWorkflowOperations(bridge: Bridge, windows: () => ShellW
       if (plan.error !== undefined) return failure(plan.error)
       return { success: true, executionOrder: plan.executionOrder, parallelGroups: getParallelGroups(plan) }
     },
-    execute(definition, input) {
+    execute(definition, input, surroundings) {
       try {
-        const { id, status } = engine.execute(definition, input)
+        const { id, status } = engine.execute(definition, input, surroundings)
         return { success: true, runId: id, status }
       } catch (error) {
         return failure(error)

@@ -8,18 +8,50 @@ import type {
 import { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
 import { TestWindow } from '../bridge/testWindow'
-import { nodeExecutors, type NodeExecutor } from './nodeExecutors'
+import { scriptedProvider } from '../agent/testAgent'
+import { BaseTool } from '../tools/registry/BaseTool'
+import { ToolRegistry } from '../tools/registry/ToolRegistry'
+import type { ToolArgs, ToolContext } from '../tools/registry/types'
 import { registerWorkflowOperations } from './registerWorkflowOperations'
 import { workflow } from './testWorkflow'
 
 let page: TestWindow
 let other: TestWindow
+let model: ReturnType<typeof scriptedProvider>
+const messageBox = vi.fn()
+
+/** Does what its arguments say. */
+class TestTool extends BaseTool {
+  readonly name = 'test'
+  readonly description = ''
+  readonly securityLevel = 'high'
+  readonly inputSchema = { type: 'object', properties: { fails: { type: 'string' } } }
+
+  override consentFor({ deletes }: ToolArgs) {
+    return deletes ? { reason: '会删除 a.txt', subject: 'a.txt' } : undefined
+  }
+
+  async execute({ fails, waits, ...args }: ToolArgs, context: ToolContext) {
+    if (waits) await new Promise((_, reject) => context.signal?.addEventListener('abort', reject))
+    return fails ? { success: false, error: String(fails) } : { ...args, folder: context.workspacePath }
+  }
+}
+
+const calls = (parameters: object) => ({ type: 'tool_call', config: { toolName: 'test', parameters } })
 
 beforeEach(() => {
   const bridge = new Bridge()
   page = new TestWindow(bridge)
   other = new TestWindow(bridge, 2)
-  registerWorkflowOperations(bridge, () => [page, other] as unknown as ShellWindow[])
+  const toolRegistry = new ToolRegistry()
+  toolRegistry.registerTool(new TestTool())
+  messageBox.mockReset().mockResolvedValue(1)
+  model = scriptedProvider('晴天')
+  registerWorkflowOperations(bridge, {
+    shell: { messageBox, windows: () => [page, other] as unknown as ShellWindow[] },
+    toolRegistry,
+    createProvider: (choice) => (choice.model === 'auto' ? model : scriptedProvider(`by ${choice.model}`)),
+  })
 })
 
 type Operation = Exclude<keyof WorkflowApi, 'onEvent'>
@@ -205,10 +237,56 @@ describe('events', () => {
   })
 })
 
-describe('failures', () => {
-  const executors = nodeExecutors as Map<string, NodeExecutor>
+describe('nodes', () => {
+  it('ask the model, and hand its answer to a tool', async () => {
+    const does = {
+      a: {
+        type: 'llm_call',
+        config: { systemPrompt: '简短回答', prompt: '${city}的天气？' },
+        outputKey: 'weather',
+      },
+      b: calls({ text: '今天${weather.response}', days: '${days}' }),
+    }
+    const answer = await call(
+      'execute',
+      workflow('s-a a-b b-e', { does }),
+      { city: '杭州', days: [1, 2] },
+      {
+        workspacePath: '/shop',
+      },
+    )
+    const { nodeStates } = await ended((answer as { runId: string }).runId)
+    expect(model.asked).toEqual([
+      [
+        { role: 'system', content: '简短回答' },
+        { role: 'user', content: '杭州的天气？' },
+      ],
+    ])
+    expect(nodeStates.b).toMatchObject({
+      status: 'completed',
+      result: { toolName: 'test', result: { text: '今天晴天', days: [1, 2], folder: '/shop' } },
+    })
+  })
 
+  it('run a tool only with the consent that it needs', async () => {
+    messageBox.mockResolvedValueOnce(0)
+    const deletes = workflow('s-a a-e', { does: { a: calls({ deletes: true }) } })
+    expect(await run(deletes)).toMatchObject({
+      status: 'failed',
+      error: '节点 A 执行失败: 没有得到同意：会删除 a.txt',
+    })
+    expect(await run(deletes)).toMatchObject({ status: 'completed' })
+  })
+})
+
+describe('failures', () => {
   test.each([
+    {
+      does: { type: 'sub_workflow', config: { workflowId: 'w2' } },
+      error: '没有保存过的工作流，所以无法运行 "w2"',
+    },
+    { does: { type: 'tool_call', config: { toolName: 'none' } }, error: '工具 "none" 不存在' },
+    { does: calls({ fails: 'no luck' }), error: 'no luck' },
     { does: { type: 'magic' }, error: '未注册的节点类型: magic' },
     { does: { type: 'constructor' }, error: '未注册的节点类型: constructor' },
     { does: { inputMapping: { q: 5 as unknown as string } }, error: '模板应是一段文字: 5' },
@@ -217,17 +295,6 @@ describe('failures', () => {
     expect(went).toMatchObject({ status: 'failed', error: `节点 A 执行失败: ${error}` })
     expect(went.nodeStates).toMatchObject({ a: { status: 'failed', error }, b: { status: 'pending' } })
     expect(told()).toEqual(['run_start', 'node_start a', 'node_failed a', 'run_failed'])
-  })
-
-  it('that a node reports of itself do not', async () => {
-    executors.set('test-unlucky', () => ({ success: false, output: null, error: 'no luck' }))
-    const went = await run(workflow('s-a a-b b-e', { does: { a: { type: 'test-unlucky' } } }))
-    executors.delete('test-unlucky')
-    expect(went.status).toBe('completed')
-    expect(went.nodeStates).toMatchObject({
-      a: { status: 'failed', error: 'no luck' },
-      b: { status: 'completed' },
-    })
   })
 
   it('of the shape are told before anything runs', async () => {
@@ -261,11 +328,12 @@ describe('a run that waits', () => {
   })
 
   it('is ended by cancelling', async () => {
-    const id = await begin(workflow('s-a a-b b-e', { does: { ...inputs, a: asks() } }))
+    const does = { ...inputs, a: asks(), c: calls({ waits: true }) }
+    const id = await begin(workflow('s-a s-c a-b c-b b-e', { does }))
     await expect.poll(told).toContain('human_input_request a')
-    expect(events().at(-1)?.data).toEqual({ prompt: '' })
+    expect(events().find(({ type }) => type === 'human_input_request')?.data).toEqual({ prompt: '' })
     expect(await call('cancel', id)).toEqual({ success: true })
-    await expect.poll(told).toContain('node_failed a')
+    await expect.poll(told).toEqual(expect.arrayContaining(['node_failed a', 'node_failed c']))
     expect(await call('provideInput', id, 'late')).toEqual({ success: false })
     expect(await look(id)).toMatchObject({ status: 'cancelled', nodeStates: { b: { status: 'pending' } } })
     expect(told()).not.toContain('run_failed')

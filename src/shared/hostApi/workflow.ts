@@ -1,4 +1,5 @@
 import type { AnswerWith, Subscribe } from '../result'
+import type { ModelChoice } from './models'
 
 /** What is done, and in which order: nodes, and the edges that lead from one to the next. */
 export interface WorkflowDefinition {
@@ -79,6 +80,12 @@ export interface WorkflowEvent {
   data?: unknown
 }
 
+/** What a run works with; without them the model that was connected last, and the folder that was opened last. */
+export interface WorkflowSurroundings {
+  model?: ModelChoice
+  workspacePath?: string
+}
+
 export interface WorkflowApi {
   validate(definition: WorkflowDefinition): Promise<{ valid: boolean; errors: string[] }>
   schedule(
@@ -88,6 +95,7 @@ export interface WorkflowApi {
   execute(
     definition: WorkflowDefinition,
     input?: Record<string, unknown>,
+    surroundings?: WorkflowSurroundings,
   ): Promise<AnswerWith<{ runId: string; status: WorkflowRun['status'] }>>
   getRun(runId: string): Promise<AnswerWith<{ run: WorkflowRun }>>
   listRuns(workflowId?: string): Promise<WorkflowRun[]>

@@ -1,19 +1,20 @@
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { messageOf } from '../../../shared/result'
 import { isAbsent } from '../../base/files/fileEntry'
+import { isSuccess } from '../../tools/registry/isSuccess'
 import type { ToolResult } from '../../tools/registry/types'
+import { withToolTimeout } from '../../tools/registry/withToolTimeout'
 import { OutsidePathError } from '../../workspace/folders/pathRules'
 import { readText } from '../../workspace/files/readText'
 import type { TrackedChange, TrackedChanges } from '../../workspace/history/ChangeTracker'
 import { getFileMtimeMs } from '../memory/taskFileCache'
 import { pageTaskId, runningTask } from '../task/runningTasks'
-import { untilStopped } from '../task/untilStopped'
+import { untilStopped } from '../../base/processes/untilStopped'
 import { callTitle } from './page/callTitle'
 import { tellFileChange, tellTrackedChanges } from './page/fileChange'
 import { LiveOutput } from './page/LiveOutput'
 import type { CallSurroundings, PreparedCall } from './PreparedCall'
 import { tellFileProgress } from './page/tellFileProgress'
-import { withToolTimeout } from './withToolTimeout'
 
 /** What came of a call that has run. */
 export interface CallOutcome {
@@ -117,10 +118,6 @@ function startTool(
 }
 
 const warn = (error: unknown) => console.warn('[ToolExecutor] 无法显示文件的改动:', error)
-
-export function isSuccess(result: ToolResult): boolean {
-  return typeof result === 'string' || (result.success !== false && !result.error && !result.exitCode)
-}
 
 const longestBefore = 1_000_000
 

@@ -1,7 +1,7 @@
 import type { TaskResult } from '../../../shared/agent/requests'
 import { messageOf } from '../../../shared/result'
 import { explainFailure, reportOfFailure } from '../task/failure'
-import { untilStopped } from '../task/untilStopped'
+import { untilStopped } from '../../base/processes/untilStopped'
 import { runGoal } from './runGoal'
 import type { TaskRun } from '../task/TaskRun'
 

@@ -1,7 +1,7 @@
+import { isSuccess } from '../../../tools/registry/isSuccess'
 import type { ToolResult } from '../../../tools/registry/types'
 import type { BatchSurroundings } from '../BatchSurroundings'
 import type { PreparedCall } from '../PreparedCall'
-import { isSuccess } from '../runCall'
 import { checkWrites, type FailedWrites } from '../validation/checkWrites'
 import type { WrittenFile } from '../validation/checkWrittenFile'
 

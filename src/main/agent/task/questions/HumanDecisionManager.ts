@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { DecisionPrompt, DecisionResult } from '../../../../shared/agent/events'
 import { decodeDecision } from '../../../../shared/agent/decisionAnswer'
 import type { StreamingManager } from '../stream/StreamingManager'
-import { untilStopped } from '../untilStopped'
+import { untilStopped } from '../../../base/processes/untilStopped'
 import { WorkClock } from '../WorkClock'
 
 interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {

@@ -4,7 +4,7 @@ import { isSubPath } from '../../../base/files/paths'
 import { approvalMs } from '../../../../shared/agent/approvalMs'
 import { runningTask, tasksOfPage } from '../runningTasks'
 import type { Task } from '../Task'
-import { untilStopped } from '../untilStopped'
+import { untilStopped } from '../../../base/processes/untilStopped'
 
 interface ApprovalRequest extends ConsentRequest {
   taskId: string

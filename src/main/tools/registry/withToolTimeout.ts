@@ -1,5 +1,5 @@
 import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
-import type { BaseTool } from '../../tools/registry/BaseTool'
+import type { BaseTool } from './BaseTool'
 
 /** Lets a tool work as long as it says it may: what nobody waits for any more is ended. */
 export async function withToolTimeout<Result>(

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { DeployTool } from '../../tools/commands/deploy/DeployTool'
-import { DevServers } from '../../tools/commands/devServers/DevServers'
-import { ShellExecutionTool } from '../../tools/commands/ShellExecutionTool'
-import { FileReadTool } from '../../tools/files/FileReadTool'
+import { DeployTool } from '../commands/deploy/DeployTool'
+import { DevServers } from '../commands/devServers/DevServers'
+import { ShellExecutionTool } from '../commands/ShellExecutionTool'
+import { FileReadTool } from '../files/FileReadTool'
 import { FolderSearch } from '../../workspace/search/FolderSearch'
 import { withToolTimeout } from './withToolTimeout'
 
