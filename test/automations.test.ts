@@ -1,15 +1,29 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { folder, models, page, program, restart, startChat } from './startChat'
 import { shownIn } from './user'
 
 startChat()
 
+/** Keeps what the system has shown as notifications. */
+beforeAll(() =>
+  page.evaluateOnNewDocument(() => {
+    const notices: string[] = []
+    window.Notification = class extends Notification {
+      constructor(title: string, options?: NotificationOptions) {
+        super(title, options)
+        this.addEventListener('show', () => void notices.push(`${title}: ${options?.body}`))
+      }
+    }
+    Object.assign(window, { notices })
+  }),
+)
+
 /** Has the page find automations whose time has just come. */
-async function plan(names: string[]): Promise<void> {
+async function plan(names: string[], workspace: string | undefined = folder): Promise<void> {
   const automations = names.map((name) => ({
-    ...{ id: name, name, prompt: `${name}：看看今天的订单`, command: '', type: 'remind', workspace: folder },
+    ...{ id: name, name, prompt: `${name}：看看今天的订单`, type: 'remind', workspace },
     ...{
       frequencyType: 'once',
       onceDateTime: '2026-01-01T09:00',
@@ -59,6 +73,14 @@ test('six that are due at once run three at a time, stay on, and can be read in 
   expect(await page.$eval('.chat-title h1', (title) => title.textContent)).toBe('四')
 })
 
+test('a reminder needs no folder, and reminds by a notification of the system', async () => {
+  models.play([{ text: '该写日报了。', calls: [{ name: 'no_action_needed', args: {} }] }])
+  await plan(['日报提醒'], '')
+  await expect.poll(() => page.evaluate('notices')).toEqual(['日报提醒: 该写日报了。'])
+  await page.locator('.automation ::-p-text(执行记录)').click()
+  await page.locator('.automation-run[data-status="success"] ::-p-text(该写日报了。)').click()
+})
+
 test('a failed run says so, and one that was cut off can be run again', { timeout: 120_000 }, async () => {
   models.play(({ body }) =>
     JSON.stringify(body.messages).includes('坏了')
@@ -67,6 +89,9 @@ test('a failed run says so, and one that was cut off can be run again', { timeou
   )
   await plan(['坏了', '断了'])
   await page.locator('.automation-card[data-status="failed"] ::-p-text(上次执行失败 · 调度已停止)').wait()
+  await expect
+    .poll(() => page.evaluate('notices'))
+    .toEqual([expect.stringMatching(/^坏了: 坏了：看看今天的订单\n没有完成：.*/)])
   await page.locator('.automation-running').wait()
   await expect
     .poll(() => page.evaluate(async () => (await hostApi.agent.listRunning()).taskIds.length))

@@ -196,5 +196,4 @@ const mayBeginWithoutFolder = (request: AcceptedRequest, refusedPath?: string): 
   !refusedPath &&
   (request.mode ?? 'craft') === 'craft' &&
   request.roleIds.length === 0 &&
-  !request.context.isUnattended &&
   !request.context.attachedFiles?.length

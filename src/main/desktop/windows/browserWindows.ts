@@ -118,6 +118,12 @@ export class BrowserWindows {
     if (!program) throw new Error('没有找到 Chrome、Edge 或 Chromium 浏览器，请先安装其中一个。')
     const { browser, targetId } = await this.startBrowser(program, place, `http://${PAGE_HOST}${options.url}`)
     void browser.ended.then(() => this.browserGone())
+    const notifications = {
+      origin: `http://${PAGE_HOST}`,
+      permission: { name: 'notifications' },
+      setting: 'granted' as const,
+    }
+    browser.send('Browser.setPermission', notifications).catch(() => {}) // the page then tells by itself
     const window = await this.adopt(browser, targetId, options)
     const extensionFolder = browserFolder(program, join(this.options.userDataFolder, 'browser-extension'))
     this.extension = BrowserExtension.load(browser, extensionFolder)

@@ -7,6 +7,7 @@ import { useMenuCommands } from '../controls/menuBar/useMenuCommands'
 import { useMenuState } from '../controls/menuBar/useMenuState'
 import { Questions } from '../controls/overlays/ask'
 import { Toast } from '../controls/overlays/Toast'
+import { useAutomationNews } from '../Automation/useAutomationNews'
 import { Sidebar } from '../Sidebar/Sidebar'
 import { useArtifacts } from '../../stores/artifacts/artifacts'
 import { useEscapeSignal, useFullscreen, useMcpNews, useNotifications } from './hostEvents'
@@ -53,6 +54,7 @@ export function Workbench({ user }: { user: UserProfile }) {
   useMenuState({ sidebarVisible }, view !== 'workspace')
   useEffect(() => () => void window.hostApi?.menu.updateState({ signedIn: false, view: 'chat' }), [])
   useNotifications()
+  useAutomationNews(setView)
   useMcpNews()
   useEscapeSignal()
 

@@ -10,9 +10,11 @@ import { Badge } from '../controls/Badge'
 import { Button, IconButton } from '../controls/buttons/Button'
 import { Switch } from '../controls/Fields'
 import { Nothing } from '../controls/lists/Nothing'
+import { askIfSure } from '../controls/overlays/ask'
+import { allowNotifications } from '../controls/overlays/notify'
 import { showToast } from '../controls/overlays/Toast'
 import { Spinner } from '../controls/Spinner'
-import { describeLastRun, describeNextRun, describeSchedule } from './describeAutomation'
+import { describeLastRun, describeNextRun, describeSchedule, formatTime } from './describeAutomation'
 import { FilterTabs } from './FilterTabs'
 import { useAutomations, useClock } from './useAutomations'
 
@@ -50,6 +52,7 @@ export function AutomationList({ onOpenConversation }: OpensConversations) {
           current={filter}
           onChange={setFilter}
         />
+        <p>到点运行时，程序窗口要开着，可以最小化。</p>
       </div>
       {shown.length === 0 && (
         <Nothing icon="Bot" title="暂无匹配的自动化任务" hint="从上方模板创建或切换筛选条件" />
@@ -72,9 +75,7 @@ interface AutomationCardProps extends OpensConversations {
 }
 
 function AutomationCard({ automation, now, onOpenConversation }: AutomationCardProps) {
-  const { id, name, prompt, command, status, runCount, conversationId, lastRunStatus, lastOutput } =
-    automation
-  const note = lastRunStatus === 'failed' ? lastOutput : command === prompt ? '' : command
+  const { id, name, prompt, status, runCount, conversationId, lastOutput = '', missedAt } = automation
   const type = TYPES[automation.type] ?? TYPES.remind
   const state =
     AUTOMATION_STATUS_FILTERS.find((filter) => filter.id === status) ?? AUTOMATION_STATUS_FILTERS[4]
@@ -105,8 +106,14 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
         <span>{describeSchedule(automation)}</span>
         <span>{isAsking ? '在对话里等你回答' : next}</span>
       </p>
+      {missedAt !== undefined && (
+        <p className="automation-missed">
+          <Icon name="AlarmClock" size={13} />
+          {formatTime(missedAt)} 程序关着，没有运行。需要的话，点“运行一次”。
+        </p>
+      )}
       <footer>
-        <span title={note}>{note}</span>
+        <span title={lastOutput}>{lastOutput}</span>
         {conversationId && isTold && (
           <Button kind="quiet" icon="MessageSquare" onClick={() => onOpenConversation(conversationId)}>
             查看对话
@@ -124,13 +131,15 @@ function Actions({ automation: { id, name, status, lastRunStatus } }: { automati
   const isOn = status === 'active'
   const toggle = () => {
     automationScheduler.toggle(id)
+    allowNotifications()
     showToast(isOn ? '⏸️ 已关闭定时调度，不会再自动运行' : '▶️ 已开启定时调度，将按计划自动运行')
   }
   const run = () => {
     showToast(`🚀 已手动运行一次: "${name}"`)
     void automationScheduler.runNow(id)
   }
-  const remove = () => {
+  const remove = async () => {
+    if (!(await askIfSure(`删除自动化“${name}”？`, '删除', '它不会再运行。执行记录和对话会留下。'))) return
     automationScheduler.remove(id)
     showToast('🗑️ 自动化已删除')
   }

@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { sendPageEvent } from '../../pageEvents'
 import type { ViewProps } from '../../views'
 import { Page } from '../controls/layout/Page'
 import { Tabs } from '../controls/layout/Tabs'
@@ -8,6 +7,7 @@ import { CreateAutomation } from './CreateAutomation'
 import { ExecutionLog } from './ExecutionLog'
 import { TemplateList } from './TemplateList'
 import type { AutomationTemplate } from './templates'
+import { openConversation } from './useAutomationNews'
 import './automation.css'
 
 const TABS = [
@@ -18,11 +18,8 @@ const TABS = [
 /** Tasks that run by themselves: making them, switching them on and off, and reading how they went. */
 export function AutomationPage({ onNavigate }: ViewProps) {
   const [tab, setTab] = useState<(typeof TABS)[number]['id']>('tasks')
-  const [template, setTemplate] = useState<AutomationTemplate>()
-  const openConversation = (conversationId: string) => {
-    onNavigate('chat')
-    sendPageEvent('conversation:resume', { conversationId })
-  }
+  const [created, setCreated] = useState<{ template?: AutomationTemplate }>()
+  const open = (conversationId: string) => openConversation(conversationId, onNavigate)
   return (
     <>
       <Page
@@ -32,14 +29,14 @@ export function AutomationPage({ onNavigate }: ViewProps) {
       >
         {tab === 'tasks' ? (
           <>
-            <TemplateList onChoose={setTemplate} />
-            <AutomationList onOpenConversation={openConversation} />
+            <TemplateList onChoose={(template) => setCreated({ template })} />
+            <AutomationList onOpenConversation={open} />
           </>
         ) : (
-          <ExecutionLog onOpenConversation={openConversation} />
+          <ExecutionLog onOpenConversation={open} />
         )}
       </Page>
-      {template && <CreateAutomation template={template} onClose={() => setTemplate(undefined)} />}
+      {created && <CreateAutomation {...created} onClose={() => setCreated(undefined)} />}
     </>
   )
 }

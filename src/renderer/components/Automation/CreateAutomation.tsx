@@ -6,6 +6,7 @@ import { Button, IconButton } from '../controls/buttons/Button'
 import { FormRow, Select, TextArea, TextField } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
 import { Dialog } from '../controls/overlays/Dialog'
+import { allowNotifications } from '../controls/overlays/notify'
 import { showToast } from '../controls/overlays/Toast'
 import { Segments } from '../controls/layout/Tabs'
 import { useDialogDraft } from '../controls/useDraft'
@@ -31,9 +32,15 @@ interface PartProps {
   change(changes: Partial<AutomationForm>): void
 }
 
-export function CreateAutomation({ template, onClose }: { template: AutomationTemplate; onClose(): void }) {
+interface CreateAutomationProps {
+  /** Fills the form. */
+  template?: AutomationTemplate
+  onClose(): void
+}
+
+export function CreateAutomation({ template, onClose }: CreateAutomationProps) {
   const { form, change, leave } = useDialogDraft(
-    `automation ${template.id}`,
+    `automation ${template?.id ?? 'new'}`,
     () => newForm(template),
     onClose,
   )
@@ -45,6 +52,7 @@ export function CreateAutomation({ template, onClose }: { template: AutomationTe
     if (problem) showToast(problem)
     else {
       leave()
+      allowNotifications()
       showToast(`✅ 自动化已创建: "${automationScheduler.create(automation).name}"`)
     }
     return ''
@@ -53,7 +61,7 @@ export function CreateAutomation({ template, onClose }: { template: AutomationTe
     <Dialog
       title={
         <>
-          <Icon name={template.icon} size={18} />
+          <Icon name={template?.icon ?? 'Plus'} size={18} />
           创建自动化任务
         </>
       }
@@ -121,7 +129,7 @@ function Folder({ form: { workspace }, change }: PartProps) {
     <FormRow
       isStacked
       label="添加工作空间 (可选)"
-      hint={!workspace && '建议填写：没有它，到点运行的任务在默认文件夹里进行。'}
+      hint={!workspace && '提醒和问答不需要文件夹。要读写文件的任务，不填时在默认文件夹里进行。'}
     >
       <TextField
         placeholder="选择或输入工作空间路径…"

@@ -2,6 +2,8 @@ import { useState } from 'react'
 import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/buttons/Button'
 import { Tabs } from '../controls/layout/Tabs'
+import { newForm } from './automationForm'
+import { describeSchedule } from './describeAutomation'
 import { AUTOMATION_TEMPLATES, TEMPLATE_CATEGORIES, type AutomationTemplate } from './templates'
 
 type Category = AutomationTemplate['category'] | 'all'
@@ -14,8 +16,8 @@ const CATEGORIES: { id: Category; label: string }[] = [
   })),
 ]
 
-/** Examples to begin with. */
-export function TemplateList({ onChoose }: { onChoose(template: AutomationTemplate): void }) {
+/** Examples to begin with, and the way to an empty form. */
+export function TemplateList({ onChoose }: { onChoose(template?: AutomationTemplate): void }) {
   const [category, setCategory] = useState<Category>('all')
   const shown = AUTOMATION_TEMPLATES.filter((each) => category === 'all' || each.category === category)
   return (
@@ -26,7 +28,7 @@ export function TemplateList({ onChoose }: { onChoose(template: AutomationTempla
           自动化模板
         </h2>
         <Tabs label="模板分类" choices={CATEGORIES} current={category} onChange={setCategory} />
-        <Button kind="primary" icon="Plus" onClick={() => onChoose(AUTOMATION_TEMPLATES[0])}>
+        <Button kind="primary" icon="Plus" onClick={() => onChoose()}>
           添加任务
         </Button>
       </div>
@@ -36,7 +38,9 @@ export function TemplateList({ onChoose }: { onChoose(template: AutomationTempla
             <Icon name={template.icon} size={18} />
             <strong>{template.title}</strong>
             <span>{template.description}</span>
-            <small title={template.command}>{template.command}</small>
+            <small>
+              <Icon name="Timer" size={12} /> {describeSchedule(newForm(template))}
+            </small>
             <i>+ 添加</i>
           </button>
         ))}

@@ -1,10 +1,17 @@
-import { expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { automationFrom, newForm, problemOf, withDay, type AutomationForm } from './automationForm'
+import { describeSchedule } from './describeAutomation'
 import { AUTOMATION_TEMPLATES } from './templates'
 
+afterEach(() => void vi.useRealTimers())
+
 const now = new Date('2026-12-25T08:59:30').getTime()
-const [template] = AUTOMATION_TEMPLATES
-const form = (fields: Partial<AutomationForm>): AutomationForm => ({ ...newForm(template), ...fields })
+const form = (fields: Partial<AutomationForm>): AutomationForm => ({
+  ...newForm(),
+  name: '日报',
+  prompt: '写日报',
+  ...fields,
+})
 
 it.each<[Partial<AutomationForm>, string | undefined]>([
   [{}, undefined],
@@ -32,10 +39,8 @@ it('an automation holds what belongs to its frequency', () => {
     selectedDays: [1],
     workspace: ' /a ',
   })
-  const { name, prompt, command } = automationFrom(typed)
-  expect([name, prompt, command]).toEqual([template.title, template.command, template.command])
   const dateRange = { from: '2026-12-25', to: '' }
-  const common = { name, prompt, command, workspace: '/a' }
+  const common = { name: '日报', prompt: '写日报', workspace: '/a' }
   const made = (frequencyType: AutomationForm['frequencyType']) => automationFrom({ ...typed, frequencyType })
   expect(made('once')).toEqual({
     ...{ ...common, type: 'remind', frequencyType: 'once' },
@@ -48,6 +53,22 @@ it('an automation holds what belongs to its frequency', () => {
   expect(made('interval')).toEqual({
     ...{ ...common, type: 'loop', frequencyType: 'interval' },
     ...{ intervalNum: 30, intervalUnit: 'minutes', selectedDays: [1], dateRange },
+  })
+})
+
+it('a form is empty without a template, and runs when its template says', () => {
+  vi.setSystemTime(new Date('2026-12-25T17:00'))
+  expect(newForm()).toMatchObject({ name: '', prompt: '' })
+  const schedules = AUTOMATION_TEMPLATES.map((template) => {
+    const { title } = template
+    expect(problemOf(newForm(template))).toBeUndefined()
+    return [title, describeSchedule(automationFrom(newForm(template)))]
+  })
+  expect(Object.fromEntries(schedules)).toMatchObject({
+    服务健康探活: '每 1 分钟',
+    周报自动生成: '每天 10:00 · 仅周一',
+    会议提醒: '单次 · 2026-12-26 16:30',
+    日报提醒: '每天 18:00',
   })
 })
 

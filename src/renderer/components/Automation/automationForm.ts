@@ -1,4 +1,4 @@
-import type { Automation, IntervalUnit } from '../../stores/automations/automation'
+import { nextTimeOfDay, type Automation, type IntervalUnit } from '../../stores/automations/automation'
 import { computeNextRun } from '../../stores/automations/computeNextRun'
 import type { NewAutomation } from '../../stores/automations/automationScheduler'
 import type { AutomationTemplate } from './templates'
@@ -23,19 +23,24 @@ export interface AutomationForm {
   dateTo: string
 }
 
-export const newForm = ({ title, command }: AutomationTemplate): AutomationForm => ({
-  name: title,
-  workspace: '',
-  prompt: command,
-  frequencyType: 'daily',
-  dailyTime: '09:00',
-  selectedDays: allDays,
-  intervalNum: 30,
-  intervalUnit: 'minutes',
-  onceDateTime: '',
-  dateFrom: '',
-  dateTo: '',
-})
+/** Empty without a template. */
+export function newForm(template?: AutomationTemplate): AutomationForm {
+  const form: AutomationForm = {
+    name: template?.title ?? '',
+    workspace: '',
+    prompt: template?.prompt ?? '',
+    frequencyType: 'daily',
+    dailyTime: '09:00',
+    selectedDays: allDays,
+    intervalNum: 30,
+    intervalUnit: 'minutes',
+    onceDateTime: '',
+    dateFrom: '',
+    dateTo: '',
+    ...template?.schedule,
+  }
+  return form.frequencyType === 'once' ? { ...form, onceDateTime: nextTimeOfDay(form.dailyTime) } : form
+}
 
 /** Without the last day all are chosen again. */
 export function withDay(days: number[], day: number): number[] {
@@ -64,7 +69,6 @@ export function automationFrom(form: AutomationForm): NewAutomation {
   return {
     name: form.name.trim(),
     prompt,
-    command: prompt,
     type: TYPES[frequencyType],
     frequencyType,
     ...(frequencyType === 'daily' && { dailyTime }),

@@ -5,7 +5,7 @@ import { describeLastRun, describeNextRun, describeSchedule, formatNextRun } fro
 const now = new Date('2026-12-25T20:00').getTime()
 const HOUR = 3_600_000
 const automation = (fields: Partial<Automation>): Automation => ({
-  ...{ id: 'a', name: '', prompt: '', command: '', type: 'loop', frequencyType: 'daily', runCount: 0 },
+  ...{ id: 'a', name: '', prompt: '', type: 'loop', frequencyType: 'daily', runCount: 0 },
   ...{ status: 'active', createdAt: now },
   ...fields,
 })

@@ -7,7 +7,12 @@ const UNIT_WORDS = { minutes: '分钟', hours: '小时', days: '天' }
 /** From Sunday on. */
 export const WEEKDAYS = ['日', '一', '二', '三', '四', '五', '六']
 
-export function describeSchedule(automation: Automation): string {
+export type Schedule = Pick<
+  Automation,
+  'frequencyType' | 'onceDateTime' | 'dailyTime' | 'selectedDays' | 'intervalNum' | 'intervalUnit'
+>
+
+export function describeSchedule(automation: Schedule): string {
   const { frequencyType, onceDateTime = '', dailyTime = '09:00', selectedDays = [] } = automation
   if (frequencyType === 'once') return `单次 · ${onceDateTime.replace('T', ' ')}`
   const { intervalNum = 30, intervalUnit = 'minutes' } = automation
@@ -29,7 +34,8 @@ export function describeNextRun(automation: Automation, now: number, isWaiting =
   if (frequencyType === 'once' && lastRun >= new Date(onceDateTime).getTime())
     return lastRunStatus === 'failed' ? '上次执行没有完成 · 可以再运行一次' : '✓ 已完成'
   const next = computeNextRun(automation, now)
-  return next === null ? '已过生效日期区间' : `→ 下次自动运行: ${formatNextRun(next, now)}`
+  if (next === null) return frequencyType === 'once' ? '时间已经过去 · 可以运行一次' : '已过生效日期区间'
+  return `→ 下次自动运行: ${formatNextRun(next, now)}`
 }
 
 export function formatNextRun(time: number | null, now: number = Date.now()): string {
@@ -39,10 +45,13 @@ export function formatNextRun(time: number | null, now: number = Date.now()): st
   if (time <= now) return '即将运行'
   if (minutes < 60) return `${minutes} 分钟后`
   if (hours < 24) return `${hours} 小时后`
-  const [, date, timeOfDay] = /-(.+)T(\d+:\d+)/.exec(localTime(time)) ?? []
   const isTomorrow = new Date(time).getDay() === (new Date(now).getDay() + 1) % 7 && hours < 48
-  return `${isTomorrow ? '明天' : date?.replace('-', '/')} ${timeOfDay}`
+  return isTomorrow ? formatTime(time).replace(/\S+/, '明天') : formatTime(time)
 }
+
+/** "12/25 09:00" */
+export const formatTime = (time: number): string =>
+  localTime(time).slice(5, 16).replace('-', '/').replace('T', ' ')
 
 export const describeLastRun = ({ lastRun }: Automation, now: number): string =>
   lastRun ? timeAgo(now - lastRun) : '从未运行'

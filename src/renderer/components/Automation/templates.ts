@@ -1,4 +1,6 @@
+import type { IntervalUnit } from '../../stores/automations/automation'
 import type { IconName } from '../../theme/icons'
+import type { AutomationForm } from './automationForm'
 
 export interface AutomationTemplate {
   id: string
@@ -6,8 +8,10 @@ export interface AutomationTemplate {
   description: string
   icon: IconName
   category: keyof typeof TEMPLATE_CATEGORIES
-  /** What the agent is told. */
-  command: string
+  /** What the agent is told each time. */
+  prompt: string
+  /** One that runs once does so when it is `dailyTime` next. */
+  schedule: Partial<AutomationForm>
 }
 
 export const TEMPLATE_CATEGORIES = {
@@ -18,14 +22,21 @@ export const TEMPLATE_CATEGORIES = {
   data: '数据',
 }
 
-export const AUTOMATION_TEMPLATES: [AutomationTemplate, ...AutomationTemplate[]] = [
+const every = (intervalNum: number, intervalUnit: IntervalUnit): Partial<AutomationForm> => ({
+  frequencyType: 'interval',
+  intervalNum,
+  intervalUnit,
+})
+
+export const AUTOMATION_TEMPLATES: AutomationTemplate[] = [
   {
     id: 'tpl-1',
     title: 'CI/CD 流水线监控',
     description: '定期检查 CI 流水线状态，汇总失败用例',
     icon: 'RefreshCw',
     category: 'ci-cd',
-    command: '/loop 5m 检查一下流水线状态，汇总失败用例并通知我',
+    prompt: '检查一下流水线状态，汇总失败用例并通知我',
+    schedule: every(5, 'minutes'),
   },
   {
     id: 'tpl-2',
@@ -33,7 +44,8 @@ export const AUTOMATION_TEMPLATES: [AutomationTemplate, ...AutomationTemplate[]]
     description: '定时扫描新 PR，列出待审查清单',
     icon: 'Eye',
     category: 'ci-cd',
-    command: '/loop 1h 检查有没有新的 PR 需要我审查',
+    prompt: '检查有没有新的 PR 需要我审查',
+    schedule: every(1, 'hours'),
   },
   {
     id: 'tpl-3',
@@ -41,7 +53,8 @@ export const AUTOMATION_TEMPLATES: [AutomationTemplate, ...AutomationTemplate[]]
     description: '每隔一段时间运行单元测试，报告失败用例',
     icon: 'FlaskConical',
     category: 'ci-cd',
-    command: '/loop 30m 运行单元测试，报告失败用例',
+    prompt: '运行单元测试，报告失败用例',
+    schedule: every(30, 'minutes'),
   },
   {
     id: 'tpl-4',
@@ -49,7 +62,8 @@ export const AUTOMATION_TEMPLATES: [AutomationTemplate, ...AutomationTemplate[]]
     description: '监控数据库连接池、响应时间、慢查询',
     icon: 'Database',
     category: 'monitor',
-    command: '每隔 10 分钟检查数据库连接池状态和慢查询日志',
+    prompt: '检查数据库连接池状态和慢查询日志',
+    schedule: every(10, 'minutes'),
   },
   {
     id: 'tpl-5',
@@ -57,7 +71,8 @@ export const AUTOMATION_TEMPLATES: [AutomationTemplate, ...AutomationTemplate[]]
     description: '定期 Ping 后端服务，异常时发送告警',
     icon: 'Heart',
     category: 'monitor',
-    command: '/loop 1m 检查后端服务是否正常响应，异常时发飞书通知',
+    prompt: '检查后端服务是否正常响应，异常时通知我',
+    schedule: every(1, 'minutes'),
   },
   {
     id: 'tpl-6',
@@ -65,7 +80,8 @@ export const AUTOMATION_TEMPLATES: [AutomationTemplate, ...AutomationTemplate[]]
     description: '监控 CPU/内存/磁盘，超过阈值时告警',
     icon: 'BarChart3',
     category: 'monitor',
-    command: '/loop 5m 检查服务器 CPU 和内存使用率，超过 80% 通知我',
+    prompt: '检查服务器 CPU 和内存使用率，超过 80% 通知我',
+    schedule: every(5, 'minutes'),
   },
   {
     id: 'tpl-7',
@@ -73,7 +89,8 @@ export const AUTOMATION_TEMPLATES: [AutomationTemplate, ...AutomationTemplate[]]
     description: '每周一生成上周工作总结报告',
     icon: 'FileEdit',
     category: 'report',
-    command: '每周一早上 10 点帮我生成本周的工作计划',
+    prompt: '汇总上周的工作，写成周报',
+    schedule: { frequencyType: 'daily', dailyTime: '10:00', selectedDays: [1] },
   },
   {
     id: 'tpl-8',
@@ -81,7 +98,8 @@ export const AUTOMATION_TEMPLATES: [AutomationTemplate, ...AutomationTemplate[]]
     description: '按人汇总昨日代码提交量和变更行数',
     icon: 'TrendingUp',
     category: 'report',
-    command: '每天早上 9 点统计昨天的代码提交量，按人汇总',
+    prompt: '统计昨天的代码提交量，按人汇总',
+    schedule: { frequencyType: 'daily', dailyTime: '09:00' },
   },
   {
     id: 'tpl-9',
@@ -89,7 +107,8 @@ export const AUTOMATION_TEMPLATES: [AutomationTemplate, ...AutomationTemplate[]]
     description: '定期抓取竞品网站更新内容',
     icon: 'Search',
     category: 'data',
-    command: '/loop 2h 抓取竞品网站更新内容并生成对比报告',
+    prompt: '抓取竞品网站更新内容并生成对比报告',
+    schedule: every(2, 'hours'),
   },
   {
     id: 'tpl-10',
@@ -97,7 +116,8 @@ export const AUTOMATION_TEMPLATES: [AutomationTemplate, ...AutomationTemplate[]]
     description: '在指定时间提醒你参加重要会议',
     icon: 'AlarmClock',
     category: 'reminder',
-    command: '下午四点半提醒我参加项目评审会议',
+    prompt: '提醒我参加项目评审会议',
+    schedule: { frequencyType: 'once', dailyTime: '16:30' },
   },
   {
     id: 'tpl-11',
@@ -105,7 +125,8 @@ export const AUTOMATION_TEMPLATES: [AutomationTemplate, ...AutomationTemplate[]]
     description: '每天下班前提醒你写工作日报',
     icon: 'ClipboardList',
     category: 'reminder',
-    command: '每天下午六点提醒我写今天的工作日报',
+    prompt: '提醒我写今天的工作日报',
+    schedule: { frequencyType: 'daily', dailyTime: '18:00' },
   },
   {
     id: 'tpl-12',
@@ -113,6 +134,7 @@ export const AUTOMATION_TEMPLATES: [AutomationTemplate, ...AutomationTemplate[]]
     description: '提取 AI 相关热门项目摘要',
     icon: 'Star',
     category: 'data',
-    command: '/loop 4h 拉取 GitHub Trending，提取 AI 相关项目摘要',
+    prompt: '拉取 GitHub Trending，提取 AI 相关项目摘要',
+    schedule: every(4, 'hours'),
   },
 ]

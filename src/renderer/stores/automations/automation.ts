@@ -6,8 +6,6 @@ export interface Automation {
   name: string
   /** The goal of each run. */
   prompt: string
-  /** What the card shows of it. */
-  command: string
   type: 'loop' | 'cron' | 'remind'
   frequencyType: 'once' | 'daily' | 'interval'
   /** "HH:MM", local. */
@@ -23,6 +21,12 @@ export interface Automation {
   workspace?: string
   status: 'active' | 'paused' | 'cancelled' | 'failed'
   createdAt: number
+  /** When the schedule was switched on again: what came due while it was off doesn't run. */
+  activeSince?: number
+  /** How many scheduled runs in a row have failed. */
+  failures?: number
+  /** The latest time at which it didn't run because the program was closed. */
+  missedAt?: number
   /** When the latest run began. */
   lastRun?: number
   lastRunStatus?: RunStatus
@@ -60,3 +64,9 @@ export interface AutomationLog {
 /** "YYYY-MM-DDTHH:MM:SS", local. */
 export const localTime = (time: number): string =>
   new Date(time - new Date(time).getTimezoneOffset() * 60_000).toISOString().slice(0, 19)
+
+/** Returns when it is "HH:MM" next, as "YYYY-MM-DDTHH:MM", local. */
+export function nextTimeOfDay(timeOfDay: string, now: number = Date.now()): string {
+  const [today, tomorrow] = [now, now + 86_400_000].map((day) => `${localTime(day).slice(0, 11)}${timeOfDay}`)
+  return new Date(today!).getTime() > now ? today! : tomorrow!
+}

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createTestStorage, openTestWindow } from '../../storage/testStorage'
 import type { Automation } from './automation'
-import type { AutomationRunner, RunOutcome } from './automationScheduler'
+import type { AutomationNews, AutomationRunner, RunOutcome } from './automationScheduler'
 
 const DATABASE = 'quorvel_settings_db'
 let storage: ReturnType<typeof createTestStorage>
@@ -32,10 +32,13 @@ async function openPage({
       return new Promise((resolve) => runs.set(name, resolve))
     },
   }
+  const news: AutomationNews[] = []
+  scheduler.onNews((each) => void news.push(each))
   scheduler.start(runner)
   await vi.advanceTimersByTimeAsync(100)
   return {
     scheduler,
+    news,
     isRunning: () => [...runs.keys()],
     async end(name: string, outcome = { success: true, output: '好了' }) {
       runs.get(name)?.(outcome)
@@ -54,7 +57,7 @@ async function openPage({
 
 const pass = () => vi.advanceTimersByTimeAsync(15_000)
 const daily = (name: string): Omit<Automation, 'id' | 'status' | 'createdAt' | 'runCount'> => ({
-  ...{ name, prompt: name, command: name, type: 'cron', frequencyType: 'daily', dailyTime: '09:00' },
+  ...{ name, prompt: name, type: 'cron', frequencyType: 'daily', dailyTime: '09:00' },
 })
 
 it('what is due in the same minute runs three at a time, each once, and stays on', async () => {
@@ -80,7 +83,7 @@ it('what is due in the same minute runs three at a time, each once, and stays on
     expect(named(name)).toMatchObject({ status: 'active', lastRunStatus: 'success', runCount: 1 })
 })
 
-it('a failed run says so; only one that the schedule began stops the schedule', async () => {
+it('a failed run says so, and leaves the schedule as it is', async () => {
   const { scheduler, end, named, told } = await openPage()
   for (const name of ['甲', '乙', '丙']) scheduler.create(daily(name))
   await vi.advanceTimersByTimeAsync(0)
@@ -93,8 +96,46 @@ it('a failed run says so; only one that the schedule began stops the schedule', 
   await end('丙')
   expect(named('丙')).toMatchObject({ status: 'paused', lastRunStatus: 'success' })
   await end('乙', { success: false, output: '' })
-  expect(named('乙')).toMatchObject({ status: 'failed', lastRunStatus: 'failed' })
+  expect(named('乙')).toMatchObject({ status: 'active', lastRunStatus: 'failed' })
   expect(told()).toContainEqual(['乙', 'failed', '❌ 执行失败'])
+})
+
+it('three failed runs in a row stop a schedule, and every end of a run is news', async () => {
+  const { scheduler, end, isRunning, news } = await openPage()
+  scheduler.create({ ...daily('一'), frequencyType: 'interval', intervalNum: 1, intervalUnit: 'minutes' })
+  const failed = { success: false, output: '❌ 429' }
+  const outcomes = [failed, failed, { success: true, output: '好了' }, failed, failed, failed]
+  for (const outcome of outcomes) {
+    await vi.advanceTimersByTimeAsync(75_000)
+    expect(isRunning()).toEqual(['一'])
+    await end('一', outcome)
+  }
+  await vi.advanceTimersByTimeAsync(150_000)
+  expect(isRunning()).toEqual([])
+  expect(news.map((each) => each.kind === 'ended' && each.automation.status)).toEqual([
+    ...Array.from({ length: 5 }, () => 'active'),
+    'failed',
+  ])
+})
+
+it('what was due while the program was closed is told once, and runs at its next time', async () => {
+  const before = await openPage()
+  before.scheduler.create(daily('日报'))
+  before.scheduler.create({ ...daily('周报'), selectedDays: [1] })
+  await before.close()
+  vi.setSystemTime(new Date('2026-12-27T10:00'))
+  const after = await openPage()
+  expect(after.isRunning()).toEqual([])
+  expect(after.news).toMatchObject([{ kind: 'missed', automations: [{ name: '日报' }] }])
+  expect(after.named('日报')?.missedAt).toBe(new Date('2026-12-27T09:00').getTime())
+  await after.close()
+
+  const again = await openPage()
+  expect(again.news).toEqual([])
+  void again.scheduler.runNow(again.named('日报')!.id)
+  await again.end('日报')
+  expect(again.named('日报')).toMatchObject({ status: 'active', lastRunStatus: 'success' })
+  expect(again.named('日报')?.missedAt).toBeUndefined()
 })
 
 it('a run that ended with its page is taken up by the next one, and can be begun again when it was cut off', async () => {

@@ -1,9 +1,9 @@
 import type { AllowedCall } from '../../../shared/agent/requests'
-import { messageOf } from '../../../shared/result'
+import { messageOf, type Unsubscribe } from '../../../shared/result'
 import { isEditorWindow } from '../../editorWindow'
 import { getSetting, hydrateSettings, setSetting, subscribeSettings } from '../../storage/settingsDb'
 import { localTime, type Automation, type AutomationLog } from './automation'
-import { computeNextRun } from './computeNextRun'
+import { computeNextRun, lastMissedRun } from './computeNextRun'
 import { DEMO_AUTOMATIONS } from './demoAutomations'
 import { StoredList } from './StoredList'
 
@@ -13,6 +13,8 @@ const MOST_LOGS = 500
 const MOST_AT_ONCE = 3
 /** All of it stands in the conversation. */
 const LONGEST_OUTPUT = 10_000
+/** After so many failures in a row a schedule stops. */
+const MOST_FAILURES = 3
 const SEEDED = 'quorvel_automations_seeded_v1'
 
 export interface RunOutcome {
@@ -20,6 +22,8 @@ export interface RunOutcome {
   output: string
   /** It has ended with a question to the user. */
   needsAnswer?: boolean
+  /** The user wants to hear only of certain results, and this is none of them. */
+  isQuiet?: boolean
 }
 
 /** Where a run can be read. */
@@ -39,6 +43,12 @@ export interface AutomationRunner {
   follow(taskId: string): Promise<RunOutcome | undefined>
 }
 
+/** What the user is told, whatever they are doing. */
+export type AutomationNews =
+  | { kind: 'ended'; automation: Automation }
+  /** The program was closed when these were due. */
+  | { kind: 'missed'; automations: Automation[] }
+
 export type NewAutomation = Omit<Automation, 'id' | 'status' | 'createdAt' | 'runCount'>
 
 /** Runs automations when they are due, and keeps their list and log in the settings, which all windows share. */
@@ -52,6 +62,7 @@ export class AutomationScheduler {
   private readonly due = new Set<string>()
   /** Up to here all times have been looked at. */
   private seenUntil = 0
+  private readonly listeners = new Set<(news: AutomationNews) => void>()
 
   /** From now on what is due runs, until `stop`. Of several windows one does it. */
   start(runner: AutomationRunner): void {
@@ -67,6 +78,11 @@ export class AutomationScheduler {
     this.started?.abort()
     this.started = undefined
     this.due.clear()
+  }
+
+  onNews(listener: (news: AutomationNews) => void): Unsubscribe {
+    this.listeners.add(listener)
+    return () => void this.listeners.delete(listener)
   }
 
   subscribe = subscribeSettings
@@ -86,7 +102,7 @@ export class AutomationScheduler {
   }
 
   update(id: string, changes: Partial<Automation>): void {
-    this.change(id, () => changes)
+    void this.change(id, () => changes)
   }
 
   remove(id: string): void {
@@ -94,7 +110,11 @@ export class AutomationScheduler {
   }
 
   toggle(id: string): void {
-    this.change(id, ({ status }) => ({ status: status === 'active' ? 'paused' : 'active' }))
+    void this.change(id, ({ status }) =>
+      status === 'active'
+        ? { status: 'paused' }
+        : { status: 'active', activeSince: Date.now(), failures: 0, missedAt: undefined },
+    )
   }
 
   cancel(id: string): void {
@@ -113,11 +133,11 @@ export class AutomationScheduler {
 
   /** From now on its scheduled runs may make this call, too. */
   allowCall(id: string, call: AllowedCall): void {
-    this.change(id, ({ allowedCalls = [] }) => ({ allowedCalls: [...allowedCalls, call] }))
+    void this.change(id, ({ allowedCalls = [] }) => ({ allowedCalls: [...allowedCalls, call] }))
   }
 
-  private change(id: string, changesOf: (automation: Automation) => Partial<Automation>): void {
-    void this.automations.change((list) =>
+  private change(id: string, changesOf: (automation: Automation) => Partial<Automation>): Promise<void> {
+    return this.automations.change((list) =>
       list.map((each) => (each.id === id ? { ...each, ...changesOf(each) } : each)),
     )
   }
@@ -127,6 +147,7 @@ export class AutomationScheduler {
     if (signal.aborted) return
     await this.seed()
     await this.takeUpRuns()
+    await this.noteMissedRuns()
     this.seenUntil = Date.now() - 1 // what came due while no window was open is not made up for
     this.schedule()
     const timer = setInterval(() => this.schedule(), PASS_EVERY_MS)
@@ -156,6 +177,24 @@ export class AutomationScheduler {
     )
   }
 
+  private async noteMissedRuns(): Promise<void> {
+    const now = Date.now()
+    const missed = this.getAutomations().flatMap((each) => {
+      const { createdAt, activeSince = 0, lastRun = 0, missedAt: toldAt = 0 } = each
+      const missedAt = lastMissedRun(each, Math.max(createdAt, activeSince, lastRun, toldAt), now)
+      return missedAt === undefined ? [] : [{ ...each, missedAt }]
+    })
+    if (missed.length === 0) return
+    await this.automations.change((list) =>
+      list.map((each) => missed.find(({ id }) => id === each.id) ?? each),
+    )
+    this.tell({ kind: 'missed', automations: missed })
+  }
+
+  private tell(news: AutomationNews): void {
+    for (const listener of this.listeners) listener(news)
+  }
+
   private schedule(): void {
     const now = Date.now()
     const from = Math.min(this.seenUntil, now - 1) + 1 // the clock may have been set back
@@ -181,7 +220,7 @@ export class AutomationScheduler {
     this.due.delete(id) // the user was faster
     const log = newLog(automation, trigger)
     void this.logs.change((list) => [log, ...list].slice(0, MOST_LOGS))
-    this.update(id, { lastRun: log.startedAt, lastRunStatus: 'running' })
+    this.update(id, { lastRun: log.startedAt, lastRunStatus: 'running', missedAt: undefined })
     const running = this.runner.run(automation, trigger, (place) => {
       this.replaceLog(log.id, place)
       this.update(id, { conversationId: place.conversationId })
@@ -198,19 +237,27 @@ export class AutomationScheduler {
       output: `❌ 执行异常：${messageOf(error)}`,
     }))
     this.running.delete(autoId)
-    const { success, output, needsAnswer } = outcome ?? { success: false, output: '运行被中断' }
+    const { success, output, needsAnswer, isQuiet } = outcome ?? { success: false, output: '运行被中断' }
     const status = needsAnswer ? 'waiting' : success ? 'success' : 'failed'
     const told = output.slice(0, LONGEST_OUTPUT) || (success ? '✅ 执行完成' : '❌ 执行失败')
     this.replaceLog(log.id, { status, output: told, duration: formatDuration(Date.now() - startedAt) })
-    // One that was cut off is none the worse for it.
-    const isBroken = trigger === 'scheduled' && outcome?.success === false && this.started
-    this.change(autoId, ({ runCount, status: schedule }) => ({
-      lastRun: startedAt,
-      lastRunStatus: status,
-      lastOutput: told,
-      runCount: runCount + 1,
-      status: isBroken ? 'failed' : schedule,
-    }))
+    // A run that was cut off says nothing about the schedule.
+    const hasFailed = trigger === 'scheduled' && outcome?.success === false && this.started !== undefined
+    await this.change(autoId, (automation) => {
+      const { runCount, failures = 0 } = automation
+      const next = { ...automation, lastRun: startedAt, failures: success ? 0 : failures + Number(hasFailed) }
+      const isOn = hasFailed && automation.status === 'active'
+      const isOver = isOn && (next.failures >= MOST_FAILURES || computeNextRun(next) === null)
+      return {
+        ...next,
+        lastRunStatus: status,
+        lastOutput: told,
+        runCount: runCount + 1,
+        ...(isOver && { status: 'failed' }),
+      }
+    })
+    const automation = this.getAutomation(autoId)
+    if (automation && outcome && !isQuiet) this.tell({ kind: 'ended', automation })
     this.runDue()
   }
 

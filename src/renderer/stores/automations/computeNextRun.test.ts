@@ -1,17 +1,18 @@
 import { expect, it } from 'vitest'
 import { localTime, type Automation } from './automation'
-import { computeNextRun } from './computeNextRun'
+import { computeNextRun, lastMissedRun } from './computeNextRun'
 
 /** Friday. */
 const at = (time: string) => new Date(time.includes('T') ? time : `2026-12-25T${time}`).getTime()
 
+const automationWith = (fields: Partial<Automation>): Automation => ({
+  ...{ id: 'a', name: '', prompt: '', type: 'loop', frequencyType: 'interval', runCount: 0 },
+  ...{ status: 'active', createdAt: at('10:00') },
+  ...fields,
+})
+
 function nextRun(fields: Partial<Automation>, reference: string): string | null {
-  const automation: Automation = {
-    ...{ id: 'a', name: '', prompt: '', command: '', type: 'loop', frequencyType: 'interval', runCount: 0 },
-    ...{ status: 'active', createdAt: at('10:00') },
-    ...fields,
-  }
-  const next = computeNextRun(automation, at(reference))
+  const next = computeNextRun(automationWith(fields), at(reference))
   return next === null ? null : localTime(next).replace('2026-12-25T', '')
 }
 
@@ -54,10 +55,24 @@ it.each<[string, Partial<Automation>, string, string | null]>([
   ['the last day of a range', { ...daily, dateRange: { from: '', to: '2026-12-25' } }, '08:00', '09:00:00'],
   ['once, ahead', once, '10:00', '16:30:00'],
   ['once, missed', once, '18:00', '18:00:00'],
+  ['once, switched on after its time', { ...once, activeSince: at('17:00') }, '18:00', null],
   ['once, done', { ...once, lastRun: at('16:30:02') }, '18:00', null],
   ['once, tried before its time', { ...once, lastRun: at('11:00') }, '12:00', '16:30:00'],
   ['once, without a time', { frequencyType: 'once', onceDateTime: '' }, '10:00', null],
   ['paused', { ...daily, status: 'paused' }, '08:00', null],
 ])('%s', (_, fields, reference, expected) => {
   expect(nextRun(fields, reference)).toBe(expected)
+})
+
+it.each<[string, Partial<Automation>, string | undefined]>([
+  ['daily', daily, '2026-12-25T09:00:00'],
+  ['daily, on Mondays', { ...daily, selectedDays: [1] }, '2026-12-21T09:00:00'],
+  ['an interval', halfHours, '2026-12-25T09:30:00'],
+  ['an interval of months', { intervalNum: 60, intervalUnit: 'days' }, '2026-12-01T10:00:00'],
+  ['paused', { ...daily, status: 'paused' }, undefined],
+  ['once, which is made up for', once, undefined],
+])('the latest run missed: %s', (_, fields, expected) => {
+  const since = at('2026-10-02T10:00')
+  const missed = lastMissedRun(automationWith({ createdAt: since, ...fields }), since, at('10:00'))
+  expect(missed && localTime(missed)).toBe(expected)
 })

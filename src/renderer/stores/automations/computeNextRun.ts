@@ -2,6 +2,7 @@ import type { Automation } from './automation'
 
 const INTERVAL_UNIT_MS = { minutes: 60_000, hours: 3_600_000, days: 86_400_000 }
 const DAYS_AHEAD = 14
+const DAYS_BACK_MS = 14 * INTERVAL_UNIT_MS.days
 
 /** When an automation runs next from a time on; null when it never will. What is overdue is due at once. */
 export function computeNextRun(automation: Automation, reference: number = Date.now()): number | null {
@@ -17,9 +18,21 @@ export function computeNextRun(automation: Automation, reference: number = Date.
   return next === undefined || next > to ? null : Math.max(next, earliest)
 }
 
-function nextOnce({ onceDateTime, lastRun = -Infinity }: Automation): number | undefined {
+/** Returns the latest time after `since` at which an automation was due and the program was closed. */
+export function lastMissedRun(automation: Automation, since: number, now: number): number | undefined {
+  if (automation.frequencyType === 'once') return undefined // it runs as soon as the program is open
+  let missed: number | undefined
+  let next = computeNextRun(automation, since + 1)
+  while (next !== null && next < now) {
+    missed = next
+    next = computeNextRun(automation, Math.max(next + 1, now - DAYS_BACK_MS))
+  }
+  return missed
+}
+
+function nextOnce({ onceDateTime, lastRun = 0, activeSince = 0 }: Automation): number | undefined {
   const time = timeOf(onceDateTime)
-  return time !== undefined && lastRun < time ? time : undefined
+  return time !== undefined && Math.max(lastRun, activeSince) < time ? time : undefined
 }
 
 function nextDaily({ dailyTime = '09:00', selectedDays }: Automation, earliest: number) {

@@ -45,7 +45,7 @@ async function openPage() {
     occupy: (conversationId: string) => createTask({ title: '', goal: '', modelId: '', conversationId }),
     async run(fields: Partial<Automation> = {}) {
       const automation: Automation = {
-        ...{ id: 'a', name: '日报', prompt: '写日报', command: '', type: 'cron', frequencyType: 'daily' },
+        ...{ id: 'a', name: '日报', prompt: '写日报', type: 'cron', frequencyType: 'daily' },
         ...{ status: 'active', createdAt: 1, runCount: 0, workspace: '/shop' },
         ...fields,
       }
@@ -61,6 +61,8 @@ async function openPage() {
   }
 }
 
+const note = { conversationContext: expect.stringContaining('自动化“日报”的一次运行') }
+
 it('runs follow each other in one conversation, and none hears of the others', async () => {
   const page = await openPage()
   const first = await page.run()
@@ -69,8 +71,8 @@ it('runs follow each other in one conversation, and none hears of the others', a
   expect(second.conversationId).toBe(first.conversationId)
   expect(page.conversationById(first.conversationId)).toMatchObject({ title: '日报', workspacePath: '/shop' })
   expect(requests.map(({ context }) => context)).toEqual([
-    { conversationId: first.conversationId, workspacePath: '/shop', isUnattended: true },
-    { conversationId: first.conversationId, workspacePath: '/shop', isUnattended: true },
+    { conversationId: first.conversationId, workspacePath: '/shop', isUnattended: true, ...note },
+    { conversationId: first.conversationId, workspacePath: '/shop', isUnattended: true, ...note },
   ])
 
   page.occupy(first.conversationId)
@@ -104,6 +106,13 @@ it('one for which there is no room says so, and begins when there is', async () 
   expect(new Set(requests.map(({ taskId }) => taskId)).size).toBe(1)
   expect(requests).toHaveLength(4)
   expect(told.at(-1)).toBe('同时运行的任务已满，有空位时自动开始')
+})
+
+it('the model decides that its answer needs no notification', async () => {
+  const page = await openPage()
+  const result = 'CPU 20%，正常。（无需通知）'
+  answers.set('写日报', () => ({ success: true, data: { success: true, result } }))
+  expect((await page.run()).outcome).toEqual({ success: true, output: result, isQuiet: true })
 })
 
 it('one that was stopped, as by the end of the program, is no failure', async () => {

@@ -1,6 +1,6 @@
 import { messageCountOf } from '../../../../../shared/conversation'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
-import type { Automation } from '../../../../stores/automations/automation'
+import { localTime, type Automation } from '../../../../stores/automations/automation'
 import type { AutomationRunner, RunOutcome } from '../../../../stores/automations/automationScheduler'
 import {
   beginAnother,
@@ -9,7 +9,7 @@ import {
   useConversationStore,
 } from '../../../../stores/conversations/conversationStore'
 import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
-import { reasonOf } from '../../../../stores/tasks/outcome'
+import { answerOf, reasonOf } from '../../../../stores/tasks/outcome'
 import { wasInterrupted } from '../../../../stores/tasks/readTask'
 import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { chosenModel } from '../../../../services/models/chosenModel'
@@ -29,7 +29,7 @@ export const automationRunner: AutomationRunner = {
     const running = runTask(conversationId, {
       goal,
       said: goal,
-      automation: { name, isUnattended, allowedCalls },
+      automation: { name, note: noteFor(automation), isUnattended, allowedCalls },
     })
     const taskId = runIn(conversationId)?.id ?? ''
     const ended = endOf(taskId)
@@ -43,6 +43,17 @@ export const automationRunner: AutomationRunner = {
     await useTaskStore.getState().loadTasks([taskId])
     return outcomeOf(await endOf(taskId))
   },
+}
+
+/** Written by the model at the end of an answer that the user needn't hear of. */
+const QUIET = '（无需通知）'
+
+/** Else a goal such as "每天六点提醒我写日报" has the model explain how to set up a schedule. */
+function noteFor({ name, frequencyType, onceDateTime }: Automation): string {
+  const [day, time] = localTime(Date.now()).slice(0, 16).split('T')
+  const planned = frequencyType === 'once' && onceDateTime ? `，原定 ${onceDateTime.replace('T', ' ')}` : ''
+  return `这是自动化“${name}”的一次运行（现在是 ${day} ${time}${planned}）。时间由程序安排，你现在就做这一次该做的事；要提醒的，直接说出提醒的话。
+你的回答会作为系统通知显示给用户。用户只想在某种情况下得到通知、而这次没有出现时，在回答末尾写上${QUIET}。`
 }
 
 /** The last one, unless something else goes on there, its user has taken it elsewhere, or it has become long. */
@@ -73,9 +84,11 @@ function endOf(taskId: string): Promise<AgentTask | undefined> {
 /** Of one that its user has stopped, or that ended with the program, nothing is known. */
 function outcomeOf(task: AgentTask | undefined): RunOutcome | undefined {
   if (!task || wasInterrupted(task) || task.status === 'cancelled') return undefined
-  const { status, result } = task
-  if (status === 'waiting')
-    return { success: true, output: reasonOf(task) || result || '', needsAnswer: true }
-  if (status !== 'error') return { success: true, output: result ?? '' }
-  return { success: false, output: `❌ ${reasonOf(task) || result || '未知错误'}` }
+  const answer = answerOf(task).trim()
+  const reason = reasonOf(task)
+  // The reason may stand in the answer already.
+  const output = answer.includes(reason) ? answer : [reason, answer].filter(Boolean).join('\n\n')
+  if (task.status === 'waiting') return { success: true, output, needsAnswer: true }
+  if (task.status === 'error') return { success: false, output: `❌ ${output || '未知错误'}` }
+  return { success: true, output: answer, ...(answer.endsWith(QUIET) && { isQuiet: true }) }
 }

@@ -30,8 +30,8 @@ interface Work extends Partial<TeamChoice> {
   reply?: string
   /** Only plans what there is to do. */
   isAnalysis?: boolean
-  /** Whose run it is. It is told its folder and nothing else. */
-  automation?: { name: string; isUnattended: boolean; allowedCalls?: AllowedCall[] }
+  /** Whose run it is. It is told its folder and this note, and nothing else. */
+  automation?: { name: string; note: string; isUnattended: boolean; allowedCalls?: AllowedCall[] }
 }
 
 /**
@@ -89,11 +89,11 @@ function withoutQuestion(conversation: ConversationPart, said?: string): Convers
 
 const toldOfAutomation = (
   { id, workspacePath }: ConversationPart,
-  { isUnattended, allowedCalls }: NonNullable<Work['automation']>,
+  { note, isUnattended, allowedCalls }: NonNullable<Work['automation']>,
 ) => ({
   mode: 'craft',
   stepByStep: false,
-  context: { conversationId: id, workspacePath, isUnattended, allowedCalls },
+  context: { conversationId: id, workspacePath, conversationContext: note, isUnattended, allowedCalls },
 })
 
 /** Nothing without a connection: the task goes on, and the page is loaded again, which reads how things stand. */

@@ -1,0 +1,45 @@
+import { useEffect, useEffectEvent } from 'react'
+import { sendPageEvent } from '../../pageEvents'
+import type { Automation } from '../../stores/automations/automation'
+import { automationScheduler, type AutomationNews } from '../../stores/automations/automationScheduler'
+import type { ViewId } from '../../views'
+import { notify } from '../controls/overlays/notify'
+import { formatTime } from './describeAutomation'
+
+/** The system cuts a notification after a few lines. */
+const LONGEST_TEXT = 300
+
+/** Notifies the user when an automation has run, and when some didn't run because the program was closed. */
+export function useAutomationNews(onNavigate: (view: ViewId) => void): void {
+  const tell = useEffectEvent((news: AutomationNews) => {
+    if (news.kind === 'missed')
+      return notify({
+        id: 'missed',
+        title: '程序关闭时，有自动化没有运行',
+        text: `${news.automations.map(({ name, missedAt = 0 }) => `${name}（${formatTime(missedAt)}）`).join('、')}。在“自动化”里可以运行一次。`,
+        onOpen: () => onNavigate('automation'),
+      })
+    const { id, name, conversationId } = news.automation
+    notify({
+      id,
+      title: name,
+      text: describeRun(news.automation).slice(0, LONGEST_TEXT),
+      onOpen: () =>
+        conversationId ? openConversation(conversationId, onNavigate) : onNavigate('automation'),
+    })
+  })
+  useEffect(() => automationScheduler.onNews((news) => tell(news)), [])
+}
+
+export function openConversation(conversationId: string, onNavigate: (view: ViewId) => void): void {
+  onNavigate('chat')
+  sendPageEvent('conversation:resume', { conversationId })
+}
+
+function describeRun({ prompt, status, failures, lastRunStatus, lastOutput = '' }: Automation): string {
+  if (lastRunStatus === 'waiting') return `等你回答：${lastOutput}`
+  if (lastRunStatus !== 'failed') return lastOutput
+  const hasStopped = status === 'failed' && failures! > 1
+  // The prompt stands there, too: a reminder reminds even when the model can't be reached.
+  return `${prompt}\n${hasStopped ? `连续 ${failures} 次没有完成，定时调度已停止` : '没有完成'}：${lastOutput.replace(/^❌ /, '')}`
+}
