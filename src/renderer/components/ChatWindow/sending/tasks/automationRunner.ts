@@ -53,7 +53,7 @@ function noteFor({ name, frequencyType, onceDateTime }: Automation): string {
   const [day, time] = localTime(Date.now()).slice(0, 16).split('T')
   const planned = frequencyType === 'once' && onceDateTime ? `，原定 ${onceDateTime.replace('T', ' ')}` : ''
   return `这是自动化“${name}”的一次运行（现在是 ${day} ${time}${planned}）。时间由程序安排，你现在就做这一次该做的事；要提醒的，直接说出提醒的话。
-你的回答会作为系统通知显示给用户。用户只想在某种情况下得到通知、而这次没有出现时，在回答末尾写上${QUIET}。`
+你的回答会作为系统通知显示给用户，通知里只有纯文字。用户只想在某种情况下得到通知、而这次没有出现时，在回答末尾写上${QUIET}。`
 }
 
 /** The last one, unless something else goes on there, its user has taken it elsewhere, or it has become long. */
