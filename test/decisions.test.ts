@@ -123,10 +123,15 @@ test('each step is shown whole before it runs, and a skipped one is called so; q
   await say('写一个长文件')
   await page.waitForSelector('.asked-call')
   expect(await page.$eval('.asked-call', (call) => call.textContent)).toMatch(/写入[^]*最后一行/)
-  await chooseInMenu(page, '文件', '退出')
-  await page.waitForSelector('::-p-text(还有任务正在进行)')
-  await page.locator('button::-p-text(取消)').click()
-  await page.waitForSelector('::-p-text(还有任务正在进行)', { hidden: true })
+  for (const close of [
+    () => chooseInMenu(page, '文件', '退出'),
+    () => page.close({ runBeforeUnload: true }), // as the window's own button does
+  ]) {
+    await close()
+    await page.waitForSelector('::-p-text(还有任务正在进行)')
+    await page.locator('button::-p-text(取消)').click()
+    await page.waitForSelector('::-p-text(还有任务正在进行)', { hidden: true })
+  }
   await press('跳过此步骤')
   await shown('没有写。')
   expect(await page.$eval('.tool-status', (status) => status.textContent)).toBe('已跳过')

@@ -4,6 +4,7 @@ import { hideBrowserCommands } from './hideBrowserCommands'
 import { openInTab, serveTab } from './browserTab'
 import { hideNotice, showNotice, showOnlyNotice } from './connectionNotice'
 import { createHostApi } from './hostApi'
+import { holdOpen } from './holdOpen'
 import { keepAwake } from './keepAwake'
 import { drawMenuBar } from './menuBar/drawMenuBar'
 import { pathOfFile } from './pathOfFile'
@@ -68,6 +69,7 @@ function connect({ key, facts }: Bridge): void {
     if (isOwnWindow) {
       stayOnPage((address) => void hostApi.preview.openExternal(address))
       hideBrowserCommands(hostApi.platform === 'darwin')
+      holdOpen(hostApi)
     } else {
       stayOnPage(openInTab)
     }

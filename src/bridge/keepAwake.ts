@@ -1,6 +1,7 @@
+import type { TaskState } from '../shared/hostApi/desktop'
 import type { HostApi } from '../shared/hostApi/hostApi'
 
-/** Keeps the display on while the main process asks for it; the browser drops the lock whenever the page is hidden. */
+/** Keeps the display on while a task is running; the browser drops the lock whenever the page is hidden. */
 export function keepAwake(hostApi: HostApi): void {
   let wanted = false
   let lock: WakeLockSentinel | undefined
@@ -10,11 +11,11 @@ export function keepAwake(hostApi: HostApi): void {
       lock = await navigator.wakeLock.request('screen').catch(() => undefined) // refused on a low battery
     }
   }
-  const want = (on: boolean) => {
-    wanted = on
+  const want = ({ isRunning }: TaskState) => {
+    wanted = isRunning
     void apply()
   }
-  hostApi.desktop.onKeepAwake(want)
-  void hostApi.desktop.isKeptAwake().then(want)
+  hostApi.desktop.onTaskState(want)
+  void hostApi.desktop.taskState().then(want)
   document.addEventListener('visibilitychange', () => void apply())
 }

@@ -133,7 +133,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
         removeCopy(id),
       ]),
   })
-  onTasksRunning((running) => shell.keepAwake(running))
+  onTasksRunning((running) => shell.setTaskRunning(running))
   await core.window
   void menus.drawAll()
   bridge.complete()

@@ -34,7 +34,10 @@ export interface DesktopShell {
   setProxy(rules: string): Promise<boolean>
 
   loginItem: { get(): Promise<boolean>; set(enabled: boolean): Promise<void> }
-  keepAwake(on: boolean): void
+  /** Keeps the display on, and the last window open. */
+  setTaskRunning(on: boolean): void
+  /** Fires when the user wants to close the last window while a task is running. */
+  onLastHeldOpen(listener: () => void): Unsubscribe
 
   /** Fires once, when the last window has closed or the browser is gone. */
   onAllClosed(listener: () => void): Unsubscribe

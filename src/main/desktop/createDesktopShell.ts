@@ -14,11 +14,10 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
   const menus = new Menus(bridge)
   const startCommand = [process.execPath, fileURLToPath(new URL('../../scripts/start.js', import.meta.url))]
 
-  let isKeptAwake = false
   let markShown = () => {}
   const pageShown = new Promise<void>((resolve) => (markShown = resolve))
   bridge.handle('desktop', {
-    isKeptAwake: () => isKeptAwake,
+    taskState: () => windows.taskState(),
     pageIsShown: () => markShown(),
     pathOfFile: async (id) => (await bridge.callingWindow()?.pathOfFile(id)) ?? null,
     previewAddressOf: (path) => windows.offerPreview(path),
@@ -64,10 +63,8 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
       return true
     },
     loginItem: loginItem([...startCommand, '--minimised']),
-    keepAwake(on) {
-      isKeptAwake = on
-      for (const window of windows.windows()) window.send('desktop.onKeepAwake', on)
-    },
+    setTaskRunning: (on) => windows.setTaskRunning(on),
+    onLastHeldOpen: (listener) => windows.onLastHeldOpen(listener),
     onAllClosed: (listener) => windows.onAllClosed(listener),
     close: () => windows.close(),
   }

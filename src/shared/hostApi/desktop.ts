@@ -18,13 +18,19 @@ export interface DesktopApi {
   pathOfFile(id: number): Promise<string | null>
   /** Of an empty page that takes a document, which then finds what lies beside this file. */
   previewAddressOf(path: string): Promise<string>
-  /** Whether the display must stay on, since a task is running. */
-  onKeepAwake: Subscribe<[boolean]>
-  isKeptAwake(): Promise<boolean>
+  onTaskState: Subscribe<[TaskState]>
+  taskState(): Promise<TaskState>
   /** Tells that the page has been drawn, so that the program may load what would have slowed that down. */
   pageIsShown(): Promise<void>
   /** Comes only to a tab of a browser that the program didn't start. */
   onTabTask: Subscribe<[TabTask]>
+}
+
+export interface TaskState {
+  /** The display stays on meanwhile. */
+  isRunning: boolean
+  /** Closing this window ends the program, and the task with it. */
+  isLastWindow: boolean
 }
 
 /** What such a tab must do itself. */

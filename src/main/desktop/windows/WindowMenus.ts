@@ -51,6 +51,7 @@ export class WindowMenus {
     private readonly files: RecentFiles,
     private readonly isWorking: () => boolean,
   ) {
+    shell.onLastHeldOpen(() => void this.quit())
     const caller = () => bridge.callingWindow()!
     bridge.handle('menu', {
       updateState: async (change) => {

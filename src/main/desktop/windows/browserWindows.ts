@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import type { TaskState } from '../../../shared/hostApi/desktop'
 import type { HostFacts } from '../../../shared/hostApi/hostApi'
 import type { Unsubscribe } from '../../../shared/result'
 import { serverConfig } from '../../../shared/serverConfig'
@@ -52,6 +53,8 @@ export class BrowserWindows {
   private readonly open = new Set<PageWindow>()
   private readonly targets = new Map<string, PageWindow>()
   private readonly allClosed = new Set<() => void>()
+  private readonly lastHeldOpen = new Set<() => void>()
+  private isTaskRunning = false
   private readonly server: PageServer
   private readonly placesFile: string
   private places: Places = {}
@@ -222,6 +225,24 @@ export class BrowserWindows {
     return () => void this.allClosed.delete(listener)
   }
 
+  taskState(): TaskState {
+    return { isRunning: this.isTaskRunning, isLastWindow: this.open.size === 1 }
+  }
+
+  setTaskRunning(on: boolean): void {
+    this.isTaskRunning = on
+    this.tellTaskState()
+  }
+
+  private tellTaskState(): void {
+    for (const window of this.open) window.send('desktop.onTaskState', this.taskState())
+  }
+
+  onLastHeldOpen(listener: () => void): Unsubscribe {
+    this.lastHeldOpen.add(listener)
+    return () => void this.lastHeldOpen.delete(listener)
+  }
+
   async close(): Promise<void> {
     this.allClosed.clear()
     await Promise.all([...this.open].map((window) => window.close()))
@@ -243,8 +264,10 @@ export class BrowserWindows {
 
   private add(window: PageWindow): PageWindow {
     this.open.add(window)
+    this.tellTaskState()
     window.onClosed(() => {
       this.open.delete(window)
+      this.tellTaskState()
       if (this.open.size === 0) for (const listener of this.allClosed) listener()
     })
     return window
@@ -297,6 +320,11 @@ export class BrowserWindows {
         const tab = this.tab()
         if (tab) tab.giveTask({ kind: 'open', address })
         else this.options.announceAddress(address, this.noWindowReason)
+      },
+      holdOpen: () => {
+        const { isRunning, isLastWindow } = this.taskState()
+        if (isRunning && isLastWindow) for (const listener of this.lastHeldOpen) listener()
+        return isRunning && isLastWindow
       },
       onFocused: (window) => {
         this.focused = window

@@ -29,6 +29,8 @@ export interface PageWindowHost {
   facts(): Promise<HostFacts>
   /** Has a browser of the user's own open the address. */
   openTab(address: string): void
+  /** Keeps the last window open while a task is running, and has the user asked. Returns false for any other. */
+  holdOpen(): boolean
   onFocused(window: PageWindow): void
   onMoved(window: PageWindow, place: WindowPlace): void
 }
@@ -44,6 +46,7 @@ export class PageWindow implements ShellWindow {
   readonly key = randomBytes(32).toString('hex')
   isClosed = false
   isFullscreen = false
+  private isClosing = false
   private socket: WebSocket | undefined
   private stream: Duplex | undefined
   private toldFailure = ''
@@ -69,6 +72,10 @@ export class PageWindow implements ShellWindow {
     session.on('Page.domContentEventFired', () => {
       void session.send('Page.resetNavigationHistory').catch(() => {}) // else going back ends at an empty page
     })
+    session.on(
+      'Page.javascriptDialogOpening',
+      ({ type }) => type === 'beforeunload' && this.askedToLeave(session),
+    )
     session.on('Inspector.targetCrashed', () => this.reloadCrashed(session))
     const enabled = [session.send('Page.enable'), session.send('Inspector.enable')]
     const [facts] = await Promise.all([this.host.facts(), ...enabled])
@@ -78,6 +85,13 @@ export class PageWindow implements ShellWindow {
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
       session.send('Runtime.evaluate', { expression: source }),
     ])
+  }
+
+  /** Answers the browser's question where the program knows more. Else the user does, as when something isn't stored yet. */
+  private askedToLeave(session: PipeSession): void {
+    const accept = this.isClosing
+    if (accept || this.host.holdOpen())
+      void session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {}) // answered already
   }
 
   /** The page comes back by itself; if it soon crashes again, the browser's own notice stays, which offers to reload. */
@@ -180,6 +194,7 @@ export class PageWindow implements ShellWindow {
 
   /** A page that is closed, and not only ended, stores what it still holds: its connection stays until it has gone. */
   async close(): Promise<void> {
+    this.isClosing = true
     if (this.session && !this.isClosed) {
       const gone = new Promise<void>((resolve) => this.onClosed(resolve))
       this.session.send('Page.close').catch(() => {}) // it may be gone already
