@@ -112,7 +112,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   const agent = {
     toolRegistry,
     watchFolders: (folders: string[]) => tracker.prepare(folders),
-    releaseChanges: (changes: Parameters<typeof tracker.release>[0]) => tracker.release(changes),
+    releaseChanges: (backupIds: readonly string[]) => tracker.release(backupIds),
     recoverChanges: (tell: Parameters<typeof tracker.recover>[0]) =>
       leftEnded.then(() => tracker.recover(tell)).finally(() => tracker.startPruning()),
     nodes: { ...agentNodes, verify: nodeVerify(devServers) },

@@ -46,7 +46,7 @@ export interface AgentApi {
   /** Takes changes back as one. `mayReplace`: also where others have changed the same place since. */
   undoChanges(changes: { filePath: string; backupId: string }[], mayReplace?: boolean): Promise<UndoAnswer>
   /** Makes room at once: what these changes have deleted can't be brought back any more. */
-  releaseChanges(changes: { filePath: string; backupId: string }[]): Promise<OperationResult>
+  releaseChanges(backupIds: string[]): Promise<OperationResult>
   /** What a task has made of a file by one change up to another; null when that can't be told any more. */
   getFileDiff(filePath: string, firstBackupId: string, lastBackupId: string): Promise<BackupDiff | null>
   trajectory: {

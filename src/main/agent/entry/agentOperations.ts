@@ -101,8 +101,8 @@ export function registerAgentOperations(
         : failure('未找到待响应的用户提示或待决决策'),
 
     undoChanges,
-    releaseChanges: (changes) =>
-      services.releaseChanges(changes).then(() => ({ success: true as const }), failure),
+    releaseChanges: (backupIds) =>
+      services.releaseChanges(backupIds).then(() => ({ success: true as const }), failure),
 
     async getFileDiff(filePath, firstId, lastId) {
       const diff = await getBackupService().getDiffOver(filePath, firstId, lastId)

@@ -33,7 +33,7 @@ export interface EntryServices extends AgentServices {
   /** A task will work in these folders: whatever its commands change there is to be undone. */
   watchFolders(folders: string[]): void
   /** Lets go of the copies of deleted files. */
-  releaseChanges(changes: readonly { filePath: string; backupId: string }[]): Promise<void>
+  releaseChanges(backupIds: readonly string[]): Promise<void>
   /** Tells what commands had changed when the program was ended in the middle of them. */
   recoverChanges(tell: (call: TrackedCall, changes: TrackedChanges) => Promise<void>): Promise<void>
   /** Throws a text for the user when something is missing. */

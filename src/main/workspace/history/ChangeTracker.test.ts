@@ -252,7 +252,7 @@ it('lets go of deleted files at once', async () => {
   const holds = () =>
     execFileSync('sh', ['-c', `grep -rl '^data.csv$' "${root}/data" | wc -l`], { encoding: 'utf8' })
   expect(Number(holds())).toBeGreaterThan(0)
-  await tracker.release([{ backupId: change!.backupId! }])
+  await tracker.release([change!.backupId!])
   expect(Number(holds())).toBe(0)
   expect(await undo([change!])).toMatchObject({ undone: [], left: [{ id: change!.backupId }] })
 })

@@ -82,8 +82,8 @@ export class ChangeTracker {
   }
 
   /** Makes room at once: what these changes have deleted is gone for good. */
-  async release(changes: readonly { backupId: string }[]): Promise<void> {
-    await this.snapshots.release(await getBackupService().release(changes.map(({ backupId }) => backupId)))
+  async release(backupIds: readonly string[]): Promise<void> {
+    await this.snapshots.release(await getBackupService().release(backupIds))
   }
 
   /** To be called before the command; the function that it returns, after it, and `forget` once the page was told. */

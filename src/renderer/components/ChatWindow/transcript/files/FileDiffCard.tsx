@@ -15,7 +15,9 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
   const { filePath, isNewFile, isDeletedFile, resolved } = change
   const diffs = useDiffs(change)
   const attempt = useUndo(taskId, change.changes)
-  const { undo, isUndoing, canUndo, error, mayReplace, undone } = attempt
+  const { undo, isUndoing, outcome, mayReplace } = attempt
+  const isUndone = outcome?.left.length === 0
+  const canUndo = change.changes.every(({ backupId }) => backupId !== '')
   const [problem, setProblem] = useState<string>()
   const open = async () => {
     const answer = await hostApi.workspace.openFile(filePath)
@@ -32,7 +34,7 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
               {fileNameOf(filePath)}
             </span>
             <span className="file-status" data-new={isNewFile || undefined}>
-              ({undone ? '已撤销' : resolved ? '已处理' : changeKind(change)})
+              ({isUndone ? '已撤销' : resolved ? '已处理' : changeKind(change)})
             </span>
             <LineCounts diffs={diffs} />
             <small className="file-toggle" />
@@ -46,7 +48,7 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
                 size={14}
                 label={isUndoing ? '撤销中…' : '撤销此修改'}
                 disabled={isUndoing}
-                onClick={undo}
+                onClick={() => undo()}
               />
             )}
             {(resolved ? !isNewFile : !isDeletedFile) && (
@@ -64,13 +66,13 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
           </>
         )}
       </Fold>
-      {(mayReplace || undone) && (
+      {outcome && (
         <p className="file-note">
-          {undone && '已恢复到修改前的版本'}
+          {isUndone && '已恢复到修改前的版本'}
           <AfterUndo {...attempt} />
         </p>
       )}
-      {(error ?? problem) && <p role="alert">{error ?? problem}</p>}
+      {problem && <p role="alert">{problem}</p>}
     </div>
   )
 }

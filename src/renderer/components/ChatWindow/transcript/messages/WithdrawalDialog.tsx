@@ -3,8 +3,8 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
 import { Dialog } from '../../../controls/overlays/Dialog'
 import { showToast } from '../../../controls/overlays/Toast'
-import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { ChangeChoice } from '../files/ChangeChoice'
+import { problemOf } from '../files/undoChanges'
 import {
   applyRevert,
   changedFiles,
@@ -48,12 +48,13 @@ function Question({ withdrawal }: { withdrawal: Withdrawal }) {
 
   const undo = async () => {
     setBusy(true)
-    const { stuck, kept } = await restoreFiles(withdrawal, left)
+    const outcome = await restoreFiles(withdrawal, left)
     setBusy(false)
     if (useWithdrawal.getState().withdrawal !== withdrawal) return // called off meanwhile
-    if (stuck.length > 0) return showToast(`没能恢复：${stuck.map(fileNameOf).join('、')}`)
+    const problem = problemOf(outcome)
+    if (problem) return showToast(problem)
     applyRevert(withdrawal)
-    if (kept) showToast(`文件已恢复，撤下的内容存在 ${kept}`)
+    if (outcome.kept) showToast(`文件已恢复，撤下的内容存在 ${outcome.kept}`)
   }
   const hasFiles = files.length > 0
   return (

@@ -19,8 +19,7 @@ export function HeldCopies({ taskId, changes }: { taskId: string; changes: reado
   const release = async () => {
     const message = `${held.length} 个文件的副本会立即删除，之后不能再撤销。`
     if (!(await askIfSure('彻底删除？', '彻底删除', message))) return
-    const wanted = held.map(({ filePath, backupId }) => ({ filePath, backupId }))
-    const answer = await hostApi.agent.releaseChanges(wanted)
+    const answer = await hostApi.agent.releaseChanges(held.map(({ backupId }) => backupId))
     if (!answer.success) return setError(answer.error)
     const gone = new Set(held)
     useTaskStore.getState().changeTask(taskId, (task) => ({

@@ -2,10 +2,10 @@ import { useState } from 'react'
 import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { Button } from '../../../controls/buttons/Button'
 import { Dialog } from '../../../controls/overlays/Dialog'
-import { StillCommitted } from '../files/AfterUndo'
+import { AfterUndo } from '../files/AfterUndo'
 import { ChangeChoice } from '../files/ChangeChoice'
 import { changeKind, doubtAbout } from '../files/changeKind'
-import { undoChanges } from '../files/undoChanges'
+import { useUndo } from '../files/useUndo'
 
 interface UndoAllProps {
   taskId: string
@@ -15,18 +15,9 @@ interface UndoAllProps {
 /** Takes back as one what a command did, after a look at the list. */
 export function UndoAll({ taskId, changes }: UndoAllProps) {
   const [isAsking, setAsking] = useState(false)
-  const [outcome, setOutcome] = useState<{ kept?: string; commit?: string; error?: string }>({})
-  const { kept, commit, error } = outcome
+  const attempt = useUndo(taskId, changes)
   const open = changes.filter(({ resolved }) => !resolved)
   const canUndo = open.some(({ backupId }) => backupId)
-  const undo = async (chosen: readonly TaskFileChange[], mayReplace: boolean) => {
-    const answer = await undoChanges(
-      chosen.map((change) => ({ taskId, change })),
-      mayReplace,
-    )
-    if (!answer.success) return setOutcome({ error: answer.error })
-    setOutcome({ kept: answer.kept, commit: answer.commit, error: answer.left[0]?.error })
-  }
   return (
     <>
       {!canUndo && (
@@ -38,18 +29,13 @@ export function UndoAll({ taskId, changes }: UndoAllProps) {
               : '无法撤销'}
         </span>
       )}
-      {commit && <StillCommitted commit={commit} />}
-      {kept && (
-        <Button kind="quiet" onClick={() => hostApi.workspace.reveal(kept)}>
-          查看被替换的内容
-        </Button>
-      )}
+      <AfterUndo {...attempt} />
       {canUndo && (
-        <Button kind="quiet" title={error ?? '恢复这条命令运行之前的内容'} onClick={() => setAsking(true)}>
+        <Button kind="quiet" title="恢复这条命令运行之前的内容" onClick={() => setAsking(true)}>
           {open.length < changes.length ? `撤销其余 ${open.length} 个` : '全部撤销'}
         </Button>
       )}
-      {isAsking && <UndoDialog changes={open} onClose={() => setAsking(false)} onUndo={undo} />}
+      {isAsking && <UndoDialog changes={open} onClose={() => setAsking(false)} onUndo={attempt.undo} />}
     </>
   )
 }
@@ -57,7 +43,7 @@ export function UndoAll({ taskId, changes }: UndoAllProps) {
 interface UndoDialogProps {
   changes: readonly TaskFileChange[]
   onClose(): void
-  onUndo(chosen: readonly TaskFileChange[], mayReplace: boolean): Promise<void>
+  onUndo(chosen: readonly TaskFileChange[], isAgreed: boolean): Promise<void>
 }
 
 function UndoDialog({ changes, onClose, onUndo }: UndoDialogProps) {

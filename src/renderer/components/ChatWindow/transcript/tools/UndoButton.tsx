@@ -7,7 +7,6 @@ import { useUndo } from '../files/useUndo'
 /** A file's newest change can be taken back where it was made. When others changed the same place since, the button asks first. */
 export function UndoButton({ taskId, change }: { taskId: string; change: TaskFileChange }) {
   const attempt = useUndo(taskId, [change])
-  const { undo, isUndoing, error, mayReplace } = attempt
   const isNewest = useTaskStore(({ tasks }) => newestChangeOf(change.filePath, tasks) === change)
   if (change.resolved)
     return (
@@ -18,11 +17,20 @@ export function UndoButton({ taskId, change }: { taskId: string; change: TaskFil
     )
   if (!change.backupId) return <span className="change-undone">无法撤销</span>
   if (!isNewest) return null
-  if (mayReplace) return <AfterUndo {...attempt} />
   return (
-    <Button kind="quiet" title={error ?? '恢复这次修改之前的内容'} disabled={isUndoing} onClick={undo}>
-      {error ? '无法撤销' : '撤销'}
-    </Button>
+    <>
+      <AfterUndo {...attempt} />
+      {!attempt.mayReplace && (
+        <Button
+          kind="quiet"
+          title="恢复这次修改之前的内容"
+          disabled={attempt.isUndoing}
+          onClick={() => attempt.undo()}
+        >
+          撤销
+        </Button>
+      )}
+    </>
   )
 }
 

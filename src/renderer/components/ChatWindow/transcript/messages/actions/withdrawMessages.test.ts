@@ -65,7 +65,7 @@ it('files go back to before the first withdrawn change, all at once; what fails 
     ['a.ts', 3],
     ['stuck.ts', 1],
   ])
-  expect(await restoreFiles(from('u2'), new Set())).toMatchObject({ stuck: ['stuck.ts'] })
+  expect(await restoreFiles(from('u2'), new Set())).toMatchObject({ left: [{ path: 'stuck.ts' }] })
   const [[changes] = [[]]] = undoChanges.mock.calls
   expect(changes.map(({ backupId }) => backupId)).toEqual(['b2', 'b3', 'b4', 'b5'])
   expect(filesSince('u2').map(({ path }) => path)).toEqual(['stuck.ts'])

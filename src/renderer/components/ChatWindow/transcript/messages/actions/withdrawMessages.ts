@@ -5,7 +5,7 @@ import type { AgentTask } from '../../../../../stores/tasks/agentTask'
 import { checkpointStore } from '../../../../../stores/tasks/checkpointStore'
 import { removeTasks, useTaskStore } from '../../../../../stores/tasks/useTaskStore'
 import { doubtAbout } from '../../files/changeKind'
-import { type OpenChange, undoChanges } from '../../files/undoChanges'
+import { type OpenChange, undoChanges, type UndoOutcome } from '../../files/undoChanges'
 
 /** Messages that are to go: one, and all after it. */
 export interface Withdrawal {
@@ -73,26 +73,15 @@ export function changedFiles(withdrawal: Withdrawal, tasks: readonly AgentTask[]
   return all.filter(({ changes }) => !changes[0]!.change.isNewFile || !changes.at(-1)!.change.isDeletedFile)
 }
 
-interface Restored {
-  /** The files with which it did not work. */
-  stuck: string[]
-  /** Where all lies that was replaced or removed. */
-  kept?: string
-}
-
 /** Puts files back as they were before the tasks, but for those in `left`. */
-export async function restoreFiles(withdrawal: Withdrawal, left: ReadonlySet<string>): Promise<Restored> {
+export async function restoreFiles(withdrawal: Withdrawal, left: ReadonlySet<string>): Promise<UndoOutcome> {
   const { tasks } = useTaskStore.getState()
   const kept = new Set(changedFiles(withdrawal, tasks).flatMap(({ path, canUndo }) => (canUndo ? [] : path)))
   const chosen = openChanges(withdrawal, tasks).filter(({ change: { filePath, backupId } }) => {
     const path = filePath.replaceAll('\\', '/')
     return backupId && !left.has(path) && !kept.has(path)
   })
-  const answer = await undoChanges(chosen, true)
-  if (!answer.success) return { stuck: chosen.map(({ change }) => change.filePath) }
-  const ids = new Set(answer.left.map(({ backupId }) => backupId))
-  const stuck = chosen.flatMap(({ change }) => (ids.has(change.backupId) ? change.filePath : []))
-  return { stuck: [...new Set(stuck)], kept: answer.kept }
+  return undoChanges(chosen, true)
 }
 
 /** What tasks among the messages have changed and nobody has put back since, the oldest first. */
