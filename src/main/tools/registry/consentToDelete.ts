@@ -9,7 +9,11 @@ export function consentToDelete(deletes: Deletion[]): DeletionRequest {
   const [first] = deletes
   const what = deletes.length === 1 && first ? first.name : `下面的 ${deletes.length} 项`
   const undo = lost === 0 ? '可以撤销' : lost === deletes.length ? '不能撤销' : `其中 ${lost} 项不能撤销`
-  return { reason: `会删除${/^\w/.test(what) ? ' ' : ''}${what}，${undo}`, deletes, isUndoable: lost === 0 }
+  return {
+    reason: `会删除${/^[!-~]/.test(what) ? ' ' : ''}${what}，${undo}`,
+    deletes,
+    isUndoable: lost === 0,
+  }
 }
 
 /** How the user knows a path: from the task's folder on; in full where it lies elsewhere. */

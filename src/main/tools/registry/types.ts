@@ -104,7 +104,12 @@ export interface Deletion {
   isLost?: boolean
 }
 
-/** What the user is asked before a call runs. Without an answer it doesn't. */
+/**
+ * What the user is asked before a call runs. Without an answer it doesn't.
+ *
+ * There are three reasons to ask, which the help tells, too: files go that the user had before the task, something is
+ * lost for good, or something is sent out. All else runs, and is shown with its undo.
+ */
 export interface ConsentRequest {
   /** What the call would do to the user's things, in one sentence. */
   reason: string

@@ -1,5 +1,5 @@
 import { tmpdir } from 'node:os'
-import { basename, parse, relative, sep } from 'node:path'
+import { basename, join, parse, relative, sep } from 'node:path'
 import { getAppRoot, homeFolder } from '../../../base/program/appFolders'
 import { entryAt } from '../../../base/files/fileEntry'
 import { globMatcher } from '../../../base/text/glob'
@@ -147,7 +147,8 @@ class LossJudge {
     if (harmlessDevice.test(path)) return undefined
     if (path.startsWith('/dev/')) return confirm(reasons.disk)
     const root = this.rootOf(folder)
-    if (root === undefined && isTemporary(path)) return undefined
+    // What is written to a folder becomes a file in it.
+    if (root === undefined && isTemporary(kind === 'write' ? join(path, 'file') : path)) return undefined
     if (kind === 'delete') {
       const deletes = await this.deletion(path, root, isRecursive)
       // What the project's own builds clear away needs no question while it can be brought back.
@@ -167,6 +168,7 @@ class LossJudge {
     let isSeen = false
     const missed = await findMissed({
       path,
+      isRecursive,
       isWorthless: (path) => root !== undefined && isMadeAgain(path, root),
       worthOf: (path, stats) => {
         isSeen = true

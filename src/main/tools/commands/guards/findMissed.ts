@@ -10,6 +10,8 @@ export type Worth = 'none' | 'kept' | 'lost'
 interface Search {
   /** An absolute path, perhaps with patterns. */
   path: string
+  /** Otherwise only files go, and folders stay. */
+  isRecursive: boolean
   /** Not looked into: nobody would miss what it holds. */
   isWorthless(path: string): boolean
   /** What a file is worth to somebody, or a folder with all in it. */
@@ -27,7 +29,7 @@ export interface Missed {
 const mostEntries = 20_000
 
 /** What a path or pattern stands for, as far as somebody would miss it or something in it. */
-export async function findMissed({ path, ...search }: Search): Promise<Missed[]> {
+export async function findMissed({ path, isRecursive, ...worth }: Search): Promise<Missed[]> {
   const start = fixedFolder(path)?.replace(/(?<=.)\/$/, '')
   if (start === undefined) return [{ path, isFolder: false, lost: path }]
   const pattern = relative(start, path)
@@ -35,6 +37,8 @@ export async function findMissed({ path, ...search }: Search): Promise<Missed[]>
     .join('/')
     .replaceAll(unknownPart, '*')
     .replace(/\[[^\]]*\]/g, '?')
+  // Two stars stand for what lies in the folders, too.
+  const search = { ...worth, isRecursive: isRecursive || path.includes('**') }
   const budget = { left: mostEntries }
   const found: Missed[] = []
   for (const entry of pattern ? await fittingEntries(start, pattern) : [start]) {
@@ -46,7 +50,7 @@ export async function findMissed({ path, ...search }: Search): Promise<Missed[]>
 
 async function missedAt(
   entry: string,
-  { isWorthless, worthOf }: Omit<Search, 'path'>,
+  { isRecursive, isWorthless, worthOf }: Omit<Search, 'path'>,
   budget: { left: number },
 ): Promise<Missed | undefined> {
   let missed: Missed | undefined
@@ -59,6 +63,7 @@ async function missedAt(
     const stats = await lstat(next).catch(() => undefined) // gone meanwhile
     if (!stats) continue
     if (next === entry) isFolder = stats.isDirectory()
+    if (isFolder && !isRecursive) return undefined
     const worth = worthOf(next, stats)
     if (worth === 'lost') return { path: entry, isFolder, lost: next }
     if (worth === 'kept') missed = { path: entry, isFolder }
