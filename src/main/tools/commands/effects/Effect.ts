@@ -10,6 +10,8 @@ export interface FileEffect {
   /** Absolute paths, with patterns where the target has them. None when only the running shell knows. */
   places: string[]
   isRecursive?: boolean
+  /** What is written there is moved from elsewhere. */
+  isMove?: boolean
   /** Where a link leads that is made there. */
   leadsTo?: string[]
 }

@@ -56,7 +56,9 @@ function wordEffects(call: ShellCommand): FileEffect[] {
     ...effects('delete', pick(rule.deletes), call, isRecursive),
     ...effects('change', pick(rule.changes), call, isRecursive),
     ...named,
-    ...(named.length > 0 ? [] : effects('write', pick(rule.writes), call)),
+    ...(named.length > 0 ? [] : effects('write', pick(rule.writes), call)).map((effect) =>
+      rule.changes && rule.writes ? { ...effect, isMove: true } : effect,
+    ),
     ...furtherEffects(call, given),
   ]
 }
@@ -66,7 +68,8 @@ function furtherEffects(call: ShellCommand, given: CallOptions): FileEffect[] {
   const { name, args } = call
   const { operands } = given
   const destination = operands.slice(-1)
-  if (name === 'ln') return linkEffects(call, given)
+  if (name === 'ln' || (name === 'cp' && hasOption(given, '-l -s --link --symbolic-link')))
+    return linkEffects(call, given)
   if (name === 'zip' && hasOption(given, '-m')) return effects('delete', operands.slice(1), call, true)
   if (name === 'install' && hasOption(given, '-d')) return effects('write', operands, call)
   if (name === 'rsync')
@@ -90,7 +93,8 @@ function linkEffects(call: ShellCommand, given: CallOptions): FileEffect[] {
   const [target, name] = given.operands
   if (!target) return []
   // Whoever writes through another name of a file changes the file.
-  if (!hasOption(given, '-s --symbolic')) return effects('change', given.operands.slice(0, -1), call)
+  if (!hasOption(given, '-s --symbolic --symbolic-link'))
+    return effects('change', given.operands.slice(0, -1), call)
   const made = effect('change', name ?? { ...target, text: target.text.replace(/^.*\//, '') }, call)
   return [{ ...made, leadsTo: placesOf(target, call.folders) }]
 }

@@ -3,6 +3,7 @@ import { type CallOptions, hasOption, optionValues, readOptions } from '../readi
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, type ShellWord } from '../reading/words/ShellWord'
 import type { Effect, LastingKind } from './Effect'
+import { fileEffects } from './fileEffects'
 
 /** What a git call loses, sends away, or writes elsewhere. */
 export function gitEffects(call: ShellCommand): Effect[] {
@@ -34,7 +35,6 @@ function lastingKindOf(command: string, given: CallOptions): LastingKind | undef
     case 'stash':
       return /^(?:drop|clear)$/.test(first) ? 'repository' : undefined
     case 'tag':
-    case 'update-ref':
     case 'replace':
       return has('-d --delete') ? 'repository' : undefined
     case 'reflog':
@@ -104,6 +104,8 @@ function changedFiles(
       if (paths.length > 0) return restored(paths, false)
       return has('-f --force --discard-changes') ? restored([], true) : []
     }
+    case 'mv':
+      return fileEffects({ ...call, name: 'mv', args: [...args], redirects: [] })
     case 'worktree':
       return given.operands[0]?.text === 'remove'
         ? given.operands.slice(1).map((word) => deletion(word, folders))
@@ -125,18 +127,31 @@ function trackedBy(word: ShellWord): ShellWord {
     : word
 }
 
-/** Branches that a call deletes or sets to another commit, together with the files. */
+/** Branches that a call deletes or sets to another commit, unless the files stay as they are. */
 function droppedCommits(command: string, given: CallOptions, { folders }: ShellCommand): Effect[] {
   const has = (names: string) => hasOption(given, names)
-  const dropped = (branch: string, to?: string): Effect => ({ kind: 'commits', branch, to, folders })
+  const dropped = (branch: string, to?: string): Effect => ({
+    ...{ kind: 'commits', to, folders },
+    branch: branch.replace(/^refs\/heads\//, ''),
+  })
   const operands = given.operands.map(({ text }) => text)
+  const [first, second = 'HEAD'] = operands
   switch (command) {
     case 'reset':
       return has('--hard --merge --keep') && operands[0] ? [dropped('HEAD', operands[0])] : []
     case 'branch': {
-      const isDeleting = has('-D') || (has('-d --delete') && has('-f --force'))
-      return isDeleting ? operands.map((branch) => dropped(branch)) : []
+      const isForced = has('-f --force')
+      if (has('-D') || (has('-d --delete') && isForced)) return operands.map((branch) => dropped(branch))
+      // The new name may be another branch's.
+      const isRenamed = has('-M -C') || (has('-m -c --move --copy') && isForced)
+      if (isRenamed) return first ? [dropped(operands.at(-1)!, operands.length > 1 ? first : 'HEAD')] : []
+      return isForced && first ? [dropped(first, second)] : []
     }
+    case 'checkout':
+    case 'switch':
+      return has('-B -C --force-create') && first ? [dropped(first, second)] : []
+    case 'update-ref':
+      return first ? [dropped(first, has('-d') ? undefined : second)] : []
     default:
       return []
   }

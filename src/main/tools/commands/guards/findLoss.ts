@@ -3,7 +3,7 @@ import { basename, join, parse, relative, sep } from 'node:path'
 import { getAppRoot, homeFolder } from '../../../base/program/appFolders'
 import { entryAt } from '../../../base/files/fileEntry'
 import { globMatcher } from '../../../base/text/glob'
-import { isSubPath } from '../../../base/files/paths'
+import { isSubPath, realPathOf } from '../../../base/files/paths'
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { isIgnoredBuild, readIgnoreRules } from '../../../workspace/snapshots/leftOut'
 import { usualLimits } from '../../../workspace/snapshots/limits'
@@ -125,11 +125,14 @@ class LossJudge {
       return [confirm(`删除目标要到运行时才能确定（${target.raw || commandLine(call)}），删除范围不明确`)]
     }
     const found: (Finding | undefined)[] = []
-    for (const path of places.map((path) => this.throughLinks(path, kind === 'write'))) {
+    // With a slash behind it, a link stands for the folder that it leads to.
+    const isFollowed = kind === 'write' || target.text.endsWith('/')
+    for (const place of places.map((path) => this.throughLinks(path, isFollowed))) {
+      const path = isFollowed && kind === 'delete' ? realPathOf(place) : place
       found.push(await this.path(path, effect, isOwnScript(call)))
     }
     if (effect.leadsTo) for (const path of places) this.links.set(path, effect.leadsTo[0]!)
-    if (kind === 'write' && /^(?:mv|rename|move)$/.test(call.name)) this.moved.push(...places)
+    if (effect.isMove) this.moved.push(...places)
     return found
   }
 

@@ -41,6 +41,8 @@ it.each([
   'git stash && git stash pop',
   'git reset --hard HEAD && git clean -n',
   'git branch -D merged',
+  'git branch -M main',
+  'git checkout -B merged main',
   'git rm --cached a.txt',
 ])('%s runs unasked, since its undo brings everything back', async (command) => {
   if (command.startsWith('git reset')) git('reset', '-q', 'staged.txt')
@@ -62,9 +64,16 @@ it.each([
   expect(loss?.kind === 'confirm' && loss.deletes?.map(({ name }) => name)).toEqual(names)
 })
 
-it.each(['git branch -D topic', 'git reset --hard main', 'git stash drop'])(
-  '%s asks, since only the repository holds what goes',
-  async (command) => expect(await judge(command)).toMatchObject({ reason: expect.stringContaining('提交') }),
+it.each([
+  'git branch -D topic',
+  'git branch -f topic main',
+  'git branch -M merged topic',
+  'git checkout -B topic',
+  'git update-ref refs/heads/topic main',
+  'git reset --hard main',
+  'git stash drop',
+])('%s asks, since only the repository holds what goes', async (command) =>
+  expect(await judge(command)).toMatchObject({ reason: expect.stringContaining('提交') }),
 )
 
 it('asks before changes are discarded that no snapshot holds', async () => {

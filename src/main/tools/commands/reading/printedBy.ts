@@ -1,4 +1,5 @@
 import { dirname } from 'node:path'
+import { isFile } from '../../../base/files/fileEntry'
 import { foundBy } from './findCommand'
 import {
   nothing,
@@ -27,7 +28,7 @@ const filters = new Set('grep egrep fgrep rg head tail sort uniq shuf tac tee ca
 const speakers = new Set(
   'date whoami id uname hostname nproc arch wc seq expr uuidgen nanoid stat du cksum tty'.split(' '),
 )
-const listers = new Set('ls dir find fd fdfind tree get-childitem gci'.split(' '))
+const listers = new Set('fd fdfind tree get-childitem gci'.split(' '))
 /** They print what sets up a shell for them, for `eval`. */
 const initialisers = new Set(
   `ssh-agent direnv pyenv rbenv nodenv fnm brew conda mamba starship zoxide mise asdf opam dircolors minikube thefuck
@@ -62,7 +63,17 @@ export function printedBy(
   if (/^(?:realpath|readlink|cygpath)$/.test(name)) return known(first && placesOf(first, folders)[0])
   if (name === 'lsof' || name === 'pgrep' || name === 'pidof') return processMark(name, args)
   if (name === 'git') return printedByGit(args, folders)
-  if (listers.has(name)) return joined(name === 'find' ? foundBy(args) : operands.map(listed), '\n', someName)
+  if (name === 'find') return joined(foundBy(args), '\n')
+  if (name === 'ls' || name === 'dir') {
+    const isBare = !args.some(({ text }) => /^-\w*d/.test(text))
+    const isListed = (word: ShellWord) => isBare && !word.isPattern && !placesOf(word, folders).some(isFile)
+    return joined(
+      operands.map((word) => (isListed(word) ? someName : word)),
+      '\n',
+      someName,
+    )
+  }
+  if (listers.has(name)) return joined(operands.map(listed), '\n', someName)
   if (!filters.has(name)) return unknownValue
   if (name === 'cat' && first) return known(textIn(first))
   if (input && operands.length <= (name === 'cat' || name === 'sort' ? 0 : 1)) return input
@@ -89,7 +100,7 @@ function printedByGit(args: readonly ShellWord[], folders: readonly string[]): S
     : unknownValue
 }
 
-/** `ls photos` prints bare names, but whoever uses them goes there or names the folder. */
+/** What lies in a folder, with the folder before it. */
 function listed({ text, isPattern }: ShellWord): ShellValue {
   return isPattern ? { text, isPattern } : { text: `${text}/*`, isPattern: true }
 }

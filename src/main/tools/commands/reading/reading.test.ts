@@ -39,7 +39,7 @@ it.each([
   ['for d in a "b c"; do rm "$d/x"; done', ['rm a/x b c/x']],
   ['clean() { rm "$1"; }; clean a; clean b', ['rm a', 'rm b']],
   ['set -- a b; shift; rm "$@"', ['set -- a b', 'shift', 'rm b']],
-  ['ls src | while read -r f; do rm "$f"; done', ['ls src', 'read -r f', 'rm src/*']],
+  ['ls src | while read -r f; do rm "$f"; done', ['ls src', 'read -r f', 'rm *']],
   ['printf "a\\nb" | xargs -I% mv % c', ['printf a\\nb', 'mv a b c']],
   ['if a; then b; elif c; then d; else e; fi; case $x in y) f;; esac', ['a', 'b', 'c', 'd', 'e', 'f']],
   [

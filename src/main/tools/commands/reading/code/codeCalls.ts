@@ -18,6 +18,7 @@ const calls: Record<string, string> = {
   chdir: 'cd $1',
   // Running
   'exec execSync system getoutput getstatusoutput shell_exec passthru': 'sh -c $1',
+  'execv execve execvp execvpe posix_spawn posix_spawnp': '$2',
   'execFile execFileSync spawn spawnSync run call check_call check_output Popen popen execa': '$@',
 }
 

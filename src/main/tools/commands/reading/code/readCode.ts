@@ -24,6 +24,10 @@ type Value = ShellValue & {
   isPath?: boolean
   /** What `require` answers. */
   isModule?: boolean
+  /** What is open here, of which `name` tells the path. */
+  openFile?: Value
+  /** A function that has got this name, too: `const remove = fs.rmSync`. */
+  calls?: string
   /** Given by name, as `shell=True` or `{ shell: true }`. */
   isOption?: boolean
 }
@@ -33,12 +37,17 @@ type Value = ShellValue & {
  * Names that it builds from texts, variables and the home folder are put together.
  */
 export function readCode(code: string, around: Surroundings): ShellWord[][] {
-  const reader = new CodeReader(readCodeTokens(code, around.language), around)
-  reader.readAll()
-  return reader.calls
+  const tokens = readCodeTokens(code, around.language)
+  const first = new CodeReader(tokens, around)
+  first.readAll()
+  // What stands behind `for`, or further down than the function that needs it, is known the second time.
+  const second = new CodeReader(tokens, around, [], first.variables)
+  second.readAll()
+  return second.calls
 }
 
 const mostDepth = 200
+const temporaryFolder = process.env.TMPDIR || '/tmp'
 
 class CodeReader {
   private at = 0
@@ -50,7 +59,7 @@ class CodeReader {
     private readonly tokens: readonly CodeToken[],
     private readonly around: Surroundings,
     readonly calls: ShellWord[][] = [],
-    private readonly variables = new Map<string, Value>(),
+    readonly variables = new Map<string, Value>(),
   ) {}
 
   readAll(): Value | undefined {
@@ -93,9 +102,12 @@ class CodeReader {
         value = { ...joined(value, this.readOperand(), '/'), isPath: true }
       else if (isAwk && this.take('>'))
         this.note(['tee', '$1'], undefined, [this.readExpression() ?? unknownValue])
-      else if (isAwk && this.take('|'))
-        this.note(['sh', '-c', '$1'], undefined, [this.readExpression() ?? unknownValue])
-      else if (this.tokens[this.at]?.kind === 'text' || (isAwk && this.tokens[this.at]?.kind === 'name'))
+      else if (isAwk && this.take('|')) {
+        // `"date" | getline` runs what stands before, `print | "sort"` what stands behind.
+        const isRead = this.tokens[this.at]?.text === 'getline'
+        const behind = this.readExpression() ?? unknownValue
+        this.note(['sh', '-c', '$1'], undefined, [isRead ? value : behind])
+      } else if (this.tokens[this.at]?.kind === 'text' || (isAwk && this.tokens[this.at]?.kind === 'name'))
         value = joined(value, this.readOperand())
       else return value
     }
@@ -141,6 +153,12 @@ class CodeReader {
     do names.push(this.tokens[this.at++]!.text.replace(/^[$@]/, ''))
     while (this.isName(this.at + 1) && ['.', '::', '->', '?.'].some((mark) => this.take(mark)))
     const name = names.at(-1)!
+    // `import { rm as remove }`, `const { rm: remove } = …`
+    if (codeCalls.has(name) && this.isName(this.at + 1) && (this.isMark(':') || this.isWord('as'))) {
+      this.at++
+      this.variables.set(this.tokens[this.at++]!.text, { ...unknownValue, calls: name })
+      return unknownValue
+    }
     // `const file: string = …`
     if (this.isMark(':') && this.isName(this.at + 1) && this.isMark('=', this.at + 2)) this.at += 2
     if (names.length === 1 && /^(?:in|of)$/.test(this.tokens[this.at]?.text ?? '')) {
@@ -172,6 +190,10 @@ class CodeReader {
     return this.readMethods(names.length > 1 ? this.property(names, owner) : (owner ?? this.constant(name)))
   }
 
+  private isWord(text: string): boolean {
+    return this.isName(this.at) && this.tokens[this.at]!.text === text
+  }
+
   private isName(at: number): boolean {
     return this.tokens[at]?.kind === 'name'
   }
@@ -187,14 +209,16 @@ class CodeReader {
   }
 
   private call(names: readonly string[], args: Value[], owner: Value | undefined): Value {
-    const name = names.at(-1)!
+    const renamed = names.length === 1 ? this.variables.get(names[0]!)?.calls : undefined
+    const name = renamed ?? names.at(-1)!
     const [first = unknownValue] = args
     const { home, ownFolder } = this.around
     const made = owner?.isPath ? codePathCalls.get(name) : undefined
     const isMethod = names.length > 1 ? !modules.test(names.at(-2)!) : owner !== undefined && !owner.isModule
     const isElse = isMethod && sharedNames.has(name) && !owner?.isPath
     const known =
-      made ?? (isElse ? undefined : (codeCalls.get(names.slice(-2).join('.')) ?? codeCalls.get(name)))
+      made ??
+      (isElse ? undefined : (codeCalls.get(renamed ?? names.slice(-2).join('.')) ?? codeCalls.get(name)))
     if (isElse) this.folder = undefined
     else if (name === 'open' || name === 'openSync' || name === 'fopen') this.noteOpened(owner, args)
     else if (known) this.note(known, owner, args)
@@ -236,9 +260,13 @@ class CodeReader {
         return pathValue('.')
       case 'tmpdir':
       case 'gettempdir':
+        return pathValue(temporaryFolder)
       case 'mkdtemp':
       case 'mkdtempSync':
-        return pathValue(process.env.TMPDIR || '/tmp')
+      case 'mkstemp':
+        return pathValue(`${temporaryFolder}/${unknownPart}`)
+      case 'NamedTemporaryFile':
+        return { ...unknownValue, openFile: pathValue(`${temporaryFolder}/${unknownPart}`) }
       case 'getenv':
         return this.environment(first.text)
       case 'glob':
@@ -275,8 +303,10 @@ class CodeReader {
     if (/\benv\.\w+$/.test(line)) return this.environment(names.at(-1))
     if (/^import\.meta\.(?:dirname|url)$/.test(line)) return pathValue(this.around.ownFolder)
     if (line === 'Dir.home') return pathValue(this.around.home)
-    if (names.at(-1) === 'parent' && owner) return { ...joined(owner, plainWord('..'), '/'), isPath: true }
-    return unknownValue
+    const name = names.at(-1)!
+    if (name === 'name' && owner?.openFile) return owner.openFile
+    if (name === 'parent' && owner) return { ...joined(owner, plainWord('..'), '/'), isPath: true }
+    return codeCalls.has(name) ? { ...unknownValue, calls: name } : unknownValue
   }
 
   private constant(name: string): Value {
@@ -312,7 +342,9 @@ class CodeReader {
     const words = form.flatMap((part) => {
       if (part === '$@') return flat
       if (part === '$0') return [owner ?? unknownValue]
-      return part.startsWith('$') ? [args[Number(part.slice(1)) - 1] ?? unknownValue] : [plainWord(part)]
+      if (!part.startsWith('$')) return [plainWord(part)]
+      const value: Value = args[Number(part.slice(1)) - 1] ?? unknownValue
+      return value.items ?? [value]
     })
     const moved = this.folder ? [plainWord('env'), plainWord('-C'), this.folder] : []
     this.calls.push([...moved, ...words].map((value) => wordOf(value)))
