@@ -2,7 +2,7 @@
 import './nodeVersion.js'
 
 // An old Node reads neither what follows nor a top-level `await`.
-import('./ready.js').then(async ({ makeReady }) => {
+void import('./ready.js').then(async ({ makeReady }) => {
   await makeReady()
   const { holdWhileRunning } = await import('./checkoutLock.js')
   void holdWhileRunning()

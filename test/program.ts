@@ -38,7 +38,7 @@ export class Program {
 
   /** A picture of the window, for looking at. */
   async screenshot(path: string): Promise<void> {
-    await this.page.screenshot({ path: path as `${string}.png` })
+    await this.page.screenshot({ path: path })
   }
 
   /** Kills it and removes its home folder. */

@@ -13,7 +13,7 @@ import {
   showEditor,
 } from '../user'
 
-const long = `${'一行文字 and some words\n'.repeat(60_000)}` // 2 MB
+const long = '一行文字 and some words\n'.repeat(60_000) // 2 MB
 startChat({ isConnected: false, folderName: 'notes' })
 beforeAll(async () => {
   write('list.md', '# List\n')

@@ -24,7 +24,7 @@ export function copySoon({ id, title, messages }: Conversation): void {
     waiting.delete(id)
     return exportConversation({ id, title, messages: messages.filter(({ content }) => content) })
   }
-  waiting.set(id, { timer: setTimeout(copy, DELAY_MS), copy })
+  waiting.set(id, { timer: setTimeout(() => void copy(), DELAY_MS), copy })
 }
 
 export async function removeCopy(id: string): Promise<void> {

@@ -127,7 +127,7 @@ describe('which nodes run', () => {
         }),
       )
       const does = Object.fromEntries(
-        [...branches].map(([id, expression]) => [id!, { type: 'condition', config: { expression } }]),
+        [...branches].map(([id, expression]) => [id, { type: 'condition', config: { expression } }]),
       )
       const definition = workflow(edges.join(' '), { nodes: ids.join(' '), does })
 

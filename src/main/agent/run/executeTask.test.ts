@@ -4,7 +4,6 @@ import { ModelError } from '../../models/request/ModelError'
 import { reportErrorToUser } from '../task/questions/questions'
 import type { AgentNodes } from '../task/nodes'
 import { answerDecision, runInTask } from '../task/runningTasks'
-import type { TaskRunOptions } from '../task/TaskRunOptions'
 import {
   endEvents,
   scriptedNodes,
@@ -21,7 +20,7 @@ afterEach(() => vi.unstubAllEnvs())
 
 function start(
   changed: Partial<AgentNodes> = {},
-  { goal = '整理文件', options = {} as TaskRunOptions, llmProvider = scriptedProvider(), taskId = 't' } = {},
+  { goal = '整理文件', options = {}, llmProvider = scriptedProvider(), taskId = 't' } = {},
 ) {
   const { nodes, visited } = scriptedNodes(changed)
   const services = scriptedServices(nodes)

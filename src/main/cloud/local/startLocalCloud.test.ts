@@ -161,7 +161,7 @@ describe('notices', () => {
     const token = await cloud.register('listener')
     const listen = async () => (await cloud.fetch('/api/notifications/stream', { token })).body!.getReader()
     const [oldest, ...others] = [await listen(), await listen(), await listen(), await listen()]
-    expect(await oldest!.read()).toMatchObject({ done: true })
+    expect(await oldest.read()).toMatchObject({ done: true })
     const { code } = (await cloud.ask('/api/credits/invite', { token })).data
     await cloud.ask('/api/auth/register', {
       body: { username: 'friend', password: 'secret-1', inviteCode: code },

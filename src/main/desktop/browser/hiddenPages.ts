@@ -33,11 +33,12 @@ export class HiddenPages {
     await session.send('Page.enable')
     await session.send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false })
     // A page's alert or question would wait for ever.
-    session.on('Page.javascriptDialogOpening', async (question) => {
+    const reply = async (question: PageQuestion) => {
       const answer = (await ask?.(question).catch(() => false)) ?? false
-      const reply = typeof answer === 'string' ? { accept: true, promptText: answer } : { accept: answer }
-      session.send('Page.handleJavaScriptDialog', reply).catch(() => {}) // the page may be gone
-    })
+      const result = typeof answer === 'string' ? { accept: true, promptText: answer } : { accept: answer }
+      await session.send('Page.handleJavaScriptDialog', result).catch(() => {}) // the page may be gone
+    }
+    session.on('Page.javascriptDialogOpening', (question) => void reply(question))
     return {
       session,
       close: async () => {

@@ -180,7 +180,7 @@ it.each([
     await vi.waitFor(() => expect(printed('stdout')).toBe('begun\n'))
     await vi.waitFor(() => expect(states().at(-1)?.state).toBe('running'))
     expect(await call('pause', sessionId)).toBe(true)
-    const [frame] = (await pause())!.callFrames
+    const [frame] = (await pause()).callFrames
     expect(frame && `${frame.name}:${frame.line}`).toBe(place)
   }
 })

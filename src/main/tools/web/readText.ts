@@ -1,3 +1,4 @@
+import { TextDecoder } from 'node:util'
 import type { Response } from 'undici'
 import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 

@@ -1,3 +1,4 @@
+import { TextDecoder } from 'node:util'
 import { isUtf8 } from 'node:buffer'
 import { encodeGb18030 } from './encodeGb18030'
 

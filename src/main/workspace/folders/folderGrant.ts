@@ -33,7 +33,7 @@ export function createFolderGrant(
         defaultPath: folder,
         signal,
       })
-      if (granted === null) throw new Error(`${(error as Error).message}（已取消授权）`, { cause: error })
+      if (granted === null) throw new Error(`${error.message}（已取消授权）`, { cause: error })
       return action()
     }
   }

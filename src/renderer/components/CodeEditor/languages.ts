@@ -28,9 +28,10 @@ export function registerOurLanguages(languages: typeof Languages): void {
     const load = known.find((language) => language.id === kin && language.loader)!.loader!
     languages.register({ id })
     languages.registerTokensProviderFactory(id, { create: async () => (await load()).language })
-    languages.onLanguageEncountered(id, async () => {
-      languages.setLanguageConfiguration(id, (await load()).conf)
-    })
+    languages.onLanguageEncountered(
+      id,
+      () => void load().then(({ conf }) => languages.setLanguageConfiguration(id, conf)),
+    )
   }
   registerJsonWithComments(languages)
   registerAgentFiles(languages)
@@ -51,14 +52,16 @@ function registerAgentFiles(languages: typeof Languages): void {
 
 function registerJsonWithComments(languages: typeof Languages): void {
   languages.register({ id: 'jsonc' })
-  languages.onLanguage('jsonc', async () => {
-    const { setupMode } = await import('monaco-editor/languages/features/json/jsonMode')
-    const { modeConfiguration, diagnosticsOptions, onDidChange } = jsonDefaults
-    setupMode({
-      languageId: 'jsonc',
-      modeConfiguration,
-      diagnosticsOptions: { ...diagnosticsOptions, comments: 'ignore', trailingCommas: 'ignore' },
-      onDidChange,
-    })
+  languages.onLanguage('jsonc', () => void setUpJsonWithComments())
+}
+
+async function setUpJsonWithComments(): Promise<void> {
+  const { setupMode } = await import('monaco-editor/languages/features/json/jsonMode')
+  const { modeConfiguration, diagnosticsOptions, onDidChange } = jsonDefaults
+  setupMode({
+    languageId: 'jsonc',
+    modeConfiguration,
+    diagnosticsOptions: { ...diagnosticsOptions, comments: 'ignore', trailingCommas: 'ignore' },
+    onDidChange,
   })
 }

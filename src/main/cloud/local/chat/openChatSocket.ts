@@ -39,7 +39,7 @@ function converse(client: WebSocket, services: Parameters<typeof openChatSocket>
   const send = (message: object) => client.send(JSON.stringify(message))
   client.on('error', () => client.terminate())
   client.on('close', () => left.abort())
-  client.on('message', async (data: Buffer) => {
+  const receive = async (data: Buffer) => {
     try {
       const question = JSON.parse(data.toString()) as Question
       if (question.type === 'auth') {
@@ -53,7 +53,8 @@ function converse(client: WebSocket, services: Parameters<typeof openChatSocket>
     } catch (error) {
       if (!left.signal.aborted) send({ type: 'error', error: failure(error, '回答失败').error })
     }
-  })
+  }
+  client.on('message', (data: Buffer) => void receive(data))
 }
 
 async function answer(question: Question, { model, send, signal }: AnswerServices): Promise<void> {

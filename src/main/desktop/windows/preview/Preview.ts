@@ -7,8 +7,9 @@ import type { ShellWindow } from '../../../bridge/ShellWindow'
 import type { HiddenPages, PageQuestion } from '../../browser/hiddenPages'
 import type { DesktopShell } from '../../DesktopShell'
 import { existing } from '../../system/openOutside'
-import { drawPickers } from './drawPickers'
-import { handOverPickers, type PickerWorld } from './handOverPickers'
+import { staysBlank } from './inPage/staysBlank'
+import { drawPickers } from './inPage/drawPickers'
+import { handOverPickers, type PickerWorld } from './inPage/handOverPickers'
 
 /** A page that goes on for ever would hold up the whole window. */
 const MOST_MESSAGES = 30
@@ -278,18 +279,4 @@ export class Preview {
     site.address = join(site.folder, decodeURIComponent(new URL(url).pathname))
     return site.address
   }
-}
-
-/** Runs in the page: whether nothing can be seen in it once it has loaded. An empty box is what a script would fill. */
-async function staysBlank(): Promise<boolean> {
-  if (document.readyState !== 'complete') await new Promise((resolve) => addEventListener('load', resolve))
-  await new Promise((resolve) => setTimeout(resolve, 300))
-  if (document.body.innerText.trim()) return false
-  const drawn = [...document.body.querySelectorAll('*')].filter((element) => {
-    const { width, height } = element.getBoundingClientRect()
-    return width > 0 && height > 0
-  })
-  const isMedia = (element: Element) =>
-    /^(?:canvas|img|svg|video|iframe|object|embed|input|button|textarea|select)$/i.test(element.tagName)
-  return drawn.length < 2 && !drawn.some(isMedia)
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { generateHtml } from './generateHtml'
-import { prepareWordDocument, type WordContent } from './prepareWordDocument'
+import { prepareWordDocument } from './prepareWordDocument'
 import type { DocxSection } from './section'
 
 const heading = (text: string, level = 1): DocxSection => ({ type: 'heading', level, text })
@@ -18,7 +18,7 @@ it.each([
   ['a résumé', { docSubType: 'resume', sections: long }, false],
   ['a notice by its title', { title: '放假通知', sections: long }, false],
 ])('knows whether %s has contents and chapters', async (_, content, hasContents) => {
-  const { document } = await prepareWordDocument({ title: '文件', ...content } as WordContent)
+  const { document } = await prepareWordDocument({ title: '文件', ...content })
   expect(document.hasContents).toBe(hasContents)
   const [first] = document.blocks
   expect(first).toMatchObject({

@@ -22,7 +22,9 @@ export interface Answer {
 
 const folders = new Map<string, FolderFiles>()
 
-parentPort!.on('message', async ({ id, folder, query, withHidden }: Question) => {
+parentPort!.on('message', (question: Question) => void answer(question))
+
+async function answer({ id, folder, query, withHidden }: Question): Promise<void> {
   const reach = { withHidden, named: skippedFoldersIn(query) }
   const key = JSON.stringify([folder, reach])
   const known = folders.get(key)
@@ -30,9 +32,9 @@ parentPort!.on('message', async ({ id, folder, query, withHidden }: Question) =>
   folders.set(key, files)
   files.refresh()
   if (!known) await Promise.race([files.reading, wait(LONGEST_WAIT_MS)])
-  const answer: Answer = { id, files: bestNames(files.paths, query), isReading: Boolean(files.reading) }
-  parentPort!.postMessage(answer)
-})
+  const found: Answer = { id, files: bestNames(files.paths, query), isReading: Boolean(files.reading) }
+  parentPort!.postMessage(found)
+}
 
 /** A folder that is otherwise passed by is looked into once the query goes on behind its name. */
 const skippedFoldersIn = (query: string): string[] =>

@@ -68,7 +68,7 @@ const entry = (icon: IconName, label: string, detail: string, at: number, text =
 
 function callEntry(call: AgentStep): TimelineEntry {
   const { icon, label, object } = describeCall(call)
-  return entry(icon as IconName, label, fieldsOf(call.metadata.args ?? {}), call.timestamp, object)
+  return entry(icon, label, fieldsOf(call.metadata.args ?? {}), call.timestamp, object)
 }
 
 /** What the call has not said already. */

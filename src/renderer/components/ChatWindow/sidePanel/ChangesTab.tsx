@@ -14,7 +14,7 @@ export function ChangesTab({ conversation }: { conversation: ConversationPart })
       {changing.map(({ id, title, goal, fileChanges }) => (
         <section key={id} aria-label={title}>
           <h2 title={goal}>{title}</h2>
-          <FileChangesList taskId={id} changes={fileChanges!} />
+          <FileChangesList taskId={id} changes={fileChanges} />
         </section>
       ))}
       {showEarlier && (

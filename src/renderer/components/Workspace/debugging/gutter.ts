@@ -22,7 +22,7 @@ const marks = new Map<Model, Marks>()
 export function serveGutters(): Unsubscribe {
   const listen = (editor: monaco.editor.ICodeEditor) =>
     editor.onMouseDown(({ target }) => {
-      const model = editor.getModel() as Model | null
+      const model = editor.getModel()
       const path = model && pathOfModel(model)
       const isGutter = target.type === GUTTER_GLYPH_MARGIN || target.type === GUTTER_LINE_NUMBERS
       if (isGutter && path && target.position) void toggleBreakpoint(path, target.position.lineNumber)

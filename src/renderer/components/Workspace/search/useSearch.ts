@@ -94,7 +94,9 @@ useFolder.subscribe(({ folder }, before) => {
 })
 
 /** What changes on the disk is searched again, so that the hits stay where they are said to be. */
-onFilesChanged(async (changed, cameOrWent) => {
+onFilesChanged((changed, cameOrWent) => void searchAgain(changed, cameOrWent))
+
+async function searchAgain(changed: Set<string>, cameOrWent: Set<string>): Promise<void> {
   const { found, isSearching } = useSearch.getState()
   const folder = folderPath()
   if (!found || !folder || isSearching) return
@@ -110,7 +112,7 @@ onFilesChanged(async (changed, cameOrWent) => {
     if (hits.length === 0 && others.length === found!.hits.length) return {}
     return { found: { ...found!, hits: [...others, ...hits].sort(byPlace) } }
   })
-})
+}
 
 function byPlace(a: SearchHit, b: SearchHit): number {
   if (a.path !== b.path) return a.path < b.path ? -1 : 1

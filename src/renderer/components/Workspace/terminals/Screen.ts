@@ -15,7 +15,9 @@ interface ScreenEvents {
 }
 
 /** Such as a development server's, under which the user finds the page. */
-async function openLink(_: MouseEvent, address: string): Promise<void> {
+const openLink = (_: MouseEvent, address: string) => void openAddress(address)
+
+async function openAddress(address: string): Promise<void> {
   const opened = await hostApi.preview.openExternal(address)
   if (!opened.success) showToast(`❌ ${opened.error}`)
 }

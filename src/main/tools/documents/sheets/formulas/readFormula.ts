@@ -48,7 +48,7 @@ export function readFormula(given: string, sheets: Map<string, string>): Formula
     const match = tokens.exec(source)
     if (!match) throw new Error(`无法识别「${source.slice(start, start + 10)}」`)
     const [kind, text] = Object.entries(match.groups!).find(([, value]) => value !== undefined)!
-    reader.take(kind, text!)
+    reader.take(kind, text)
   }
   return reader.finish()
 }

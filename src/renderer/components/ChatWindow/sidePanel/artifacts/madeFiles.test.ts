@@ -33,7 +33,7 @@ test('a Word file stands for its Markdown copy, too, and keeps its looks', () =>
   })
   const artifacts = [artifact('合同.docx', '<p>甲方</p>'), artifact('合同.md'), artifact('说明.md')]
   const file = { path: '/合同.docx', name: '合同.docx', type: 'docx', changeType: 'added' as const }
-  const files = madeFiles({ messages: [], tasks: [{ files: [file] } as unknown as AgentTask], artifacts })
+  const files = madeFiles({ messages: [], tasks: [{ files: [file] }], artifacts })
   expect(files).toEqual([
     { path: '/合同.docx', name: '合同.docx', html: '<p>甲方</p>', size: 9 },
     { path: '/说明.md', name: '说明.md', html: undefined, size: 9 },

@@ -17,22 +17,22 @@ export function PreviewInput() {
       <textarea
         aria-label="网页内容"
         spellCheck={false}
-        onMouseMove={(event) => sendMouse('move', event)}
+        onMouseMove={(event) => void sendMouse('move', event)}
         onMouseDown={(event) => {
           event.preventDefault() // nothing is marked here
           event.currentTarget.focus()
-          sendMouse('down', event)
+          void sendMouse('down', event)
         }}
         onMouseUp={(event) => void openPicker(sendMouse('up', event))}
         onContextMenu={(event) => event.preventDefault()}
         onWheel={(event) => {
           const { deltaX, deltaY } = event
-          send({ kind: 'wheel', ...placeOf(event), deltaX, deltaY })
+          void send({ kind: 'wheel', ...placeOf(event), deltaX, deltaY })
         }}
-        onKeyDown={(event) => sendKey('down', event)}
+        onKeyDown={(event) => void sendKey('down', event)}
         onKeyUp={(event) => void openPicker(sendKey('up', event))}
         onInput={({ currentTarget, nativeEvent }) => {
-          if (!(nativeEvent as InputEvent).isComposing) sendText(currentTarget)
+          if (!nativeEvent.isComposing) sendText(currentTarget)
         }}
         onCompositionEnd={({ currentTarget }) => sendText(currentTarget)}
       />
@@ -85,10 +85,10 @@ const heldKeys = ({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardE
 async function copyFromPage(key: string): Promise<void> {
   const text = await hostApi.previewBrowser.selectedText()
   if (!text || !(await copyToClipboard(text)) || /c/i.test(key)) return
-  send({ kind: 'key', type: 'down', key: 'Delete', code: 'Delete', keyCode: 46, held: 0 })
+  void send({ kind: 'key', type: 'down', key: 'Delete', code: 'Delete', keyCode: 46, held: 0 })
 }
 
 function sendText(field: HTMLTextAreaElement): void {
-  if (field.value) send({ kind: 'text', text: field.value })
+  if (field.value) void send({ kind: 'text', text: field.value })
   field.value = ''
 }

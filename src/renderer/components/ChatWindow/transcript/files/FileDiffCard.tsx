@@ -99,7 +99,7 @@ function useDiffs({ filePath, backupId, changes }: MergedFileChange): BackupDiff
   useEffect(() => {
     if (isOne) return
     let isWanted = true
-    hostApi.agent
+    void hostApi.agent
       .getFileDiff(filePath, backupId, lastId)
       .catch(() => null)
       .then((diff) => isWanted && setWhole(diff))

@@ -8,8 +8,9 @@ import { toLspRange } from '../../../LanguageClient/positions'
 const ANSWER_MS = 3000
 const APPLY_EDIT = 'language.applyWorkspaceEdit'
 
-monaco.editor.registerCommand(APPLY_EDIT, (_, edit: WorkspaceEdit, versions: Versions) =>
-  applyWorkspaceEdit(edit, versions),
+monaco.editor.registerCommand(
+  APPLY_EDIT,
+  (_, edit: WorkspaceEdit, versions: Versions) => void applyWorkspaceEdit(edit, versions),
 )
 
 /** Only for one who asks for them: the editor itself would ask at each move of the cursor. */

@@ -1,4 +1,4 @@
-import type { PreviewPicker } from '../../../../shared/hostApi/preview'
+import type { PreviewPicker } from '../../../../../shared/hostApi/preview'
 
 /** What `handOverPickers` leaves in its world of the page. */
 export interface PickerWorld {
