@@ -56,10 +56,7 @@ function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
       const read = await answered(() => readFolder(absolutePath(folder), withHidden))
       return read.success ? { folders: read.folders, files: read.files } : { error: read.error }
     },
-    reveal: async (path) => {
-      // The page shows no failure here; a missing file manager is nothing it could mend.
-      await succeeded(() => shell.revealPath(absolutePath(path)))
-    },
+    reveal: (path) => succeeded(() => shell.revealPath(absolutePath(path))),
     openFile: (path) => succeeded(() => shell.openPath(absolutePath(path))),
   })
 }

@@ -137,7 +137,8 @@ export interface WorkspaceApi {
     keepsBoth?: boolean,
   ): Promise<AnswerWith<{ path: string; moved: boolean }>>
   delete(path: string, recursive: boolean): Promise<OperationResult>
-  reveal(path: string): Promise<void>
+  /** In the system's file manager. */
+  reveal(path: string): Promise<OperationResult>
   /** With the system's program for it. */
   openFile(path: string): Promise<OperationResult>
   /** A window's next search of the whole folder ends this one, which then has no hits. */

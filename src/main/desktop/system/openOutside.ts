@@ -72,7 +72,7 @@ function run(program: string, args: string[]): Promise<void> {
       clearTimeout(timer)
       // The file manager of Windows answers 1 even when it has opened.
       if (code === 0 || program === 'explorer.exe') resolve()
-      else reject(new Error('系统无法打开'))
+      else reject(new Error('系统没能打开它，可能没有安装对应的程序'))
     })
   })
 }

@@ -12,6 +12,7 @@ import { Button } from '../controls/buttons/Button'
 import { Dialog } from '../controls/overlays/Dialog'
 import { Notice } from '../controls/Notice'
 import { Spinner } from '../controls/Spinner'
+import { openAddress } from '../controls/files/openOutside'
 import { Tabs } from '../controls/layout/Tabs'
 import { CartoonSuccess } from './CartoonSuccess'
 import { formatNumber } from '../../../shared/text/formatNumber'
@@ -137,5 +138,5 @@ function Payment({ packId, method, onPaid }: PaymentProps) {
 function openPaymentPage(address: string): void {
   if (!/^https?:/i.test(address) || !URL.canParse(address) || !keepsSecrets(address))
     throw new Error('支付页面的地址不安全，没有打开')
-  void hostApi.preview.openExternal(address)
+  void openAddress(address)
 }

@@ -1,4 +1,5 @@
 import { sendPageEvent } from '../../pageEvents'
+import { openAddress } from '../controls/files/openOutside'
 
 /** Stands before all else in the page: no script runs, and no address is called up. */
 const SEAL = `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:">`
@@ -31,7 +32,7 @@ function joinToPage(frame: HTMLIFrameElement): () => void {
       const link = (event.target as Element).closest('a')
       if (!link) return
       event.preventDefault()
-      void hostApi.preview.openExternal(link.href)
+      void openAddress(link.href)
     })
     body.addEventListener('keydown', ({ key }) => {
       if (key === 'Escape') sendPageEvent('global:escape')

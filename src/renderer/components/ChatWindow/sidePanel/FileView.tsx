@@ -4,7 +4,7 @@ import { artifactTypeLabel } from '../../../fileTypes/artifactTypeLabel'
 import { isInOutputFolder } from '../../../fileTypes/paths'
 import { Button, IconButton } from '../../controls/buttons/Button'
 import { FileIcon } from '../../controls/files/FileIcon'
-import { openOutside } from '../../controls/files/openOutside'
+import { openOutside, showInFolder } from '../../controls/files/openOutside'
 import { DocumentSheet } from '../../Documents/DocxPreview'
 import { SaveToWorkspace } from '../../Documents/SaveToWorkspace'
 import { SourceText } from '../../Markdown/code/CodeBlock'
@@ -37,11 +37,7 @@ export function FileView({ file, conversationId, folder, onBack }: FileViewProps
         {isWebPageFile(name) && (
           <IconButton icon="Globe" label="预览网页" onClick={() => previewPage(path)} />
         )}
-        <IconButton
-          icon="FolderOpen"
-          label="打开所在文件夹"
-          onClick={() => void hostApi.workspace.reveal(path)}
-        />
+        <IconButton icon="FolderOpen" label="打开所在文件夹" onClick={() => void showInFolder(path)} />
         <IconButton icon="ExternalLink" label="用系统程序打开" onClick={() => void openOutside(path)} />
       </header>
       {extension === 'docx' ? (
@@ -93,7 +89,7 @@ function Content({ path, name, conversationId }: ContentProps) {
         <Button kind="primary" onClick={() => void openOutside(path)}>
           打开文件
         </Button>
-        <Button onClick={() => void hostApi.workspace.reveal(path)}>显示在文件夹</Button>
+        <Button onClick={() => void showInFolder(path)}>显示在文件夹</Button>
       </footer>
     </div>
   )

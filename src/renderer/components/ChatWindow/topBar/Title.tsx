@@ -11,13 +11,7 @@ export function Title({ conversation: { id, title } }: { conversation: Conversat
     return (
       <div className="chat-title">
         <h1 title={title}>{title}</h1>
-        <IconButton
-          icon="Pencil"
-          size={13}
-          label="Edit title"
-          title="重命名"
-          onClick={() => setText(title)}
-        />
+        <IconButton icon="Pencil" size={13} label="编辑标题" title="重命名" onClick={() => setText(title)} />
       </div>
     )
 

@@ -48,15 +48,19 @@ export function DiagramBlock({ source, sourceTab = '源码' }: DiagramBlockProps
             onChange={setTab}
           />
         </div>
-        <IconButton icon="Plus" label="放大" size={14} className="mermaid-tool-btn" onClick={enlarge} />
-        <IconButton icon="Minus" label="缩小" size={14} className="mermaid-tool-btn" onClick={reduce} />
-        <IconButton
-          icon="RotateCcw"
-          label="重置缩放"
-          size={14}
-          className="mermaid-tool-btn"
-          onClick={reset}
-        />
+        {tab === 'diagram' && isDrawn && (
+          <>
+            <IconButton icon="Plus" label="放大" size={14} className="mermaid-tool-btn" onClick={enlarge} />
+            <IconButton icon="Minus" label="缩小" size={14} className="mermaid-tool-btn" onClick={reduce} />
+            <IconButton
+              icon="RotateCcw"
+              label="重置缩放"
+              size={14}
+              className="mermaid-tool-btn"
+              onClick={reset}
+            />
+          </>
+        )}
         <div className="code-actions">
           <CopyButton text={() => source} className="mermaid-tool-btn" />
           <MenuButton

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { FolderContent } from '../../../../shared/hostApi/workspace'
 import { Button } from '../../controls/buttons/Button'
 import { FileIcon } from '../../controls/files/FileIcon'
+import { showInFolder } from '../../controls/files/openOutside'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { showToast } from '../../controls/overlays/Toast'
 import { areHiddenShown } from '../folder/hiddenFiles'
@@ -98,4 +99,4 @@ async function readSiblings(parent: string, name: string): Promise<FolderContent
 
 /** What lies elsewhere is shown by the system's own file manager. */
 const reveal = (path: string): Promise<void> =>
-  pathFrom(folderPath() ?? '', path) === null ? hostApi.workspace.reveal(path) : revealInExplorer(path)
+  pathFrom(folderPath() ?? '', path) === null ? showInFolder(path) : revealInExplorer(path)

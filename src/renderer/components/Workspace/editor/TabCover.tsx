@@ -1,7 +1,7 @@
 import { lazy, Suspense, useState } from 'react'
 import { Button } from '../../controls/buttons/Button'
 import { FileIcon } from '../../controls/files/FileIcon'
-import { openOutside } from '../../controls/files/openOutside'
+import { openOutside, showInFolder } from '../../controls/files/openOutside'
 import { extensionIdOf } from '../extensions/openExtension'
 import type { EditorTab } from '../tabs/useTabs'
 
@@ -43,7 +43,7 @@ const Binary = ({ name, notice, path }: EditorTab) => (
         <Button kind="primary" onClick={() => void openOutside(path)}>
           用系统默认应用打开
         </Button>
-        <Button onClick={() => void hostApi.workspace.reveal(path)}>在文件夹中显示</Button>
+        <Button onClick={() => void showInFolder(path)}>在文件夹中显示</Button>
       </footer>
     )}
   </div>

@@ -1,4 +1,5 @@
 import { copyToClipboard } from '../../controls/buttons/copyToClipboard'
+import { showInFolder } from '../../controls/files/openOutside'
 import { ContextMenu } from '../../controls/overlays/ContextMenu'
 import { MenuItem } from '../../controls/overlays/Menu'
 import { closeAllTabs, closeOtherTabs, closeTabsToRight, requestCloseTab } from '../tabs/closeTabs'
@@ -20,7 +21,7 @@ export const TabMenu = ({ tab: { id, path }, at, onClose }: TabMenuProps) => (
       <>
         <hr />
         <MenuItem label="复制路径" onChoose={() => void copyToClipboard(path)} />
-        <MenuItem label="在文件夹中显示" onChoose={() => void hostApi.workspace.reveal(path)} />
+        <MenuItem label="在文件夹中显示" onChoose={() => void showInFolder(path)} />
       </>
     )}
   </ContextMenu>

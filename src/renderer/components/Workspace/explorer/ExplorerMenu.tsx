@@ -1,6 +1,6 @@
 import { keysLabel } from '../../../../bridge/menuBar/menuKeys'
 import { sendPageEvent } from '../../../pageEvents'
-import { openOutside } from '../../controls/files/openOutside'
+import { openOutside, showInFolder } from '../../controls/files/openOutside'
 import { ContextMenu } from '../../controls/overlays/ContextMenu'
 import { MenuItem } from '../../controls/overlays/Menu'
 import { ExtensionEntries } from '../extensions/menu/ExtensionEntries'
@@ -43,7 +43,7 @@ export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
       <hr />
       <MenuItem
         label={isMac ? '在 Finder 中显示' : '在资源管理器中显示'}
-        onChoose={() => void hostApi.workspace.reveal(path)}
+        onChoose={() => void showInFolder(path)}
       />
       {kind === 'file' && (
         <MenuItem label="添加到 AI 对话" onChoose={() => sendPageEvent('ai-chat:add', { path, name })} />

@@ -4,7 +4,7 @@ import { WebLinksAddon } from '@xterm/addon-web-links'
 import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { copyToClipboard } from '../../controls/buttons/copyToClipboard'
-import { showToast } from '../../controls/overlays/Toast'
+import { openAddress } from '../../controls/files/openOutside'
 import type { UiTheme } from '../../../stores/uiTheme'
 import { TERMINAL_COLOURS } from './colours'
 
@@ -16,11 +16,6 @@ interface ScreenEvents {
 
 /** Such as a development server's, under which the user finds the page. */
 const openLink = (_: MouseEvent, address: string) => void openAddress(address)
-
-async function openAddress(address: string): Promise<void> {
-  const opened = await hostApi.preview.openExternal(address)
-  if (!opened.success) showToast(`❌ ${opened.error}`)
-}
 
 /** What the emulator says of itself when a program asks, and of its focus. */
 // oxlint-disable-next-line no-control-regex -- it begins with one

@@ -1,8 +1,16 @@
-import { failure } from '../../../../shared/result'
+import { failure, type OperationResult } from '../../../../shared/result'
 import { showToast } from '../overlays/Toast'
 
 /** Shows a file in the program that the system has for its kind. */
-export async function openOutside(path: string): Promise<void> {
-  const opened = await hostApi.workspace.openFile(path).catch(failure)
+export const openOutside = (path: string) => tellFailure(hostApi.workspace.openFile(path))
+
+/** Shows where a file lies, in the system's file manager. */
+export const showInFolder = (path: string) => tellFailure(hostApi.workspace.reveal(path))
+
+/** Opens a web address in the user's browser. */
+export const openAddress = (address: string) => tellFailure(hostApi.preview.openExternal(address))
+
+async function tellFailure(opening: Promise<OperationResult>): Promise<void> {
+  const opened = await opening.catch(failure)
   if (!opened.success) showToast(opened.error)
 }

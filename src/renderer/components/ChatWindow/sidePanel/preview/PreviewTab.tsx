@@ -1,11 +1,9 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import type { ConversationPart } from '../../../../../shared/conversation'
-import { failure } from '../../../../../shared/result'
 import { Icon } from '../../../../theme/Icon'
 import { IconButton } from '../../../controls/buttons/Button'
-import { openOutside } from '../../../controls/files/openOutside'
+import { openAddress, openOutside } from '../../../controls/files/openOutside'
 import { isComposing } from '../../../controls/isComposing'
-import { showToast } from '../../../controls/overlays/Toast'
 import { previewPage, useSidePanel } from '../../state/sidePanel'
 import { addressOf, isOnThisMachine } from './addressOf'
 import { PreviewPage } from './PreviewPage'
@@ -102,8 +100,5 @@ function AddressField({ address }: { address: string }) {
   )
 }
 
-async function openInBrowser(address: string): Promise<void> {
-  if (isOnThisMachine(address)) return openOutside(address)
-  const opened = await hostApi.preview.openExternal(address).catch(failure)
-  if (!opened.success) showToast(opened.error)
-}
+const openInBrowser = (address: string) =>
+  isOnThisMachine(address) ? openOutside(address) : openAddress(address)

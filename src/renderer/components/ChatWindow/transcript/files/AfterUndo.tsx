@@ -1,4 +1,5 @@
 import { Button } from '../../../controls/buttons/Button'
+import { showInFolder } from '../../../controls/files/openOutside'
 import { problemOf } from './undoChanges'
 import type { useUndo } from './useUndo'
 
@@ -32,7 +33,7 @@ export function AfterUndo({ undo, mayReplace, outcome }: ReturnType<typeof useUn
         </span>
       )}
       {kept && (
-        <Button kind="quiet" onClick={() => hostApi.workspace.reveal(kept)}>
+        <Button kind="quiet" onClick={() => showInFolder(kept)}>
           查看被替换的内容
         </Button>
       )}

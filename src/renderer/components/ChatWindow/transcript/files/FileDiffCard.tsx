@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { BackupDiff } from '../../../../../shared/agent/work'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { IconButton } from '../../../controls/buttons/Button'
+import { openOutside } from '../../../controls/files/openOutside'
 import { Fold } from '../parts/Fold'
 import { AfterUndo } from './AfterUndo'
 import { changeKind } from './changeKind'
@@ -18,11 +19,6 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
   const { undo, isUndoing, outcome, mayReplace } = attempt
   const isUndone = outcome?.left.length === 0
   const canUndo = change.changes.every(({ backupId }) => backupId !== '')
-  const [problem, setProblem] = useState<string>()
-  const open = async () => {
-    const answer = await hostApi.workspace.openFile(filePath)
-    setProblem(answer.success ? undefined : answer.error)
-  }
   return (
     <div className="file-diff-card" data-resolved={resolved || undefined}>
       <Fold
@@ -52,7 +48,12 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
               />
             )}
             {(resolved ? !isNewFile : !isDeletedFile) && (
-              <IconButton icon="ExternalLink" size={14} label="打开文件" onClick={open} />
+              <IconButton
+                icon="ExternalLink"
+                size={14}
+                label="打开文件"
+                onClick={() => openOutside(filePath)}
+              />
             )}
           </>
         }
@@ -72,7 +73,6 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
           <AfterUndo {...attempt} />
         </p>
       )}
-      {problem && <p role="alert">{problem}</p>}
     </div>
   )
 }

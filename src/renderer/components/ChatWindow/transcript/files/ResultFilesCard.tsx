@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import type { GeneratedFile } from '../../../../../shared/agent/work'
 import { isReadableDocument } from '../../../../../shared/isReadableDocument'
 import { formatNumber } from '../../../../../shared/text/formatNumber'
@@ -6,6 +5,7 @@ import { fileKindForName, isWebPageFile } from '../../../../fileTypes/fileTypes'
 import { useArtifactPlaces } from '../../../../stores/artifacts/artifactPlaces'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
+import { openOutside, showInFolder } from '../../../controls/files/openOutside'
 import { ListRow } from '../../../controls/lists/ListRow'
 import { previewPage, readFile } from '../../state/sidePanel'
 import { LongList } from '../parts/LongList'
@@ -26,14 +26,9 @@ interface ResultFilesCardProps {
 
 /** What was made. What can be shown beside the conversation is; all else opens in its own program. */
 export function ResultFilesCard({ files: made, folder, result }: ResultFilesCardProps) {
-  const [problem, setProblem] = useState('')
   const placeNow = useArtifactPlaces()
   const files = made.map((file) => ({ ...file, path: placeNow(file.path) }))
   if (files.length === 0) return null
-  const open = async ({ path }: GeneratedFile) => {
-    const answer = await hostApi.workspace.openFile(path)
-    setProblem(answer.success ? '' : answer.error)
-  }
   return (
     <section className="result-files">
       {result !== undefined && <ResultSummary files={files} result={result} />}
@@ -41,11 +36,10 @@ export function ResultFilesCard({ files: made, folder, result }: ResultFilesCard
         <LongList items={files} atOnce={FILES_AT_ONCE} unit="个文件">
           {(file) => (
             <li key={file.path}>
-              <ResultFile file={file} folder={folder} onOpen={() => open(file)} />
+              <ResultFile file={file} folder={folder} onOpen={() => openOutside(file.path)} />
             </li>
           )}
         </LongList>
-        {problem && <li role="alert">{problem}</li>}
       </ul>
     </section>
   )
@@ -83,7 +77,7 @@ function ResultFile({ file, folder, onOpen }: ResultFileProps) {
       <Button kind="quiet" onClick={onOpen}>
         打开
       </Button>
-      <Button kind="quiet" title="在文件夹中显示" onClick={() => hostApi.workspace.reveal(path)}>
+      <Button kind="quiet" title="在文件夹中显示" onClick={() => showInFolder(path)}>
         显示在文件夹
       </Button>
     </ListRow>

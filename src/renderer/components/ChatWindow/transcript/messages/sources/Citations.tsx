@@ -1,5 +1,6 @@
 import type { MouseEvent, PointerEvent, ReactNode } from 'react'
 import type { ChatMessage } from '../../../../../../shared/conversation'
+import { openAddress } from '../../../../controls/files/openOutside'
 import { HoverCard, useHovered } from '../../../../controls/overlays/HoverCard'
 import { HasSources } from '../../../../Markdown/blocks/Inline'
 import { MarkdownBody } from '../../../../Markdown/MarkdownBody'
@@ -20,7 +21,7 @@ export function Citations({ message, children }: { message: ChatMessage; childre
     if (!mark) return
     event.preventDefault()
     const { url = '' } = sourceOf(mark) ?? {}
-    if (isWebPage(url)) void hostApi.preview.openExternal(url)
+    if (isWebPage(url)) void openAddress(url)
     else openSearchSidebar(message)
   }
   const onPointerOver = (event: PointerEvent) => {
