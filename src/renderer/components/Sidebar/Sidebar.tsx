@@ -1,4 +1,5 @@
-import { useState } from 'react'
+import { useEffect } from 'react'
+import { create } from 'zustand'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import logo from '../../assets/agent-icon-flow.svg'
 import type { UserProfile } from '../../services/session/authSession'
@@ -84,15 +85,16 @@ export function Sidebar(props: SidebarProps) {
   )
 }
 
+/** Outlasts the side bar, which the user may hide for a while. */
+const useLists = create<{ open: ListId[] }>()(() => ({ open: ['tasks'] }))
+
 /** The list that holds the conversation opens when another one is shown. */
 function useOpenLists(shown: string | undefined, list: ListId | undefined) {
-  const [open, setOpen] = useState<ListId[]>(['tasks'])
-  const [lastShown, setLastShown] = useState<string>()
-  if (shown !== lastShown) {
-    setLastShown(shown)
-    if (list && !open.includes(list)) setOpen([...open, list])
-  }
+  const { open } = useLists()
+  useEffect(() => {
+    if (list) useLists.setState(({ open }) => (open.includes(list) ? {} : { open: [...open, list] }))
+  }, [shown, list])
   const toggle = (id: ListId) =>
-    setOpen(open.includes(id) ? open.filter((each) => each !== id) : [...open, id])
+    useLists.setState({ open: open.includes(id) ? open.filter((each) => each !== id) : [...open, id] })
   return [open, toggle] as const
 }

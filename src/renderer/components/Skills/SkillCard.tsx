@@ -5,7 +5,7 @@ import type { IconName } from '../../theme/icons'
 import { Badge } from '../controls/Badge'
 import { Button } from '../controls/buttons/Button'
 import { Switch } from '../controls/Fields'
-import type { Skills } from './useSkills'
+import { sourceNames, type Skills } from './useSkills'
 
 const icons: Record<SkillCategory, IconName> = {
   文档处理: 'FileText',
@@ -31,7 +31,7 @@ export function SkillCard({ skill, actions, onOpen }: SkillCardProps) {
         <button type="button" title={name} onClick={onOpen}>
           {name}
         </button>
-        {source === 'project' && <Badge>已安装</Badge>}
+        <Badge>{sourceNames[source]}</Badge>
       </h2>
       <p>{description}</p>
       <small>{[category, ...tags].join(' · ')}</small>
@@ -46,13 +46,18 @@ export function SkillCard({ skill, actions, onOpen }: SkillCardProps) {
 export function SkillActions({ skill, actions }: Omit<SkillCardProps, 'onOpen'>) {
   return (
     <>
-      {skill.source === 'project' ? (
+      {skill.source === 'project' && (
         <Button kind="quiet" onClick={() => void actions.uninstall(skill)}>
           卸载
         </Button>
-      ) : (
-        <Button kind="quiet" title="复制到这个项目" onClick={() => void actions.install(skill)}>
-          安装
+      )}
+      {skill.source === 'global' && actions.hasProject && (
+        <Button
+          kind="quiet"
+          title="复制一份到这个项目，和项目一起保存"
+          onClick={() => void actions.install(skill)}
+        >
+          放进项目
         </Button>
       )}
       <Switch

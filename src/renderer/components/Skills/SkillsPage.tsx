@@ -17,12 +17,15 @@ const ALL = '全部'
 const categories = [ALL, ...SKILL_CATEGORIES].map((id) => ({ id, label: id }))
 
 const emptyTexts = {
-  all: {
+  installed: {
     title: '尚未安装任何技能',
     hint: '点击「导入 Skill」，或把技能文件夹放进 ~/.rezazevar/skills',
   },
-  installed: { title: '尚未安装任何技能', hint: '前往技能市场浏览并安装需要的技能' },
-  market: { title: '没有找到匹配的技能', hint: '试试调整搜索条件或切换分类' },
+  filtered: { title: '没有找到匹配的技能', hint: '试试调整搜索条件或切换分类' },
+  market: {
+    title: '还没有在线的技能市场',
+    hint: '在 GitHub 等网站上找到技能后，点击「导入 Skill」粘贴它的地址',
+  },
 }
 
 /** The guides that the agent can follow: which there are, which the project has, and which are in use. */
@@ -36,8 +39,8 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
   const [isImporting, setImporting] = useState(false)
 
   const { skills = [] } = actions
-  const installed = skills.filter(({ source }) => source === 'project')
-  const shown = (tab === 'installed' ? installed : skills).filter(
+  const usable = skills.filter(({ isEnabled, isHeldBack }) => isEnabled && !isHeldBack)
+  const shown = skills.filter(
     (skill) => (category === ALL || skill.category === category) && speaksOf(skill, search.trim()),
   )
   const open = skills.find(({ slug }) => slug === openSlug)
@@ -49,7 +52,7 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
         beside={
           <>
             <p>
-              {installed.length} 已安装 · {skills.length} 可用技能
+              {skills.length} 已安装 · {usable.length} 可用技能
               {chatWorkspace && ` · ${chatWorkspace.name}`}
             </p>
             <AutoUse {...actions} />
@@ -60,7 +63,7 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
           <Tabs
             label="技能"
             choices={[
-              { id: 'installed', label: installed.length > 0 ? `已安装 ${installed.length}` : '已安装' },
+              { id: 'installed', label: skills.length > 0 ? `已安装 ${skills.length}` : '已安装' },
               { id: 'market', label: '技能市场' },
             ]}
             current={tab}
@@ -71,28 +74,39 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
             aria-label="搜索技能"
             placeholder="搜索技能名称、描述或标签..."
             value={search}
-            onChange={setSearch}
+            onChange={(text) => {
+              setSearch(text)
+              setTab('installed')
+            }}
           />
           <Button icon="Plus" onClick={() => setImporting(true)}>
             导入 Skill
           </Button>
         </div>
-        <Segments label="分类" choices={categories} current={category} onChange={setCategory} />
-        <ForeignSkills {...actions} />
-        {shown.length > 0 && (
-          <ul className="page-cards skills-cards">
-            {shown.map((skill) => (
-              <SkillCard
-                key={skill.slug}
-                skill={skill}
-                actions={actions}
-                onOpen={() => setOpenSlug(skill.slug)}
-              />
-            ))}
-          </ul>
-        )}
-        {actions.skills && shown.length === 0 && (
-          <Nothing {...emptyTexts[skills.length === 0 ? 'all' : installed.length === 0 ? tab : 'market']} />
+        {tab === 'market' ? (
+          <Nothing {...emptyTexts.market} />
+        ) : (
+          <>
+            {skills.length > 0 && (
+              <Segments label="分类" choices={categories} current={category} onChange={setCategory} />
+            )}
+            <ForeignSkills {...actions} />
+            {shown.length > 0 && (
+              <ul className="page-cards skills-cards">
+                {shown.map((skill) => (
+                  <SkillCard
+                    key={skill.slug}
+                    skill={skill}
+                    actions={actions}
+                    onOpen={() => setOpenSlug(skill.slug)}
+                  />
+                ))}
+              </ul>
+            )}
+            {actions.skills && shown.length === 0 && (
+              <Nothing {...emptyTexts[skills.length === 0 ? 'installed' : 'filtered']} />
+            )}
+          </>
         )}
       </Page>
       {open && (

@@ -32,9 +32,10 @@ export function useSkills(project?: string) {
     /** Not yet known at first. */
     skills: loaded?.project === project ? loaded?.skills : undefined,
     isAutoUse,
+    hasProject: project !== undefined,
     reload,
     install: ({ slug }: SkillListEntry) =>
-      run(hostApi.skills.installToProject(slug, project), '技能安装成功', '安装失败'),
+      run(hostApi.skills.installToProject(slug, project), '技能已放进项目', '没能放进项目'),
     async uninstall({ slug, name }: SkillListEntry) {
       if (await askIfSure('卸载技能', '卸载', `「${name}」的文件夹会从项目中删除，无法恢复。`))
         await run(hostApi.skills.uninstallFromProject(slug, project), '技能已卸载', '卸载失败')
