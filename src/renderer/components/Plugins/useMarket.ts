@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { NpmPackageInfo } from '../../../shared/hostApi/plugin'
 import { failure } from '../../../shared/result'
 
@@ -10,17 +10,16 @@ type Market =
   | { state: 'found'; results: NpmPackageInfo[] }
   | { state: 'failed'; error: string }
 
-/** What the registry has for the text, once its writer pauses. */
+/** What the registry has for the text, once the user pauses typing. */
 export function useMarket(query: string, registry: string): Market {
   const [market, setMarket] = useState<Market>({ state: 'idle' })
-  const search = useEffectEvent((text: string) => hostApi.plugin.searchNpm(text, registry).catch(failure))
   const text = query.trim()
   useEffect(() => {
     let isOvertaken = false
     const begin = async () => {
       if (!text) return setMarket({ state: 'idle' })
       setMarket({ state: 'searching' })
-      const answer = await search(text)
+      const answer = await hostApi.plugin.searchNpm(text, registry).catch(failure)
       if (isOvertaken) return
       if (answer.success) setMarket({ state: 'found', results: answer.results })
       else setMarket({ state: 'failed', error: answer.error })
@@ -30,6 +29,6 @@ export function useMarket(query: string, registry: string): Market {
       isOvertaken = true
       clearTimeout(timer)
     }
-  }, [text])
+  }, [text, registry])
   return text ? market : { state: 'idle' }
 }

@@ -86,13 +86,15 @@ export function Sidebar(props: SidebarProps) {
 }
 
 /** Outlasts the side bar, which the user may hide for a while. */
-const useLists = create<{ open: ListId[] }>()(() => ({ open: ['tasks'] }))
+const useLists = create<{ open: ListId[]; lastShown?: string }>()(() => ({ open: ['tasks'] }))
 
 /** The list that holds the conversation opens when another one is shown. */
 function useOpenLists(shown: string | undefined, list: ListId | undefined) {
   const { open } = useLists()
   useEffect(() => {
-    if (list) useLists.setState(({ open }) => (open.includes(list) ? {} : { open: [...open, list] }))
+    const { open, lastShown } = useLists.getState()
+    if (shown === lastShown) return
+    useLists.setState({ lastShown: shown, open: list && !open.includes(list) ? [...open, list] : open })
   }, [shown, list])
   const toggle = (id: ListId) =>
     useLists.setState({ open: open.includes(id) ? open.filter((each) => each !== id) : [...open, id] })
