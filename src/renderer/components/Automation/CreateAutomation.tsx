@@ -106,7 +106,7 @@ export function CreateAutomation({ template, onClose }: CreateAutomationProps) {
             onChange={(frequencyType) => change({ frequencyType })}
           />
         </FormRow>
-        <Times form={form} change={change} />
+        <Times key={form.frequencyType} form={form} change={change} />
         {form.frequencyType !== 'once' && <DateRange form={form} change={change} />}
       </form>
     </Dialog>

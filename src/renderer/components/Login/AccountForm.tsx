@@ -72,6 +72,7 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
 
   const change = (way: Way) => {
     setWay(way)
+    if (way === 'newPassword') setPassword('') // the one that was wrong
     showError('')
   }
 

@@ -20,6 +20,11 @@ export function LoginPage({ onLoginSuccess }: { onLoginSuccess: (user: UserProfi
   const [error, setError] = useState('')
   const [wechat] = useState(() => createWechatSignIn({ showError: setError, onLoginSuccess }))
 
+  const change = (tab: TabId) => {
+    setTab(tab)
+    setError('')
+  }
+
   useEffect(() => {
     if (tab === 'wechat' && !isServicePrivate) wechat.start()
     else wechat.leave()
@@ -39,7 +44,7 @@ export function LoginPage({ onLoginSuccess }: { onLoginSuccess: (user: UserProfi
           <h1>Quorvel</h1>
           <p>AI 智能体管理平台</p>
         </header>
-        <Tabs label="登录方式" choices={TABS} current={tab} onChange={setTab} />
+        <Tabs label="登录方式" choices={TABS} current={tab} onChange={change} />
         <AccountForm
           isHidden={tab !== 'account'}
           error={error}

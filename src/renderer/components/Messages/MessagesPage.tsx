@@ -1,5 +1,6 @@
 import { useState, type CSSProperties } from 'react'
 import type { NotificationItem } from '../../services/notificationsClient'
+import { isServicePrivate } from '../../services/serverApi'
 import { Icon } from '../../theme/Icon'
 import type { ViewProps } from '../../views'
 import { Badge } from '../controls/Badge'
@@ -77,7 +78,15 @@ function NoticeList({ notices, isLoading, filter, onOpen }: NoticeListProps) {
     return filter === 'unread' ? (
       <Nothing icon="BellOff" title="没有未读消息" hint="所有消息都已读过，有新通知时会第一时间出现在这里" />
     ) : (
-      <Nothing icon="BellOff" title="暂无消息记录" hint="积分赠送、余额预警等系统通知会在这里显示" />
+      <Nothing
+        icon="BellOff"
+        title="暂无消息记录"
+        hint={
+          isServicePrivate
+            ? '本机服务不发消息。自动化的结果在「自动化」的执行记录里。'
+            : '积分赠送、余额预警等系统通知会在这里显示'
+        }
+      />
     )
   return (
     <ul className="notices">

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { messageOf } from '../../../shared/result'
 import { deleteAccount } from '../../services/session/authSession'
+import { automationScheduler } from '../../stores/automations/automationScheduler'
 import { clearAllConversations } from '../../stores/conversations/conversationStore'
 import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
@@ -18,11 +19,13 @@ export function LeaveAccount({ onLogout }: { onLogout: () => void }) {
   }
   const closeAccount = async () => {
     setNotice('')
-    const message = '此操作无法撤销：账号和它的全部对话都将被永久删除，文件夹里的文件会留下。确定要继续吗？'
+    const message =
+      '此操作无法撤销：账号和它的全部对话、自动化都将被永久删除，文件夹里的文件会留下。确定要继续吗？'
     if (!(await askIfSure('注销账号', '确认注销', message))) return
     try {
       await deleteAccount()
       await clearAllConversations()
+      await automationScheduler.removeAll()
       onLogout()
     } catch (error) {
       setNotice(`没有注销：${messageOf(error)}`)

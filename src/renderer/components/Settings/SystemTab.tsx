@@ -27,7 +27,7 @@ export function SystemTab({ isShown }: { isShown: boolean }) {
         <FormRow label="开机自启">
           <Switch isOn={opensAtLogin} onChange={changeLoginItem} />
         </FormRow>
-        <FormRow label="消息通知" id="setting-notify">
+        <FormRow label="消息通知" id="setting-notify" hint="自动化运行后，用系统通知告诉你">
           <Switch isOn={isNotifying} onChange={(isOn) => setSetting('notifyEnabled', isOn ? '1' : '0')} />
         </FormRow>
       </Card>
@@ -83,7 +83,9 @@ function ProxyRow() {
       label="HTTP 代理"
       hint={
         isWrong ? (
-          <span className="settings-error">无法识别这个代理地址，仍按原来的方式连接</span>
+          <span className="settings-error" ref={scrollThere}>
+            无法识别这个代理地址，仍按原来的方式连接
+          </span>
         ) : (
           '留空则直接连接'
         )
@@ -104,6 +106,9 @@ function ProxyRow() {
     </FormRow>
   )
 }
+
+/** In a small window the line below the last field is out of sight. */
+const scrollThere = (line: HTMLElement | null) => line?.scrollIntoView({ block: 'nearest' })
 
 /** The system decides: a change that it refuses flips back. */
 function useLoginItem(isShown: boolean) {

@@ -7,7 +7,7 @@ export function TypewriterTab() {
   const settings = useAppSettingsStore()
   return (
     <Card title="打字机速度">
-      <p className="typing-note">调整 AI 消息的打字机显示速度，数值越大显示越快。</p>
+      <p className="typing-note">调整 AI 消息的打字机显示速度。</p>
       <TypingSpeedSlider
         label="普通显示速度"
         description="逐字显示的速度（字符/帧）"

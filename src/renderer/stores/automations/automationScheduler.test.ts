@@ -194,6 +194,24 @@ it('a list that can’t be read is kept before another takes its place', async (
   expect(storage.read(DATABASE, 'settings', 'quorvel_automations_unreadable')).toBe('[{"id":"a"')
 })
 
+it('users of the same machine don’t see each other’s automations', async () => {
+  let id = 'a'
+  vi.doMock('../../services/session/authSession', () => ({ getCurrentUser: () => ({ id }) }))
+  const { scheduler, end } = await openPage()
+  scheduler.create(daily('甲的'))
+  await vi.advanceTimersByTimeAsync(0)
+  void scheduler.runNow(scheduler.getAutomations()[0]!.id)
+  await end('甲的')
+  id = 'b'
+  expect([scheduler.getAutomations(), scheduler.getLogs()]).toEqual([[], []])
+  scheduler.create(daily('乙的'))
+  await scheduler.removeAll()
+  id = 'a'
+  expect(scheduler.getAutomations().map(({ name }) => name)).toContain('甲的')
+  expect(scheduler.getLogs()).toHaveLength(1)
+  vi.doUnmock('../../services/session/authSession')
+})
+
 it('another window than the main one runs nothing', async () => {
   const { scheduler, isRunning } = await openPage({ address: '?mode=editor' })
   scheduler.create(daily('一'))

@@ -109,6 +109,12 @@ export class AutomationScheduler {
     void this.automations.change((list) => list.filter((each) => each.id !== id))
   }
 
+  /** Of the signed-in user, with their log. */
+  async removeAll(): Promise<void> {
+    await this.automations.change(() => [])
+    await this.logs.change(() => [])
+  }
+
   toggle(id: string): void {
     void this.change(id, ({ status }) =>
       status === 'active'

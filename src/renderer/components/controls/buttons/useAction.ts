@@ -1,5 +1,8 @@
 import { useState } from 'react'
 
+/** Later a success is no news, as when the dialog is opened again. */
+const SUCCESS_SHOWN_MS = 10_000
+
 /** A call that a button starts: whether it is under way, and the line that tells how it went. */
 export function useAction() {
   const [isBusy, setBusy] = useState(false)
@@ -9,7 +12,9 @@ export function useAction() {
     setBusy(true)
     setNotice({ text: '' })
     try {
-      setNotice({ text: await action() })
+      const success = { text: await action() }
+      setNotice(success)
+      setTimeout(() => setNotice((shown) => (shown === success ? { text: '' } : shown)), SUCCESS_SHOWN_MS)
     } catch (error) {
       const text = error instanceof Error ? error.message : ''
       setNotice({ text: text || fallback, isError: true })
