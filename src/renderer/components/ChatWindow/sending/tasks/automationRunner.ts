@@ -9,7 +9,7 @@ import {
   useConversationStore,
 } from '../../../../stores/conversations/conversationStore'
 import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
-import { answerOf, reasonOf } from '../../../../stores/tasks/outcome'
+import { answerOf, lastSaid, reasonOf } from '../../../../stores/tasks/outcome'
 import { wasInterrupted } from '../../../../stores/tasks/readTask'
 import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { chosenModel } from '../../../../services/models/chosenModel'
@@ -84,11 +84,14 @@ function endOf(taskId: string): Promise<AgentTask | undefined> {
 /** Of one that its user has stopped, or that ended with the program, nothing is known. */
 function outcomeOf(task: AgentTask | undefined): RunOutcome | undefined {
   if (!task || wasInterrupted(task) || task.status === 'cancelled') return undefined
+  const { status, result = '' } = task
   const answer = answerOf(task).trim()
+  if (status !== 'waiting' && status !== 'error')
+    return { success: true, output: answer, ...(answer.endsWith(QUIET) && { isQuiet: true }) }
+  // The answer stays, unless it says the same.
   const reason = reasonOf(task)
-  // The reason may stand in the answer already.
-  const output = answer.includes(reason) ? answer : [reason, answer].filter(Boolean).join('\n\n')
-  if (task.status === 'waiting') return { success: true, output, needsAnswer: true }
-  if (task.status === 'error') return { success: false, output: `❌ ${output || '未知错误'}` }
-  return { success: true, output: answer, ...(answer.endsWith(QUIET) && { isQuiet: true }) }
+  const said = lastSaid(task) ?? ''
+  const output = (said.includes(reason) ? said : [reason, said].filter(Boolean).join('\n\n')) || result
+  if (status === 'waiting') return { success: true, output, needsAnswer: true }
+  return { success: false, output: `❌ ${output || '未知错误'}` }
 }
