@@ -31,6 +31,17 @@ it('hands over input, folder and environment, and answers output and exit code',
   expect(texts.toSorted()).toEqual(['stderr:undefined\n', 'stdout:$(whoami) "你好" / yes\n'])
 })
 
+it("hands the user's key to commands alone, and the program's own to nobody", async () => {
+  const own = { OPENAI_API_KEY: 'users', QUORVEL_IMAGE_API_KEY: 'own', QUORVEL_CLIENT_KEY: 'own' }
+  for (const [name, key] of Object.entries(own)) vi.stubEnv(name, key)
+  const print = `console.log(${JSON.stringify(Object.keys(own))}.map((name) => process.env[name] ?? '-').join(' '))`
+  const printed = async (options = {}) => (await node(print, options)).stdout.trim()
+  expect(await printed()).toBe('- - -')
+  expect(await printed({ isCommand: true })).toBe('users - -')
+  expect(await printed({ env: { OPENAI_API_KEY: 'chosen' } })).toBe('chosen - -')
+  vi.unstubAllEnvs()
+})
+
 it('rejects for a missing program and names a missing folder', async () => {
   await expect(runProgram('no-such-program', [])).rejects.toMatchObject({ code: 'ENOENT' })
   await expect(node('', { cwd: '/no/such/folder' })).rejects.toThrow('工作目录不存在: /no/such/folder')

@@ -1,6 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import type { Readable } from 'node:stream'
+import { environmentFor } from './environmentFor'
 import { killProcessTree, killProcessTreesNow } from './processTree'
 import { noteEnded, noteRunning } from './runningNotes'
 import { extendSearchPath } from './searchPath'
@@ -10,6 +11,8 @@ interface StartOptions {
   cwd?: string
   /** Laid over the program's own environment; undefined takes a variable away. */
   env?: Record<string, string | undefined>
+  /** The user or the agent runs it, and it may need the user's keys. */
+  isCommand?: boolean
   /** Standard input, output and errors; pipes when left out. */
   stdio?: 'pipe' | 'ignore' | 'inherit' | ('pipe' | 'ignore' | 'inherit' | number)[]
   /** For what the user goes on using after this program has ended, such as an opened document. */
@@ -18,7 +21,7 @@ interface StartOptions {
   verbatim?: boolean
 }
 
-export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env' | 'verbatim'> {
+export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env' | 'isCommand' | 'verbatim'> {
   /** Written to standard input, which is empty without it. */
   input?: string | Uint8Array
   /** Without input, a program that reads some waits, in place of finding the end of it. */
@@ -56,7 +59,7 @@ export function startProgram(
   args: readonly string[],
   options: StartOptions = {},
 ): ChildProcess {
-  const env = childEnvironment(options.env)
+  const env = childEnvironment(options)
   const command = options.verbatim
     ? { program, args, verbatim: true }
     : windowsCommand(program, args, options.cwd, env)
@@ -165,8 +168,8 @@ function collectText(
   }
 }
 
-function childEnvironment(changes: Record<string, string | undefined> = {}): NodeJS.ProcessEnv {
-  const env: NodeJS.ProcessEnv = { ...process.env, ...changes }
+function childEnvironment({ isCommand, env: changes }: StartOptions): NodeJS.ProcessEnv {
+  const env: NodeJS.ProcessEnv = { ...environmentFor(isCommand ? 'command' : 'helper'), ...changes }
   // On Windows the variable may be called "Path", and only one of the two would count.
   const name = Object.keys(env).findLast((key) => key.toUpperCase() === 'PATH') ?? 'PATH'
   const path = extendSearchPath(env[name])

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { environmentFor } from '../../base/processes/environmentFor'
 import { homeFolder } from '../../base/program/appFolders'
 import names from './browserNames.json'
 import { PAGE_HOST } from './pageServer'
@@ -66,7 +67,7 @@ function firstColour({ background = '' }: WindowPlace): string {
 
 export function browserEnvironment(
   place: WindowPlace,
-  environment: NodeJS.ProcessEnv = process.env,
+  environment = environmentFor('helper'),
 ): NodeJS.ProcessEnv {
   const isDark = Number(/\d+/.exec(firstColour(place))) < 128
   return {

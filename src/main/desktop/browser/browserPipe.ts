@@ -1,6 +1,7 @@
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping'
 import { spawn, type ChildProcess } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
+import { environmentFor } from '../../base/processes/environmentFor'
 
 type Commands = ProtocolMapping.Commands
 type ProtocolEvents = ProtocolMapping.Events
@@ -46,7 +47,7 @@ export class BrowserPipe implements PipeSession {
     void this.ended.then(() => this.rejectAll())
   }
 
-  static start(program: string, args: string[], env = process.env): BrowserPipe {
+  static start(program: string, args: string[], env = environmentFor('helper')): BrowserPipe {
     const stdio = ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] as const
     return new BrowserPipe(spawn(program, ['--remote-debugging-pipe', ...args], { stdio: [...stdio], env }))
   }

@@ -77,7 +77,7 @@ export class DebugSession {
 
   private async run({ program, args }: LaunchCommand): Promise<ChildProcess> {
     const { cwd, env } = this.config
-    const child = startProgram(program, args, { cwd: cwd || this.folder, env })
+    const child = startProgram(program, args, { cwd: cwd || this.folder, env, isCommand: true })
     await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject)).catch(
       (error) => {
         throw isAbsent(error) ? new Error(`找不到程序：${program}`) : error

@@ -1,5 +1,6 @@
 import { basename, dirname, extname, relative } from 'node:path'
 import type { LaunchConfig } from '../../../shared/hostApi/debug'
+import { environmentFor } from '../../base/processes/environmentFor'
 
 interface Place {
   folder: string
@@ -26,7 +27,7 @@ const fileVariable = /\$\{(?:file|relativeFile)\w*\}/
 export function fillVariables(config: LaunchConfig, { folder, file }: Place): LaunchConfig {
   const fill = (text: string) =>
     text.replace(/\$\{(env:)?([^}]+)\}/g, (written, isEnvironment: string | undefined, name: string) => {
-      if (isEnvironment) return process.env[name] ?? ''
+      if (isEnvironment) return environmentFor('command')[name] ?? ''
       const isKnown = Object.hasOwn(variables, name) && (file !== undefined || !fileVariable.test(written))
       return isKnown ? variables[name]!(folder, file ?? '') : written
     })

@@ -3,6 +3,7 @@ import { hostname, userInfo } from 'node:os'
 import { basename, parse } from 'node:path'
 import type { IPty } from '@lydell/node-pty'
 import { isFolder } from '../../base/files/fileEntry'
+import { environmentFor } from '../../base/processes/environmentFor'
 import { findProgram, isProgram } from '../../base/processes/findProgram'
 import { USER_SHELL } from '../../base/processes/userShell'
 import { homeFolder } from '../../base/program/appFolders'
@@ -69,7 +70,7 @@ function startShell(cwd: string, shell: string, args: string[]): IPty {
   if (!isFolder(cwd)) throw new Error(`工作目录不存在: ${cwd}`)
   const { spawn } = load('@lydell/node-pty') as typeof import('@lydell/node-pty')
   const name = 'xterm-256color'
-  const env = { ...process.env, TERM: name, COLORTERM: 'truecolor' }
+  const env = { ...environmentFor('command'), TERM: name, COLORTERM: 'truecolor' }
   return spawn(program, args, { name, ...size, cwd, env })
 }
 

@@ -28,7 +28,7 @@ export class ProcessTransport implements Transport {
   async start(): Promise<void> {
     const [program = '', ...args] = commandWords(this.config)
     const { env, cwd } = this.config
-    const child = startProgram(program, args, { env, cwd: cwd && expandHomePath(cwd) })
+    const child = startProgram(program, args, { env, cwd: cwd && expandHomePath(cwd), isCommand: true })
     this.child = child
     child.stdin?.on('error', () => {}) // it has ended, which "close" tells
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {

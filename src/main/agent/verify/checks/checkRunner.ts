@@ -57,7 +57,7 @@ export function checkRunner(copy: ProjectCopy, run: typeof runCommand): RunCheck
 
 async function runOnce(
   command: Command,
-  { folder, maxOutput = usualOutput, ...options }: CheckOptions,
+  { folder, maxOutput = usualOutput, env, ...options }: CheckOptions,
   copy: ProjectCopy,
   run: typeof runCommand,
 ): Promise<CheckRun> {
@@ -65,6 +65,7 @@ async function runOnce(
   const outcome = await run({
     ...options,
     ...{ command, maxOutput },
+    env: { ...env, OPENAI_API_KEY: undefined }, // nobody has asked for this run
     place: { folder, workspace: copy.folder, keeps: async () => true },
     askConsent: async ({ isUndoable = false }) => isUndoable,
     onOutput: (text) => watch.read(text),

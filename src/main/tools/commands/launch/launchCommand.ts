@@ -32,7 +32,7 @@ export async function launchCommand(
     ...output
   } = await runProgram(program, args, {
     ...options,
-    ...{ cwd: folder, verbatim, input },
+    ...{ cwd: folder, verbatim, input, isCommand: true },
     env: { ...commandEnvironment(outputDir), PWD: folder, ...env },
     untilLeft: untilServing && (async (pid) => (url = await untilServing(pid))),
   })
@@ -48,7 +48,7 @@ export async function launchCommand(
 export function startCommand(command: string, { folder, env, outputDir }: RunInFolder): ChildProcess {
   const { program, args, verbatim, input } = callOf(command)
   const child = startProgram(program, args, {
-    ...{ cwd: folder, verbatim },
+    ...{ cwd: folder, verbatim, isCommand: true },
     env: { ...commandEnvironment(outputDir), ...env },
   })
   // It stays open: some servers end with their input.
