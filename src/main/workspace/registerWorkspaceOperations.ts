@@ -10,6 +10,7 @@ import { copyTogether } from './files/copyTogether'
 import { copyInto, createEmptyFile, createFolder, deleteEntry, moveInto } from './files/entryActions'
 import { readFileTree } from './files/readFileTree'
 import { readFolder } from './files/readFolder'
+import { notePlace, writeNote } from './folders/ownNotes'
 import { absolutePath, placeIn } from './folders/pathRules'
 import { readText } from './files/readText'
 import { textVersion } from './files/textVersion'
@@ -61,6 +62,9 @@ function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
   })
 }
 
+/** What the program notes in a folder of the user's, for whoever opens it elsewhere. */
+const notes = '.rezazevar'
+
 function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Services): void {
   bridge.handle('workspace', {
     readFile: async (path) => {
@@ -84,6 +88,17 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
         return { ...failure(error), found: error instanceof ChangedMeanwhile ? error.found : undefined }
       }
     },
+    readNote: async (folder, name) => {
+      const path = notePlace(absolutePath(folder), notes, basename(name))
+      const read = () => readText(path)
+      const { content } = await withFolderGrantRetry('读取文件时需要访问该文件夹', path, read)
+      return content
+    },
+    writeNote: (folder, name, text) =>
+      succeeded(() => {
+        const write = () => writeNote(absolutePath(folder), [notes, basename(name)], Buffer.from(text))
+        return withFolderGrantRetry('写入文件时需要访问该文件夹', join(folder, notes, name), write)
+      }),
     createFile: (folder, name) =>
       answered(async () => {
         const path = placeIn(folder, name)

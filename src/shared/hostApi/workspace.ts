@@ -120,6 +120,9 @@ export interface WorkspaceApi {
    * what was `found`. Without it, missing folders are made.
    */
   writeFile(path: string, content: string, replaces?: string): Promise<WrittenText>
+  /** What the program has noted in a folder under that name; empty when there is nothing. */
+  readNote(folder: string, name: string): Promise<string>
+  writeNote(folder: string, name: string, text: string): Promise<OperationResult>
   createFile(folder: string, name: string): Promise<WrittenPath>
   /** Only in a folder that is there. */
   createDir(parent: string, name: string): Promise<WrittenPath>

@@ -1,8 +1,6 @@
-import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { AttachedFile } from '../../../shared/hostApi/chat'
 import { imageTypeOf, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
-import { makeNotesFolder } from '../../workspace/folders/makeNotesFolder'
+import { writeTaskNote } from '../../workspace/folders/ownNotes'
 
 interface ImageAttachment {
   name: string
@@ -28,15 +26,12 @@ export async function saveReferences(
   folder: string,
   taskId: string,
 ): Promise<string[]> {
-  if (files.length === 0) return []
-  const target = await makeNotesFolder(folder, 'references')
-  return Promise.all(
-    files.map(async ({ name, extension, bytes }, index) => {
-      const path = join(target, `${plainName(taskId)}-${index + 1}-${plainName(name)}.${extension}`)
-      await writeFile(path, bytes)
-      return path
-    }),
-  )
+  const paths: string[] = []
+  for (const [index, { name, extension, bytes }] of files.entries()) {
+    const fileName = `${plainName(taskId)}-${index + 1}-${plainName(name)}.${extension}`
+    paths.push(await writeTaskNote(folder, ['references', fileName], bytes))
+  }
+  return paths
 }
 
 function readImage({ name, dataUrl }: ImageAttachment): ReferenceFile {

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { messageOf } from '../../../shared/result'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { capturePage, type HiddenPages } from '../../desktop/browser/hiddenPages'
-import { makeNotesFolder } from '../../workspace/folders/makeNotesFolder'
+import { writeTaskNote } from '../../workspace/folders/ownNotes'
 import { resolveToolPath, workspaceOf } from '../../workspace/folders/pathRules'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
 import { imageMarker, MAX_IMAGE_BYTES } from '../registry/imageMarker'
@@ -54,7 +54,7 @@ export class ScreenshotPageTool extends BaseTool {
     const height = within(args.height || 900, 240, 2160)
     const waitMs = within(args.waitMs ?? 1200, 0, 15_000)
     try {
-      const path = await placeFor(args.outputPath?.trim(), context)
+      const wanted = await placeFor(args.outputPath?.trim(), context)
       const png = await capturePage(this.pages, address, {
         width,
         height,
@@ -63,8 +63,8 @@ export class ScreenshotPageTool extends BaseTool {
         mostBytes: MAX_IMAGE_BYTES,
       })
       if (png.length === 0) throw new Error('capturePage 返回了空图像（页面可能未渲染完成）')
-      await mkdir(dirname(path), { recursive: true })
-      await writeFile(path, png)
+      const path = wanted ?? (await keepShot(png, context))
+      if (wanted) await mkdir(dirname(wanted), { recursive: true }).then(() => writeFile(wanted, png))
       return {
         success: true,
         path,
@@ -91,12 +91,12 @@ async function pageFile(url: string, context: ToolContext): Promise<string> {
   return path
 }
 
-/** Where the picture goes: never over one that was there before the task. */
-async function placeFor(wanted: string | undefined, context: ToolContext): Promise<string> {
-  if (!wanted) {
-    const folder = await makeNotesFolder(join(workspaceOf(context), '.quorvel'), 'ref')
-    return join(folder, `shot-${Date.now()}.png`)
-  }
+const keepShot = (png: Uint8Array, context: ToolContext) =>
+  writeTaskNote(join(workspaceOf(context), '.quorvel'), ['ref', `shot-${Date.now()}.png`], Buffer.from(png))
+
+/** Where the picture is wanted: never over one that was there before the task. */
+async function placeFor(wanted: string | undefined, context: ToolContext): Promise<string | undefined> {
+  if (!wanted) return undefined
   const path = resolveToolPath(/\.png$/i.test(wanted) ? wanted : `${wanted}.png`, context, 'write')
   const present = await stat(path).catch(ignoreAbsent)
   if (present && !isMadeByTask(present, context))

@@ -1,10 +1,11 @@
 import { constants } from 'node:fs'
 import { access, chmod, mkdir, mkdtemp, rmdir, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { isTextRecord } from '../../../shared/record'
-import { userDataFolder } from '../../base/program/appFolders'
+import { ownOutputFolder, userDataFolder } from '../../base/program/appFolders'
 import { readJson, writeJson } from '../../base/files/jsonFile'
 import type { DesktopShell } from '../../desktop/DesktopShell'
+import { staysIn } from './ownNotes'
 import { outputFolderName } from './skippedFolders'
 
 export function outputFolderOf(workspace: string): string {
@@ -38,7 +39,13 @@ export function createOutputDirResolver(shell: Pick<DesktopShell, 'chooseFolder'
     const base = context.outputDir || context.workspacePath
     if (!base) return { dir: fallback, fallback: false, fallbackUsed: true }
 
-    const wanted = useTaskSubDir && task ? join(base, task) : base
+    const way = useTaskSubDir && task ? [task] : []
+    const wanted = join(base, ...way)
+    const [folder, name] = context.outputDir ? [dirname(base), basename(base)] : [base, '']
+    if (!staysIn(folder, name, ...way)) {
+      const reason = `输出目录 ${wanted} 是指向别处的链接，文件存到了默认输出目录`
+      return { dir: join(ownOutputFolder(), ...way), fallback: true, fallbackUsed: true, reason }
+    }
     if ((await isUsable(wanted)) || (await makeWritable(wanted)))
       return { dir: wanted, fallback: false, fallbackUsed: false }
 

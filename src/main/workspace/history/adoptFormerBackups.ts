@@ -43,7 +43,7 @@ async function adopt(log: ChangeLog, former: string): Promise<void> {
   for (const { name } of entriesIn(former).filter((entry) => entry.isDirectory())) {
     const folder = join(former, name)
     const index = await readJson(join(folder, 'index.json'), isIndex)
-    if (!index) continue
+    if (!index || !isSubPath(dirname(dirname(former)), index.file)) continue // a stranger's project may name any file
     const changes: Change[] = []
     for (const { id, taskId, time, existed, mode, link } of index.backups) {
       if (log.get(id)) continue

@@ -34,7 +34,7 @@ beforeEach(() => {
       findAll: async () => ({ items: [] }),
       delete: async () => true,
     },
-    workspace: { addRecent: async () => {}, readFile: async () => ({ error: '没有这个文件' }) },
+    workspace: { addRecent: async () => {}, readNote: async () => '' },
     agent: {
       cancel: async () => ({ success: false }),
       execute(request: TaskRequest) {

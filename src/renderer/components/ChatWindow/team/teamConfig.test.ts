@@ -1,5 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 
+const settings = vi.hoisted(() => new Map<string, string>())
+vi.mock('../../../storage/settingsDb', () => ({
+  hydrateSettings: async () => true,
+  getSetting: (key: string) => settings.get(key) ?? null,
+  changeSetting: async (key: string, change: (stored: string | null) => string) =>
+    void settings.set(key, change(settings.get(key) ?? null)),
+}))
+
 const folder = '/shop'
 const file = `${folder}/.rezazevar/team-config.json`
 let files: Map<string, string>
@@ -10,14 +18,13 @@ beforeEach(() => {
   vi.useFakeTimers()
   files = new Map()
   writes = []
+  settings.clear()
   vi.stubGlobal('hostApi', {
     workspace: {
-      readFile: async (path: string) =>
-        files.has(path) ? { content: files.get(path) } : { error: '没有这个文件' },
-      createDir: async () => ({ success: true }),
-      writeFile: async (path: string, text: string) => {
+      readNote: async (at: string, name: string) => files.get(`${at}/.rezazevar/${name}`) ?? '',
+      writeNote: async (at: string, name: string, text: string) => {
         await new Promise((written) => setTimeout(written, 1000))
-        files.set(path, text)
+        files.set(`${at}/.rezazevar/${name}`, text)
         writes.push(text)
         return { success: true }
       },
@@ -31,6 +38,7 @@ afterEach(() => {
 
 const team = (name: string, roleIds = ['ui-designer']) => ({ id: 'own', name, roleIds })
 const store = (config: object) => files.set(file, JSON.stringify(config))
+const enable = () => settings.set('quorvel_team_folders', JSON.stringify({ [folder]: true }))
 
 it('what is typed in quick succession is written one after another, and ends with the newest', async () => {
   const { changeTeamConfig, loadTeamConfig } = await import('./teamConfig')
@@ -39,15 +47,19 @@ it('what is typed in quick succession is written one after another, and ends wit
     await vi.advanceTimersByTimeAsync(50)
   }
   await vi.advanceTimersByTimeAsync(600)
-  changeTeamConfig(folder, { enabled: true }) // while the first is being written
+  changeTeamConfig(folder, { enabled: true, activeTeamId: 'own' }) // while the first is being written
   expect((await loadTeamConfig(folder)).enabled).toBe(true)
   await vi.runAllTimersAsync()
   expect(writes).toHaveLength(2)
-  expect(JSON.parse(writes[1]!)).toEqual({ teams: [team('前端组')], activeTeamId: null, enabled: true })
+  expect(JSON.parse(writes[1]!)).toEqual({ teams: [team('前端组')], activeTeamId: 'own' })
 })
 
 it.each([
-  ['nothing while teams are off', { teams: [team('a')], activeTeamId: 'own' }, undefined],
+  [
+    'nothing where only the folder itself wants a team',
+    { teams: [team('a')], activeTeamId: 'own', enabled: true },
+    undefined,
+  ],
   [
     'the active team',
     { teams: [team('a', []), { ...team('b'), id: 'b' }], activeTeamId: 'b' },
@@ -55,13 +67,15 @@ it.each([
   ],
   ['else the first', { teams: [team('a')], activeTeamId: 'gone' }, ['ui-designer']],
 ])('goals in a folder go to %s', async (_, config, roleIds) => {
-  store({ ...config, enabled: roleIds !== undefined })
+  store(config)
+  if (roleIds) enable()
   const { teamOfFolder } = await import('./teamConfig')
   expect((await teamOfFolder(folder))?.roleIds).toEqual(roleIds)
 })
 
 it('where the team has no roles, the usual one works, and the user’s teams stay', async () => {
-  store({ teams: [team('a', [])], activeTeamId: 'own', enabled: true })
+  store({ teams: [team('a', [])], activeTeamId: 'own' })
+  enable()
   const { teamOfFolder } = await import('./teamConfig')
   expect((await teamOfFolder(folder))?.roleIds).toHaveLength(4)
   await vi.runAllTimersAsync()

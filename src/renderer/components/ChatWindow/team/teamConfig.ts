@@ -2,11 +2,11 @@ import { create } from 'zustand'
 import { TEAM_TEMPLATES, type TaskTeam } from '../../../../shared/agent/teamRoles'
 import { isRecord, parseRecord } from '../../../../shared/record'
 import { failure } from '../../../../shared/result'
-import { readNotes, writeNotes } from '../../../storage/folderNotes'
+import { changeSetting, getSetting, hydrateSettings } from '../../../storage/settingsDb'
 import { showToast } from '../../controls/overlays/Toast'
 import type { TeamChoice } from './asTeam'
 
-/** The teams of a folder, as its file keeps them. */
+/** The teams of a folder. Its file keeps them, but for `enabled`: a folder from outside can't decide that. */
 export interface TeamConfig {
   teams: TaskTeam[]
   activeTeamId: string | null
@@ -16,6 +16,8 @@ export interface TeamConfig {
 
 const SAVE_DELAY_MS = 400
 const FILE = 'team-config.json'
+/** The setting that keeps for which folders goals go to a team. */
+const ENABLED = 'quorvel_team_folders'
 
 const noTeams: TeamConfig = { teams: [], activeTeamId: null, enabled: false }
 
@@ -39,21 +41,24 @@ const saving = new Set<string>()
 /** Reads the folder's teams anew: another window or a colleague may have changed them. */
 export async function loadTeamConfig(folder = ''): Promise<TeamConfig> {
   if (!folder || saving.has(folder)) return configOf(folder)
-  const config = readTeamConfig(await readNotes(folder, FILE).catch(() => ''))
+  const [text] = await Promise.all([
+    hostApi.workspace.readNote(folder, FILE).catch(() => ''), // there are no teams yet
+    hydrateSettings(),
+  ])
+  const config = { ...readTeams(text), enabled: parseRecord(getSetting(ENABLED))?.[folder] === true }
   if (!saving.has(folder)) useTeamConfigs.setState({ [folder]: config })
   return configOf(folder)
 }
 
-function readTeamConfig(text: string): TeamConfig {
-  const { teams, activeTeamId, enabled } = parseRecord(text) ?? {}
-  if (!Array.isArray(teams)) return noTeams
+function readTeams(text: string): Omit<TeamConfig, 'enabled'> {
+  const { teams, activeTeamId } = parseRecord(text) ?? {}
+  if (!Array.isArray(teams)) return { teams: [], activeTeamId: null }
   return {
     teams: teams.filter(isTeam).map((team) => ({
       ...team,
       roleIds: team.roleIds.filter((id) => typeof id === 'string'),
     })),
     activeTeamId: typeof activeTeamId === 'string' ? activeTeamId : null,
-    enabled: enabled === true,
   }
 }
 
@@ -66,19 +71,24 @@ const isTeam = (team: unknown): team is TaskTeam =>
 
 export function changeTeamConfig(folder = '', change: Partial<TeamConfig>): void {
   useTeamConfigs.setState({ [folder]: { ...configOf(folder), ...change } })
-  if (folder && !saving.has(folder)) void saveTeamConfig(folder)
+  if (!folder) return
+  const { enabled, ...teams } = change
+  if (enabled !== undefined)
+    void changeSetting(ENABLED, (stored) => JSON.stringify({ ...parseRecord(stored), [folder]: enabled }))
+  if (Object.keys(teams).length > 0 && !saving.has(folder)) void saveTeams(folder)
 }
 
 /** Changes in quick succession, such as a name that is being typed, are written together. */
-async function saveTeamConfig(folder: string): Promise<void> {
+async function saveTeams(folder: string): Promise<void> {
   saving.add(folder)
   let written: TeamConfig
   do {
     await new Promise((resolve) => setTimeout(resolve, SAVE_DELAY_MS))
     written = configOf(folder)
-    const text = JSON.stringify(written, null, 2)
-    const { success, error } = { error: '', ...(await writeNotes(folder, FILE, text).catch(failure)) }
-    if (!success) showToast(`保存团队配置失败：${error || '未知错误'}`)
+    const { teams, activeTeamId } = written
+    const text = JSON.stringify({ teams, activeTeamId }, null, 2)
+    const saved = await hostApi.workspace.writeNote(folder, FILE, text).catch(failure)
+    if (!saved.success) showToast(`保存团队配置失败：${saved.error || '未知错误'}`)
   } while (configOf(folder) !== written)
   saving.delete(folder)
 }

@@ -3,7 +3,6 @@ import type { ConversationPart } from '../../../../../shared/conversation'
 import { isInFolder } from '../../../../../shared/isInFolder'
 import { isRecord, parseList } from '../../../../../shared/record'
 import { fileExtensionOf, fileNameOf } from '../../../../fileTypes/fileTypes'
-import { readNotes, writeNotes } from '../../../../storage/folderNotes'
 import { useArtifactPlaces } from '../../../../stores/artifacts/artifactPlaces'
 import type { ChatArtifact } from '../../../../stores/artifacts/artifacts'
 import { whichAreThere } from './whichAreThere'
@@ -39,7 +38,7 @@ export function useNotedArtifacts(id: string, folder: string | undefined): Entry
   useEffect(() => {
     let isWanted = true
     const read = async () => {
-      const all = folder ? entriesIn(await readNotes(folder, FILE), folder) : []
+      const all = folder ? entriesIn(await readNote(folder), folder) : []
       const own = await whichAreThere(all.filter(({ conversationId }) => conversationId === id))
       if (isWanted) setNoted(own)
     }
@@ -49,11 +48,13 @@ export function useNotedArtifacts(id: string, folder: string | undefined): Entry
   return noted
 }
 
+const readNote = (folder: string) => hostApi.workspace.readNote(folder, FILE).catch(() => '')
+
 async function writeIndex(folder: string, id: string, entries: Entry[]): Promise<void> {
-  const before = await readNotes(folder, FILE)
+  const before = await readNote(folder)
   const others = entriesIn(before, folder).filter(({ conversationId }) => conversationId !== id)
   const text = JSON.stringify([...others, ...entries].slice(-MOST_ENTRIES), null, 2)
-  if (text !== before) await writeNotes(folder, FILE, text)
+  if (text !== before) await hostApi.workspace.writeNote(folder, FILE, text)
 }
 
 /** The folder may come from anywhere: its notes can name nothing but files that lie in it, and those by their own names. */

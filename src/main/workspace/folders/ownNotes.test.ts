@@ -1,0 +1,57 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import { writeNote, writeTaskNote } from './ownNotes'
+import { createOutputDirResolver } from './outputFolder'
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), 'notes-')))
+afterAll(() => rmSync(root, { recursive: true, force: true }))
+
+const note = Buffer.from('[]')
+
+it.each([
+  ['a link in the place of a file', 'notes/list.json', '../../mine'],
+  ['a link in the place of a folder', 'notes', '../home'],
+  ['a link to what is not there yet', 'notes/list.json', '../../new'],
+  ['a link in the place of the rules for git', 'notes/.gitignore', '../../mine'],
+])('writes no note through %s', async (name, link, target) => {
+  const home = join(root, name)
+  const project = join(home, 'project')
+  mkdirSync(dirname(join(project, link)), { recursive: true })
+  mkdirSync(join(home, 'home'))
+  writeFileSync(join(home, 'mine'), 'mine')
+  symlinkSync(target, join(project, link))
+  if (link.endsWith('.gitignore')) await writeTaskNote(join(project, 'notes'), ['a.png'], note)
+  else await expect(writeNote(project, ['notes', 'list.json'], note)).rejects.toThrow('链接')
+  expect(readFileSync(join(home, 'mine'), 'utf8')).toBe('mine')
+  expect([existsSync(join(home, 'new')), existsSync(join(home, 'home/list.json'))]).toEqual([false, false])
+})
+
+it('writes notes into a project that the user has opened by a link', async () => {
+  mkdirSync(join(root, 'real'))
+  symlinkSync('real', join(root, 'linked'))
+  const path = await writeNote(join(root, 'linked'), ['notes', 'list.json'], note)
+  expect([path, readFileSync(path, 'utf8')]).toEqual([join(root, 'linked/notes/list.json'), '[]'])
+  await expect(writeNote(join(root, 'gone'), ['notes', 'x'], note)).rejects.toThrow('文件夹不存在')
+})
+
+it('puts documents elsewhere where the folder for them is a link', async () => {
+  const workspacePath = join(root, 'documents')
+  mkdirSync(join(workspacePath, 'out'), { recursive: true })
+  symlinkSync(root, join(workspacePath, 'output'))
+  const resolve = createOutputDirResolver({ chooseFolder: async () => null })
+  const dirOf = async (name: string) =>
+    (await resolve({ workspacePath, outputDir: join(workspacePath, name) }, { fallbackDir: root })).dir
+  expect(await dirOf('out')).toBe(join(workspacePath, 'out'))
+  expect(await dirOf('output')).toMatch(/quorvel-output$/)
+})
