@@ -27,8 +27,11 @@ export interface DesktopShell {
   openAddress(url: string): Promise<void>
   openPath(path: string): Promise<void>
   revealPath(path: string): Promise<void>
-  /** An address at which a web page of the user's, and what lies beside it, can be loaded. */
-  offerSite(page: string): string
+  /**
+   * An address at which a web page of the user's can be loaded. It shows what lies beside it, and may read that too where
+   * it lies in `workFolder`.
+   */
+  offerSite(page: string, workFolder?: string): string
 
   /** Proxy rules for the pages and for the main process; an empty text means a direct connection. */
   setProxy(rules: string): Promise<boolean>

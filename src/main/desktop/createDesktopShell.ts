@@ -20,7 +20,7 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
     taskState: () => windows.taskState(),
     pageIsShown: () => markShown(),
     pathOfFile: async (id) => (await bridge.callingWindow()?.pathOfFile(id)) ?? null,
-    previewAddressOf: (path) => windows.offerPreview(path),
+    previewAddressOf: (path, workFolder) => windows.offerPreview(path, workFolder),
   })
 
   return {
@@ -53,7 +53,7 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
       await existing(path)
       await dialogs.messageBox({ text: '浏览器里不能打开文件夹，它在这里', detail: path, buttons: ['好'] })
     },
-    offerSite: (page) => windows.offerSite(page),
+    offerSite: (page, workFolder) => windows.offerSite(page, workFolder),
     async setProxy(rules) {
       const { applyProxy, parseProxyRules } = await import('./system/proxy')
       const server = parseProxyRules(rules)

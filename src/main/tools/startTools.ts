@@ -68,7 +68,9 @@ export function startTools(surroundings: Surroundings) {
   }
   registerDocumentTools(toolRegistry, resolveOutputDir, painters)
   toolRegistry.registerTool(new ReadMediaFileTool(createFolderAccess(withFolderGrantRetry)))
-  toolRegistry.registerTool(new ScreenshotPageTool(hiddenPages, (page) => shell.offerSite(page)))
+  toolRegistry.registerTool(
+    new ScreenshotPageTool(hiddenPages, (page, workFolder) => shell.offerSite(page, workFolder)),
+  )
   registerClosingTools(toolRegistry)
   toolRegistry.registerTool(new SkillReadTool())
   registerToolOperations(bridge, toolRegistry)

@@ -16,8 +16,11 @@ export interface DesktopApi {
   edit(command: EditCommand): Promise<void>
   /** Of one that the page holds ready in `__quorvelFiles`: no page is told by the browser. */
   pathOfFile(id: number): Promise<string | null>
-  /** Of an empty page that takes a document, which then finds what lies beside this file. */
-  previewAddressOf(path: string): Promise<string>
+  /**
+   * Of an empty page that takes a document, which then shows what lies beside this file. It may read that, too, where
+   * the file lies in the folder that is worked in.
+   */
+  previewAddressOf(path: string, workFolder?: string): Promise<string>
   onTaskState: Subscribe<[TaskState]>
   taskState(): Promise<TaskState>
   /** Tells that the page has been drawn, so that the program may load what would have slowed that down. */

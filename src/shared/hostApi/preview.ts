@@ -58,10 +58,11 @@ export interface PreviewSize {
  * and web pages that lie on this machine under their path.
  */
 export interface PreviewBrowserApi {
-  open(address: string, size: PreviewSize): Promise<OperationResult>
+  /** Only a page in `workFolder`, the conversation's, may read other files beside it. */
+  open(address: string, size: PreviewSize, workFolder?: string): Promise<OperationResult>
   /** The address of a development server that runs in a folder and shows a page. */
   findServer(folder: string): Promise<string | undefined>
-  navigate(address: string): Promise<OperationResult>
+  navigate(address: string, workFolder?: string): Promise<OperationResult>
   back(): Promise<void>
   forward(): Promise<void>
   reload(): Promise<void>

@@ -37,9 +37,9 @@ afterAll(() => {
   rmSync(top, { recursive: true })
 })
 
-async function ask(path: string, host = own.host): Promise<IncomingMessage> {
+async function ask(path: string, host = own.host, use = 'image'): Promise<IncomingMessage> {
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
-    const options = { port: server.port, host: '127.0.0.1', path, headers: { host } }
+    const options = { port: server.port, host: '127.0.0.1', path, headers: { host, 'sec-fetch-dest': use } }
     request(options, resolve).on('error', reject).end()
   })
   return response.resume()
@@ -72,6 +72,36 @@ test('a web page that was opened gets what lies beside it, and nothing hidden or
     expect((await ask(beside(name))).statusCode).toBe(404)
   const text = server.offerFile(join(site, 'b.txt'))
   expect((await ask(text.replace('b.txt', 'a.css'))).statusCode).toBe(404)
+})
+
+test('only a page in the work folder may read what lies beside it', async () => {
+  const folder = join(top, 'downloads')
+  mkdirSync(folder)
+  for (const name of ['recipe.html', 'next.html', 'keys.csv', 'photo.png'])
+    writeFileSync(join(folder, name), name)
+  const page = join(folder, 'recipe.html')
+  const statusOf = async (address: string, name: string, use: string) => {
+    const { host, pathname } = new URL(address)
+    return (await ask(pathname.replace('recipe.html', name), host, use)).statusCode
+  }
+  const statuses = (address: string) =>
+    Promise.all([
+      statusOf(address, 'recipe.html', 'document'),
+      statusOf(address, 'photo.png', 'image'),
+      ...['empty', 'serviceworker', 'worker', 'object', ''].map((use) => statusOf(address, 'keys.csv', use)),
+    ])
+  const closed = [200, 200, 404, 404, 404, 404, 404]
+  expect(await statuses(server.offerSite(page, join(top, 'site')))).toEqual(closed)
+  expect(await statuses(server.offerSite(page))).toEqual(closed)
+  expect(await statuses(`http://${own.host}${server.offerFile(page)}`)).toEqual(closed)
+  expect(await statuses(server.offerSite(page, folder))).toEqual(closed.map(() => 200))
+
+  // Of another page it could read all through a frame or a window that it has opened.
+  const { host } = new URL(server.offerSite(page))
+  const policyOf = async (name: string) =>
+    (await ask(`/${name}`, host, 'iframe')).headers['content-security-policy']
+  expect(await policyOf('next.html')).toContain('sandbox allow-scripts')
+  expect(await policyOf('recipe.html')).not.toContain('sandbox')
 })
 
 test('a page that takes documents has a host of its own, and only the program’s page may hold it', async () => {

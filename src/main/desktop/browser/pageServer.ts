@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { basename, dirname, join, sep } from 'node:path'
+import { basename, join, sep } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { serverConfig } from '../../../shared/serverConfig'
 import type { WebSocket } from 'ws'
@@ -68,16 +68,17 @@ export class PageServer {
   }
 
   /** Of an empty page that takes a document in place of this file, as a page of its site. */
-  offerPreview(path: string): string {
-    return `${this.siteOf(path)}${PREVIEW}?${encodeURIComponent(basename(path))}`
+  offerPreview(path: string, workFolder?: string): string {
+    return `${this.siteOf(path, workFolder)}${PREVIEW}?${encodeURIComponent(basename(path))}`
   }
 
-  /** Where a web page of the user's is found as one of a site. */
-  offerSite(page: string): string {
-    return `${this.siteOf(page)}/${encodeURIComponent(basename(page))}`
+  /** Where a web page of the user's is found as one of a site. Only in their work folder may it read other files. */
+  offerSite(page: string, workFolder?: string): string {
+    return `${this.siteOf(page, workFolder)}/${encodeURIComponent(basename(page))}`
   }
 
-  private siteOf = (page: string) => `http://${this.offered.hostOf(dirname(page))}:${this.port}`
+  private siteOf = (page: string, workFolder?: string) =>
+    `http://${this.offered.hostOf(page, workFolder)}:${this.port}`
 
   close(): void {
     for (const client of this.clients) client.terminate()
@@ -93,7 +94,8 @@ export class PageServer {
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const host = request.headers.host ?? ''
     const path = decodePath(new URL(request.url ?? '/', 'http://page').pathname)
-    const part = await this.offered.siteFileAt(host, path ?? '/')
+    const use = String(request.headers['sec-fetch-dest'] ?? '')
+    const part = await this.offered.siteFileAt(host, path ?? '/', use)
     if (part === undefined && !this.isOwnHost(host)) return void response.writeHead(403).end()
     if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405).end()
     if (path === undefined) return void response.writeHead(400).end()
@@ -105,13 +107,13 @@ export class PageServer {
         previewHeaders,
       )
     if (part === null) return void response.writeHead(404).end()
-    if (part) return this.sendFile(response, part, 'no-store', siteHeaders)
+    if (part) return this.sendFile(response, part.file, 'no-store', siteHeaders(part))
     if (path === '/facts') return this.answerFacts(request, response)
     if (path === '/bridge.js') {
       await this.options.keyGiven()
       return this.sendFile(response, this.options.bridgeScript, 'no-cache')
     }
-    const offered = await this.offered.fileAt(path)
+    const offered = await this.offered.fileAt(path, use)
     if (offered) return this.sendFile(response, offered, 'no-store', offeredHeaders(offered))
     const name = path === '/' ? 'index.html' : path.slice(1)
     const file = join(this.options.pageFolder, name)
@@ -185,7 +187,9 @@ export class PageServer {
 }
 
 /** On a host of their own, pages reach no more than from anywhere in the web. */
-const siteHeaders = { 'content-security-policy': "frame-ancestors 'self'" }
+const siteHeaders = ({ file, isForeign }: { file: string; isForeign: boolean }) => ({
+  'content-security-policy': `frame-ancestors 'self'${isForeign && !isPdf(file) ? `; ${sandbox}` : ''}`,
+})
 
 /** Only the program's page hands documents over. */
 const previewHeaders = { 'content-security-policy': `frame-ancestors http://${PAGE_HOST}:*` }
@@ -194,12 +198,14 @@ const previewHeaders = { 'content-security-policy': `frame-ancestors http://${PA
 function offeredHeaders(file: string): Record<string, string> {
   return {
     'access-control-allow-origin': '*',
-    // Browsers show no PDF in a sandbox; it runs no scripts of the page's.
-    ...(contentTypeOf(file) !== 'application/pdf' && {
-      'content-security-policy': 'sandbox allow-scripts allow-forms allow-modals allow-popups',
-    }),
+    ...(!isPdf(file) && { 'content-security-policy': sandbox }),
   }
 }
+
+const sandbox = 'sandbox allow-scripts allow-forms allow-modals allow-popups'
+
+/** Browsers show no PDF in a sandbox; it runs no scripts of the page's. */
+const isPdf = (file: string) => contentTypeOf(file) === 'application/pdf'
 
 let sockets: Promise<import('ws').WebSocketServer> | undefined
 

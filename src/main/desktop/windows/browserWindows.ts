@@ -208,12 +208,12 @@ export class BrowserWindows {
     return this.server.offerFile(path)
   }
 
-  offerPreview(path: string): string {
-    return this.server.offerPreview(path)
+  offerPreview(path: string, workFolder?: string): string {
+    return this.server.offerPreview(path, workFolder)
   }
 
-  offerSite(page: string): string {
-    return this.server.offerSite(page)
+  offerSite(page: string, workFolder?: string): string {
+    return this.server.offerSite(page, workFolder)
   }
 
   async setProxy(server: ProxyServer | undefined): Promise<void> {

@@ -37,7 +37,7 @@ export class ScreenshotPageTool extends BaseTool {
   constructor(
     private readonly pages: HiddenPages,
     /** An address at which a web page on the disk can be loaded. */
-    private readonly offerSite: (page: string) => string,
+    private readonly offerSite: (page: string, workFolder: string) => string,
   ) {
     super()
   }
@@ -49,7 +49,9 @@ export class ScreenshotPageTool extends BaseTool {
   async execute(args: ScreenshotArgs, context: ToolContext = {}): Promise<ToolResultRecord> {
     const { signal } = context
     const url = (args.url ?? '').trim()
-    const address = isWebAddress(url) ? url : this.offerSite(await pageFile(url, context))
+    const address = isWebAddress(url)
+      ? url
+      : this.offerSite(await pageFile(url, context), workspaceOf(context))
     const width = within(args.width || 1440, 320, 3840)
     const height = within(args.height || 900, 240, 2160)
     const waitMs = within(args.waitMs ?? 1200, 0, 15_000)

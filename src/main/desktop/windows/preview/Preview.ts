@@ -54,6 +54,7 @@ export interface Site {
   folder: string
   /** Where its links have led to. */
   address: string
+  workFolder?: string
 }
 
 /** A hidden page whose picture is streamed to a window, and which gets what is done to that. */
@@ -61,8 +62,9 @@ export class Preview {
   private readonly page
   stopWatching: Unsubscribe | undefined
   size: PreviewSize = { width: 800, height: 600 }
-  /** The last that was asked for. */
+  /** The last that was asked for, and where the user works. */
   address = ''
+  workFolder: string | undefined
 
   constructor(
     private readonly bridge: Bridge,
@@ -142,8 +144,9 @@ export class Preview {
     })
   }
 
-  async navigate(address: string): Promise<void> {
+  async navigate(address: string, workFolder?: string): Promise<void> {
     this.address = address
+    this.workFolder = workFolder
     const { session } = await this.page
     const served = isAbsolute(address) ? await this.around.servers.ofFile(address) : undefined
     const going = session.send('Page.navigate', { url: served ?? (await this.urlOf(address)) })
@@ -180,12 +183,14 @@ export class Preview {
       await existing(address)
       const site = this.around.sites.get(this.window)
       // Loaded again, a page below the first goes on finding what lies beside that.
-      if (site?.address === address) {
+      if (site?.address === address && site.workFolder === this.workFolder) {
         const way = relative(site.folder, address).split(sep).map(encodeURIComponent)
         return `${site.origin}/${way.join('/')}`
       }
-      const url = this.around.shell.offerSite(address)
-      this.around.sites.set(this.window, { origin: new URL(url).origin, folder: dirname(address), address })
+      const url = this.around.shell.offerSite(address, this.workFolder)
+      const { origin } = new URL(url)
+      const { workFolder } = this
+      this.around.sites.set(this.window, { origin, folder: dirname(address), address, workFolder })
       return url
     }
     const protocol = URL.canParse(address) ? new URL(address).protocol : ''

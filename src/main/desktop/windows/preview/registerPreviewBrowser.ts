@@ -21,7 +21,7 @@ export function registerPreviewBrowser(
     await preview?.close()
   }
 
-  const begin = (window: ShellWindow, address: string, size: PreviewSize) => {
+  const begin = (window: ShellWindow, address: string, size: PreviewSize, workFolder?: string) => {
     const closing = close(window)
     const preview = new Preview(bridge, { shell, pages, servers, sites }, window)
     open.set(window, preview) // now it can be closed, though its browser may still be starting
@@ -29,17 +29,17 @@ export function registerPreviewBrowser(
     return succeeded(async () => {
       await closing
       await preview.resize(size)
-      await preview.navigate(address)
+      await preview.navigate(address, workFolder)
     })
   }
 
   bridge.handle('previewBrowser', {
-    open: async (address, size) => begin(callingWindow(bridge), address, size),
-    async navigate(address) {
+    open: async (address, size, workFolder) => begin(callingWindow(bridge), address, size, workFolder),
+    async navigate(address, workFolder) {
       const window = callingWindow(bridge)
       const preview = open.get(window)
-      if (preview && (await preview.hangs())) return begin(window, address, preview.size)
-      return succeeded(() => preview?.navigate(address))
+      if (preview && (await preview.hangs())) return begin(window, address, preview.size, workFolder)
+      return succeeded(() => preview?.navigate(address, workFolder))
     },
     findServer: (folder) => servers.inFolder(folder),
     back: () => current()?.move(-1),
@@ -49,7 +49,7 @@ export function registerPreviewBrowser(
       const preview = open.get(window)
       const hangs = await preview?.hangs()
       if (!preview || open.get(window) !== preview) return // another has begun meanwhile
-      if (hangs) await begin(window, preview.address, preview.size)
+      if (hangs) await begin(window, preview.address, preview.size, preview.workFolder)
       else await preview.reload()
     },
     input: (input) => current()?.input(input),

@@ -49,7 +49,8 @@ export async function previewPage(): Promise<void> {
   showBottomTab('webview')
   if (isShown()) return useWebPreviews.setState({ selectedId: id })
   // A text without a file finds what lies in the open folder.
-  const address = await hostApi.desktop.previewAddressOf(path ?? pathIn(folderPath() ?? '', name))
+  const folder = folderPath()
+  const address = await hostApi.desktop.previewAddressOf(path ?? pathIn(folder ?? '', name), folder)
   useWebPreviews.setState(({ previews }) => ({
     previews: [...previews, { tabId: id, title: name, html: textOf(id), address, version: 0 }],
     selectedId: id,

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { PreviewSize } from '../../../../../shared/hostApi/preview'
 import { failure, type OperationResult } from '../../../../../shared/result'
+import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { Button } from '../../../controls/buttons/Button'
 import { Spinner } from '../../../controls/Spinner'
 import { followPreview, previewPage, useSidePanel } from '../../state/sidePanel'
@@ -22,13 +23,14 @@ export function PreviewPage({ conversationId, onHistory }: PreviewPageProps) {
 
   const lastLoading = useRef<Promise<OperationResult>>(undefined)
 
+  const workFolder = () => conversationById(conversationId)?.workspacePath
   const load = async (loading: Promise<OperationResult>) => {
     lastLoading.current = loading
     const loaded = await loading.catch((error: unknown) => failure(error))
     if (lastLoading.current === loading) setState(loaded.success ? {} : { problem: loaded.error })
   }
   const begin = useEffectEvent((size: PreviewSize) => {
-    void load(hostApi.previewBrowser.open(useSidePanel.getState().address, size))
+    void load(hostApi.previewBrowser.open(useSidePanel.getState().address, size, workFolder()))
     return hostApi.previewBrowser.onState(({ address, ...history }) => {
       if (address === 'about:blank') return
       const hasLeft = address !== useSidePanel.getState().address
@@ -57,7 +59,7 @@ export function PreviewPage({ conversationId, onHistory }: PreviewPageProps) {
     lastVisit.current = visits
     picture.current!.removeAttribute('src') // the last page is not this one
     setState('loading')
-    void load(hostApi.previewBrowser.navigate(useSidePanel.getState().address))
+    void load(hostApi.previewBrowser.navigate(useSidePanel.getState().address, workFolder()))
   })
   useEffect(() => visit(visits), [visits])
   useEffect(() => onFilesChanged(conversationId, reloadIfHere), [conversationId])
