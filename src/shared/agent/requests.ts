@@ -8,6 +8,8 @@ import type { TokenUsage } from './usage'
 
 export interface TaskRequest extends ModelChoice {
   taskId: string
+  /** Whose task it is. What it learns and leaves open is told to no other account's tasks. */
+  userId?: string
   goal: string
   /** "craft" when absent; also "plan", which shows a plan first, and "ask", which answers without tools. */
   mode?: string

@@ -51,6 +51,7 @@ export interface ChatApi {
   sendFeedback(vote: {
     type: 'up' | 'down'
     content: string
+    userId: string
     workspacePath?: string
     /** The lesson goes again. */
     isTakenBack?: boolean

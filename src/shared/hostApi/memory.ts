@@ -15,7 +15,8 @@ export interface Lesson {
 }
 
 export interface MemoryApi {
-  listLessons(): Promise<OperationResult<Lesson[]>>
+  /** Those of the user's own tasks. */
+  listLessons(userId: string): Promise<OperationResult<Lesson[]>>
   /** Answers how many there were. */
   deleteLessons(ids: string[]): Promise<OperationResult<{ removed: number }>>
 }

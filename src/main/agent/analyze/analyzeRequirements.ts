@@ -56,11 +56,11 @@ async function askForAnalysis(messages: LLMMessage[], { llmProvider, stream, sig
 }
 
 async function analysisRequest(state: AgentState, wish: string): Promise<LLMMessage[]> {
-  const { goal, workspacePath, allowedPaths, conversationId } = state
+  const { goal, workspacePath, allowedPaths, conversationId, userId } = state
   const known = await Promise.all([
     exploreProjectContext(workspacePath),
-    memoryService.buildMemoryContext(workspacePath),
-    goalMemory.buildRecoveryContext({ workspacePath, conversationId }),
+    memoryService.buildMemoryContext({ userId, workspacePath }),
+    goalMemory.buildRecoveryContext({ userId, workspacePath, conversationId }),
     buildGoalFilePreview(goal, workspacePath, allowedPaths),
   ])
   const sections = [`用户需求：${goal}`, backgroundOf(state), ...known, wish].filter(Boolean)

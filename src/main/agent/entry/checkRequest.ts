@@ -57,6 +57,7 @@ const customRole = z.object({
 
 const request = z.object({
   taskId,
+  userId: optionalText,
   goal: text,
   provider: text,
   model: text,

@@ -152,6 +152,7 @@ async function prepare(
     workspacePath,
     allowedPaths,
     conversationId: context.conversationId,
+    userId: request.userId,
     metadata,
   }
 }

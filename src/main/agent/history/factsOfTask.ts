@@ -24,7 +24,7 @@ export async function factsOfTask(
   history: readonly LLMMessage[] = [],
   room = Infinity,
 ): Promise<string[]> {
-  const { goal, workspacePath, allowedPaths, conversationId, visionDesignSpec, skillGuide } = task
+  const { goal, workspacePath, allowedPaths, conversationId, userId, visionDesignSpec, skillGuide } = task
   const told = history.filter(({ role }) => role === 'user').map(textOf)
   const latest = (title: string) => told.findLast((text) => text.includes(title)) ?? ''
   const isNewPlace = !latest(foldersTitle).includes(placeLine(workspacePath))
@@ -32,8 +32,8 @@ export async function factsOfTask(
     isNewPlace ? exploreProjectContext(workspacePath) : '',
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths, room / 4) : '',
     workspacePath === '' || mayRunProgramsOf(workspacePath),
-    memoryService.buildMemoryContext(workspacePath),
-    history.length === 0 ? goalMemory.buildRecoveryContext({ workspacePath, conversationId }) : '',
+    memoryService.buildMemoryContext({ userId, workspacePath }),
+    history.length === 0 ? goalMemory.buildRecoveryContext({ userId, workspacePath, conversationId }) : '',
   ])
   const facts = [
     roleOf(task) || (latest(roleTitle) && `${roleTitle}\n没有了，以前的不再适用。`),

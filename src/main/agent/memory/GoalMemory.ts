@@ -13,6 +13,8 @@ interface GoalRecord {
   id: string
   goal: string
   conversationId: string
+  /** Whose goal it is; absent in those of earlier versions. */
+  userId?: string
   workspacePath?: string
   status: 'active' | 'done'
   plan: GoalPlanEntry[]
@@ -23,7 +25,10 @@ interface GoalRecord {
   updatedAt: string
 }
 
-interface LeftWork extends Pick<GoalRecord, 'goal' | 'conversationId' | 'workspacePath' | 'lastError'> {
+interface LeftWork extends Pick<
+  GoalRecord,
+  'goal' | 'conversationId' | 'userId' | 'workspacePath' | 'lastError'
+> {
   plan: PlanStep[]
 }
 
@@ -73,17 +78,19 @@ export class GoalMemory {
     return (await this.goals.all()).find(isOpenIn(conversationId))
   }
 
-  /** What a model is told of open work: that of its conversation, and the latest of others in the same folder. */
+  /** What a model is told of open work: that of its conversation, and the latest of the user's others in the folder. */
   async buildRecoveryContext({
     conversationId,
+    userId,
     workspacePath,
-  }: Pick<GoalRecord, 'conversationId' | 'workspacePath'>): Promise<string> {
+  }: Pick<GoalRecord, 'conversationId' | 'userId' | 'workspacePath'>): Promise<string> {
     if (!conversationId) return ''
     const own = await this.openGoalOf(conversationId)
     const others = (await this.goals.all()).filter(
       (known) =>
         known.status === 'active' &&
         known.conversationId !== conversationId &&
+        known.userId === userId &&
         known.workspacePath === workspacePath &&
         Date.now() - Date.parse(known.updatedAt) < dayMs &&
         !isWorkedOn(known),

@@ -8,6 +8,7 @@ interface Entries<Item> {
   read(stored: unknown): Item | undefined
   /** Logged when the file can't be written. */
   failure: string
+  /** So many entries are kept for each user. */
   limit: number
 }
 
@@ -30,7 +31,7 @@ export class MemoryList<Item> {
       await this.list.change((stored) => {
         const items = this.usable(stored)
         const edited = edit(items)
-        return edited === items ? stored : edited.slice(-this.entries.limit)
+        return edited === items ? stored : latestOfEach(edited, this.entries.limit)
       })
     } catch (error) {
       console.warn(this.entries.failure, error)
@@ -58,6 +59,18 @@ export class MemoryList<Item> {
   private usable(stored: readonly unknown[]): Item[] {
     return stored.flatMap((entry) => this.entries.read(entry) ?? [])
   }
+}
+
+/** One user's entries never push out another's. */
+function latestOfEach<Item>(items: Item[], limit: number): Item[] {
+  const counts = new Map<unknown, number>()
+  const isLate = (item: Item) => {
+    const { userId } = item as { userId?: string }
+    const count = (counts.get(userId) ?? 0) + 1
+    counts.set(userId, count)
+    return count <= limit
+  }
+  return items.toReversed().filter(isLate).toReversed()
 }
 
 /** Ids that sort by time and don't meet. */

@@ -10,9 +10,17 @@ export type NewLesson = Omit<Lesson, 'id' | 'createdAt' | 'hitCount'>
 const maxLessons = 200
 const mostTold = 5
 
-/** What earlier tasks taught, in short; each new task is told what was learnt in its folder. */
+/** Where and by whose task something was learnt. */
+interface Place {
+  userId?: string
+  workspacePath?: string
+}
+
+type OwnLesson = Lesson & Place
+
+/** What earlier tasks taught, in short; each new task is told what the user's others have learnt in its folder. */
 export class MemoryService {
-  private readonly lessons: MemoryList<Lesson>
+  private readonly lessons: MemoryList<OwnLesson>
 
   constructor(file?: string) {
     this.lessons = new MemoryList(
@@ -21,16 +29,17 @@ export class MemoryService {
     )
   }
 
-  async appendLessons(lessons: NewLesson[], workspacePath?: string): Promise<void> {
+  async appendLessons(lessons: NewLesson[], place: Place = {}): Promise<void> {
     if (lessons.length === 0) return
-    const add = (known: Lesson[], lesson: NewLesson) =>
-      withLesson(known, asStored(lesson), workspacePath || undefined)
+    await this.adopt(place.userId)
+    const add = (known: OwnLesson[], lesson: NewLesson) => withLesson(known, asStored(lesson), place)
     await this.lessons.change((known) => lessons.reduce(add, known))
   }
 
   /** The latest first. */
-  async getAllLessons(): Promise<Lesson[]> {
-    return (await this.lessons.all()).toReversed()
+  async getAllLessons(userId?: string): Promise<Lesson[]> {
+    await this.adopt(userId)
+    return (await this.lessons.all()).filter((lesson) => isOf(lesson, userId)).toReversed()
   }
 
   deleteLessons(ids: string[]): Promise<number> {
@@ -39,24 +48,37 @@ export class MemoryService {
   }
 
   /** Deletes what was appended by the same lesson. */
-  async takeBack(lesson: NewLesson, workspacePath?: string): Promise<void> {
+  async takeBack(lesson: NewLesson, { userId, workspacePath }: Place = {}): Promise<void> {
     const { summary, detail } = asStored(lesson)
     await this.lessons.remove(
       (known) =>
         known.summary === summary &&
         known.detail === detail &&
+        isOf(known, userId) &&
         known.workspacePath === (workspacePath || undefined),
     )
   }
 
   /** What a model is told before its work: the latest lessons of its folder. */
-  async buildMemoryContext(workspacePath?: string): Promise<string> {
-    const lessons = (await this.getAllLessons())
+  async buildMemoryContext({ userId, workspacePath }: Place = {}): Promise<string> {
+    const lessons = (await this.getAllLessons(userId))
       .filter((lesson) => (lesson.workspacePath || '') === (workspacePath || ''))
       .slice(0, mostTold)
     return lessons.length > 0 ? [intro, ...lessons.map(describeLesson)].join('\n') : ''
   }
+
+  /** Lessons of earlier versions name no user: they go to the first who asks. */
+  private async adopt(userId?: string): Promise<void> {
+    if (!userId) return
+    await this.lessons.change((known) =>
+      known.every((lesson) => lesson.userId)
+        ? known
+        : known.map((lesson) => (lesson.userId ? lesson : { ...lesson, userId })),
+    )
+  }
 }
+
+const isOf = (lesson: Place, userId = '') => (lesson.userId ?? '') === userId
 
 export const memoryService = new MemoryService()
 
@@ -82,14 +104,22 @@ function asStored(lesson: NewLesson): NewLesson {
 }
 
 /** A lesson that is learnt again in its folder counts more, and is as new. */
-function withLesson(lessons: Lesson[], lesson: NewLesson, workspacePath = lesson.workspacePath): Lesson[] {
+function withLesson(lessons: OwnLesson[], lesson: NewLesson, place: Place): OwnLesson[] {
+  const userId = place.userId || undefined
+  const workspacePath = place.workspacePath || lesson.workspacePath
   const key = plainLetters(lesson.summary)
   const known = lessons.find(
-    ({ category, summary, workspacePath: itsPlace }) =>
-      category === lesson.category && plainLetters(summary) === key && itsPlace === workspacePath,
+    (each) =>
+      each.category === lesson.category &&
+      plainLetters(each.summary) === key &&
+      each.workspacePath === workspacePath &&
+      isOf(each, userId),
   )
   const createdAt = new Date().toISOString()
-  if (!known) return [...lessons, { ...lesson, workspacePath, id: newMemoryId(), createdAt, hitCount: 1 }]
+  if (!known) {
+    const entry = { ...lesson, userId, workspacePath, id: newMemoryId(), createdAt, hitCount: 1 }
+    return [...lessons, entry]
+  }
   const { detail = '' } = lesson
   const fuller = detail.length > (known.detail ?? '').length ? { detail } : {}
   return [
@@ -101,7 +131,7 @@ function withLesson(lessons: Lesson[], lesson: NewLesson, workspacePath = lesson
 /** Two summaries that differ only in case, blanks and punctuation are the same. */
 const plainLetters = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
 
-function readLesson(stored: unknown): Lesson | undefined {
+function readLesson(stored: unknown): OwnLesson | undefined {
   if (!isRecord(stored) || typeof stored.summary !== 'string' || !stored.summary) return undefined
   const { hitCount, detail } = stored
   return {

@@ -8,12 +8,12 @@ const longestExcerpt = 40
 /** Lets the user see what the agent has learnt, take it back, and teach it by a vote on an answer. */
 export function registerMemoryOperations(bridge: Bridge): void {
   bridge.handle('memory', {
-    listLessons: () => answered(async () => ({ data: await memoryService.getAllLessons() })),
+    listLessons: (userId) => answered(async () => ({ data: await memoryService.getAllLessons(userId) })),
     deleteLessons: (ids) =>
       answered(async () => ({ data: { removed: await memoryService.deleteLessons(ids) } })),
   })
   bridge.handle('chat', {
-    async sendFeedback({ type, content, workspacePath, isTakenBack }) {
+    async sendFeedback({ type, content, isTakenBack, ...place }) {
       const text = content.slice(0, longestAnswer)
       if (!text.trim()) return failure('反馈内容为空')
       const isLiked = type === 'up'
@@ -24,8 +24,8 @@ export function registerMemoryOperations(bridge: Bridge): void {
           ? `用户认为该回答符合预期，请继续保持类似方式。回答内容：${text}`
           : `用户认为该回答不符合预期，请避免类似方式。回答内容：${text}`,
       } as const
-      if (isTakenBack) await memoryService.takeBack(lesson, workspacePath)
-      else await memoryService.appendLessons([lesson], workspacePath)
+      if (isTakenBack) await memoryService.takeBack(lesson, place)
+      else await memoryService.appendLessons([lesson], place)
       return { success: true }
     },
   })

@@ -7,6 +7,7 @@ export interface TaskRunOptions {
   /** Folders beside the workspace in which the task may write. */
   allowedPaths?: string[]
   conversationId?: string
+  userId?: string
   assignment?: Assignment
   metadata?: TaskRunMetadata
 }

@@ -73,6 +73,7 @@ export function AiSettingsDialog({ wish, onClose }: AiSettingsProps) {
         ) : (
           <ModelField {...fieldProps('model')} />
         )}
+        <p>连接保存在这台电脑上：在这里登录的每个账号都用它。</p>
         <details>
           <summary>System Prompt</summary>
           <TextArea

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Lesson } from '../../../shared/hostApi/memory'
 import { messageOf } from '../../../shared/result'
 import { listMemories, type MemoryItem } from '../../services/memoriesClient'
+import { currentUserKey } from '../../services/session/currentUserKey'
 import { showToast } from '../controls/overlays/Toast'
 
 /** A list that is read at once, and again whenever that is asked for. What is known stays until `read` answers. */
@@ -57,7 +58,7 @@ export function useMemories() {
 /** What the agent has concluded after its tasks. */
 export function useLessons() {
   const listing = useListing<Lesson>(() =>
-    hostApi.memory.listLessons().then(
+    hostApi.memory.listLessons(currentUserKey()).then(
       (answer) => (answer.success ? answer.data : undefined),
       () => undefined,
     ),

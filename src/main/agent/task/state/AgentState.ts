@@ -43,6 +43,8 @@ export interface AgentState {
   workspacePath: string
   allowedPaths: string[]
   conversationId: string
+  /** Whose task it is; empty where nobody has signed in. */
+  userId: string
   config: AgentConfig
   messages: LLMMessage[]
   /** What a member of a team is told to do, in place of the goal. */
@@ -112,6 +114,7 @@ export function emptyState(): AgentState {
     workspacePath: '',
     allowedPaths: [],
     conversationId: '',
+    userId: '',
     config: { ...DEFAULT_AGENT_CONFIG },
     messages: [],
     order: '',

@@ -19,6 +19,7 @@ export function buildInitialState(goal: string, options: InitialStateOptions): A
     workspacePath: options.workspacePath ?? '',
     allowedPaths: options.allowedPaths ?? [],
     conversationId: options.conversationId ?? '',
+    userId: options.userId ?? '',
     config: { ...state.config, ...options.config },
     order: assignment?.order ?? '',
     agentSystemPrompt: metadata.agentSystemPrompt?.trim() ?? '',

@@ -5,6 +5,7 @@ import type { TurnEnding } from '../../../../../shared/agent/ending'
 import { isOver, withEnding, type AgentTask } from '../../../../stores/tasks/agentTask'
 import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
 import { getCachedMemories } from '../../../../services/memoriesClient'
+import { currentUserKey } from '../../../../services/session/currentUserKey'
 import { isSwitchedOn } from '../../state/switches'
 import { flushAgentEvents } from '../../../../stores/tasks/useAgentEventBridge'
 import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
@@ -53,7 +54,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
     : await toldOf(conversation, { ...work, goal }, contextLengthOf(model.model, model.facts))
   if (!isUnderWay(taskId)) return // stopped before it began
   const execute = roleIds ? asTeam({ roleIds, mayBeAlone }) : executeOnceFree
-  const answer = await execute({ ...model, ...told, taskId, goal }).catch(notBegun)
+  const answer = await execute({ ...model, ...told, taskId, userId: currentUserKey(), goal }).catch(notBegun)
   if (!answer) return
   flushAgentEvents()
   if (!answer.success) return setTaskError(taskId, answer.error)

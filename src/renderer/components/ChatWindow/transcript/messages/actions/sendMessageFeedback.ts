@@ -1,5 +1,6 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { showToast } from '../../../../controls/overlays/Toast'
+import { currentUserKey } from '../../../../../services/session/currentUserKey'
 import { changeMessageIn, useConversationStore } from '../../../../../stores/conversations/conversationStore'
 import { useChatStore } from '../../../state/chatStore'
 
@@ -14,8 +15,9 @@ export function sendMessageFeedback({ id, feedback, content }: ChatMessage, vote
     feedback: isTakenBack ? undefined : vote,
   }))
   const workspacePath = useConversationStore.getState().opened[activeId]?.workspacePath
-  if (feedback) void hostApi.chat.sendFeedback({ type: feedback, content, workspacePath, isTakenBack: true })
+  const answer = { content, workspacePath, userId: currentUserKey() }
+  if (feedback) void hostApi.chat.sendFeedback({ ...answer, type: feedback, isTakenBack: true })
   if (isTakenBack) return
   showToast(THANKS[vote])
-  void hostApi.chat.sendFeedback({ type: vote, content, workspacePath })
+  void hostApi.chat.sendFeedback({ ...answer, type: vote })
 }
