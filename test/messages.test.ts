@@ -41,8 +41,23 @@ test('an answer is given anew once, however often that is pressed, and what is b
   })
   await shown('丙。')
   await ended()
-  expect(await said()).toEqual(['换一问', '换一问'])
+  expect(await said()).toEqual(['换一问'])
+  expect(models.asked).toHaveLength(1)
+  expect(models.asked[0]?.body.messages.filter(({ role }) => role === 'user')).toHaveLength(1)
   expect(await page.$eval('.composer textarea', ({ value }) => value)).toBe('换一问以后')
+})
+
+test('a former answer comes back by itself when there is no new one, else when it is wanted', async () => {
+  models.play([{ status: 401, error: 'invalid key' }])
+  await press('重新生成')
+  await page.waitForSelector('.app-toast ::-p-text(原来的还在)')
+  await shown('丙。')
+  expect(await page.$$eval('.row-withdrawn', ({ length }) => length)).toBe(2) // with its question's former words
+  await page.reload()
+  await shown('丙。')
+  await (await page.$$('.row-withdrawn button')).at(-1)?.click()
+  await shown('乙。')
+  expect(await said()).toEqual(['换一问'])
 })
 
 test('what is taken back takes along the file changes since, and stays away after a restart of the page', async () => {

@@ -95,9 +95,24 @@ export interface Conversation {
   updatedAt?: number
   /** The ids of messages that were taken back: a window or browser that still has them would bring them back, too. */
   withdrawn?: string[]
+  withdrawnParts?: WithdrawnPart[]
   /** Only a part has this, so that none is taken for a whole one. */
   earlier?: never
 }
+
+/** Messages that were taken back together. They lie in a record of their own, from which they can come back. */
+export interface WithdrawnPart {
+  id: string
+  /** The lasting id of the message that they followed; empty at the beginning. */
+  after: string
+  count: number
+  /** Only an answer was taken back, not what the user said. */
+  isAnswer: boolean
+  withdrawnAt: number
+}
+
+/** A message that comes back has a new id, because its former one is known as taken back. This part of it stays. */
+export const lastingId = ({ id }: Pick<ChatMessage, 'id'>): string => id.split('~', 1)[0]!
 
 /** A conversation of which only some messages were read. So many come before them. */
 export interface ConversationPart extends Omit<Conversation, 'earlier'> {
@@ -204,11 +219,15 @@ export function joinMessages(former: Messages | undefined, later: Messages): Mes
   return { withdrawn: [...withdrawn], messages: messages.filter(({ id }) => !withdrawn.has(id)) }
 }
 
-/** Takes back all messages from a place on. */
-export const withdrawFrom = <Some extends AsFarAsRead>(conversation: Some, at: number): Some => ({
+/** Takes back all messages from a place on, and puts others there, if any. */
+export const withdrawFrom = <Some extends AsFarAsRead>(
+  conversation: Some,
+  at: number,
+  instead: ChatMessage[] = [],
+): Some => ({
   ...conversation,
   withdrawn: [...(conversation.withdrawn ?? []), ...conversation.messages.slice(at).map(({ id }) => id)],
-  messages: conversation.messages.slice(0, at),
+  messages: [...conversation.messages.slice(0, at), ...instead],
 })
 
 /** Those that are there already are replaced, the others follow. */

@@ -94,6 +94,8 @@ it('leaves nothing of a deleted conversation but its id, though the program was 
   const store = new RecordStore(folder)
   await store.collection('agent_tasks').create({ id: 'task-1' })
   await store.collection('agent_checkpoints').create({ id: 'task-1', conversationId: 'a' })
+  const withdrawn = { id: 'part', conversationId: 'a', messages: [message('two', 'task-2')] }
+  await store.collection('withdrawn_messages').create(withdrawn)
   const gone = conversation('a', message('one', 'task-1'))
   for (const one of [gone, conversation('b', message('one'))])
     await records.change('ann', changeOf(undefined, one))
@@ -103,11 +105,11 @@ it('leaves nothing of a deleted conversation but its id, though the program was 
   const next = open()
   const onDeleted = vi.fn(async () => {})
   await next.follow({ onStored() {}, onDeleted })
-  expect(onDeleted.mock.calls).toEqual([['a', ['task-1']]])
-  const left = ['conversations', 'agent_tasks', 'agent_checkpoints'].map((name) =>
+  expect(onDeleted.mock.calls).toEqual([['a', ['task-1', 'task-2']]])
+  const left = ['conversations', 'agent_tasks', 'agent_checkpoints', 'withdrawn_messages'].map((name) =>
     readdirSync(join(folder, name)),
   )
-  expect(left).toEqual([['ann%2fb.json'], [], []])
+  expect(left).toEqual([['ann%2fb.json'], [], [], []])
 
   // A browser that still has it doesn't bring it back.
   expect(await next.change('ann', changeOf(undefined, gone))).toBe('deleted')

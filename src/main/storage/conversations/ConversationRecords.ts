@@ -3,6 +3,7 @@ import {
   taskIdOf,
   toConversationSummary,
   withChange,
+  type ChatMessage,
   type Conversation,
   type ConversationChange,
   type ConversationPart,
@@ -166,13 +167,18 @@ export class ConversationRecords {
   }
 
   private async remove(userId: string, id: string): Promise<void> {
+    const ofConversation = { filters: { conversationId: id } }
+    const withdrawn = this.store.collection('withdrawn_messages')
+    const { items: parts } = await withdrawn.findAll(ofConversation)
     const { messages = [] } = (await this.stored(userId, id)) ?? {}
-    const taskIds = messages.flatMap((message) => taskIdOf(message) ?? [])
+    const all = [...messages, ...parts.flatMap((part) => part.messages as ChatMessage[])]
+    const taskIds = all.flatMap((message) => taskIdOf(message) ?? [])
     await (await this.follower).onDeleted(id, taskIds)
     for (const taskId of taskIds) await this.store.collection('agent_tasks').delete(taskId)
     const checkpoints = this.store.collection('agent_checkpoints')
-    const { items } = await checkpoints.findAll({ filters: { conversationId: id } })
+    const { items } = await checkpoints.findAll(ofConversation)
     for (const { id: key } of items) await checkpoints.delete(key)
+    for (const { id: key } of parts) await withdrawn.delete(key)
     await this.records.delete(recordId(userId, id))
     ;(await this.indexOf(userId)).summaries.delete(id)
   }

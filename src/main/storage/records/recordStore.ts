@@ -13,6 +13,7 @@ export const folderCollections = [
   'conversations',
   'settings',
   'unsaved_texts',
+  'withdrawn_messages',
 ]
 
 /** The records of one collection. Changes of one file happen one after the other, so that none is lost. */

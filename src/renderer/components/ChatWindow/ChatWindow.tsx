@@ -49,7 +49,8 @@ export function ChatWindow(props: ChatWindowProps) {
   useSharedFolder(conversation, chatWorkspace, onSetWorkspace)
 
   if (!conversation) return <div className="chat-window" />
-  const hasBegun = conversation.messages.length > 0
+  const { messages, withdrawnParts = [] } = conversation
+  const hasBegun = messages.length + withdrawnParts.length > 0
   return (
     <div className="chat-window">
       <div className="chat" data-begun={hasBegun || undefined}>

@@ -170,14 +170,9 @@ function timed(before: AgentTask, task: AgentTask = before): AgentTask {
 
 const waiting = (task?: AgentTask) => (task?.prompts?.length ?? 0) + (task?.approvals?.length ?? 0)
 
-/** Leaves nothing of tasks whose messages were taken back. */
-export function removeTasks(ids: string[]): void {
+/** Tasks whose messages were taken back are read again when these return. */
+export const forgetTasks = (ids: string[]): void =>
   useTaskStore.setState(({ tasks }) => ({ tasks: tasks.filter(({ id }) => !ids.includes(id)) }))
-  for (const id of ids) {
-    void hostApi.database.delete('agent_tasks', id).catch(() => {})
-    void hostApi.agent.trajectory.delete(id).catch(() => {}) // old ones go by themselves
-  }
-}
 
 /** The records of deleted conversations' tasks are gone. */
 export function forgetTasksOf(conversationIds: string[]): void {

@@ -1,4 +1,4 @@
-import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
+import type { ChatAttachment } from '../../../../shared/conversation'
 import {
   changeConversation,
   conversationById,
@@ -28,18 +28,15 @@ export async function sendMessage(id: string, { text, files = [], roleIds }: Sai
   if ((!said && files.length === 0) || sendingIn.has(id)) return false
   sendingIn.add(id)
   try {
-    return (await mayAsk(id)) && (await start(id, { text: said, said, files, roleIds }))
+    return (await mayAsk(id)) && (await start(id, { text: said, said, files, roleIds })) !== undefined
   } finally {
     sendingIn.delete(id)
   }
 }
 
 /** Says something for the user, who may be typing something else. */
-export async function sayForUser(
-  id: string,
-  { content, files }: Pick<ChatMessage, 'content' | 'files'>,
-): Promise<void> {
-  const message = newQuestion(Date.now(), content, files)
+export async function sayForUser(id: string, content: string): Promise<void> {
+  const message = newQuestion(Date.now(), content)
   changeConversation(id, (conversation) => ({
     ...conversation,
     messages: [...conversation.messages, message],
@@ -47,26 +44,29 @@ export async function sayForUser(
   await answerLastMessage(id)
 }
 
-/** Has the last thing that was said answered: it was changed, or its answer taken back. */
+/** Has the last thing that was said answered: it was changed, or its answer taken back. Settles when that has ended. */
 export async function answerLastMessage(id: string): Promise<void> {
   if (!(await mayAsk(id))) return
   const last = conversationById(id)?.messages.at(-1)
   if (last?.role !== 'user') return
-  await start(id, { text: wordsOf(last), files: last.files })
+  await (
+    await start(id, { text: wordsOf(last), files: last.files })
+  )?.ended
 }
 
-/** `said` is what still has to be added to the conversation. */
+/** `said` is what still has to be added to the conversation. Returns nothing for one that is gone. */
 async function start(
   id: string,
   { text, said, files = [], roleIds }: Said & { said?: string },
-): Promise<boolean> {
+): Promise<{ ended: Promise<void> } | undefined> {
   const conversation = conversationById(id)
-  if (!conversation) return false
+  if (!conversation) return undefined
   const { mode, workspacePath, workspaceName = '' } = conversation
   const analysis = analysisIn(text)
   const isAnalysis = analysis !== undefined
+  let ended: Promise<void>
   if (mode === 'chat' && !isAnalysis) {
-    void answerQuestion(id, { said, files })
+    ended = answerQuestion(id, { said, files })
   } else {
     const left = isAnalysis ? undefined : await taskToGoOnWith(conversation, text)
     const goal = analysis || text || goalFor(files)
@@ -74,11 +74,11 @@ async function start(
     const isAlone = isPlanned || left !== undefined || agentById(conversation.agentId) !== undefined
     const chosen = roleIds && { roleIds }
     const team = isAlone ? undefined : (chosen ?? (await teamOfFolder(workspacePath)))
-    void runTask(id, { said, files, goal, isAnalysis, ...team, ...left })
+    ended = runTask(id, { said, files, goal, isAnalysis, ...team, ...left })
   }
   if (workspacePath)
     hostApi.workspace.addRecent(workspacePath, workspaceName || workspacePath).catch(() => {})
-  return true
+  return { ended }
 }
 
 /** What is only to be planned, when that is asked for. */

@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import { shallow } from 'zustand/shallow'
 import { ChatMessageItem } from './messages/ChatMessageItem'
+import { Withdrawn } from './messages/Withdrawn'
 import type { Row } from './rows'
 import { TaskRowView } from './run/TaskRowView'
 
@@ -13,9 +14,14 @@ export const RowView = memo(
         data-key={row.key}
         data-within={('isWithin' in row && row.isWithin) || undefined}
       >
-        {'message' in row ? <ChatMessageItem row={row} /> : <TaskRowView row={row} />}
+        <Content row={row} />
       </div>
     )
   },
   (before, after) => shallow(before.row, after.row),
 )
+
+function Content({ row }: { row: Row }) {
+  if (row.kind === 'withdrawn') return <Withdrawn part={row.part} />
+  return 'message' in row ? <ChatMessageItem row={row} /> : <TaskRowView row={row} />
+}

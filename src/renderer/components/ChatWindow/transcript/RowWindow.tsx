@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useWantedPlace } from './parts/heldPlace'
-import type { MessageRow } from './messages/messageRows'
 import type { Row } from './rows'
 import { RowView } from './RowView'
 import type { TaskRow } from './run/taskRows'
@@ -59,8 +58,8 @@ function placeOf(rows: Row[], wanted: number): { key?: string; at: number } {
 }
 
 /** The rows of a task are drawn together, so that its header stays in sight with any of them. */
-function partsOf(rows: Row[], from: number, end: number): (MessageRow | TaskRow[])[] {
-  const parts: (MessageRow | TaskRow[])[] = []
+function partsOf(rows: Row[], from: number, end: number): (Row | TaskRow[])[] {
+  const parts: (Row | TaskRow[])[] = []
   for (const row of rows.slice(from, end)) {
     const last = parts.at(-1)
     if (!('taskId' in row)) parts.push(row)

@@ -1,15 +1,26 @@
-import { taskIdOf, type ChatMessage } from '../../../../shared/conversation'
+import { lastingId, taskIdOf, type ChatMessage, type WithdrawnPart } from '../../../../shared/conversation'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
-import { avatarRow, footRows, messageRows, type MessageRow } from './messages/messageRows'
+import {
+  avatarRow,
+  footRows,
+  messageRows,
+  withdrawnRows,
+  type MessageRow,
+  type WithdrawnRow,
+} from './messages/messageRows'
 import { createTaskRows, type TaskRow } from './run/taskRows'
 
 /** One row of the transcript. */
-export type Row = MessageRow | TaskRow
+export type Row = MessageRow | WithdrawnRow | TaskRow
 
 /** Makes the rows of a conversation, time and again as it grows. */
-export function createRows(): (messages: ChatMessage[], tasks: AgentTask[]) => Row[] {
+export function createRows(): (
+  messages: ChatMessage[],
+  tasks: AgentTask[],
+  withdrawn?: readonly WithdrawnPart[],
+) => Row[] {
   const taskRows = createTaskRows()
-  return (messages, tasks) => {
+  return (messages, tasks, withdrawn = []) => {
     const tasksById = new Map(tasks.map((task) => [task.id, task]))
     return messages.flatMap((message, at): Row[] => {
       const task = tasksById.get(taskIdOf(message) ?? '')
@@ -18,6 +29,7 @@ export function createRows(): (messages: ChatMessage[], tasks: AgentTask[]) => R
         avatarRow(message),
         ...(task ? taskRows(task, isLast) : messageRows(message, isLast)),
         ...footRows(message, isLast),
+        ...withdrawnRows(withdrawn, lastingId(message)),
       ]
     })
   }

@@ -4,13 +4,14 @@ import { readEarlier } from '../../../stores/conversations/conversationStore'
 import { unansweredTask } from '../../../stores/tasks/readTask'
 import { useTasksOf } from '../../../stores/tasks/useTasksOf'
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
+import { withdrawnRows } from './messages/messageRows'
 import { createRows } from './rows'
 
 const MESSAGES_AT_ONCE = 10
 
 /** The end of a conversation, and more of it as the reader goes back: its tasks are read when they come into view. */
 export function useRows(conversation: ConversationPart) {
-  const { id, messages, earlier } = conversation
+  const { id, messages, earlier, withdrawnParts } = conversation
   // Places in the whole conversation.
   const [firstFrom] = useState(() => Math.max(0, messageCountOf(conversation) - MESSAGES_AT_ONCE))
   const [wantedFrom, setWantedFrom] = useState(firstFrom)
@@ -38,10 +39,11 @@ export function useRows(conversation: ConversationPart) {
 
   const tasks = useTasksOf(id)
   const [rowsOf] = useState(createRows)
-  const rows = useMemo(
-    () => (shownFrom === undefined ? undefined : rowsOf(messages.slice(shownFrom - earlier), tasks)),
-    [rowsOf, shownFrom, messages, earlier, tasks],
-  )
+  const rows = useMemo(() => {
+    if (shownFrom === undefined) return undefined
+    const shown = rowsOf(messages.slice(shownFrom - earlier), tasks, withdrawnParts)
+    return shownFrom === 0 ? [...withdrawnRows(withdrawnParts ?? [], ''), ...shown] : shown
+  }, [rowsOf, shownFrom, messages, earlier, tasks, withdrawnParts])
   return {
     /** None until the first of them can be drawn. */
     rows,

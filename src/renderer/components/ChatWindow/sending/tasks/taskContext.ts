@@ -1,5 +1,6 @@
 import type { EarlierMessage, TaskRequestContext } from '../../../../../shared/agent/requests'
 import {
+  lastingId,
   taskIdOf,
   type ChatAttachment,
   type ChatMessage,
@@ -45,11 +46,11 @@ async function allBefore({ id, messages }: ConversationPart): Promise<ChatMessag
 }
 
 function asEarlier(message: ChatMessage): EarlierMessage[] {
-  const { id, role, files = [] } = message
+  const { role, files = [] } = message
   if (role === 'system') return []
   const sent = files.map((file) => asText(file.type === 'image' ? { ...file, content: UNSEEN } : file))
   const content = [contentOf(message), ...sent].filter(Boolean).join('\n')
-  return [{ id, role, content, taskId: taskIdOf(message) }]
+  return [{ id: lastingId(message), role, content, taskId: taskIdOf(message) }]
 }
 
 /** What was sent along, as a task gets it: images to look at, and all else as text. */

@@ -56,7 +56,7 @@ function EndedAnswerFoot({ message, isLast, task }: AnswerFootProps & { task?: A
 function WayOn({ message }: { message: ChatMessage }) {
   const goOn = () => {
     const { activeId } = useChatStore.getState()
-    void (message.isCutShort ? sayForUser(activeId, { content: '继续' }) : answerAgain(activeId, message))
+    void (message.isCutShort ? sayForUser(activeId, '继续') : answerAgain(activeId, message))
   }
   return <Button onClick={goOn}>{message.isCutShort ? '继续' : '重新回答'}</Button>
 }

@@ -17,17 +17,22 @@ import {
 const TEXTS: Record<Withdrawal['reason'], { title: string; notice: string; act: string; only: string }> = {
   withdraw: {
     title: '撤回消息',
-    notice: '将删除此条消息及其后的所有对话内容。',
+    notice: '将删除此条消息及其后的所有对话内容，之后可以恢复。',
     act: '撤回',
     only: '仅撤回消息',
   },
   edit: {
     title: '修改消息',
-    notice: '将删除此条消息之后的所有对话内容。',
+    notice: '将删除此条消息之后的所有对话内容，之后可以恢复。',
     act: '保存',
     only: '仅保存消息',
   },
-  regenerate: { title: '重新生成', notice: '将删除这条回答。', act: '重新生成', only: '仅重新生成' },
+  regenerate: {
+    title: '重新生成',
+    notice: '原来的回答会收起来，之后可以恢复。',
+    act: '重新生成',
+    only: '仅重新生成',
+  },
 }
 
 /** Asks before messages go, and what is to become of the files that were changed after them. */

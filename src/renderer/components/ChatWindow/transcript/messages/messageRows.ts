@@ -1,10 +1,21 @@
-import type { ChatMessage } from '../../../../../shared/conversation'
+import type { ChatMessage, WithdrawnPart } from '../../../../../shared/conversation'
 
 /** One row of what was said. `isLast`: nothing follows the message. */
 export type MessageRow = { key: string; message: ChatMessage } & (
   | { kind: 'avatar' | 'thoughts' | 'answer' | 'sources' | 'files' }
   | { kind: 'said' | 'foot'; isLast: boolean }
 )
+
+/** The way back to messages that were taken back. */
+export interface WithdrawnRow {
+  kind: 'withdrawn'
+  key: string
+  part: WithdrawnPart
+}
+
+/** Those that followed a message, or the conversation's beginning. */
+export const withdrawnRows = (parts: readonly WithdrawnPart[], after: string): WithdrawnRow[] =>
+  parts.flatMap((part) => (part.after === after ? { kind: 'withdrawn', key: part.id, part } : []))
 
 /** Of an answer that no task gives. One that has nothing to show takes no room. */
 const PARTS = ['thoughts', 'answer', 'sources', 'files'] as const

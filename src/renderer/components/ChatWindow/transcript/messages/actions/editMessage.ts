@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { changeMessageIn, conversationById } from '../../../../../stores/conversations/conversationStore'
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { useChatStore } from '../../../state/chatStore'
-import { referencesIn, wordsOf } from '../../../sending/addExchange'
+import { newQuestion, wordsOf } from '../../../sending/addExchange'
 import { isResting } from '../../../sending/mayAsk'
 import { withdrawMessages } from './withdrawMessages'
 
@@ -24,25 +24,21 @@ export function startEditMessage(message: ChatMessage): void {
 
 export const cancelEditMessage = (): void => useEditing.setState({ text: '' }, true)
 
-/** Nothing is sent. What was said after the message goes, unless its words are the same. */
+/** Nothing is sent. The former words go along with all that was said after them, unless they are the same. */
 export function saveEditedMessage(id: string, text: string): void {
   const conversationId = useChatStore.getState().activeId
   const content = text.trim()
   const messages = conversationById(conversationId)?.messages ?? []
   const at = messages.findIndex((message) => message.id === id)
-  if (!content || !isResting(conversationId)) return
-  if (content === messages[at]?.content.trim()) return cancelEditMessage()
-  const finish = () => {
+  const message = messages[at]
+  if (!message || !content || !isResting(conversationId)) return
+  if (content === message.content.trim()) return cancelEditMessage()
+  const edited = newQuestion(Date.now(), content, message.files)
+  if (at < messages.length - 1) {
+    const instead = [edited]
+    withdrawMessages({ conversationId, messageId: id, reason: 'edit', instead, finish: cancelEditMessage })
+  } else {
+    changeMessageIn(conversationId, id, () => ({ ...edited, id }))
     cancelEditMessage()
-    const change = (message: ChatMessage) => ({
-      ...message,
-      content,
-      referencedFiles: referencesIn(content),
-      timestamp: Date.now(),
-    })
-    changeMessageIn(conversationId, id, change)
   }
-  const next = messages[at + 1]
-  if (next) withdrawMessages({ conversationId, messageId: next.id, reason: 'edit', finish })
-  else finish()
 }

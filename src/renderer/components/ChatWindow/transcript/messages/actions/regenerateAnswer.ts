@@ -1,15 +1,28 @@
+import type { WithdrawnPart } from '../../../../../../shared/conversation'
 import { conversationById } from '../../../../../stores/conversations/conversationStore'
+import { bringBack } from '../../../../../stores/conversations/withdrawnParts'
+import { showToast } from '../../../../controls/overlays/Toast'
 import { mayAsk } from '../../../sending/mayAsk'
-import { sayForUser } from '../../../sending/sendMessage'
+import { answerLastMessage } from '../../../sending/sendMessage'
+import { whyNothingCame } from '../../../sending/whyNothingCame'
 import { withdrawMessages } from './withdrawMessages'
 
-/** Takes back the last answer and says the question again, with all that was attached to it. */
+/** Has the last question answered anew, as it stands there. */
 export async function regenerateAnswer(conversationId: string): Promise<void> {
   if (!(await mayAsk(conversationId))) return
   const messages = conversationById(conversationId)?.messages ?? []
-  const at = messages.findLastIndex(({ role }) => role === 'user')
-  const [question, answer] = at < 0 ? [] : messages.slice(at)
-  if (!question || !answer) return
-  const finish = () => void sayForUser(conversationId, question)
+  const answer = messages[messages.findLastIndex(({ role }) => role === 'user') + 1]
+  if (answer?.role !== 'assistant') return
+  const finish = (former: WithdrawnPart) => void answerOrBringBack(conversationId, former)
   withdrawMessages({ conversationId, messageId: answer.id, reason: 'regenerate', finish })
+}
+
+/** The former answer comes back when there is no new one. */
+async function answerOrBringBack(conversationId: string, former: WithdrawnPart): Promise<void> {
+  await answerLastMessage(conversationId)
+  const last = conversationById(conversationId)?.messages.at(-1)
+  const problem = last && whyNothingCame(last)
+  if (problem === undefined) return
+  await bringBack(conversationId, former, true)
+  showToast(`没有新的回答，原来的还在。${problem}`)
 }

@@ -19,3 +19,10 @@ function sayAnew(id: string, message: ChatMessage): void {
   setDraft(id, wordsOf(message))
   changeAttachments(id, () => message.files ?? [])
 }
+
+/** Takes a message that has come back out of the composer, unless it was changed there. */
+export function unsay(id: string, message: ChatMessage): void {
+  if (useChatStore.getState().drafts[id]?.trim() !== wordsOf(message).trim()) return
+  setDraft(id, '')
+  changeAttachments(id, () => [])
+}

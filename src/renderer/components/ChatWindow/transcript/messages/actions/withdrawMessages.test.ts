@@ -34,8 +34,8 @@ const undoChanges = vi.fn(async (changes: { filePath: string; backupId: string }
 beforeEach(() => {
   undoChanges.mockClear()
   vi.stubGlobal('hostApi', {
-    agent: { undoChanges, trajectory: { delete: async () => ({ success: true }) } },
-    database: { update: async () => ({}), delete: async () => true, findAll: async () => ({ items: [] }) },
+    agent: { undoChanges },
+    database: { create: async () => ({}), update: async () => ({}), findAll: async () => ({ items: [] }) },
     conversations: { change: async () => 'stored' },
   })
   const messages = [
@@ -72,10 +72,14 @@ it('files go back to before the first withdrawn change, all at once; what fails 
   expect(filesSince('u1').map(({ path }) => path)).toEqual(['a.ts', 'stuck.ts'])
 })
 
-it('nothing is asked when only answers go and no file was changed since', () => {
+it('nothing is asked when no file was changed since, because the messages can return', async () => {
   useTaskStore.setState({ tasks: [] })
-  withdrawMessages(from('u1'))
-  expect(useWithdrawal.getState().withdrawal).toMatchObject({ messageId: 'u1' })
   withdrawMessages(from('u2'))
-  expect(conversationById('c')?.messages.map(({ id }) => id)).toEqual(['u1', 'a1'])
+  expect(useWithdrawal.getState().withdrawal).toBeUndefined()
+  await vi.waitFor(() =>
+    expect(conversationById('c')).toMatchObject({
+      messages: [{ id: 'u1' }, { id: 'a1' }],
+      withdrawnParts: [{ after: 'a1', count: 3 }],
+    }),
+  )
 })

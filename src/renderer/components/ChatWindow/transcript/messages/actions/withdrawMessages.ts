@@ -1,9 +1,11 @@
 import { create } from 'zustand'
-import { taskIdOf, withdrawFrom, type ChatMessage } from '../../../../../../shared/conversation'
-import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
+import { taskIdOf, type ChatMessage, type WithdrawnPart } from '../../../../../../shared/conversation'
+import { messageOf } from '../../../../../../shared/result'
+import { conversationById } from '../../../../../stores/conversations/conversationStore'
+import { withdraw } from '../../../../../stores/conversations/withdrawnParts'
 import type { AgentTask } from '../../../../../stores/tasks/agentTask'
-import { checkpointStore } from '../../../../../stores/tasks/checkpointStore'
-import { removeTasks, useTaskStore } from '../../../../../stores/tasks/useTaskStore'
+import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
+import { showToast } from '../../../../controls/overlays/Toast'
 import { doubtAbout } from '../../files/changeKind'
 import { type OpenChange, undoChanges, type UndoOutcome } from '../../files/undoChanges'
 
@@ -13,34 +15,31 @@ export interface Withdrawal {
   /** The first of them. */
   messageId: string
   reason: 'withdraw' | 'edit' | 'regenerate'
+  /** What stands there then. */
+  instead?: ChatMessage[]
   /** What follows once they are gone. */
-  finish?(): void
+  finish?(gone: WithdrawnPart): void
 }
 
 /** The one about which the user is asked. */
 export const useWithdrawal = create<{ withdrawal?: Withdrawal }>()(() => ({}))
 
-/** Takes messages back. When later questions go too, or tasks have changed files since, the user is asked first. */
+/** Takes messages back. They can return, so the user is asked only what is to become of files that tasks have changed. */
 export function withdrawMessages(withdrawal: Withdrawal): void {
-  const later = messagesOf(withdrawal).slice(1)
-  const isAsked =
-    later.some(({ role }) => role === 'user') ||
-    changedFiles(withdrawal, useTaskStore.getState().tasks).length > 0
-  if (isAsked) useWithdrawal.setState({ withdrawal })
-  else applyRevert(withdrawal)
+  const hasFiles = changedFiles(withdrawal, useTaskStore.getState().tasks).length > 0
+  if (hasFiles) useWithdrawal.setState({ withdrawal })
+  else void applyRevert(withdrawal)
 }
 
-export function applyRevert(withdrawal: Withdrawal): void {
-  const { conversationId, finish } = withdrawal
-  const gone = messagesOf(withdrawal)
+export async function applyRevert(withdrawal: Withdrawal): Promise<void> {
+  const { conversationId, messageId, instead, finish } = withdrawal
   useWithdrawal.setState({}, true)
-  changeConversation(conversationId, (conversation) =>
-    gone.length > 0 ? withdrawFrom(conversation, conversation.messages.indexOf(gone[0]!)) : conversation,
-  )
-  const taskIds = gone.flatMap((message) => taskIdOf(message) ?? [])
-  removeTasks(taskIds)
-  void checkpointStore.clearTasks(conversationId, taskIds)
-  finish?.()
+  try {
+    const gone = await withdraw(conversationId, messageId, instead)
+    if (gone) finish?.(gone)
+  } catch (error) {
+    showToast(`没有撤回，因为存不下来：${messageOf(error)}`)
+  }
 }
 
 function messagesOf({ conversationId, messageId }: Withdrawal): ChatMessage[] {

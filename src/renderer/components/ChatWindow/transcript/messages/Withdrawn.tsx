@@ -1,0 +1,33 @@
+import type { WithdrawnPart } from '../../../../../shared/conversation'
+import { messageOf } from '../../../../../shared/result'
+import { bringBack } from '../../../../stores/conversations/withdrawnParts'
+import { Button } from '../../../controls/buttons/Button'
+import { showToast } from '../../../controls/overlays/Toast'
+import { isResting } from '../../sending/mayAsk'
+import { unsay } from './actions/revertToMessage'
+import { useChatStore } from '../../state/chatStore'
+import { dayAndTime } from '../../runs/dayAndTime'
+
+/** Offers messages that were taken back in place of those that follow now. */
+export function Withdrawn({ part }: { part: WithdrawnPart }) {
+  const { count, isAnswer, withdrawnAt } = part
+  const restore = async () => {
+    const { activeId } = useChatStore.getState()
+    if (!isResting(activeId)) return
+    try {
+      const [first] = await bringBack(activeId, part)
+      if (first) unsay(activeId, first)
+    } catch (error) {
+      showToast(`没有恢复：${messageOf(error)}`)
+    }
+  }
+  return (
+    <div className="withdrawn">
+      {isAnswer && count === 1 ? '之前的回答' : `之前的 ${count} 条消息`}
+      <time>{dayAndTime.format(withdrawnAt)}</time>
+      <Button kind="quiet" onClick={restore}>
+        恢复
+      </Button>
+    </div>
+  )
+}

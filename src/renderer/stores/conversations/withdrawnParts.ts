@@ -1,0 +1,93 @@
+import {
+  lastingId,
+  taskIdOf,
+  withdrawFrom,
+  type ChatMessage,
+  type ConversationPart,
+  type WithdrawnPart,
+} from '../../../shared/conversation'
+import { checkpointStore } from '../tasks/checkpointStore'
+import { forgetTasks } from '../tasks/useTaskStore'
+import { changeConversation, conversationById, readEarlier } from './conversationStore'
+
+const COLLECTION = 'withdrawn_messages'
+
+/**
+ * Takes back a message and all after it, and puts others there, if any. Returns what can come back, or undefined when
+ * the conversation has changed meanwhile.
+ */
+export async function withdraw(
+  conversationId: string,
+  messageId: string,
+  instead: ChatMessage[] = [],
+): Promise<WithdrawnPart | undefined> {
+  const isFirst = conversationById(conversationId)?.messages[0]?.id === messageId
+  if (isFirst) await readEarlier(conversationId) // its place is told by the message before
+  const placeIn = ({ messages }: ConversationPart) => messages.findIndex(({ id }) => id === messageId)
+  return replace(conversationId, { placeIn, instead })
+}
+
+/**
+ * Brings messages back to their place, and returns them. What stands there now is taken back, and can return unless it
+ * `isWorthless`.
+ */
+export async function bringBack(
+  conversationId: string,
+  part: WithdrawnPart,
+  isWorthless = false,
+): Promise<ChatMessage[]> {
+  const record = await hostApi.database.findById(COLLECTION, part.id)
+  if (!record) throw new Error('这些消息已经不在了')
+  const now = Date.now()
+  const instead = (record.messages as ChatMessage[]).map((message) => ({
+    ...message,
+    id: `${lastingId(message)}~${now}`,
+  }))
+  const placeIn = ({ messages, withdrawnParts = [] }: ConversationPart) =>
+    withdrawnParts.some(({ id }) => id === part.id) ? placeAfter(messages, part.after) : -1
+  return (await replace(conversationId, { placeIn, instead, returning: part, isWorthless })) ? instead : []
+}
+
+const placeAfter = (messages: ChatMessage[], after: string): number =>
+  after === '' ? 0 : messages.findIndex((message) => lastingId(message) === after) + 1 || -1
+
+interface Replacement {
+  /** The place of the first message that goes; -1 when there is none any more. */
+  placeIn(conversation: ConversationPart): number
+  instead: ChatMessage[]
+  returning?: WithdrawnPart
+  isWorthless?: boolean
+}
+
+/** What goes is stored apart before it goes, so that a crash loses none of it. */
+async function replace(
+  conversationId: string,
+  { placeIn, instead, returning, isWorthless }: Replacement,
+): Promise<WithdrawnPart | undefined> {
+  const before = conversationById(conversationId)
+  const at = before ? placeIn(before) : -1
+  if (!before || at < 0) return undefined
+  const messages = before.messages.slice(at)
+  const part: WithdrawnPart = {
+    id: crypto.randomUUID(),
+    after: at > 0 ? lastingId(before.messages[at - 1]!) : '',
+    count: messages.length,
+    isAnswer: messages[0]?.role === 'assistant',
+    withdrawnAt: Date.now(),
+  }
+  if (messages.length > 0)
+    await hostApi.database.create(COLLECTION, { id: part.id, conversationId, messages }, [])
+  const now = conversationById(conversationId)
+  if (!now || placeIn(now) !== at || now.messages.at(-1)?.id !== before.messages.at(-1)?.id) return undefined
+  changeConversation(conversationId, (conversation) => ({
+    ...withdrawFrom(conversation, at, instead),
+    withdrawnParts: [
+      ...(conversation.withdrawnParts ?? []).filter(({ id }) => id !== returning?.id),
+      ...(messages.length === 0 || isWorthless ? [] : [part]),
+    ],
+  }))
+  const taskIds = messages.flatMap((message) => taskIdOf(message) ?? [])
+  forgetTasks(taskIds)
+  void checkpointStore.clearTasks(conversationId, taskIds)
+  return part
+}
