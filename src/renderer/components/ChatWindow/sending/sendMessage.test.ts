@@ -163,11 +163,15 @@ it('what was said already is answered in the conversation’s mode, and not said
   await chat.answerLast()
   expect(questions).toEqual([{ files: messages[0]!.files }])
   const work = await openPage(conversation({ messages }))
-  await work.answerLast()
+  const isAnswered = work.answerLast()
   await vi.waitFor(() =>
     expect(requests).toMatchObject([{ goal: '算一算', context: { earlierMessages: [] } }]),
   )
   expect(work.conversation().messages).toHaveLength(2)
+  expect(work.isRunning()).toBe(true)
+  end()
+  await isAnswered
+  expect(work.isRunning()).toBe(false)
 })
 
 it('without credits nothing is said, and a service that never answers holds nobody up', async () => {
