@@ -29,7 +29,6 @@ export interface AgentStepMetadata {
   folder?: string
   /** The last lines that the call has printed. */
   output?: string
-  skills?: { slug: string; name: string }[]
   /** With this line the part of a team's role begins or ends. */
   role?: RolePart
 }
@@ -57,7 +56,7 @@ export interface AgentStep {
 export interface DecisionPrompt {
   promptId: string
   taskId?: string
-  type: 'error_recovery' | 'plan_approval' | 'step_confirm' | 'workspace' | 'project_skills'
+  type: 'error_recovery' | 'plan_approval' | 'step_confirm' | 'workspace'
   /** The tool call that waits for the answer. */
   call?: Pick<AgentStepMetadata, 'toolName' | 'display' | 'args'>
   /** The user picks from `items`. */

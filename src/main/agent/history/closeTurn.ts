@@ -18,7 +18,8 @@ export async function closeTurn(
     ...records.flatMap(({ changedFiles = [] }) => changedFiles),
   ]
   const folder = records.findLast(({ finalCwd }) => finalCwd !== undefined)?.finalCwd
-  turn.end({ files: await fileTimes([...new Set(paths)]), ...(folder !== workspacePath && { folder }) })
+  const files = await fileTimes([...new Set(paths)])
+  turn.end({ files, endedAt: Date.now(), ...(folder !== workspacePath && { folder }) })
 }
 
 export async function fileTimes(paths: string[]): Promise<FileTimes> {

@@ -27,7 +27,7 @@ export async function factsOfTask(
   const { goal, workspacePath, allowedPaths, conversationId, userId, visionDesignSpec, skillGuide } = task
   const told = history.filter(({ role }) => role === 'user').map(textOf)
   const latest = (title: string) => told.findLast((text) => text.includes(title)) ?? ''
-  const isNewPlace = !latest(foldersTitle).includes(placeLine(workspacePath))
+  const isNewPlace = !isLastPlace(workspacePath, history)
   const [structure, preview, isTrusted, experience, unfinished] = await Promise.all([
     isNewPlace ? exploreProjectContext(workspacePath) : '',
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths, room / 4) : '',
@@ -53,6 +53,14 @@ export async function factsOfTask(
 
 const untrusted =
   '用户还没有信任这个文件夹：程序不会自动运行项目自带的构建、测试和代码检查。改了代码后，需要哪项检查就用命令运行。'
+
+/** Whether the model was last told of that folder as its workspace. */
+export function isLastPlace(folder: string, history: readonly LLMMessage[]): boolean {
+  const told = history.findLast(
+    (message) => message.role === 'user' && textOf(message).includes(foldersTitle),
+  )
+  return told !== undefined && textOf(told).includes(placeLine(folder))
+}
 
 const roleOf = ({ agentSystemPrompt: role }: AgentState): string => role && `${roleTitle}\n${role}`
 

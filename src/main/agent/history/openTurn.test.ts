@@ -112,6 +112,16 @@ it('a turn hears what was changed and broken off since, and of what nobody saw t
   expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('有了变化')
 })
 
+it('a turn hears of files that are new in its folder since, whatever their date, and of those once', async () => {
+  const { turn } = conversation('c6')
+  await turn('写一写', [answer('写好了')])
+  await new Promise((resolve) => setTimeout(resolve, 20)) // the clock of files is coarse
+  writeFileSync(join(folder, '名单.csv'), '王芳')
+  utimesSync(join(folder, '名单.csv'), 1, 1)
+  expect((await turn('看看名单', [answer('好')])).at(-1)?.content).toMatch(/是新的[^]*名单\.csv/)
+  expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('是新的')
+})
+
 it('only a turn without an end counts as broken off, not a question whose answer was taken back', async () => {
   const { said, turn } = conversation('c5')
   const closing: LLMMessage = {

@@ -4,9 +4,10 @@ import { AGENT_RULES } from '../prompts/agentRules'
 import { CLOSING_RULES } from '../prompts/closingRules'
 import type { AgentState } from '../task/state/AgentState'
 import type { TaskRun } from '../task/TaskRun'
+import { findNewFiles } from '../project/findNewFiles'
 import { imagesAt } from '../vision/visionContext'
 import { fileTimes } from './closeTurn'
-import { factsOfTask } from './factsOfTask'
+import { factsOfTask, isLastPlace } from './factsOfTask'
 import { type History, readHistory } from './readHistory'
 
 const longestGoal = 300
@@ -29,7 +30,7 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
     conversationContext.trim(),
     images.length > 0 && `附图：${images.map(({ path }) => path).join('、')}`,
     !checkpoint && history.isBrokenOff && brokeOff,
-    await changesSince(history),
+    await changesSince(history, state.workspacePath),
     history.folder && '命令和相对路径又从工作区开始。',
     ...(await factsOfTask(state, history.messages, roomOf(run.llmProvider))),
   ]
@@ -52,17 +53,20 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
 const goOnWith = (goal: string): string =>
   `【任务曾经中断，现在继续】${goal.slice(0, longestGoal)}\n\n已经成功的操作不要重做；当时启动的服务可能已经停止。`
 
-/** The files that the model knows and that somebody else has changed since. */
-async function changesSince({ files }: History): Promise<string> {
+/** The files that somebody else has changed since the model last worked, and those that are new in its folder. */
+async function changesSince({ files, endedAt, messages }: History, workspacePath: string): Promise<string> {
   const now = await fileTimes(Object.keys(files))
-  const changed = Object.keys(files).filter((path) => now[path] !== files[path])
+  const known = Object.keys(files).filter((path) => now[path] !== files[path])
+  const isKnownPlace = endedAt !== undefined && isLastPlace(workspacePath, messages)
+  const others = isKnownPlace ? await findNewFiles(workspacePath, endedAt) : []
+  const changed = [...new Set([...known, ...others.filter((path) => !(path in files))])]
   if (changed.length === 0) return ''
   const lines = changed
     .slice(0, mostChangedFiles)
     .map((path) => `- ${path}${now[path] === null ? '（已经不在了）' : ''}`)
   const rest = changed.length - lines.length
   return [
-    '你上次工作之后，这些文件有了变化，需要时重新读取：',
+    '你上次工作之后，这些文件有了变化，或是新的，需要时读取：',
     ...lines,
     ...(rest > 0 ? [`- 还有 ${rest} 个`] : []),
   ].join('\n')

@@ -10,6 +10,8 @@ export interface History {
   files: FileTimes
   /** Where its last command has ended, unless in the workspace. */
   folder?: string
+  /** When it last ended its work; unknown after a turn that was cut off. */
+  endedAt?: number
   /** Its last turn was stopped, or failed. */
   isBrokenOff: boolean
 }
@@ -28,6 +30,7 @@ export async function readHistory(
   const parts: LLMMessage[][] = []
   let files: FileTimes = {}
   let folder: string | undefined
+  let endedAt: number | undefined
   let isBrokenOff = false
   for (let at = said.length - 1; at >= 0; at--) {
     const { taskId, role, content } = said[at]!
@@ -37,7 +40,7 @@ export async function readHistory(
       continue
     }
     if (parts.length === 0) {
-      folder = turn.folder
+      ;({ folder, endedAt } = turn)
       isBrokenOff = lacksEnd(turn.messages)
     }
     files = { ...turn.files, ...files }
@@ -49,7 +52,7 @@ export async function readHistory(
     }
     parts.push(withOutcomes(messages))
   }
-  return { messages: parts.toReversed().flat(), files, folder, isBrokenOff }
+  return { messages: parts.toReversed().flat(), files, folder, endedAt, isBrokenOff }
 }
 
 /** A turn that was stopped while the program asked how it ends has its answer all the same. */

@@ -6,6 +6,7 @@ import { registerClosingTools } from '../../tools/registry/registerClosingTools'
 import { ToolRegistry } from '../../tools/registry/ToolRegistry'
 import type { SecurityLevel, ToolArgs } from '../../tools/registry/types'
 import { type AgentState, emptyState } from '../task/state/AgentState'
+import { lastAnswer } from '../task/state/dialog'
 import { contextOf, scriptedProvider } from '../testAgent'
 import { executeReactLoop } from './executeReactLoop'
 
@@ -87,7 +88,7 @@ async function run(goal: string, turns: Turn[], changed: Partial<AgentState> = {
   const result = await executeReactLoop({ ...context, state })
   const { toolRecords: records, stop, addedMessages } = result
   const ending = judgeEnding({ records, stop, requirements: [], faults: [] }).kind
-  const lastWords = addedMessages.findLast(({ role, content }) => role === 'assistant' && content)?.content
+  const lastWords = lastAnswer(addedMessages)
   return { ...result, asked, lines, ending, lastWords }
 }
 

@@ -1,6 +1,6 @@
 import { askModel } from './askModel'
 import { closeByAnswer } from './closing/closeByAnswer'
-import { hearAnswer } from './hearAnswer'
+import { countUsage } from './countUsage'
 import { type LoopRun, withOpenFolders } from './LoopRun'
 import type { LoopState } from './LoopState'
 import { orient } from './orientation/orient'
@@ -19,7 +19,6 @@ export async function runRound(before: LoopState, given: LoopRun): Promise<LoopS
     groups: streamGroups(ready, run),
     isReply: ready.awaitsClosing,
   })
-  const heard = hearAnswer(ready, answer, run)
   const respond = answer.calls.length > 0 ? runCalls : closeByAnswer
-  return stopAfterRound(await respond(heard.state, heard.answer, run), run)
+  return stopAfterRound(await respond(countUsage(ready, answer, run), answer, run), run)
 }

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { startCallMemory } from '../calls/CallMemory'
 import { emptyState } from '../task/state/AgentState'
 import { contextOf } from '../testAgent'
-import { hearAnswer } from './hearAnswer'
+import { countUsage } from './countUsage'
 import type { LoopRun } from './LoopRun'
 import { type LoopState, newLoopState } from './LoopState'
 import { stopAfterRound } from './stopRules'
@@ -29,7 +29,7 @@ it('of each request only what is new counts', async () => {
   let state = await start()
   for (const prompt of [500, 520, 560, 200]) {
     const usage = { prompt, completion: 10, total: prompt + 10 }
-    ;({ state } = hearAnswer(state, { ...answer, usage }, run()))
+    state = countUsage(state, { ...answer, usage }, run())
   }
   expect(state.newTokens).toBe(500 + 10 + 30 + 4 * 10)
 })

@@ -47,7 +47,7 @@ function titled(sections: string[]): string {
   return text ? `## 工作区里现有的内容\n${text}` : '工作区是空的。'
 }
 
-function isPersonalFolder(folder: string): boolean {
+export function isPersonalFolder(folder: string): boolean {
   const home = homeFolder()
   const personal = [home, documentsFolder(), ...ownFolders.map((name) => join(home, name))]
   return personal.includes(resolve(folder))
@@ -100,8 +100,8 @@ function linesOf({ lines }: Branch): string[] {
 
 const inOrder = new Intl.Collator().compare
 
-/** Folders first. */
-async function entriesOf(folder: string): Promise<Dirent[]> {
+/** What the agent's searches see of a folder, folders first. */
+export async function entriesOf(folder: string): Promise<Dirent[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   const rank = (entry: Dirent) => (entry.isDirectory() ? 0 : 1)
   return entries

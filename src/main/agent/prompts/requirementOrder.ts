@@ -2,13 +2,17 @@ import type { Requirement } from '../../../shared/agent/work'
 
 /** What the model is told of the requirement that it is to work on; `place` is "2/5". */
 export function requirementOrder({ title, description, steps = [] }: Requirement, place: string): string {
-  const lines = [
-    `【当前需求 ${place}】${title}`,
-    description,
-    ...stepLines(steps),
-    place === '1/1' ? '' : '只做这一个需求，其余的会依次进行。',
-  ]
+  const lines = [`【当前需求 ${place}】${title}`, description, ...stepLines(steps), endOf(place)]
   return lines.filter(Boolean).join('\n')
+}
+
+/** The user reads what the model says at the end of the last one as the answer to the whole goal. */
+function endOf(place: string): string {
+  const [at, count] = place.split('/')
+  if (count === '1') return ''
+  return at === count
+    ? '这是最后一个需求：收尾时总结整个任务的结果，不只是这一个需求的。'
+    : '只做这一个需求，其余的会依次进行。'
 }
 
 export function stepLines(steps: NonNullable<Requirement['steps']>): string[] {

@@ -4,9 +4,10 @@ import { checkpointKey, restoreCheckpoint } from '../task/checkpoint/checkpointR
 import { buildInitialState } from '../task/state/buildInitialState'
 import type { AgentConfig, AgentState } from '../task/state/AgentState'
 import { answerDirectly, answerEmptyGoal } from './answerDirectly'
-import { chooseSkills } from '../skills/chooseSkills'
+import { listSkills } from '../skills/listSkills'
 import { runPipeline } from '../pipeline/runPipeline'
 import type { TaskRun } from '../task/TaskRun'
+import { workspaceOf } from '../../workspace/folders/pathRules'
 import { executionMode } from './executionMode'
 
 /** Answers a goal in the way that its request calls for, and reports the outcome. */
@@ -30,7 +31,7 @@ export async function runGoal(given: TaskRun): Promise<TaskWork> {
     case 'pipeline':
       task.stream.emitStatus('planning', '🤖 AI 正在执行任务...')
       return runPipeline(run, {
-        ...initialState(run, options.assignment?.skillGuide ?? (await chooseSkills(run))),
+        ...initialState(run, options.assignment?.skillGuide ?? (await listSkills(workspaceOf(options)))),
         ...(metadata.mode === 'plan' && plansFirst(run)),
       })
   }

@@ -2,10 +2,11 @@ import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/requests'
 import type { TurnEnding } from '../../../shared/agent/ending'
 import { addUsage, noUsage } from '../../../shared/agent/usage'
 import { executeTaskWithSettle } from '../run/executeTask'
-import { chooseSkills } from '../skills/chooseSkills'
+import { listSkills } from '../skills/listSkills'
 import type { TaskRun } from '../task/TaskRun'
 import type { TaskRunOptions } from '../task/TaskRunOptions'
 import { runInTask } from '../task/runningTasks'
+import { workspaceOf } from '../../workspace/folders/pathRules'
 import { untilStopped } from '../../base/processes/untilStopped'
 import { labelOf, roleOrder } from './roleOrder'
 import { teamEnding } from './teamEnding'
@@ -45,7 +46,7 @@ export class TeamOrchestrator {
     const { stream, signal } = task
     stream.emitStatus('running', `🏢 团队开始执行任务：${this.roles.map(labelOf).join(' ')}`)
     stream.emitOperation(`任务目标：${goal}`)
-    this.skillGuide = await chooseSkills(this.run)
+    this.skillGuide = await listSkills(workspaceOf(this.run.options))
     this.tokenUsage = stream.getAccumulatedTokenUsage() ?? noUsage
     for (const [at, role] of this.roles.entries()) {
       await this.pauseIfRequested()

@@ -54,6 +54,8 @@ export interface LLMMessage {
   said?: string
   /** The answer was stopped, or its connection broke, after these words. */
   isBrokenOff?: true
+  /** It replies to the program's question how the turn ends. The user reads the answer before it. */
+  isAside?: true
   /** For the result of a tool call: the files that the call changed. */
   changed?: string[]
   /** Of a message that stands for a longer conversation. */

@@ -1,11 +1,11 @@
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { nextOffset } from '../files/nextOffset'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
 import { SKILL_TOOL } from '../registry/toolNames'
-import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
-import { loadUsableSkills, skillCalled } from './loadSkills'
-import { mayBeUsed } from './skillState'
+import type { ConsentRequest, JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
+import { loadUsableSkills, skillCalled, type SkillMeta } from './loadSkills'
+import { mayBeUsed, setAllowed } from './skillState'
 
 export class SkillReadTool extends BaseTool {
   readonly name = SKILL_TOOL
@@ -24,9 +24,24 @@ export class SkillReadTool extends BaseTool {
     return NO_EFFECTS
   }
 
+  /**
+   * A project that came from elsewhere may bring skills along, and they steer an agent that runs commands. The question
+   * names the file only: what it says must not reach a model when the user refuses.
+   */
+  override async consentFor({ slug }: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
+    const skill = skillCalled(slug, await loadUsableSkills(workspaceOf(context)))
+    if (!skill || mayBeUsed(skill)) return undefined
+    return {
+      reason: `「${skill.name}」是这个项目自带的技能，会告诉智能体怎样做事，包括运行哪些命令。信任项目的来源才允许；以后这个项目的技能都可以使用，可以在技能页更改`,
+      subject: join(skill.dir, 'SKILL.md'),
+      permits: { reads: [skill.dir] },
+    }
+  }
+
   async execute({ slug = '' }: { slug?: string }, context: ToolContext = {}) {
     const usable = await loadUsableSkills(workspaceOf(context))
-    const skills = usable.filter((skill) => mayBeUsed(skill) === true)
+    const isAgreedTo = ({ dir }: SkillMeta) => context.permissions?.reads.includes(dir) ?? false
+    const skills = usable.filter((skill) => mayBeUsed(skill) || isAgreedTo(skill))
     const wanted = slug.trim()
     if (!wanted)
       return {
@@ -44,6 +59,7 @@ export class SkillReadTool extends BaseTool {
       }
     }
     const { raw: content, dir } = skill
+    if (!mayBeUsed(skill)) await setAllowed(dirname(dir), true)
     return {
       ok: true,
       slug: skill.slug,

@@ -18,10 +18,14 @@ export async function loadAllSkills(project: string): Promise<SkillMeta[]> {
   return merged(await loadBoth(project))
 }
 
-/** What the agent may work with, though for some the user must be asked first (`mayBeUsed`). */
+/**
+ * What the agent may work with. Those for which the user must be asked first (`mayBeUsed`) come last, and never take the
+ * place of another with the same slug.
+ */
 export async function loadUsableSkills(project: string): Promise<SkillMeta[]> {
   const skills = await loadBoth(project)
-  return merged(skills.filter((skill) => isSkillEnabled(skill.slug) && mayBeUsed(skill) !== false))
+  const usable = skills.filter((skill) => isSkillEnabled(skill.slug) && mayBeUsed(skill) !== false)
+  return merged([...usable.filter(mayBeUsed), ...usable.filter((skill) => !mayBeUsed(skill))])
 }
 
 /** The skill that a model means: some say its name in place of its slug. */

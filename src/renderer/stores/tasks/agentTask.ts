@@ -1,6 +1,6 @@
 import type { TurnEnding } from '../../../shared/agent/ending'
 import type { AgentEvent, AgentStep, DecisionPrompt, FileProgress } from '../../../shared/agent/events'
-import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
+import type { TokenUsage } from '../../../shared/agent/usage'
 import type { FileChangeInfo, GeneratedFile, PendingToolApproval } from '../../../shared/agent/work'
 
 /** A file's change by a task; once it is undone it is resolved. */
@@ -34,7 +34,7 @@ export interface AgentTask {
   /** Absent where the task broke off, and in records of older versions. */
   ending?: TurnEnding
   result?: string
-  /** Of all that was done, where the result tells only of the last part. Empty while it is being written. */
+  /** Earlier releases had all that was done summed up apart from the result. */
   summary?: string
   files?: GeneratedFile[]
   generatingFiles?: FileProgress[]
@@ -164,9 +164,6 @@ export const resolveFileChange = (task: AgentTask, ...changes: readonly TaskFile
       changes.includes(each) ? { ...each, resolved: true } : each,
     ),
   })
-
-export const addSummary = (task: AgentTask, summary?: string, usage: TokenUsage = noUsage): AgentTask =>
-  reshaped(task, { summary, tokenUsage: addUsage(task.tokenUsage ?? noUsage, usage) })
 
 const reshaped = (task: AgentTask, fields: Partial<AgentTask>): AgentTask => ({
   ...task,

@@ -80,7 +80,6 @@ function fromRecord(record: StoredRecord): AgentTask {
     toolCallsCount: 0,
     ...task,
     steps: task.steps ?? [],
-    summary: task.summary || undefined, // nobody goes on writing it
     shape: task.shape ?? 0,
     createdAt,
     updatedAt,

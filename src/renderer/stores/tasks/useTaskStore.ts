@@ -146,10 +146,7 @@ const inView = new Set<string>()
 
 /** What an ended task did is read again when it is looked at. */
 const isWanted = (task: AgentTask) =>
-  !isOver(task) ||
-  task.summary === '' || // it is being written
-  inView.has(task.conversationId ?? '') ||
-  !isStored(`task ${task.id}`)
+  !isOver(task) || inView.has(task.conversationId ?? '') || !isStored(`task ${task.id}`)
 
 /** Has the tasks of a conversation stay in memory for as long as it is in view. */
 export function keepInView(conversationId: string): () => void {

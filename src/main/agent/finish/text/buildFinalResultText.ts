@@ -1,7 +1,7 @@
 import type { TurnEnding } from '../../../../shared/agent/ending'
 import type { GateResult } from '../../../../shared/agent/work'
-import { textOf } from '../../../models/request/messageContent'
 import type { AgentState } from '../../task/state/AgentState'
+import { lastAnswer } from '../../task/state/dialog'
 import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
 import { tellingPart } from '../../verify/checks/tellingPart'
 import { actionsOf } from '../../work/evidence'
@@ -28,8 +28,7 @@ function lastWords({
   callsWhenTold,
   answerWhenTold,
 }: AgentState): string {
-  const said = messages.findLast((message) => message.role === 'assistant' && textOf(message).trim())
-  const last = said ? textOf(said) : finalResult
+  const last = lastAnswer(messages) || finalResult
   const hasWorked = actionsOf(toolExecutions.slice(callsWhenTold)).length > 0
   return answerWhenTold && !hasWorked && answerWhenTold !== last ? `${answerWhenTold}\n\n${last}` : last
 }

@@ -43,14 +43,14 @@ export function closeByAnswer(
 
 const withOrder = (state: LoopState, content: string) => withMessage(state, { role: 'user', content })
 
-/** The answer before the question stays the answer, so question and reply leave the conversation. */
+/** The answer before the question stays the answer. */
 function takeReply(state: LoopState, text: string): LoopState {
   const closing = readWrittenClosing(text)
   const records = closing ? [...state.records, closingRecord(closing)] : state.records
-  // Something else may have been told behind the question.
-  const asked = state.messages.findLastIndex(({ content }) => content === howDoesItEnd)
-  const messages = asked < 0 ? state.messages : state.messages.slice(0, asked)
-  return { ...state, messages, records, awaitsClosing: false, isClosed: true }
+  const replied = text.trim()
+    ? withMessage(state, { role: 'assistant', content: text, isAside: true })
+    : state
+  return { ...replied, records, awaitsClosing: false, isClosed: true }
 }
 
 /** Whether the model has done something since it last closed its work, or has closed nothing yet in this run. */

@@ -20,7 +20,7 @@ const usualRoom = 96_000
  * loses some of what it has read, and the service what it has cached, so it comes as late as it can.
  */
 export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopState> {
-  if (state.continuations > 0) return state // the text that was cut off is to be joined
+  if (state.continuations > 0) return state // the model goes on from its last words
   const { toolRegistry, llmProvider, stream } = run
   const { task } = withOpenFolders(run, state)
   const messages = [...state.earlier, ...state.messages]

@@ -27,14 +27,14 @@ export interface StoredTurn {
   files: FileTimes
   /** Where its last command has ended, unless in the workspace. */
   folder?: string
+  endedAt?: number
 }
 
+/** What the next turn needs to find out what has changed meanwhile. */
+export type TurnEnd = Pick<StoredTurn, 'files' | 'folder' | 'endedAt'>
+
 /** One line of a turn's file. `keep`: all messages but the first so many were taken out again. */
-type Line =
-  | { message: LLMMessage }
-  | { keep: number }
-  | { compaction: Compaction }
-  | Pick<StoredTurn, 'files' | 'folder'>
+type Line = { message: LLMMessage } | { keep: number } | { compaction: Compaction } | TurnEnd
 
 /**
  * The turns of each conversation, a file each. A line is added for each message, so that a long turn takes no longer to

@@ -1,5 +1,5 @@
 import type { LLMMessage } from '../../../models/request/types'
-import type { StoredTurn, TurnFiles } from './TurnFiles'
+import type { TurnEnd, TurnFiles } from './TurnFiles'
 
 /** Stores one turn as it goes on. It is given the whole conversation each time, and writes what is new. */
 export class TurnWriter {
@@ -50,7 +50,7 @@ export class TurnWriter {
     this.append({ compaction: { covers, ownMessages: this.compacted, messages: shorter.slice(1) } })
   }
 
-  end(left: Pick<StoredTurn, 'files' | 'folder'>): void {
+  end(left: TurnEnd): void {
     this.append(left)
   }
 

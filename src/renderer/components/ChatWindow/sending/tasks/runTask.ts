@@ -15,7 +15,6 @@ import { modelFor, toldOfAgent } from '../../../../stores/agents/agentAtWork'
 import { agentById } from '../../../../stores/agents/customAgents'
 import { asTeam, type TeamChoice } from '../../team/asTeam'
 import { executeOnceFree } from './executeOnceFree'
-import { summarizeTask } from './summarizeTask'
 import { contextLengthOf } from '../contextLength'
 import { soon } from '../soon'
 import { taskContext } from './taskContext'
@@ -60,7 +59,6 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   if (!answer.success) return setTaskError(taskId, answer.error)
   const task = taskById(taskId)
   if (task && !isOver(task)) changeTask(taskId, (task) => endedAs(task, answer.data)) // its last event was lost
-  void summarizeTask(taskId, model)
 }
 
 /** What the agent is told besides its goal, as the conversation was before. */

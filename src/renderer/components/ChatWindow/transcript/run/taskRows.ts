@@ -26,7 +26,7 @@ export function createTaskRows(): (task: AgentTask, isLast: boolean) => TaskRow[
     known.set(taskId, steps)
     steps.follow(task)
     const result = isOver(task) && unsaidResult(task)
-    const summary = task.summary !== undefined && `### 任务总结\n\n${task.summary || '正在生成任务总结…'}`
+    const summary = task.summary && `### 任务总结\n\n${task.summary}`
     return [
       { kind: 'run', key: `${taskId}:run`, taskId, rounds: steps.roundCount },
       ...steps.rows,

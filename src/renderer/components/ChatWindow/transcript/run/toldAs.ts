@@ -9,9 +9,6 @@ type Told = { kind: 'text' | 'thinking' | 'requirements' } | { kind: 'note'; tex
 export function toldAs(task: AgentTask, at: number): Told | undefined {
   const step = task.steps[at]!
   const text = step.content.trim()
-  const { skills } = step.metadata
-  if (skills?.length)
-    return { kind: 'note', text: `本次自动加载技能：${skills.map(({ name }) => name).join('、')}` }
   if (isLine(step)) {
     const isNew = isForUser(step, task, at) && !isToldAtEnd(step, task) && !isRepeated(task, at, isLasting)
     return isNew ? { kind: 'note', text } : undefined

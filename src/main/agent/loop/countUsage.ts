@@ -1,25 +1,11 @@
 import { addUsage } from '../../../shared/agent/usage'
 import { calculateCost } from '../../cloud/usage/costCalculator'
-import { textOf } from '../../models/request/messageContent'
 import type { ModelAnswer } from './askModel'
 import type { LoopRun } from './LoopRun'
 import type { LoopState } from './LoopState'
 
-/** Counts what an answer has cost, and joins a text that was cut off with its beginning. */
-export function hearAnswer(
-  before: LoopState,
-  answer: ModelAnswer,
-  run: LoopRun,
-): { state: LoopState; answer: ModelAnswer } {
-  const state = countUsage(before, answer, run)
-  if (state.continuations === 0) return { state, answer }
-  // The order to go on has done its work.
-  const [beginning] = state.messages.slice(-2)
-  const text = beginning ? textOf(beginning) + answer.text : answer.text
-  return { state: { ...state, messages: state.messages.slice(0, -2) }, answer: { ...answer, text } }
-}
-
-function countUsage(
+/** Counts what an answer has taken. */
+export function countUsage(
   state: LoopState,
   { usage, modelName }: ModelAnswer,
   { task, stream }: LoopRun,

@@ -1,0 +1,27 @@
+import { loadUsableSkills, type SkillMeta } from '../../tools/skills/loadSkills'
+import { getSkillState, mayBeUsed } from '../../tools/skills/skillState'
+
+const mostListed = 40
+const longestAbout = 120
+
+/**
+ * Returns what a task is told of the skills that it may read. Of those that a project has brought along only the names:
+ * whatever else they say steers the agent, and the user hasn't agreed to it yet.
+ */
+export async function listSkills(workspacePath: string): Promise<string> {
+  const skills = getSkillState().autoUse ? await loadUsableSkills(workspacePath) : []
+  if (skills.length === 0) return ''
+  return [
+    '## 可用的技能（有适合这次任务的，先用 skill-read 读取）',
+    ...skills.slice(0, mostListed).map(lineOf),
+    ...(skills.length > mostListed ? ['- 其余的用 skill-read 列出'] : []),
+  ].join('\n')
+}
+
+function lineOf(skill: SkillMeta): string {
+  const { slug, name, description } = skill
+  if (!mayBeUsed(skill)) return `- ${slug}（项目自带，读取时会先问用户）`
+  const about = [name !== slug && name, description].filter(Boolean).join('：')
+  const shown = about.length > longestAbout ? `${about.slice(0, longestAbout - 3)}...` : about
+  return `- ${slug}${shown && `：${shown}`}`
+}
