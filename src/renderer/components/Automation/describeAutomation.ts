@@ -32,7 +32,9 @@ export function describeNextRun(automation: Automation, now: number, isWaiting =
   if (isWaiting) return '已到时间，等其他任务结束后运行'
   if (lastRunStatus === 'waiting') return '在对话里等你回答'
   if (frequencyType === 'once' && lastRun >= new Date(onceDateTime).getTime())
-    return lastRunStatus === 'failed' ? '上次执行没有完成 · 可以再运行一次' : '✓ 已完成'
+    return lastRunStatus === 'failed' || lastRunStatus === 'cancelled'
+      ? '上次执行没有完成 · 可以再运行一次'
+      : '✓ 已完成'
   const next = computeNextRun(automation, now)
   if (next === null) return frequencyType === 'once' ? '时间已经过去 · 可以运行一次' : '已过生效日期区间'
   return `→ 下次自动运行: ${formatNextRun(next, now)}`

@@ -19,6 +19,7 @@ export interface Automation {
   /** Local dates, "YYYY-MM-DD", either of which may be empty. */
   dateRange?: { from: string; to: string } | null
   workspace?: string
+  /** "cancelled": one that was to run once, and was switched off. */
   status: 'active' | 'paused' | 'cancelled' | 'failed'
   createdAt: number
   /** When the schedule was switched on again: what came due while it was off doesn't run. */
@@ -39,8 +40,8 @@ export interface Automation {
 }
 
 export type IntervalUnit = 'minutes' | 'hours' | 'days'
-/** "waiting": the run has ended with a question to the user. */
-export type RunStatus = 'running' | 'success' | 'waiting' | 'failed'
+/** "waiting": the run has ended with a question to the user. "cancelled": the user has stopped it. */
+export type RunStatus = 'running' | 'success' | 'waiting' | 'failed' | 'cancelled'
 
 /** What is told of one run. */
 export interface AutomationLog {

@@ -40,7 +40,7 @@ async function openPage({
     scheduler,
     news,
     isRunning: () => [...runs.keys()],
-    async end(name: string, outcome = { success: true, output: '好了' }) {
+    async end(name: string, outcome: RunOutcome = { status: 'success', output: '好了' }) {
       runs.get(name)?.(outcome)
       runs.delete(name)
       await vi.advanceTimersByTimeAsync(100)
@@ -88,14 +88,14 @@ it('a failed run says so, and leaves the schedule as it is', async () => {
   for (const name of ['甲', '乙', '丙']) scheduler.create(daily(name))
   await vi.advanceTimersByTimeAsync(0)
   void scheduler.runNow(named('甲')!.id)
-  await end('甲', { success: false, output: '❌ 没有网络' })
+  await end('甲', { status: 'failed', output: '❌ 没有网络' })
   expect(named('甲')).toMatchObject({ status: 'active', lastRunStatus: 'failed', lastOutput: '❌ 没有网络' })
   await pass()
   await pass()
   scheduler.toggle(named('丙')!.id)
   await end('丙')
   expect(named('丙')).toMatchObject({ status: 'paused', lastRunStatus: 'success' })
-  await end('乙', { success: false, output: '' })
+  await end('乙', { status: 'failed', output: '' })
   expect(named('乙')).toMatchObject({ status: 'active', lastRunStatus: 'failed' })
   expect(told()).toContainEqual(['乙', 'failed', '❌ 执行失败'])
 })
@@ -103,8 +103,15 @@ it('a failed run says so, and leaves the schedule as it is', async () => {
 it('three failed runs in a row stop a schedule, and every end of a run is news', async () => {
   const { scheduler, end, isRunning, news } = await openPage()
   scheduler.create({ ...daily('一'), frequencyType: 'interval', intervalNum: 1, intervalUnit: 'minutes' })
-  const failed = { success: false, output: '❌ 429' }
-  const outcomes = [failed, failed, { success: true, output: '好了' }, failed, failed, failed]
+  const failed: RunOutcome = { status: 'failed', output: '❌ 429' }
+  const outcomes: RunOutcome[] = [
+    failed,
+    failed,
+    { status: 'success', output: '好了' },
+    failed,
+    failed,
+    failed,
+  ]
   for (const outcome of outcomes) {
     await vi.advanceTimersByTimeAsync(75_000)
     expect(isRunning()).toEqual(['一'])
@@ -156,11 +163,12 @@ it('a run that ended with its page is taken up by the next one, and can be begun
     ['还在做', 'running', '⏳ 正在执行…'],
   ])
   expect(after.named('断了')).toMatchObject({ status: 'active', lastRunStatus: 'failed' })
+  expect(after.news).toMatchObject([{ kind: 'ended', automation: { name: '断了' } }])
   void after.scheduler.runNow(after.named('断了')!.id)
   void after.scheduler.runNow(after.named('还在做')!.id)
   await pass()
   expect(after.isRunning()).toEqual(['断了'])
-  end({ success: true, output: '做完了' })
+  end({ status: 'success', output: '做完了' })
   await pass()
   expect(after.told()).toContainEqual(['还在做', 'success', '做完了'])
 })

@@ -2,7 +2,7 @@ import type { AllowedCall } from '../../../shared/agent/requests'
 import { messageOf, type Unsubscribe } from '../../../shared/result'
 import { isEditorWindow } from '../../editorWindow'
 import { getSetting, hydrateSettings, setSetting, subscribeSettings } from '../../storage/settingsDb'
-import { localTime, type Automation, type AutomationLog } from './automation'
+import { localTime, type Automation, type AutomationLog, type RunStatus } from './automation'
 import { computeNextRun, lastMissedRun } from './computeNextRun'
 import { DEMO_AUTOMATIONS } from './demoAutomations'
 import { StoredList } from './StoredList'
@@ -18,10 +18,8 @@ const MOST_FAILURES = 3
 const SEEDED = 'quorvel_automations_seeded_v1'
 
 export interface RunOutcome {
-  success: boolean
+  status: Exclude<RunStatus, 'running'>
   output: string
-  /** It has ended with a question to the user. */
-  needsAnswer?: boolean
   /** The user wants to hear only of certain results, and this is none of them. */
   isQuiet?: boolean
 }
@@ -116,15 +114,11 @@ export class AutomationScheduler {
   }
 
   toggle(id: string): void {
-    void this.change(id, ({ status }) =>
+    void this.change(id, ({ status, frequencyType }) =>
       status === 'active'
-        ? { status: 'paused' }
+        ? { status: frequencyType === 'once' ? 'cancelled' : 'paused' }
         : { status: 'active', activeSince: Date.now(), failures: 0, missedAt: undefined },
     )
-  }
-
-  cancel(id: string): void {
-    this.update(id, { status: 'cancelled' })
   }
 
   runNow(id: string): Promise<void> {
@@ -239,19 +233,22 @@ export class AutomationScheduler {
     const { autoId, startedAt, trigger } = log
     this.running.add(autoId)
     const outcome = await running.catch((error: unknown): RunOutcome => ({
-      success: false,
+      status: 'failed',
       output: `❌ 执行异常：${messageOf(error)}`,
     }))
     this.running.delete(autoId)
-    const { success, output, needsAnswer, isQuiet } = outcome ?? { success: false, output: '运行被中断' }
-    const status = needsAnswer ? 'waiting' : success ? 'success' : 'failed'
-    const told = output.slice(0, LONGEST_OUTPUT) || (success ? '✅ 执行完成' : '❌ 执行失败')
+    const { status, output, isQuiet } = outcome ?? { status: 'failed', output: '运行被中断' }
+    const told = output.slice(0, LONGEST_OUTPUT) || (status === 'failed' ? '❌ 执行失败' : '✅ 执行完成')
     this.replaceLog(log.id, { status, output: told, duration: formatDuration(Date.now() - startedAt) })
     // A run that was cut off says nothing about the schedule.
-    const hasFailed = trigger === 'scheduled' && outcome?.success === false && this.started !== undefined
+    const hasFailed = trigger === 'scheduled' && outcome?.status === 'failed' && this.started !== undefined
     await this.change(autoId, (automation) => {
       const { runCount, failures = 0 } = automation
-      const next = { ...automation, lastRun: startedAt, failures: success ? 0 : failures + Number(hasFailed) }
+      const next = {
+        ...automation,
+        lastRun: startedAt,
+        failures: status === 'success' ? 0 : failures + Number(hasFailed),
+      }
       const isOn = hasFailed && automation.status === 'active'
       const isOver = isOn && (next.failures >= MOST_FAILURES || computeNextRun(next) === null)
       return {
@@ -263,7 +260,8 @@ export class AutomationScheduler {
       }
     })
     const automation = this.getAutomation(autoId)
-    if (automation && outcome && !isQuiet) this.tell({ kind: 'ended', automation })
+    if (automation && this.started && !isQuiet && status !== 'cancelled')
+      this.tell({ kind: 'ended', automation })
     this.runDue()
   }
 

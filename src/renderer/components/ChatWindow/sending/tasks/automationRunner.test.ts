@@ -66,7 +66,7 @@ const note = { conversationContext: expect.stringContaining('自动化“日报�
 it('runs follow each other in one conversation, and none hears of the others', async () => {
   const page = await openPage()
   const first = await page.run()
-  expect(first.outcome).toEqual({ success: true, output: '好了' })
+  expect(first.outcome).toEqual({ status: 'success', output: '好了' })
   const second = await page.run(first)
   expect(second.conversationId).toBe(first.conversationId)
   expect(page.conversationById(first.conversationId)).toMatchObject({ title: '日报', workspacePath: '/shop' })
@@ -102,7 +102,7 @@ it('one for which there is no room says so, and begins when there is', async () 
     if (requests.length > 2) answers.clear()
     return { success: false, error: '同时运行的任务已达 4 个', slotRefused: true }
   })
-  expect((await page.run()).outcome?.success).toBe(true)
+  expect((await page.run()).outcome?.status).toBe('success')
   expect(new Set(requests.map(({ taskId }) => taskId)).size).toBe(1)
   expect(requests).toHaveLength(4)
   expect(told.at(-1)).toBe('同时运行的任务已满，有空位时自动开始')
@@ -112,18 +112,18 @@ it('the model decides that its answer needs no notification', async () => {
   const page = await openPage()
   const result = 'CPU 20%，正常。（无需通知）'
   answers.set('写日报', () => ({ success: true, data: { success: true, result } }))
-  expect((await page.run()).outcome).toEqual({ success: true, output: result, isQuiet: true })
+  expect((await page.run()).outcome).toEqual({ status: 'success', output: result, isQuiet: true })
 })
 
-it('one that was stopped, as by the end of the program, is no failure', async () => {
+it('one that the user has stopped is no failure', async () => {
   const page = await openPage()
   const { takeEvents } = (await import('../../../../stores/tasks/useTaskStore')).useTaskStore.getState()
   answers.set('写日报', () => {
     const data = { status: 'cancelled', message: '' }
-    takeEvents([{ type: 'status_change', taskId: requests[0]!.taskId, data }])
+    queueMicrotask(() => takeEvents([{ type: 'status_change', taskId: requests[0]!.taskId, data }]))
     return { success: true, data: { success: false, result: '任务已被取消' } }
   })
-  expect((await page.run()).outcome).toBeUndefined()
+  expect((await page.run()).outcome).toEqual({ status: 'cancelled', output: '已停止' })
 })
 
 it.each([
@@ -132,5 +132,5 @@ it.each([
 ])('a task that failed makes a failed run: %o', async (answer, output) => {
   const page = await openPage()
   answers.set('写日报', () => answer)
-  expect((await page.run()).outcome).toEqual({ success: false, output })
+  expect((await page.run()).outcome).toEqual({ status: 'failed', output })
 })

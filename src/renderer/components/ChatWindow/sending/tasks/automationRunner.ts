@@ -22,7 +22,7 @@ const MOST_MESSAGES = 100
 /** Has the agent carry out automations as if their user said each time what is to be done. */
 export const automationRunner: AutomationRunner = {
   async run(automation, trigger, onBegun) {
-    if (!chosenModel()) return { success: false, output: '❌ 还没有连接模型' }
+    if (!chosenModel()) return { status: 'failed', output: '❌ 还没有连接模型' }
     const { name, prompt: goal, allowedCalls } = automation
     const isUnattended = trigger === 'scheduled'
     const conversationId = await conversationFor(automation)
@@ -81,17 +81,18 @@ function endOf(taskId: string): Promise<AgentTask | undefined> {
   })
 }
 
-/** Of one that its user has stopped, or that ended with the program, nothing is known. */
+/** Returns undefined for a task that ended with the program. */
 function outcomeOf(task: AgentTask | undefined): RunOutcome | undefined {
-  if (!task || wasInterrupted(task) || task.status === 'cancelled') return undefined
+  if (!task || wasInterrupted(task)) return undefined
   const { status, result = '' } = task
+  if (status === 'cancelled') return { status, output: '已停止' }
   const answer = answerOf(task).trim()
   if (status !== 'waiting' && status !== 'error')
-    return { success: true, output: answer, ...(answer.endsWith(QUIET) && { isQuiet: true }) }
+    return { status: 'success', output: answer, ...(answer.endsWith(QUIET) && { isQuiet: true }) }
   // The answer stays, unless it says the same.
   const reason = reasonOf(task)
   const said = lastSaid(task) ?? ''
   const output = (said.includes(reason) ? said : [reason, said].filter(Boolean).join('\n\n')) || result
-  if (status === 'waiting') return { success: true, output, needsAnswer: true }
-  return { success: false, output: `❌ ${output || '未知错误'}` }
+  if (status === 'waiting') return { status, output }
+  return { status: 'failed', output: `❌ ${output || '未知错误'}` }
 }
