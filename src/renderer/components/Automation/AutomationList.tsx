@@ -109,7 +109,7 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
       {missedAt !== undefined && (
         <p className="automation-missed">
           <Icon name="AlarmClock" size={13} />
-          {formatTime(missedAt)} 程序关着，没有运行。需要的话，点“运行一次”。
+          错过了 {formatTime(missedAt)} 的运行：当时程序没有开着，或没有登录。可以点“运行一次”补上。
         </p>
       )}
       <footer>

@@ -15,8 +15,8 @@ export function useAutomationNews(onNavigate: (view: ViewId) => void): void {
     if (news.kind === 'missed')
       return notify({
         id: 'missed',
-        title: '程序关闭时，有自动化没有运行',
-        text: `${news.automations.map(({ name, missedAt = 0 }) => `${name}（${formatTime(missedAt)}）`).join('、')}。在“自动化”里可以运行一次。`,
+        title: '有自动化错过了运行时间',
+        text: `${news.automations.map(({ name, missedAt = 0 }) => `${name}（${formatTime(missedAt)}）`).join('、')}。当时程序没有开着，或没有登录。在“自动化”里可以运行一次。`,
         onOpen: () => onNavigate('automation'),
       })
     const { id, name, conversationId } = news.automation
