@@ -2,7 +2,7 @@ import type { TurnEnding } from './ending'
 import type { ToolDisplay } from '../tools'
 import type { DecisionAnswer } from './decisionAnswer'
 import type { TokenUsage } from './usage'
-import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from './work'
+import type { BackupDiff, FileChangeInfo, GeneratedFile, ToolExecutionRecord } from './work'
 
 type AgentStepType = 'stream' | 'tool_call' | 'tool_result'
 
@@ -58,7 +58,10 @@ export interface DecisionPrompt {
   taskId?: string
   type: 'error_recovery' | 'plan_approval' | 'step_confirm' | 'workspace'
   /** The tool call that waits for the answer. */
-  call?: Pick<AgentStepMetadata, 'toolName' | 'display' | 'args'>
+  call?: Pick<AgentStepMetadata, 'toolName' | 'display' | 'args'> & {
+    /** What it would change in a text file. */
+    diff?: BackupDiff
+  }
   /** The user picks from `items`. */
   multiSelect?: boolean
   items?: PromptRequirementItem[]

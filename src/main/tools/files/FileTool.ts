@@ -1,7 +1,8 @@
 import { stat } from 'node:fs/promises'
+import type { BackupDiff } from '../../../shared/agent/work'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
-import type { CallEffects, JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
+import type { CallEffects, JsonSchema, ToolArgs, ToolContext, ToolResultRecord } from '../registry/types'
 import type { FolderAccess } from '../../workspace/folders/folderAccess'
 import { resolveToolPath, type PathUse } from '../../workspace/folders/pathRules'
 import type { FolderSearch } from '../../workspace/search/FolderSearch'
@@ -57,6 +58,14 @@ export abstract class FileTool<Args extends object> extends BaseTool {
     } catch {
       return NO_EFFECTS // the tool will refuse the path
     }
+  }
+
+  override async previewOf(args: ToolArgs, context: ToolContext): Promise<BackupDiff | undefined> {
+    if (this.use !== 'write') return undefined
+    let diff: BackupDiff | undefined
+    const onPreview = (found: BackupDiff) => void (diff = found)
+    await this.execute(args as Args, { ...context, onPreview }).catch(() => {}) // the call itself will say why
+    return diff
   }
 
   async execute(args: Args & FileArgs, context: ToolContext = {}): Promise<ToolResultRecord> {

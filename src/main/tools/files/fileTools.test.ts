@@ -68,6 +68,18 @@ test('three edits and three undos give the first bytes back, with line ends, mar
   expect(await backups.undoLatest(inside('run.sh'), writes[0]!._backupId!)).toBe(false)
 })
 
+test('what an edit would change can be seen before, and the file stays as it is', async () => {
+  put('a.txt', 'one\ntwo\n')
+  const preview = (name: string, args: ToolArgs) =>
+    registry.getTool(name)!.previewOf(args, { workspacePath: workspace })
+  const edit = { filePath: 'a.txt', oldString: 'two', newString: '2' }
+  expect(await preview('replace-in-file', edit)).toEqual({ original: 'one\ntwo\n', modified: 'one\n2\n' })
+  expect(await preview('file-write', { path: 'b.txt', content: 'b' })).toEqual({ original: '', modified: 'b' })
+  expect(await preview('replace-in-file', { ...edit, oldString: 'three' })).toBeUndefined()
+  expect(await preview('file-delete', { path: 'a.txt' })).toBeUndefined()
+  expect([text('a.txt'), existsSync(inside('b.txt'))]).toEqual(['one\ntwo\n', false])
+})
+
 test('writes at once lose nothing', async () => {
   put('log.txt', '')
   symlinkSync('log.txt', inside('link.txt'))

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import type { BackupDiff } from '../../../shared/agent/work'
 import { isRecord } from '../../../shared/record'
 import { expandHomePath } from '../../base/files/paths'
 import { startOfPath } from '../../workspace/folders/pathRules'
@@ -80,6 +81,11 @@ export abstract class BaseTool {
   /** What the user is asked before a call; nothing when it may run unasked. */
   consentFor(_args: ToolArgs, _context: ToolContext): MaybePromise<ConsentRequest | undefined> {
     return undefined
+  }
+
+  /** What a call would change in a text file, where it can be told before. */
+  previewOf(_args: ToolArgs, _context: ToolContext): Promise<BackupDiff | undefined> {
+    return Promise.resolve(undefined)
   }
 
   /** What a call is usually for, in a few words, where that can be known. */

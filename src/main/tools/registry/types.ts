@@ -1,5 +1,6 @@
 import type { FolderQuestions } from '../../workspace/folders/folderAccess'
 import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
+import type { BackupDiff } from '../../../shared/agent/work'
 import type { JsonSchema } from '../../../shared/tools'
 
 export type { JsonSchema, SecurityLevel, ToolDisplay } from '../../../shared/tools'
@@ -43,6 +44,8 @@ export interface ToolContext {
   onFolder?: (folder: string) => void
   /** Hears of the path because of which a call was refused: it lies outside the task's folders. */
   onOutside?: (path: string) => void
+  /** Gets what a call would change in its text file, which then stays as it is. */
+  onPreview?: (diff: BackupDiff) => void
   /** Hears what a call has changed that nobody could name before, also when the call has failed. */
   onChanges?: (changes: TrackedChanges) => Promise<void>
 }

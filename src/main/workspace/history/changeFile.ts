@@ -14,6 +14,8 @@ export interface Changer {
   /** For a file that belongs to no workspace. */
   withoutHistory?: boolean
   signal?: AbortSignal
+  /** Gets the text as it is and as it would become. With it, nothing is written. */
+  onPreview?: (diff: { original: string; modified: string }) => void
 }
 
 type Changed<Answer> = Omit<Answer, 'text'> & { backupId?: string }
@@ -36,6 +38,7 @@ export function changeFile<Answer extends { text: string }>(
       if (!before.format) throw new Error(`文件不是 UTF-8、UTF-16 或 GBK 编码，修改会损坏它：${path}`)
     }
     const { text, ...answer } = await edit(before?.text)
+    by.onPreview?.({ original: before?.text ?? '', modified: text })
     return { answer, bytes: encodeText(text, before?.format) }
   })
 }
@@ -49,7 +52,8 @@ export function changeBytes<Answer>(
   const file = realPathOf(path)
   return fileQueue.run(file, async () => {
     const { bytes, answer } = await edit(await readBytes(file))
-    return { backupId: await withBackup(file, by, () => writeWhole(file, bytes)), ...answer }
+    const write = () => withBackup(file, by, () => writeWhole(file, bytes))
+    return { backupId: by.onPreview ? undefined : await write(), ...answer }
   })
 }
 

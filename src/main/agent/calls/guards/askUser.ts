@@ -2,6 +2,7 @@ import { awaitToolApproval } from '../../task/questions/approvals'
 import { runningTask } from '../../task/runningTasks'
 import { requestStepConfirmation } from '../../task/questions/questions'
 import type { Question, Refusal } from './Guard'
+import { previewedDiff } from '../page/fileChange'
 import { type CallSurroundings, knownArguments, type PreparedCall } from '../PreparedCall'
 
 /** Nothing when the user lets the call run. */
@@ -24,7 +25,7 @@ export async function askConsent(
 
 /** Where the user wants to see each step first. */
 export async function confirmStep(
-  { name, args, tool }: PreparedCall,
+  { name, args, tool, context }: PreparedCall,
   { task, decisionMgr }: CallSurroundings,
 ): Promise<Refusal | undefined> {
   if (!task.stepByStepMode || !decisionMgr) return undefined
@@ -34,6 +35,7 @@ export async function confirmStep(
     toolName: name,
     display: tool?.display,
     args: knownArguments(tool, args),
+    diff: await tool?.previewOf(args, context).then((diff) => diff && previewedDiff(diff)),
   })
   if (!answer.confirmed)
     return {

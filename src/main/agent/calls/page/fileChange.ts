@@ -37,6 +37,12 @@ export function shownDiff(diff: BackupDiff, room = mostText): BackupDiff {
   return { ...(sizeOf(shown) > room ? noText : shown), added, removed }
 }
 
+/** The same of a change that is not made yet; nothing where the page could show only a part of it. */
+export function previewedDiff(diff: BackupDiff): BackupDiff | undefined {
+  const shown = shownDiff(diff)
+  return shown.original || shown.modified ? shown : undefined
+}
+
 /** The same for all that a command has changed. */
 export async function tellTrackedChanges(
   stream: StreamingManager,

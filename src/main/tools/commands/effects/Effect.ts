@@ -10,14 +10,16 @@ export interface FileEffect {
   /** Absolute paths, with patterns where the target has them. None when only the running shell knows. */
   places: string[]
   isRecursive?: boolean
-  /** What is written there is moved from elsewhere. */
-  isMove?: boolean
+  /** From where something is moved there. */
+  movedFrom?: string[]
   /** Where a link leads that is made there. */
   leadsTo?: string[]
 }
 
 /** What git does to files or commits that only the repository can name. */
-export type GitEffect = (CleanedFiles | RestoredFiles | DroppedCommits) & { folders: readonly string[] }
+export type GitEffect = (CleanedFiles | RestoredFiles | DroppedCommits | ChangedRepository) & {
+  folders: readonly string[]
+}
 
 /** Deletes files that git doesn't track. */
 interface CleanedFiles {
@@ -41,6 +43,9 @@ interface DroppedCommits {
   branch: string
   to?: string
 }
+
+/** Changes which files are tracked, or the branch that is worked on: later calls mean something else by it. */
+type ChangedRepository = { kind: 'track' } | { kind: 'switch'; branch: string }
 
 /** Ends processes: those with a number, a name, a part of their command line, or on a port. */
 export interface ProcessEffect {

@@ -52,13 +52,15 @@ function wordEffects(call: ShellCommand): FileEffect[] {
   // With the target given by an option, all others are sources.
   const pick = (range: [number, number?] | undefined) =>
     range ? (named.length > 0 ? operands : operands.slice(...range)) : []
+  const changed = effects('change', pick(rule.changes), call, isRecursive)
+  // Only moves change some of their operands and write to others.
+  const movedFrom = changed.flatMap(({ places }) => places)
+  const withSources = (effect: FileEffect) => (movedFrom.length > 0 ? { ...effect, movedFrom } : effect)
   return [
     ...effects('delete', pick(rule.deletes), call, isRecursive),
-    ...effects('change', pick(rule.changes), call, isRecursive),
-    ...named,
-    ...(named.length > 0 ? [] : effects('write', pick(rule.writes), call)).map((effect) =>
-      rule.changes && rule.writes ? { ...effect, isMove: true } : effect,
-    ),
+    ...changed,
+    ...named.map(withSources),
+    ...(named.length > 0 ? [] : effects('write', pick(rule.writes), call).map(withSources)),
     ...furtherEffects(call, given),
   ]
 }

@@ -77,7 +77,8 @@ function changedFiles(
   ]
   switch (command) {
     case 'rm':
-      return has('-n --cached') ? [] : given.operands.map((word) => deletion(trackedBy(word), folders))
+      if (has('--cached')) return [{ kind: 'track', folders }]
+      return has('-n') ? [] : given.operands.map((word) => deletion(trackedBy(word), folders))
     case 'clean': {
       if (has('-n')) return []
       const options = given.options.flatMap(({ name, value }) => {
@@ -88,8 +89,11 @@ function changedFiles(
         { kind: 'clean', chosenBy: [...options, '--', ...given.operands.map(({ text }) => text)], folders },
       ]
     }
+    case 'add':
+    case 'init':
+      return [{ kind: 'track', folders }]
     case 'reset':
-      return has('--hard --merge --keep') ? restored([], true) : []
+      return has('--hard --merge --keep') ? restored([], true) : [{ kind: 'track', folders }]
     case 'read-tree':
       return has('-u --reset') ? restored([], true) : []
     case 'checkout-index':
@@ -149,7 +153,8 @@ function droppedCommits(command: string, given: CallOptions, { folders }: ShellC
     }
     case 'checkout':
     case 'switch':
-      return has('-B -C --force-create') && first ? [dropped(first, second)] : []
+      if (has('-B -C --force-create')) return first ? [dropped(first, second)] : []
+      return first ? [{ kind: 'switch', branch: first, folders }] : []
     case 'update-ref':
       return first ? [dropped(first, has('-d') ? undefined : second)] : []
     default:

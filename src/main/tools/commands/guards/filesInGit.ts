@@ -15,14 +15,17 @@ interface TakenFiles {
 export async function filesTakenByGit(
   effect: EffectOf<'clean' | 'restore'>,
   folder: string,
+  isTrackingChanged: boolean,
 ): Promise<TakenFiles> {
+  const isDeleting = effect.kind === 'clean' || effect.dropsAdded
+  const anything = { changed: [], deleted: isDeleting ? [join(folder, unknownPart)] : [] }
+  // The line itself says first which files git tracks, or makes the repository.
+  if (isTrackingChanged && isDeleting) return anything
   try {
     if (effect.kind === 'clean') return { changed: [], deleted: await filesToClean(effect, folder) }
     return await filesToRestore(effect, folder)
   } catch {
-    // It is no repository yet: the line itself may make one.
-    const isDeleting = effect.kind === 'clean' || effect.dropsAdded
-    return { changed: [], deleted: isDeleting ? [join(folder, '**')] : [] }
+    return anything
   }
 }
 

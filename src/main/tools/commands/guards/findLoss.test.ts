@@ -182,8 +182,13 @@ it.each([
 it.each<[string, string[], string]>([
   ['rm thesis.docx', ['thesis.docx'], '会删除 thesis.docx，可以撤销'],
   ['rm -r a "My Project" *.docx dist', ['My Project/', 'thesis.docx'], '会删除下面的 2 项，可以撤销'],
-  ['mv src old && rm -rf old', ['old'], '会删除 old，可以撤销'],
+  ['mv src old && rm -rf old', ['src/'], '会删除 src/，可以撤销'],
   ["find web -name '*.ts' -delete", ['web 里的 *.ts'], '会删除 web 里的 *.ts，可以撤销'],
+  [
+    `python3 -c "for a, b, c in os.walk('web'):\n  for d in c: os.remove(os.path.join(a, d))"`,
+    ['web 里的一些文件'],
+    '会删除 web 里的一些文件，可以撤销',
+  ],
   ['find web -mtime +3 -delete', ['web 里的一些文件'], '会删除 web 里的一些文件，可以撤销'],
   [
     'for f in $(cat list); do rm "web/api/$f"; done',

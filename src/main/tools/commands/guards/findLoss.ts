@@ -1,5 +1,5 @@
 import { tmpdir } from 'node:os'
-import { basename, join, parse, relative, sep } from 'node:path'
+import { basename, dirname, join, parse, relative, sep } from 'node:path'
 import { getAppRoot, homeFolder } from '../../../base/program/appFolders'
 import { entryAt } from '../../../base/files/fileEntry'
 import { globMatcher } from '../../../base/text/glob'
@@ -68,8 +68,12 @@ export async function findLoss(
 class LossJudge {
   /** Links that the line itself makes, and where they lead. */
   private readonly links = new Map<string, string>()
-  /** Where something was moved to before: what is missing or worthless now may be neither then. */
-  private readonly moved: string[] = []
+  /** What the line has moved by then, and where it lies now. */
+  private readonly moved: { from: string; to: string }[] = []
+  /** The line has changed which files git tracks, so that git can't tell yet what a later call takes. */
+  private isTrackingChanged = false
+  /** The branch that git works on by then. */
+  private branch = 'HEAD'
   private kept: Promise<boolean> | undefined
 
   constructor(private readonly place: CommandPlace) {}
@@ -101,9 +105,19 @@ class LossJudge {
     folder: string,
     call: ShellCommand,
   ): Promise<(Finding | undefined)[]> {
-    if (effect.kind === 'commits')
-      return (await dropsCommits(effect, folder)) ? [confirm(reasons.repository)] : []
-    const { deleted, changed } = await filesTakenByGit(effect, folder)
+    switch (effect.kind) {
+      case 'track':
+        this.isTrackingChanged = true
+        return []
+      case 'switch':
+        this.branch = effect.branch
+        return []
+      case 'commits': {
+        const branch = effect.branch === 'HEAD' ? this.branch : effect.branch
+        return (await dropsCommits({ ...effect, branch }, folder)) ? [confirm(reasons.repository)] : []
+      }
+    }
+    const { deleted, changed } = await filesTakenByGit(effect, folder, this.isTrackingChanged)
     const change = (kind: 'delete' | 'write', paths: string[]) => {
       const target = plainWord(commandLine(call))
       return paths.length > 0 ? this.files({ kind, target, places: paths, isRecursive: true }, call) : []
@@ -132,7 +146,8 @@ class LossJudge {
       found.push(await this.path(path, effect, isOwnScript(call)))
     }
     if (effect.leadsTo) for (const path of places) this.links.set(path, effect.leadsTo[0]!)
-    if (effect.isMove) this.moved.push(...places)
+    for (const from of effect.movedFrom ?? [])
+      for (const to of places) this.moved.push({ from, to }, { from, to: join(to, basename(from)) })
     return found
   }
 
@@ -149,11 +164,13 @@ class LossJudge {
     if (reason) return { kind: 'block', reason }
     if (harmlessDevice.test(path)) return undefined
     if (path.startsWith('/dev/')) return confirm(reasons.disk)
-    const root = this.rootOf(folder)
+    const root = kind === 'delete' ? this.rootOfEntry(path) : this.rootOf(folder)
     // What is written to a folder becomes a file in it.
     if (root === undefined && isTemporary(kind === 'write' ? join(path, 'file') : path)) return undefined
     if (kind === 'delete') {
-      const deletes = await this.deletion(path, root, isRecursive)
+      const places = [path, ...this.sourcesOf(path)]
+      const found = await Promise.all(places.map((path) => this.deletion(path, isRecursive)))
+      const deletes = found.flat()
       // What the project's own builds clear away needs no question while it can be brought back.
       const asked = isOwnScript ? deletes.filter(({ isLost }) => isLost) : deletes
       return asked.length === 0 ? undefined : { kind: 'deletion', deletes: asked }
@@ -162,11 +179,10 @@ class LossJudge {
     return confirm(`命令会改动工作区以外的 ${path.replaceAll(unknownPart, '…')}`)
   }
 
-  private async deletion(path: string, root: string | undefined, isRecursive: boolean): Promise<Deletion[]> {
+  private async deletion(path: string, isRecursive: boolean): Promise<Deletion[]> {
+    const root = this.rootOfEntry(path)
     const isKept = root !== undefined && (await this.areFilesKept())
     const found = entryAt(path)
-    const isHereByMove = this.isMoved(path) && !(isKept && (found || isMadeAgain(path, root)))
-    if (isHereByMove) return [this.named(path, { isLost: !isKept })]
     if (found?.isDirectory() && !isRecursive) return [] // refused by the command itself unless it is empty
     let isSeen = false
     const missed = await findMissed({
@@ -219,13 +235,25 @@ class LossJudge {
     return [workspace, ...allowedPaths, outputDir].find((folder) => isPathAllowed(path, folder))
   }
 
+  /** The same for what is deleted: a link lies where it is, wherever it leads. */
+  private rootOfEntry(path: string): string | undefined {
+    const folder = fixedFolder(path) ?? '/'
+    return (folder === path ? this.rootOf(dirname(path)) : undefined) ?? this.rootOf(folder)
+  }
+
   private areFilesKept(): Promise<boolean> {
     const { workspace, allowedPaths = [], keeps = async () => false } = this.place
     return (this.kept ??= keeps([workspace, ...allowedPaths]))
   }
 
-  private isMoved(path: string): boolean {
-    return this.moved.some((place) => isSubPath(path, place) || (!entryAt(path) && isSubPath(place, path)))
+  /** Where that lies now which the line will have moved to a path, or into it. */
+  private sourcesOf(path: string): string[] {
+    const sources = this.moved.flatMap(({ from, to }) => {
+      if (isSubPath(path, to)) return [from]
+      if (!isSubPath(to, path)) return []
+      return [/[*?[]/.test(from) ? from : join(from, relative(to, path))]
+    })
+    return [...new Set(sources)]
   }
 
   /** Where a path leads by the links that the line makes. Whoever deletes a link deletes no more than that. */
@@ -252,7 +280,7 @@ const harmlessDevice =
   /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d+|pts\/\d+|(?:shm|tcp|udp)\/.*)$/
 
 function isGitEffect(effect: Effect): effect is GitEffect {
-  return effect.kind === 'clean' || effect.kind === 'restore' || effect.kind === 'commits'
+  return /^(?:clean|restore|commits|track|switch)$/.test(effect.kind)
 }
 
 function isLasting(effect: Effect): effect is LastingEffect {

@@ -57,6 +57,7 @@ it.each([
   ['git reset --hard', ['staged.txt']],
   ['git checkout -f main', ['staged.txt']],
   ['git rm -r src a.txt', ['src/', 'a.txt']],
+  ['git add -A; git reset --hard', ['工作区里的一些文件']],
   ["git rm '*.ts'", ['工作区里的 *.ts']],
 ])('%s names the files that it deletes', async (command, names) => {
   const loss = await judge(command)
@@ -71,6 +72,7 @@ it.each([
   'git checkout -B topic',
   'git update-ref refs/heads/topic main',
   'git reset --hard main',
+  'git checkout topic && git reset --hard main',
   'git stash drop',
 ])('%s asks, since only the repository holds what goes', async (command) =>
   expect(await judge(command)).toMatchObject({ reason: expect.stringContaining('提交') }),

@@ -162,9 +162,11 @@ class CodeReader {
     // `const file: string = …`
     if (this.isMark(':') && this.isName(this.at + 1) && this.isMark('=', this.at + 2)) this.at += 2
     if (names.length === 1 && /^(?:in|of)$/.test(this.tokens[this.at]?.text ?? '')) {
-      this.at++
+      // `os.walk` returns the folder first, then what lies in it.
+      let first = this.at++ - 1
+      while (this.isMark(',', first - 1)) first -= 2
       const items: Value = this.readExpression() ?? unknownValue
-      if (items.isPath) this.variables.set(name, items)
+      if (items.isPath) this.variables.set(this.tokens[first]!.text, items)
       return unknownValue
     }
     if (names.length === 1 && (this.take('=') || (name === 'cwd' && this.take(':')))) {
@@ -275,6 +277,8 @@ class CodeReader {
       case 'scandir':
       case 'globSync':
         return { text: `${(owner?.isPath ? owner : first).text}/*`, isPattern: true, isPath: true }
+      case 'walk':
+        return { text: `${first.text}/**`, isPattern: true, isPath: true }
       case 'basename':
         return someName
       default:

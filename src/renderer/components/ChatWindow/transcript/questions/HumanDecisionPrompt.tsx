@@ -16,6 +16,7 @@ import { isComposing } from '../../../controls/isComposing'
 import { Icon } from '../../../../theme/Icon'
 import { CallDetails, CommandDetails } from '../tools/CallDetails'
 import { describeCall, isCommand } from '../tools/toolTexts'
+import { DiffView, LineCounts } from '../files/DiffView'
 import { useKeptState } from '../parts/useKeptState'
 import { withoutEmoji } from '../../../../../shared/text/withoutEmoji'
 import { RequirementPicker } from './RequirementPicker'
@@ -41,9 +42,7 @@ export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt
   }
   return (
     <Card tone="asking" title={withoutEmoji(question)}>
-      {call && (
-        <AskedCall call={{ id: promptId, type: 'tool_call', content: '', timestamp: 0, metadata: call }} />
-      )}
+      {call && <AskedCall id={promptId} {...call} />}
       <fieldset className="card-prompt" disabled={isAnswered}>
         {multiSelect && items.length > 0 ? (
           <RequirementPicker
@@ -61,15 +60,16 @@ export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt
 }
 
 /** The call that waits for the answer, as the run shows it. */
-function AskedCall({ call }: { call: AgentStep }) {
-  const { icon, label } = describeCall(call)
+function AskedCall({ id, diff, ...metadata }: { id: string } & NonNullable<DecisionPrompt['call']>) {
+  const call: AgentStep = { id, type: 'tool_call', content: '', timestamp: 0, metadata }
+  const { icon, label, object } = describeCall(call)
   const Details = isCommand(call) ? CommandDetails : CallDetails
   return (
     <div className="asked-call">
       <p>
-        <Icon name={icon} size={14} /> {label}
+        <Icon name={icon} size={14} /> {label} {diff && object} {diff && <LineCounts diffs={[diff]} />}
       </p>
-      <Details call={call} />
+      {diff ? <DiffView diff={diff} /> : <Details call={call} />}
     </div>
   )
 }
