@@ -1,7 +1,7 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { folder, models, page, program, restart, startChat } from './startChat'
+import { folder, models, page, press, program, restart, startChat } from './startChat'
 import { shownIn } from './user'
 
 startChat()
@@ -79,6 +79,41 @@ test('a reminder needs no folder, and reminds by a notification of the system', 
   await expect.poll(() => page.evaluate('notices')).toEqual(['日报提醒: 该写日报了。'])
   await page.locator('.automation ::-p-text(执行记录)').click()
   await page.locator('.automation-run[data-status="success"] ::-p-text(该写日报了。)').click()
+})
+
+test('with nobody there, a run does what can be undone, and beyond that only what was allowed by hand', async () => {
+  const [old, done] = ['old.txt', 'done.txt'].map((name) => join(folder, name)) as [string, string]
+  writeFileSync(old, '旧')
+  const lasting = `git stash drop; touch ${done}`
+  models.play(({ body: { messages } }) =>
+    messages.at(-1)?.role === 'tool'
+      ? { text: '清理完了。', calls: [{ name: 'task_complete', args: {} }] }
+      : { calls: [`rm -f ${old}`, lasting].map((command) => ({ name: 'shell-exec', args: { command } })) },
+  )
+  await plan(['清理'])
+  await page.locator('.automation-card ::-p-text(已执行 1 次)').wait()
+  expect([existsSync(old), existsSync(done)]).toEqual([false, false])
+
+  await page.locator('.automation-card ::-p-text(运行一次)').click()
+  await page.locator('.automation ::-p-text(执行记录)').click()
+  await page.locator('.automation-run[data-status="running"]').click()
+  await page.locator('.automation-details ::-p-text(查看对话)').click()
+  await shownIn(page, '无人值守，已跳过：git 命令会删除只存在于仓库里的')
+  await shownIn(page, '按时运行时也可以执行同样的操作')
+  await press('允许执行')
+  await expect.poll(() => existsSync(done), { timeout: 20_000 }).toBe(true)
+  await page.waitForSelector('.composer-stop', { hidden: true })
+
+  rmSync(done)
+  await page.evaluate(async () => {
+    const [collection, id] = ['settings', 'quorvel_automations']
+    const stored = await hostApi.database.findById(collection, id)
+    const [automation] = JSON.parse(String(stored?.value))
+    const value = JSON.stringify([{ ...automation, lastRun: 0 }]) // it is due again
+    await hostApi.database.create(collection, { id, value, changedAt: Date.now() })
+  })
+  await page.reload()
+  await expect.poll(() => existsSync(done), { timeout: 20_000 }).toBe(true)
 })
 
 test('a failed run says so, and one that was cut off can be run again', { timeout: 120_000 }, async () => {

@@ -121,7 +121,7 @@ test('each step is shown whole before it runs, and a skipped one is called so; q
   await page.locator('[aria-label="更多操作"]').click()
   await page.locator('.popup-menu ::-p-text(逐步确认)').click()
   await say('写一个长文件')
-  await page.waitForSelector('.asked-call')
+  await page.waitForSelector('.asked-call .diff-view')
   expect(await page.$eval('.asked-call', (call) => call.textContent)).toMatch(/写入[^]*最后一行/)
   for (const close of [
     () => chooseInMenu(page, '文件', '退出'),
