@@ -74,7 +74,10 @@ test('what an edit would change can be seen before, and the file stays as it is'
     registry.getTool(name)!.previewOf(args, { workspacePath: workspace })
   const edit = { filePath: 'a.txt', oldString: 'two', newString: '2' }
   expect(await preview('replace-in-file', edit)).toEqual({ original: 'one\ntwo\n', modified: 'one\n2\n' })
-  expect(await preview('file-write', { path: 'b.txt', content: 'b' })).toEqual({ original: '', modified: 'b' })
+  expect(await preview('file-write', { path: 'b.txt', content: 'b' })).toEqual({
+    original: '',
+    modified: 'b',
+  })
   expect(await preview('replace-in-file', { ...edit, oldString: 'three' })).toBeUndefined()
   expect(await preview('file-delete', { path: 'a.txt' })).toBeUndefined()
   expect([text('a.txt'), existsSync(inside('b.txt'))]).toEqual(['one\ntwo\n', false])
