@@ -1,6 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import type { Readable } from 'node:stream'
+import { endAfterKill } from './endAfterKill'
 import { environmentFor } from './environmentFor'
 import { killProcessTree, killProcessTreesNow } from './processTree'
 import { noteEnded, noteRunning } from './runningNotes'
@@ -186,8 +187,10 @@ function endWithThisProgram(child: ChildProcess): void {
   if (running.size === 0) process.once('exit', endRunning)
   running.add(pid)
   noteRunning(pid)
+  endAfterKill(running)
   child.once('exit', () => {
     running.delete(pid)
+    endAfterKill(running)
     noteEnded(pid)
     if (running.size === 0) process.off('exit', endRunning)
   })

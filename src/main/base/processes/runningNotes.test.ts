@@ -20,6 +20,7 @@ it('ends what a killed program has left running, in the background too, and noth
   const noted = () => existsSync(notes) && readdirSync(notes).length === pids().length && pids().length === 2
   await vi.waitFor(() => expect(noted()).toBe(true), { timeout: 30_000 })
   program.kill('SIGKILL')
+  await vi.waitFor(() => expect(pids().map(isProcessAlive)).toEqual([true, false])) // what ran was ended at once
   const bystander = startProgram('sleep', ['60'])
   writeFileSync(join(notes, String(bystander.pid)), '1000') // its id was another's before
 

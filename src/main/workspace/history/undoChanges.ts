@@ -275,15 +275,15 @@ class Undo {
     while (waiting.size > 0) {
       const sources = new Set(waiting.values())
       const free = [...waiting].filter(([to]) => !sources.has(to))
-      for (const [to, from] of free) {
-        waiting.delete(to)
+      for (const [to] of free) waiting.delete(to)
+      await sideBySide(free, async ([to, from]) => {
         await attempt(to, async () => {
           await this.makeFolder(dirname(to))
           await this.keep(to, top)
           await moveFile(from, to)
         })
         if (!open.has(to)) this.stuck.add(from)
-      }
+      })
       const [first] = waiting
       if (free.length > 0 || !first) continue
       const [to, from] = first
