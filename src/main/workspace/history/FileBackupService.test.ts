@@ -62,12 +62,13 @@ it('takes back several changes in whatever order they are told', async () => {
 
 it('asks before it replaces what others wrote at the same place, and keeps that', async () => {
   const id = await change(2, 'by the task')
-  await saveText(file, lines({ 2: 'by hand' }))
+  const byHand = lines({ 2: 'by hand', 12: 'elsewhere' })
+  await saveText(file, byHand)
   expect(await undo(id)).toMatchObject({ undone: [], left: [{ id, changedSince: true }] })
-  expect(text()).toBe(lines({ 2: 'by hand' }))
+  expect(text()).toBe(byHand)
   const { kept } = await backups.undo([{ filePath: file, backupId: id }], true)
-  expect(text()).toBe(lines())
-  expect(readFileSync(kept!, 'utf8')).toBe(lines({ 2: 'by hand' }))
+  expect(text()).toBe(lines({ 12: 'elsewhere' }))
+  expect(readFileSync(kept!, 'utf8')).toBe(byHand)
 
   const { backupId } = await deleteFile(file, { taskId: 'task' })
   writeFileSync(file, 'made anew')

@@ -176,7 +176,7 @@ class Undo {
       await this.bytesKept(before),
       await this.bytesKept(after),
     ]
-    const text = takeBack(now, old, changed)
+    const text = takeBack(now, old, changed, this.mayReplace)
     return text && { text }
   }
 
@@ -473,16 +473,17 @@ async function asOwner<Answer>(path: string, mode: number, read: () => Promise<A
   return read().finally(() => chmod(path, mode))
 }
 
-/** A text without the change from `before` to `after`. */
+/** A text without the change from `before` to `after`; undefined when others have changed the same lines and may not lose that. */
 function takeBack(
   content: Buffer | undefined,
   before: Buffer | undefined,
   after: Buffer | undefined,
+  mayReplace: boolean,
 ): Buffer | undefined {
   if (!content || !before || !after) return undefined
   const { text, format } = decodeText(content)
   if (!format || text.includes('\0')) return undefined
-  const merged = mergeTexts(textOf(after), text, textOf(before))
+  const merged = mergeTexts(textOf(after), text, textOf(before), mayReplace)
   return merged === undefined ? undefined : encodeText(merged, format)
 }
 

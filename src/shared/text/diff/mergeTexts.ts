@@ -1,23 +1,30 @@
 import { compareLines } from './compareLines'
 import { splitLines } from '../splitLines'
 
-/** The text with what both have changed in it; undefined when they changed the same lines. */
-export function mergeTexts(text: string, one: string, other: string): string | undefined {
+/**
+ * The text with what both have changed in it; undefined when they changed the same lines. With `otherWins`, those lines
+ * are the other's, and all else is still both's.
+ */
+export function mergeTexts(text: string, one: string, other: string, otherWins = false): string | undefined {
   const lines = splitLines(text)
-  const edits = [one, other].flatMap((text) => {
-    const theirs = splitLines(text)
+  const editsIn = (changed: string) => {
+    const theirs = splitLines(changed)
     return compareLines(lines, theirs).map((edit) => ({
       ...edit,
       text: theirs.slice(edit.newFrom, edit.newTo).join(''),
     }))
-  })
+  }
+  const others = editsIn(other)
+  const isFree = ({ from, to }: { from: number; to: number }) =>
+    !otherWins || !others.some((edit) => from < edit.to && edit.from < to)
+  const edits = [...editsIn(one).filter(isFree), ...others]
   let merged = ''
   let done = 0
   let insertedAt: number | undefined
   for (const edit of edits.sort((a, b) => a.from - b.from || a.to - b.to)) {
     const isInsertion = edit.from === edit.to
     // Of two insertions at one place nobody knows which comes first.
-    if (edit.from < done || (isInsertion && edit.from === insertedAt)) return undefined
+    if (edit.from < done || (isInsertion && edit.from === insertedAt && !otherWins)) return undefined
     merged += lines.slice(done, edit.from).join('') + edit.text
     done = edit.to
     if (isInsertion) insertedAt = edit.from
