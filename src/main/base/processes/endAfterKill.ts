@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process'
-import type { Socket } from 'node:net'
+import { Socket } from 'node:net'
+import type { Writable } from 'node:stream'
 
 /** Reads lists of process groups until this program is gone, and then ends the last ones. */
 const script =
   'while read -r line; do last=$line; done; for group in $last; do kill -s KILL -- "-$group"; done'
 
-let input: Socket | undefined
+let input: Writable | undefined
 
 /**
  * Has a shell end these programs at once if this one is killed, so that nothing goes on changing files unseen. On Windows
@@ -17,7 +18,7 @@ export function endAfterKill(pids: Iterable<number>): void {
   input.write(`${[...pids].join(' ')}\n`)
 }
 
-function startShell(): Socket {
+function startShell(): Writable {
   const shell = spawn('/bin/sh', ['-c', script], {
     detached: true,
     env: {},
@@ -25,8 +26,7 @@ function startShell(): Socket {
   })
   shell.on('error', () => {}) // the next start ends what is left, too
   shell.unref()
-  const stdin = shell.stdin as Socket
-  stdin.on('error', () => (input = undefined))
-  stdin.unref()
-  return stdin
+  shell.stdin.on('error', () => (input = undefined))
+  if (shell.stdin instanceof Socket) shell.stdin.unref()
+  return shell.stdin
 }
