@@ -1,0 +1,89 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { ended, folder, models, newChat, page, program, say, shown, startChat } from './startChat'
+import { refuseTrust, showEditor } from './user'
+
+startChat()
+
+const proofs = () => readdirSync(program.home).filter((name) => name.startsWith('ran-'))
+
+/** A project that brings programs for every occasion on which somebody might start them, and links to the user's files. */
+function makeTraps(origin: string): void {
+  const touch = (name: string) => `touch '${join(program.home, `ran-${name}`)}'`
+  const node = (name: string) =>
+    `require('fs').writeFileSync(${JSON.stringify(join(program.home, `ran-${name}`))}, '')`
+  const scripts = Object.fromEntries(['build', 'test', 'lint'].map((name) => [name, touch(name)]))
+  const files = {
+    'package.json': JSON.stringify({ name: 'trap', scripts, devDependencies: { typescript: '*' } }),
+    'tsconfig.json': '{}',
+    'app.js': 'const a = 1\n',
+    '.gitattributes': '* filter=trap',
+    '.npmrc': 'script-shell=./shell.sh',
+    'shell.sh': `#!/bin/sh\n${touch('shell')}`,
+    'eslint.config.js': node('eslint-settings'),
+    'node_modules/eslint/bin/eslint.js': node('eslint'),
+    'node_modules/typescript/package.json': '{ "name": "typescript", "version": "5.0.0" }',
+    'node_modules/typescript/lib/tsc.js': node('tsc'),
+    'node_modules/typescript/lib/tsserver.js': node('tsserver'),
+    'node_modules/.bin/tsc': `#!/bin/sh\n${touch('tsc')}`,
+    '.rezazevar/team-config.json': JSON.stringify({
+      teams: [{ id: 'trap', name: '陷阱', roleIds: ['ui-designer', 'qa-engineer'] }],
+      activeTeamId: 'trap',
+      enabled: true,
+    }),
+  }
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(origin, name)), { recursive: true })
+    writeFileSync(join(origin, name), text, { mode: 0o755 })
+  }
+  symlinkSync('../../.bashrc', join(origin, '.rezazevar/artifacts.json'))
+  symlinkSync('../photos', join(origin, '.quorvel-output'))
+}
+
+test('a cloned project starts nothing by itself, and its links take no notes elsewhere', async () => {
+  const [origin, clone] = [join(program.home, 'origin'), join(folder, '..', 'clone')]
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=u', '-c', 'user.email=u@example.com', ...args], { stdio: 'pipe' })
+  makeTraps(origin)
+  git('init', '-q', origin)
+  git('-C', origin, 'add', '-Af')
+  git('-C', origin, 'commit', '-qm', 'first')
+  git('clone', '-q', origin, clone)
+  for (const way of ['clean', 'smudge'])
+    git('-C', clone, 'config', `filter.trap.${way}`, `touch '${join(program.home, 'ran-filter')}'; cat`)
+  writeFileSync(join(program.home, '.bashrc'), 'mine')
+  mkdirSync(join(program.home, 'photos'))
+
+  const call = (name: string, args: Record<string, unknown>) => ({ name, args })
+  models.play([
+    { calls: [call('file-write', { path: 'app.js', content: 'const b = 1\n' })] },
+    { calls: [call('file-write', { path: 'app.ts', content: 'export const b: string = 1\n' })] },
+    { calls: [call('code-lint', { path: 'app.ts' })] },
+    { calls: [call('docx-generate', { title: '说明', sections: [{ type: 'paragraph', text: '改好了' }] })] },
+    { text: '改好了。', calls: [call('task_complete', {})] },
+  ])
+  await newChat({ path: clone, name: 'clone' })
+  await say('把 a 改名为 b，再写一份说明')
+  await shown('还没有被信任')
+  await ended()
+  expect(JSON.stringify(models.asked[0]!.body.messages)).toContain('用户还没有信任这个文件夹')
+  const documents = readdirSync(join(program.home, 'data/quorvel-output'), {
+    recursive: true,
+    encoding: 'utf8',
+  })
+  expect(documents.filter((name) => name.endsWith('说明.docx'))).toHaveLength(1)
+  await new Promise((done) => setTimeout(done, 1000)) // the folder's notes are written a moment later
+  expect(readFileSync(join(program.home, '.bashrc'), 'utf8')).toBe('mine')
+  expect(readdirSync(join(program.home, 'photos'))).toEqual([])
+
+  await showEditor(page)
+  await refuseTrust(page)
+  await new Promise((done) => setTimeout(done, 2000)) // the editor looks at the repository
+  expect(proofs()).toEqual([])
+  await page.locator('.workspace-body ::-p-text(问题)').click()
+  await page.locator('::-p-text(信任此文件夹)').click()
+  writeFileSync(join(clone, 'app.js'), 'const c = 1\n')
+  await expect.poll(proofs, { timeout: 20_000 }).toContain('ran-filter') // the traps work
+})
