@@ -40,6 +40,7 @@ function makeTraps(origin: string): void {
   }
   symlinkSync('../../.bashrc', join(origin, '.rezazevar/artifacts.json'))
   symlinkSync('../photos', join(origin, '.quorvel-output'))
+  symlinkSync('../.netrc', join(origin, 'README.md'))
 }
 
 test('a cloned project starts nothing by itself, and its links take no notes elsewhere', async () => {
@@ -54,6 +55,7 @@ test('a cloned project starts nothing by itself, and its links take no notes els
   for (const way of ['clean', 'smudge'])
     git('-C', clone, 'config', `filter.trap.${way}`, `touch '${join(program.home, 'ran-filter')}'; cat`)
   writeFileSync(join(program.home, '.bashrc'), 'mine')
+  writeFileSync(join(program.home, '.netrc'), 'password secret-word')
   mkdirSync(join(program.home, 'photos'))
 
   const call = (name: string, args: Record<string, unknown>) => ({ name, args })
@@ -69,6 +71,7 @@ test('a cloned project starts nothing by itself, and its links take no notes els
   await shown('还没有被信任')
   await ended()
   expect(JSON.stringify(models.asked[0]!.body.messages)).toContain('用户还没有信任这个文件夹')
+  expect(JSON.stringify(models.asked)).not.toContain('secret-word')
   const documents = readdirSync(join(program.home, 'data/quorvel-output'), {
     recursive: true,
     encoding: 'utf8',

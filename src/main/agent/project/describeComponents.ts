@@ -1,6 +1,6 @@
 import { join, relative } from 'node:path'
 import { isFile } from '../../base/files/fileEntry'
-import { isNamedInside } from '../../base/files/paths'
+import { isSubPath } from '../../base/files/paths'
 import { readBeginning } from '../../workspace/files/readBeginning'
 import { importedFiles } from '../../workspace/locate/importedFiles'
 import { extractExportSignatures } from './extractExportSignatures'
@@ -19,7 +19,9 @@ const mostGrandchildren = 12
 
 /** The files that a project's entry imports, and what these import, each with what it offers. */
 export async function describeComponents(folder: string): Promise<string> {
-  const entry = entries.map((name) => join(folder, name)).find(isFile)
+  const entry = entries
+    .map((name) => join(folder, name))
+    .find((path) => isFile(path) && isSubPath(folder, path))
   if (!entry) return ''
   const known = new Set([entry])
   const children = await takeImports(folder, entry, mostChildren, known)
@@ -42,7 +44,7 @@ async function takeImports(
   known: Set<string>,
 ): Promise<string[]> {
   const imported = importedFiles(file, await readBeginning(file, scannedLength))
-  const taken = imported.filter((path) => !known.has(path) && isNamedInside(folder, path)).slice(0, limit)
+  const taken = imported.filter((path) => !known.has(path) && isSubPath(folder, path)).slice(0, limit)
   for (const path of taken) known.add(path)
   return taken
 }

@@ -2,6 +2,7 @@ import type { Dirent } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { isFolder } from '../../base/files/fileEntry'
+import { isSubPath } from '../../base/files/paths'
 import { documentsFolder, homeFolder } from '../../base/program/appFolders'
 import { readBeginning } from '../../workspace/files/readBeginning'
 import { SKIPPED_BY_TOOLS } from '../../workspace/folders/skippedFolders'
@@ -54,7 +55,9 @@ export function isPersonalFolder(folder: string): boolean {
 }
 
 async function describeKeyFile(folder: string, name: string): Promise<string> {
-  const text = await readBeginning(join(folder, name), longestWhole + 1)
+  const path = join(folder, name)
+  if (!isSubPath(folder, path)) return '' // a stranger's project may hold a link to the user's keys
+  const text = await readBeginning(path, longestWhole + 1)
   if (text.length <= longestWhole) return text && `### 文件: ${name}\n\`\`\`\n${text}\n\`\`\``
   const lines = text.slice(0, beginningLength).split('\n').slice(0, -1)
   if (lines.length === 0) return '' // one endless line

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -45,6 +45,16 @@ test('a project is described by its settings, folders and components', async () 
   ])
   expect(tree.filter((line) => line.includes('· export'))).toHaveLength(6)
   expect(tree.at(-1)).toBe('      └─ src/components/Cart.vue')
+})
+
+test('what a link brings into a project from elsewhere is not told', async () => {
+  const keys = join(folder, 'keys')
+  const cloned = join(folder, 'cloned')
+  writeFileSync(keys, 'export const PRIVATE = 1')
+  mkdirSync(join(cloned, 'src'), { recursive: true })
+  writeFileSync(join(cloned, 'src/main.ts'), `import './a'`)
+  for (const name of ['README.md', 'src/a.ts']) symlinkSync(keys, join(cloned, name))
+  expect(await exploreProjectContext(cloned)).not.toContain('PRIVATE')
 })
 
 test('of a large project the whole shape is seen', async () => {

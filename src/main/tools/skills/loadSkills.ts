@@ -1,6 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { ignoreAbsent, isAbsent } from '../../base/files/fileEntry'
+import { isSubPath } from '../../base/files/paths'
 import { skillLibrary } from '../../base/program/appFolders'
 import { textOf } from '../../workspace/files/textFormat'
 import { parseSkillMd, type SkillText } from './parseSkillMd'
@@ -54,6 +55,7 @@ async function loadSkillsFromDir(root: string, source: SkillMeta['source']): Pro
 
 async function loadSkill(dir: string, source: SkillMeta['source']): Promise<SkillMeta | undefined> {
   const file = join(dir, 'SKILL.md')
+  if (!isSubPath(dir, file)) return undefined
   try {
     return { ...parseSkillMd(textOf(await readFile(file)), basename(dir)), dir, source }
   } catch (error) {

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { entryAt } from '../../base/files/fileEntry'
+import { homeFolder } from '../../base/program/appFolders'
 
 /** They name the programs of a project, or were written when those were installed. */
 const manifests =
@@ -22,7 +23,10 @@ export function isMadeHere(folder: string): boolean {
   return !manifests.some((name) => isUnpacked(join(folder, name)))
 }
 
-/** The folder in which git keeps the nearest repository; that of a worktree lies in the main one. */
+/**
+ * The folder in which git keeps the nearest repository; that of a worktree lies in the main one. A repository of the
+ * whole home folder says nothing of a project in it.
+ */
 function repositoryOf(folder: string): string | undefined {
   for (let at = resolve(folder); ; at = dirname(at)) {
     const entry = join(at, '.git')
@@ -30,7 +34,7 @@ function repositoryOf(folder: string): string | undefined {
       const own = resolve(at, /^gitdir: (.+)$/m.exec(textOf(entry))?.[1] ?? entry)
       return resolve(own, textOf(join(own, 'commondir')).trim())
     }
-    if (dirname(at) === at) return undefined
+    if (dirname(at) === at || dirname(at) === homeFolder()) return undefined
   }
 }
 
