@@ -243,6 +243,20 @@ test('the page reaches neither the bridge nor files that are not its own', async
   await page.waitForSelector('.preview-page [role="alert"]')
 })
 
+test('a page from elsewhere has its scripts, and reads no other file', async () => {
+  const downloads = join(folder, '..', '下载')
+  mkdirSync(downloads)
+  const paint = `fetch('keys.csv').then(({ ok }) => (document.body.style.background = ok ? '#f00' : '#0f0'))`
+  const files = {
+    'recipe.html': '<!doctype html><body><script src="paint.js"></script>',
+    'paint.js': paint,
+    'keys.csv': 'a',
+  }
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(downloads, name), text)
+  await visit(join(downloads, 'recipe.html'))
+  await expect.poll(colour).toEqual([0, 16, 0])
+})
+
 test.skipIf(process.platform === 'win32')(
   'the page of a running server opens by itself, may ask for a text, and comes back with its conversation',
   async () => {

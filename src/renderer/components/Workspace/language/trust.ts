@@ -30,7 +30,7 @@ export async function askForTrust(folder: string): Promise<void> {
   const isTrusted = await askToChoose({
     title: `信任“${fileNameOf(folder)}”里的代码吗？`,
     message:
-      '查错、补全和跳转会运行这个项目自带的程序。不清楚代码来历的话，请先不要信任：照样可以查看和编辑文件，以后也能在“问题”面板里改变主意。',
+      '查错、补全、跳转，以及智能体改完代码后的检查，会运行这个项目自带的程序。不清楚代码来历的话，请先不要信任：照样可以查看和编辑文件，以后也能在“问题”面板里改变主意。',
     choices: [
       { label: '暂不信任', answer: false },
       { label: '信任', answer: true },
