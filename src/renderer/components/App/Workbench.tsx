@@ -9,6 +9,7 @@ import { Questions } from '../controls/overlays/ask'
 import { Toast } from '../controls/overlays/Toast'
 import { useAutomationNews } from '../Automation/useAutomationNews'
 import { Sidebar } from '../Sidebar/Sidebar'
+import { openFolder as openInEditor } from '../Workspace/folder/useFolder'
 import { useArtifacts } from '../../stores/artifacts/artifacts'
 import { useEscapeSignal, useFullscreen, useMcpNews, useNotifications } from './hostEvents'
 import { lazyPart } from '../../lazyPart'
@@ -35,6 +36,7 @@ export function Workbench({ user }: { user: UserProfile }) {
     sendPageEvent('menu:file:new-chat')
   }
   const openFolder = (folder: Workspace) => {
+    if (view === 'workspace') return openInEditor(folder)
     setChatWorkspace(folder)
     setView('chat')
   }

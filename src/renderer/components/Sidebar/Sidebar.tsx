@@ -45,7 +45,12 @@ export function Sidebar(props: SidebarProps) {
   const { summaries, activeId } = conversations
   const active = summaries?.find(({ id }) => id === activeId)
   const activeList: ListId | undefined = active && (active.workspacePath ? 'workspaces' : 'tasks')
-  const [openLists, toggleList] = useOpenLists(activeList && `${activeList} ${activeId}`, activeList)
+  const isAllInFolders = summaries?.length && summaries.every(({ workspacePath }) => workspacePath)
+  const neededList = activeView === 'workspace' || isAllInFolders ? 'workspaces' : activeList
+  const [openLists, toggleList] = useOpenLists(
+    `${neededList} ${activeView === 'workspace'} ${activeId}`,
+    neededList,
+  )
 
   const propsOf = (list: ListId) => ({
     conversations: { ...conversations, shownId: activeView === 'chat' ? activeId : null },
@@ -88,8 +93,8 @@ export function Sidebar(props: SidebarProps) {
 /** Outlasts the side bar, which the user may hide for a while. */
 const useLists = create<{ open: ListId[]; lastShown?: string }>()(() => ({ open: ['tasks'] }))
 
-/** The list that holds the conversation opens when another one is shown. */
-function useOpenLists(shown: string | undefined, list: ListId | undefined) {
+/** The list that is needed opens when another conversation, or the editor, is shown. */
+function useOpenLists(shown: string, list: ListId | undefined) {
   const { open } = useLists()
   useEffect(() => {
     const { open, lastShown } = useLists.getState()
