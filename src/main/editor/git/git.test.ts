@@ -232,12 +232,14 @@ it('stops a clone from a server that never answers, and leaves nothing of it', a
 
 it('tells how far a branch is ahead, and gives a new one a place at its remote', async () => {
   expect(await ask('ahead')).toEqual({ ahead: 0 })
+  expect(await ask('push')).toEqual(failed('还没有远程仓库'))
   execFileSync('git', ['init', '-q', '-b', 'main', '--bare', at('remote.git')])
   expect(await ask('remoteAdd', 'origin', `file://name:secret@${at('remote.git')}`)).toEqual(success)
   expect(await ask('remoteList')).toEqual({
     remotes: [{ name: 'origin', url: `file://${at('remote.git')}` }],
   })
   git('remote', 'set-url', 'origin', at('remote.git'))
+  expect(await ask('pull')).toEqual(failed('请先推送'))
   expect(await ask('push')).toEqual(success)
   git('commit', '--allow-empty', '-qm', 'second')
   expect(await ask('ahead')).toEqual({ ahead: 1 })

@@ -118,27 +118,44 @@ function answerRemotes(bridge: Bridge): void {
     runGit(args, { folder: absolutePath(repo), isChange: true })
   bridge.handle('git', {
     remoteAdd: done((repo, name, url) => git(repo, 'remote', 'add', '--', named(name), named(url))),
-    fetch: done((repo) => git(repo, 'fetch')),
+    fetch: done(async (repo) => {
+      await checkRemote(absolutePath(repo))
+      await git(repo, 'fetch')
+    }),
     pull: done(async (repo) => {
-      const way = (await hasOwnWayToPull(absolutePath(repo))) ? [] : ['--no-rebase']
+      const folder = absolutePath(repo)
+      await checkRemote(folder)
+      const way = (await hasOwnWayToPull(folder)) ? [] : ['--no-rebase']
+      const isOnBranch = await succeeds(['symbolic-ref', '-q', 'HEAD'], folder)
+      if (isOnBranch && !(await succeeds(['rev-parse', '@{upstream}'], folder)))
+        throw new Error('远程还没有这个分支，请先推送')
       await orConflicts(repo, () => git(repo, ...noEditor, 'pull', ...way))
     }),
-    push: done((repo) => push(absolutePath(repo))),
+    push: done(async (repo) => {
+      await checkRemote(absolutePath(repo))
+      await push(absolutePath(repo))
+    }),
   })
 }
 
 const noEditor = ['-c', 'core.editor=true']
 
+async function checkRemote(folder: string): Promise<void> {
+  if (!(await runGit(['remote'], { folder })).trim())
+    throw new Error('还没有远程仓库，请先在「远程仓库」里添加一个')
+}
+
+const succeeds = (args: string[], folder: string): Promise<boolean> =>
+  runGit(args, { folder }).then(
+    () => true,
+    () => false,
+  )
+
 /** Without one, git refuses to bring two sides together. */
 async function hasOwnWayToPull(folder: string): Promise<boolean> {
   const branch = (await runGit(['branch', '--show-current'], { folder })).trimEnd()
   const settings = ['pull.rebase', 'pull.ff', `branch.${branch}.rebase`]
-  const set = settings.map((name) =>
-    runGit(['config', '--get', name], { folder }).then(
-      () => true,
-      () => false,
-    ),
-  )
+  const set = settings.map((name) => succeeds(['config', '--get', name], folder))
   return (await Promise.all(set)).includes(true)
 }
 
