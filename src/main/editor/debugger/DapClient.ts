@@ -47,6 +47,8 @@ export class DapClient {
   private readonly inspectorIds = new Map<string, string[]>()
   /** Breakpoints whose code isn't loaded yet, by the inspector's ids. */
   private readonly unbound = new Map<string, BreakpointLine & { filePath: string }>()
+  /** Those whose code was loaded after they had been set. */
+  private readonly resolved = new Set<string>()
   private readonly settingBreakpoints = new KeyedQueue()
   /** Of the present pause. */
   private frames: CallFrame[] = []
@@ -94,7 +96,10 @@ export class DapClient {
   private async replaceBreakpoints(filePath: string, lines: BreakpointLine[]): Promise<DebugBreakpoint[]> {
     const former = this.inspectorIds.get(filePath) ?? []
     this.inspectorIds.set(filePath, [])
-    for (const breakpointId of former) this.unbound.delete(breakpointId)
+    for (const breakpointId of former) {
+      this.unbound.delete(breakpointId)
+      this.resolved.delete(breakpointId)
+    }
     for (const breakpointId of former)
       await this.send('Debugger.removeBreakpoint', { breakpointId }).catch(() => {}) // it is gone already
     const breakpoints: DebugBreakpoint[] = []
@@ -124,7 +129,8 @@ export class DapClient {
       column = found.column + 1
     }
     this.inspectorIds.get(filePath)?.push(...ids)
-    const isBound = boundLine !== undefined
+    // Its code may have been loaded while the answer was on its way.
+    const isBound = boundLine !== undefined || ids.some((id) => this.resolved.has(id))
     if (!isBound) for (const id of ids) this.unbound.set(id, { filePath, line })
     const id = breakpointIdOf(filePath, line)
     const enabled = ids.length > 0
@@ -229,6 +235,7 @@ export class DapClient {
       }
       case 'Debugger.breakpointResolved': {
         const { breakpointId } = params as Protocol.Debugger.BreakpointResolvedEvent
+        this.resolved.add(breakpointId)
         const bound = this.unbound.get(breakpointId)
         this.unbound.delete(breakpointId)
         return bound && this.listeners.onBound(bound.filePath, bound.line)
