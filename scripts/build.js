@@ -42,6 +42,7 @@ export async function targets() {
     root: join(root, 'src/renderer'),
     plugins: [react(), interfaceAhead, editorTextsFirst],
     worker: { format: 'es' },
+    define: { 'import.meta.env.BUILD_NUMBER': JSON.stringify(buildNumber()) },
     build: {
       outDir: join(root, 'out/page'),
       emptyOutDir: true,
@@ -97,6 +98,14 @@ export async function targets() {
     },
   }
   return [page, bridge, main]
+}
+
+/** The local time of the build, such as 2026.0518.1125. */
+function buildNumber() {
+  const now = new Date()
+  const two = (part) => String(part).padStart(2, '0')
+  const day = two(now.getMonth() + 1) + two(now.getDate())
+  return `${now.getFullYear()}.${day}.${two(now.getHours())}${two(now.getMinutes())}`
 }
 
 /** Packages that the main process loads at each start. As part of its own few files they load twice as fast. */
