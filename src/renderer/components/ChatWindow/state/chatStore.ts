@@ -33,21 +33,21 @@ interface ChatState {
 
 export const useChatStore = create<ChatState>()(() => ({ activeId: '', drafts: {} }))
 
-/** Begins with the conversation that was open last, of whoever is signed in now, or with the last in the folder. */
+/** Opens the signed-in user's last conversation. A browser that hasn't shown one yet takes the latest, in the folder if one is given. */
 export async function openChat(folder?: Workspace | null): Promise<void> {
   useChatStore.setState({ activeId: '', drafts: {} })
   await loadConversations()
-  const lastId = getLastActiveConversationId() ?? (folder && latestIn(folder))
+  const lastId = getLastActiveConversationId() ?? latestConversation(folder)
   if (!(await selectConversation(lastId ?? ''))) startNewConversation(folder)
   await hydrateSettings()
   useChatStore.setState(({ drafts }) => ({ drafts: { ...keptDrafts(), ...drafts } }))
   takeUnusedDraft()
 }
 
-const latestIn = ({ path }: Workspace): string | undefined =>
+const latestConversation = (folder?: Workspace | null): string | undefined =>
   useConversationStore
     .getState()
-    .summaries?.filter(({ workspacePath }) => workspacePath === path)
+    .summaries?.filter(({ workspacePath }) => !folder || workspacePath === folder.path)
     .toSorted((a, b) => a.lastActivityAt - b.lastActivityAt)
     .at(-1)?.id
 
