@@ -17,21 +17,31 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 const modules = join(root, 'node_modules')
 const stampFile = join(modules, '.quorvel-packages')
 
-const wantedStamp = () =>
+const lockHash = () =>
   createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
 
-export const arePackagesInstalled = () =>
-  existsSync(stampFile) && readFileSync(stampFile, 'utf8') === wantedStamp()
+/** Which lock was installed, and whether with the packages that only development needs. */
+function installed() {
+  const [lock, extent] = existsSync(stampFile) ? readFileSync(stampFile, 'utf8').split(' ') : []
+  return { lock, hasDevelopment: extent === 'all' }
+}
+
+export function arePackagesInstalled({ forDevelopment }) {
+  const { lock, hasDevelopment } = installed()
+  return lock === lockHash() && (hasDevelopment || !forDevelopment)
+}
 
 /**
- * Installs what package-lock.json names. npm works in a folder of its own, and only complete packages are moved from
+ * Installs what package-lock.json names: for building and running, or for development (tests, lint, measurements), too.
+ * A checkout that had the latter keeps them. npm works in a folder of its own, and only complete packages are moved from
  * there: an npm that has lost this process, which was killed, can't disturb the next one.
  */
-export async function installPackages() {
+export async function installPackages({ forDevelopment }) {
   console.log('正在安装依赖…')
-  const stamp = wantedStamp()
+  const isAll = forDevelopment || installed().hasDevelopment
+  const stamp = `${lockHash()} ${isAll ? 'all' : 'program'}`
   const folder = join(modules, `.installing-${process.pid}-${Date.now()}`)
   try {
     mkdirSync(folder, { recursive: true })
@@ -39,7 +49,7 @@ export async function installPackages() {
       if (name.startsWith('.installing-') && name !== basename(folder)) removeUnfinished(join(modules, name))
     for (const name of ['package.json', 'package-lock.json', '.npmrc'])
       copyFileSync(join(root, name), join(folder, name))
-    const failure = await npmInstall(folder)
+    const failure = await npmInstall(folder, isAll ? [] : ['--omit=dev'])
     if (failure) {
       removeUnfinished(folder)
       tellFailure('依赖没有安装成功', failure)
@@ -47,8 +57,8 @@ export async function installPackages() {
     rmSync(stampFile, { force: true })
     for (const name of readdirSync(modules))
       if (!name.startsWith('.installing-')) rmSync(join(modules, name), { recursive: true })
-    const installed = join(folder, 'node_modules')
-    for (const name of readdirSync(installed)) renameSync(join(installed, name), join(modules, name))
+    const complete = join(folder, 'node_modules')
+    for (const name of readdirSync(complete)) renameSync(join(complete, name), join(modules, name))
     removeUnfinished(folder)
     writeFileSync(stampFile, stamp)
   } catch (error) {
@@ -57,10 +67,12 @@ export async function installPackages() {
 }
 
 /** Returns what npm has said of its failure, or an empty text. */
-async function npmInstall(folder) {
-  const failure = await npm(folder, 'ci')
+async function npmInstall(folder, extent) {
+  const failure = await npm(folder, 'ci', ...extent)
   // The registry at hand may lack a version that the lock names. A wrong checksum is no reason to go without the lock.
-  return /code (ETARGET|E404)/.test(failure) ? npm(folder, 'install', '--no-package-lock') : failure
+  return /code (ETARGET|E404)/.test(failure)
+    ? npm(folder, 'install', '--no-package-lock', ...extent)
+    : failure
 }
 
 async function npm(folder, ...args) {

@@ -10,13 +10,14 @@ import { run, tellFailure } from './run.js'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 
-export async function makeReady({ needsBuild = true } = {}) {
-  const isReady = () => arePackagesInstalled() && hasBrowser() && (!needsBuild || isBuilt())
+/** `forDevelopment`: with the packages that tests, lint and measurements need. */
+export async function makeReady({ forDevelopment = false, needsBuild = true } = {}) {
+  const isReady = () => arePackagesInstalled({ forDevelopment }) && hasBrowser() && (!needsBuild || isBuilt())
   while (!isReady()) {
     const release = await lockForChanges()
     if (!release) continue
     if (!hasBrowser()) installBrowser()
-    if (!arePackagesInstalled()) await installPackages()
+    if (!arePackagesInstalled({ forDevelopment })) await installPackages({ forDevelopment })
     if (needsBuild && !isBuilt()) await build()
     return release()
   }

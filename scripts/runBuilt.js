@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import { makeReady } from './ready.js'
 
 export async function runBuilt(entry) {
-  await makeReady()
+  await makeReady({ forDevelopment: true })
   const { build } = await import('vite')
   const { root } = await import('./build.js')
   const outDir = join(root, 'out', basename(dirname(entry)))

@@ -11,7 +11,7 @@ const checks = [
 ]
 
 // An old Node reads neither what follows nor a top-level `await`.
-void import('./ready.js').then(({ makeReady }) => makeReady()).then(runChecks)
+void import('./ready.js').then(({ makeReady }) => makeReady({ forDevelopment: true })).then(runChecks)
 
 function runChecks() {
   for (const [program, ...args] of checks) {
