@@ -39,16 +39,17 @@ async function plan(names: string[], workspace: string | undefined = folder): Pr
 }
 
 const openAutomations = () => page.locator('.sidebar ::-p-text(自动化)').click()
+const runningTasks = () => page.evaluate(async () => (await hostApi.agent.listRunning()).taskIds.length)
 const count = (selector: string) => page.$$eval(selector, (found) => found.length)
 
 test('six that are due at once run three at a time, stay on, and can be read in the chat', async () => {
   const skill = join(folder, '.rezazevar/skills/orders') // which nobody has allowed, nor refused
   mkdirSync(skill, { recursive: true })
-  writeFileSync(join(skill, 'SKILL.md'), '# 怎样看订单')
-  models.play(({ body }) =>
-    JSON.stringify(body.messages).includes('selected')
-      ? { text: '{"selected": ["orders"]}' }
-      : { text: '今天有 3 个订单。', wait: 800 },
+  writeFileSync(join(skill, 'SKILL.md'), '# 订单\n\n按店铺分组')
+  models.play(({ body: { messages } }) =>
+    messages.some(({ role }) => role === 'tool')
+      ? { text: '今天有 3 个订单。', wait: 800 }
+      : { calls: [{ name: 'skill-read', args: { slug: 'orders' } }] },
   )
   await plan(['一', '二', '三', '四', '五', '六'])
   let most = 0
@@ -69,7 +70,7 @@ test('six that are due at once run three at a time, stay on, and can be read in 
   await page.locator('.automation-details ::-p-text(查看对话)').click()
   await shownIn(page, '四：看看今天的订单')
   await shownIn(page, '今天有 3 个订单。')
-  await shownIn(page, '无人值守，这次不使用项目自带的技能')
+  expect(JSON.stringify(models.asked)).not.toContain('按店铺分组')
   expect(await page.$eval('.chat-title h1', (title) => title.textContent)).toBe('四')
 })
 
@@ -114,6 +115,7 @@ test('with nobody there, a run does what can be undone, and beyond that only wha
   })
   await page.reload()
   await expect.poll(() => existsSync(done), { timeout: 20_000 }).toBe(true)
+  await expect.poll(runningTasks).toBe(0) // else the browser asks before the next test leaves the page
 })
 
 test('a failed run says so, and one that was cut off can be run again', { timeout: 120_000 }, async () => {
@@ -128,9 +130,7 @@ test('a failed run says so, and one that was cut off can be run again', { timeou
     .poll(() => page.evaluate('notices'))
     .toEqual([expect.stringMatching(/^坏了: 坏了：看看今天的订单\n没有完成：.*/)])
   await page.locator('.automation-running').wait()
-  await expect
-    .poll(() => page.evaluate(async () => (await hostApi.agent.listRunning()).taskIds.length))
-    .toBe(1)
+  await expect.poll(runningTasks).toBe(1)
   await program.kill()
 
   await restart()

@@ -46,6 +46,10 @@ export interface PreparedCall extends ReadCall {
   effects: CallEffects
 }
 
+/** For the record of a call that changes, makes and runs nothing. */
+export const lookOf = ({ tool, effects }: PreparedCall): { isLook?: true } =>
+  tool?.onlyReads || effects.isLook ? { isLook: true } : {}
+
 export async function readCall(call: ToolCall, around: CallSurroundings): Promise<ReadCall> {
   const { toolRegistry: registry } = around
   const { name } = call.function

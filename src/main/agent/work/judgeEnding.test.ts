@@ -59,6 +59,11 @@ test.each<[string, Partial<TurnFacts>, TurnEnding]>([
   ],
   ['a limit', { records: [edit], stop: '已达到 5 轮的上限' }, unfinished('已达到 5 轮的上限')],
   ['what the user has refused', { records: [refused, complete] }, unfinished(notAllowed)],
+  [
+    'an answer without a look that the user has refused',
+    { records: [{ ...refused, isLook: true }, answered] },
+    { kind: 'answered' },
+  ],
   ['a refusal that the work did not need', { records: [refused, edit, complete] }, { kind: 'done' }],
   [
     'a plan whose requirements were all accepted',

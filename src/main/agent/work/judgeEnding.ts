@@ -38,7 +38,7 @@ export function judgeEnding({
     return { kind: 'unfinished', reasons: reasons.map((reason) => reason.replace(/\s+/g, ' ')) }
 
   const actions = actionsOf(latest)
-  if (actions.length === 0 && latest.some(({ isDeclined }) => isDeclined))
+  if (actions.length === 0 && latest.some(({ isDeclined, isLook }) => isDeclined && !isLook))
     return { kind: 'unfinished', reasons: [notAllowed] }
   const hasChanged = actions.some(({ changedFiles, document }) => changedFiles?.length || document)
   const isComplete = declared?.kind === 'complete' || (declared?.kind === 'answered' && hasChanged)

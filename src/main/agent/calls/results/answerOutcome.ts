@@ -6,7 +6,7 @@ import type { BatchSurroundings } from '../BatchSurroundings'
 import { relatedFiles } from '../hints/relatedFiles'
 import { tellFileChange } from '../page/fileChange'
 import { tellFileProgress } from '../page/tellFileProgress'
-import { type PreparedCall, tellCall } from '../PreparedCall'
+import { lookOf, type PreparedCall, tellCall } from '../PreparedCall'
 import type { CallOutcome } from '../runCall'
 import { findOddities } from '../validation/findOddities'
 import { officeVerdicts } from '../validation/officeVerdicts'
@@ -45,7 +45,7 @@ export async function answerOutcome(
   const record = {
     ...recordOf(call, ended, judgement),
     result: answer,
-    ...((call.tool?.onlyReads || call.effects.isLook) && { isLook: true as const }),
+    ...lookOf(call),
   }
   await rememberCall(call, outcome, record, around)
   return { answer: record.result, success, record }

@@ -1,6 +1,6 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { Refusal } from '../guards/Guard'
-import { type CallSurroundings, type PreparedCall, tellCall } from '../PreparedCall'
+import { type CallSurroundings, lookOf, type PreparedCall, tellCall } from '../PreparedCall'
 import { missedChange } from './missedChange'
 
 export interface CallAnswer {
@@ -20,7 +20,7 @@ export function answerRefusal(call: PreparedCall, refusal: Refusal, around: Call
   const { name, args, isWhole } = call
   const record = { name, args, result: answer, success: false, duration: 0, timestamp: Date.now() }
   if (status === 'rejected' || status === 'skipped_by_user')
-    return { answer, success: false, record: { ...record, isDeclined: true } }
+    return { answer, success: false, record: { ...record, ...lookOf(call), isDeclined: true } }
   const missed = status === 'user_modified' ? undefined : missedChange({ ...call, hasRun: false })
   if (!missed || (isWhole && !missed.files)) return { answer, success: false }
   // Only what broke off has to be written to the very same file.
