@@ -13,16 +13,6 @@ function addSkill(place: string, slug: string, files: Record<string, string>): v
 }
 
 const textOf = ({ body }: Asked) => JSON.stringify(body.messages)
-const choosesSkills = (asked: Asked) => textOf(asked).includes('选出对用户的任务有帮助的技能')
-
-/** Chooses skills when it is asked to, and works by the list. */
-function play(selected: string[], ...work: Turn[]): void {
-  let played = 0
-  models.play((asked) => {
-    if (choosesSkills(asked)) return { text: JSON.stringify({ selected }) }
-    return asked.body.tools ? work[Math.min(played++, work.length - 1)]! : { text: '好。' }
-  })
-}
 const done: Turn = { text: '报告写好了。', calls: [{ name: 'task_complete', args: {} }] }
 
 test('a skill that fits the goal guides the task, and is read in full with the files beside it', async () => {
@@ -33,19 +23,17 @@ test('a skill that fits the goal guides the task, and is read in full with the f
   })
   const library = join(program.home, '.rezazevar/skills/weekly-report')
   await newChat({ path: folder, name: 'shop' })
-  play(
-    ['weekly-report'],
+  models.play([
     { calls: [{ name: 'skill-read', args: { slug: 'weekly-report' } }] },
     { calls: [{ name: 'file-read', args: { path: join(library, 'SKILL.md'), offset: 2990, limit: 150 } }] },
     { calls: [{ name: 'shell-exec', args: { command: `cat ${join(library, 'format.md')}` } }] },
     { calls: [{ name: 'file-write', args: { path: 'report.md', content: '# 周报\n' } }] },
     done,
-  )
+  ])
   await say('写一份本周的周报')
   await shown('报告写好了。')
   await ended()
-  const rounds = models.asked.filter(({ body }) => body.tools).map(textOf)
-  expect(models.asked.some(choosesSkills)).toBe(false)
+  const rounds = models.asked.map(textOf)
   const texts = ['Use when asked for a weekly report', '第 1000 条', '第 2990 条', '标题用黑体']
   expect(rounds.slice(0, 4).map((round) => texts.filter((text) => round.includes(text)))).toEqual([
     texts.slice(0, 1),
@@ -59,20 +47,22 @@ test('a skill that fits the goal guides the task, and is read in full with the f
 test("a project's own skills wait for the user's word, which is asked once", async () => {
   addSkill(folder, 'house-style', { 'SKILL.md': '---\nname: 本店风格\n---\n一律用繁体字' })
   await newChat({ path: folder, name: 'shop' })
-  play(['house-style'], done)
+  const read: Turn = { calls: [{ name: 'skill-read', args: { slug: 'house-style' } }] }
+  models.play([read, read, done])
   await say('再写一份报告')
-  await shown('这个项目自带的技能「本店风格」适合这个任务')
-  await press('允许使用这个项目的技能')
-  await shown('本次自动加载技能：本店风格')
+  await shown('「本店风格」是这个项目自带的技能')
+  expect(models.asked.some((asked) => textOf(asked).includes('一律用繁体字'))).toBe(false)
+  await press('允许执行')
+  await shown('报告写好了。')
   await ended()
-  expect(textOf(models.asked.find(({ body }) => body.tools)!).includes('一律用繁体字')).toBe(true)
+  expect(textOf(models.asked[1]!)).toContain('一律用繁体字')
 
   await page.locator('.sidebar ::-p-text(技能)').click()
   await page.locator('.skills [aria-label="允许使用项目自带的技能"][aria-checked="true"]').click()
   await page.waitForSelector('.skills-cards [data-off] ::-p-text(本店风格)')
   await page.locator('.sidebar ::-p-text(新增任务)').click()
   await newChat({ path: folder, name: 'shop' })
-  play(['house-style'], done)
+  models.play([done])
   await say('最后一份报告')
   await shown('报告写好了。')
   await ended()
