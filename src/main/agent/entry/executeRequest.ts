@@ -145,8 +145,8 @@ async function prepare(
   if (isWork) services.watchFolders([workspacePath, ...allowedPaths].filter(Boolean))
   const hasFolder = isWork && workspacePath !== ''
   const noteFolder = hasFolder ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
-  metadata.visionImagePaths = await saveReferences(request.images, noteFolder, task.taskId)
-  const files = await saveReferences(readFiles(context.attachedFiles), noteFolder, task.taskId)
+  metadata.visionImagePaths = await saveReferences(request.images, noteFolder)
+  const files = await saveReferences(readFiles(context.attachedFiles), noteFolder)
   metadata.conversationContext = withPaths(metadata.conversationContext, files)
   return {
     workspacePath,

@@ -1,4 +1,8 @@
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { AttachedFile } from '../../../shared/hostApi/chat'
+import { ignoreAbsent } from '../../base/files/fileEntry'
 import { imageTypeOf, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
 import { writeTaskNote } from '../../workspace/folders/ownNotes'
 
@@ -20,18 +24,23 @@ export function readImages(images: ImageAttachment[]): ReferenceFile[] {
   return images.slice(0, maxImages).map(readImage)
 }
 
-/** Saves what was sent along as files that the task can look at again. */
-export async function saveReferences(
-  files: ReferenceFile[],
-  folder: string,
-  taskId: string,
-): Promise<string[]> {
+/** Saves what was sent along as files that the task can look at again. What was sent before has its file already. */
+export async function saveReferences(files: ReferenceFile[], notes: string): Promise<string[]> {
   const paths: string[] = []
-  for (const [index, { name, extension, bytes }] of files.entries()) {
-    const fileName = `${plainName(taskId)}-${index + 1}-${plainName(name)}.${extension}`
-    paths.push(await writeTaskNote(folder, ['references', fileName], bytes))
-  }
+  for (const file of files) paths.push(await saveReference(file, notes))
   return paths
+}
+
+/** An earlier task may have changed its copy: that one stays as it is. */
+async function saveReference({ name, extension, bytes }: ReferenceFile, notes: string): Promise<string> {
+  const version = createHash('sha256').update(bytes).digest('hex').slice(0, 8)
+  for (let copy = 1; ; copy++) {
+    const fileName = [version, ...(copy > 1 ? [copy] : []), plainName(name)].join('-')
+    const way = ['references', `${fileName}.${extension}`]
+    const known = await readFile(join(notes, ...way)).catch(ignoreAbsent)
+    if (!known) return writeTaskNote(notes, way, bytes)
+    if (known.equals(bytes)) return join(notes, ...way)
+  }
 }
 
 function readImage({ name, dataUrl }: ImageAttachment): ReferenceFile {
