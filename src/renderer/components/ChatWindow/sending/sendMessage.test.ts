@@ -9,7 +9,7 @@ let memories: () => Promise<object[]>
 /** What the model was asked without the agent. */
 let questions: object[]
 /** Ends the running task. */
-let end: () => void
+let end: (answer?: object) => void
 
 beforeEach(() => {
   requests = []
@@ -40,7 +40,8 @@ beforeEach(() => {
       execute(request: TaskRequest) {
         requests.push(request)
         return new Promise((answer) => {
-          end = () => answer({ success: true, data: { success: true, result: `做完了${request.goal}` } })
+          const done = { success: true, data: { success: true, result: `做完了${request.goal}` } }
+          end = (instead = done) => answer(instead)
         })
       },
     },
@@ -172,6 +173,19 @@ it('what was said already is answered in the conversation’s mode, and not said
   end()
   await isAnswered
   expect(work.isRunning()).toBe(false)
+})
+
+it('another try says the question once when the first has brought nothing', async () => {
+  const page = await openPage()
+  const { tryAgain } = await import('./tryAgain')
+  const { taskById } = await import('../../../stores/tasks/useTaskStore')
+  await page.send('做', [file('a.txt', 'text', '甲')])
+  await vi.waitFor(() => expect(requests).toHaveLength(1))
+  end({ success: false, error: '密钥无效' })
+  await vi.waitFor(() => expect(page.isRunning()).toBe(false))
+  void tryAgain(taskById(requests[0]!.taskId)!)
+  await vi.waitFor(() => expect(requests).toHaveLength(2))
+  expect(requests[1]!.context).toEqual(requests[0]!.context)
 })
 
 it('without credits nothing is said, and a service that never answers holds nobody up', async () => {

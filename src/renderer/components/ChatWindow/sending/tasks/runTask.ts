@@ -3,7 +3,7 @@ import type { TaskCheckpoint } from '../../../../../shared/agent/records'
 import { failure, type Failure } from '../../../../../shared/result'
 import type { TurnEnding } from '../../../../../shared/agent/ending'
 import { isOver, withEnding, type AgentTask } from '../../../../stores/tasks/agentTask'
-import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
+import type { ChatAttachment, ChatMessage, ConversationPart } from '../../../../../shared/conversation'
 import { getCachedMemories } from '../../../../services/memoriesClient'
 import { currentUserKey } from '../../../../services/session/currentUserKey'
 import { isSwitchedOn } from '../../state/switches'
@@ -19,6 +19,7 @@ import { contextLengthOf } from '../contextLength'
 import { soon } from '../soon'
 import { taskContext } from './taskContext'
 import { runIn } from '../useRun'
+import { whyNothingCame } from '../whyNothingCame'
 
 interface Work extends Partial<TeamChoice> {
   goal: string
@@ -63,7 +64,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
 
 /** What the agent is told besides its goal, as the conversation was before. */
 async function toldOf(conversation: ConversationPart, work: Work, length: number) {
-  const { goal, said, files, checkpoint, reply, isAnalysis } = work
+  const { goal, files, checkpoint, reply, isAnalysis } = work
   const memories = await soon(getCachedMemories(), [])
   return {
     mode: conversation.mode === 'team' ? 'craft' : conversation.mode, // a team's work goes on with a single agent
@@ -71,7 +72,7 @@ async function toldOf(conversation: ConversationPart, work: Work, length: number
     ...toldOfAgent(agentById(conversation.agentId)),
     memories: memories.map(({ title, content }) => ({ title, content })),
     context: {
-      ...(await taskContext(withoutQuestion(conversation, said), length, files)),
+      ...(await taskContext(withoutQuestion(conversation, work), length, files)),
       ...(isAnalysis && { _debugMode: 'analysis-only' as const, goal }),
       checkpoint,
       reply,
@@ -79,11 +80,14 @@ async function toldOf(conversation: ConversationPart, work: Work, length: number
   }
 }
 
-/** What is answered now may stand in the conversation already. */
-function withoutQuestion(conversation: ConversationPart, said?: string): ConversationPart {
+/** What is answered now may stand in the conversation already, with tries that have brought nothing. */
+function withoutQuestion(conversation: ConversationPart, { said, checkpoint }: Work): ConversationPart {
   const { messages } = conversation
-  const isAsked = said === undefined && messages.at(-1)?.role === 'user'
-  return isAsked ? { ...conversation, messages: messages.slice(0, -1) } : conversation
+  const isFutile = (message: ChatMessage) =>
+    message.role === 'assistant' && !checkpoint && whyNothingCame(message) !== undefined
+  const at = messages.findLastIndex((message) => !isFutile(message))
+  const isAsked = said === undefined && messages[at]?.role === 'user'
+  return isAsked ? { ...conversation, messages: messages.slice(0, at) } : conversation
 }
 
 const toldOfAutomation = (
