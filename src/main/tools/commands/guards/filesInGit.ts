@@ -1,7 +1,7 @@
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { runGit } from '../../../workspace/runGit'
 import type { GitEffect } from '../effects/Effect'
-import { unknownPart } from '../reading/words/ShellWord'
+import { fixedFolder, unknownPart } from '../reading/words/ShellWord'
 
 type EffectOf<Kind extends GitEffect['kind']> = Extract<GitEffect, { kind: Kind }>
 
@@ -52,6 +52,15 @@ async function filesToRestore(
     changed: await list(...(await withoutFilters(folder)), 'diff-files', '--ignore-submodules=all'),
     deleted: dropsAdded ? await list(...added) : [],
   }
+}
+
+/** Whether git holds something at or below a path. */
+export async function isTracked(path: string): Promise<boolean> {
+  const folder = dirname(fixedFolder(path) ?? '/')
+  return runGit(['ls-files', '--', withPatterns(path)], { folder }).then(
+    (told) => told !== '',
+    () => false, // it is no repository
+  )
 }
 
 /** Whether commits would be left that no other branch or tag holds, nor a server as it was last seen. */

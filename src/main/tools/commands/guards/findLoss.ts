@@ -16,7 +16,7 @@ import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, plainWord, unknownPart } from '../reading/words/ShellWord'
 import { remoteWrappers } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
-import { dropsCommits, filesTakenByGit } from './filesInGit'
+import { dropsCommits, filesTakenByGit, isTracked } from './filesInGit'
 import { findMissed } from './findMissed'
 import { findForeignProcess } from './findForeignProcess'
 import { isMadeAgain } from './isMadeAgain'
@@ -171,9 +171,9 @@ class LossJudge {
       const places = [path, ...this.sourcesOf(path)]
       const found = await Promise.all(places.map((path) => this.deletion(path, isRecursive)))
       const deletes = found.flat()
-      // What the project's own builds clear away needs no question while it can be brought back.
-      const asked = isOwnScript ? deletes.filter(({ isLost }) => isLost) : deletes
-      return asked.length === 0 ? undefined : { kind: 'deletion', deletes: asked }
+      // What the project's own builds clear away was made by them, unless the repository holds it.
+      const isBuilt = isOwnScript && !deletes.some(({ isLost }) => isLost) && !(await isTracked(path))
+      return deletes.length === 0 || isBuilt ? undefined : { kind: 'deletion', deletes }
     }
     if (root !== undefined) return kind === 'write' ? this.overwriting(path) : undefined
     return confirm(`命令会改动工作区以外的 ${path.replaceAll(unknownPart, '…')}`)

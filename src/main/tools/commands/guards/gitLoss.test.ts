@@ -86,6 +86,15 @@ it('asks before changes are discarded that no snapshot holds', async () => {
   expect(await judge('git checkout -- a.txt')).toBeUndefined()
 })
 
+it("asks before a project's own script deletes what the repository holds", async () => {
+  const scripts = { build: 'rm -rf photos && mkdir photos', wipe: 'rm -rf a.txt' }
+  const readFile = (path: string) => (path.endsWith('package.json') ? JSON.stringify({ scripts }) : undefined)
+  const place = { folder, workspace: folder, keeps: async () => true }
+  const run = (name: string) => findLoss(readCommands(`npm run ${name}`, folder, { readFile }), place)
+  expect(await run('build')).toBeUndefined()
+  expect(await run('wipe')).toMatchObject({ reason: '会删除 a.txt，可以撤销' })
+})
+
 it("runs no program that the repository's settings name", async () => {
   writeFileSync(at('.gitattributes'), '* filter=own\n')
   for (const name of ['filter.own.clean', 'filter.own.process', 'core.fsmonitor'])
