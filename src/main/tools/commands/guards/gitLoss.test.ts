@@ -37,27 +37,27 @@ it.each([
   'git checkout -- src/a.ts',
   'git checkout src',
   'git restore .',
+  'git restore --staged --worktree .',
   'git checkout HEAD -- .',
   'git stash && git stash pop',
+  'git reset --hard',
   'git reset --hard HEAD && git clean -n',
+  'git checkout -f main',
+  'git add -A; git reset --hard',
   'git branch -D merged',
   'git branch -M main',
   'git checkout -B merged main',
   'git rm --cached a.txt',
 ])('%s runs unasked, since its undo brings everything back', async (command) => {
-  if (command.startsWith('git reset')) git('reset', '-q', 'staged.txt')
   expect(await judge(command)).toBeUndefined()
-  git('add', 'staged.txt')
 })
 
 it.each([
   ['git clean -fd', ['new "1".txt', 'photos/']],
   ['git clean -fdx -e photos', ['.env', 'new "1".txt']],
   ['git clean -f photos', ['photos/']],
-  ['git reset --hard', ['staged.txt']],
-  ['git checkout -f main', ['staged.txt']],
   ['git rm -r src a.txt', ['src/', 'a.txt']],
-  ['git add -A; git reset --hard', ['工作区里的一些文件']],
+  ['git reset; git clean -fd', ['工作区里的一些文件']],
   ["git rm '*.ts'", ['工作区里的 *.ts']],
 ])('%s names the files that it deletes', async (command, names) => {
   const loss = await judge(command)
@@ -84,6 +84,8 @@ it('asks before changes are discarded that no snapshot holds', async () => {
   truncateSync(at('src/a.ts'), 60_000_000)
   expect(await judge(discard)).toMatchObject({ kind: 'confirm' })
   expect(await judge('git checkout -- a.txt')).toBeUndefined()
+  truncateSync(at('staged.txt'), 60_000_000)
+  expect(await judge('git checkout -f main')).toMatchObject({ reason: expect.stringContaining('staged.txt') })
 })
 
 it("asks before a project's own script deletes what the repository holds", async () => {
