@@ -31,7 +31,7 @@ const edits: FileRule = { writes: all, valued: '-c -S -u --cmd' }
 const shellItem = '-Value -ItemType -Encoding -Filter -Include -Exclude'.toLowerCase()
 
 const rules: Record<string, FileRule> = {
-  'rm unlink shred srm rmdir rimraf del-cli del erase rd': {
+  'rm unlink trash trash-put shred srm rmdir rimraf del-cli del erase rd': {
     ...deletes,
     valued: '-n -s --iterations --size',
   },

@@ -65,7 +65,7 @@ export async function isTracked(path: string): Promise<boolean> {
 
 /** Whether commits would be left that no other branch or tag holds, nor a server as it was last seen. */
 export async function dropsCommits({ branch, to }: EffectOf<'commits'>, folder: string): Promise<boolean> {
-  if (branch.includes(unknownPart)) return true
+  if (/[*\uFFFC]/.test(branch)) return true // only the running shell knows which
   const ask = (...args: string[]) =>
     runGit(args, { folder }).then(
       (told) => told.trim(),

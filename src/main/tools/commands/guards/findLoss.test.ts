@@ -129,6 +129,12 @@ it.each([
   `node -e "const remove = fs.rmSync; remove('src', { recursive: true })"`,
   `awk 'BEGIN { "rm -rf src" | getline }'`,
   'git mv src old && rm -rf old',
+  "printf '%s\\n' a b | while read -r f; do rm web/api/$f.ts; done",
+  'cat > list <<END\nthesis.docx\nEND\nwhile read -r f; do rm "$f"; done < list',
+  `python3 -c "import os as o; o.remove('thesis.docx')"`,
+  `python3 -c "from pathlib import Path as P; P('thesis.docx').unlink()"`,
+  `python3 -c "list(map(os.remove, glob.glob('*.docx')))"`,
+  `python3 -c "subprocess.run('rm -rf src'.split())"`,
 ])('asks before %s', async (command) => {
   expect(await classify(command)).toMatchObject({
     kind: 'confirm',

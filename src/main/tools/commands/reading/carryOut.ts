@@ -2,6 +2,8 @@ import type { LineFiles } from './words/LineFiles'
 import type { ShellScope } from './words/ShellScope'
 import { nothing, plainWord, unknownValue, type ShellValue, type ShellWord } from './words/ShellWord'
 
+const mostLines = 1000
+
 interface Surroundings {
   scope: ShellScope
   input: ShellValue | undefined
@@ -40,7 +42,7 @@ export function carryOut(
     case 'read':
     case 'mapfile':
     case 'readarray':
-      for (const { text } of operands) scope.set(text, [input ?? unknownValue])
+      for (const { text } of operands) scope.set(text, linesOf(input ?? unknownValue))
       return nothing
     case 'source':
     case '.':
@@ -55,6 +57,12 @@ export function carryOut(
     default:
       return undefined
   }
+}
+
+/** A loop reads one line after another. */
+function linesOf(value: ShellValue): ShellValue[] {
+  const lines = value.text.split('\n', mostLines + 1).filter(Boolean)
+  return lines.length > mostLines ? [unknownValue] : lines.map((text) => ({ ...value, text }))
 }
 
 function clonedTo([, from, to]: readonly ShellWord[]): ShellWord {

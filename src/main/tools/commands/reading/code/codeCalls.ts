@@ -1,9 +1,9 @@
 /** How a call in code is written for a shell: "$1" and "$2" are its arguments, "$@" all of them. */
 const calls: Record<string, string> = {
   // Deleting
-  'rm rmSync rmtree rm_rf rm_r remove_tree rimraf rimrafSync emptyDir emptyDirSync remove_dir_all':
+  'rm rmSync rmdirSync rmtree rm_rf rm_r remove_tree rimraf rimrafSync emptyDir emptyDirSync remove_dir_all':
     'rm -r $1',
-  'File.delete File.unlink unlink unlinkSync remove removeSync removedirs rmdir rmdirSync rm_f delete_file':
+  'File.delete File.unlink unlink unlinkSync remove removeSync removedirs rmdir rm_f delete_file send2trash':
     'rm $@',
   // Writing
   'writeFile writeFileSync appendFile appendFileSync createWriteStream outputFile outputFileSync writeJson writeJsonSync':

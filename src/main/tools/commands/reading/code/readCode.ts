@@ -153,10 +153,11 @@ class CodeReader {
     do names.push(this.tokens[this.at++]!.text.replace(/^[$@]/, ''))
     while (this.isName(this.at + 1) && ['.', '::', '->', '?.'].some((mark) => this.take(mark)))
     const name = names.at(-1)!
-    // `import { rm as remove }`, `const { rm: remove } = …`
-    if (codeCalls.has(name) && this.isName(this.at + 1) && (this.isMark(':') || this.isWord('as'))) {
+    // `import { rm as remove }`, `import os as o`, `const { rm: remove } = …`
+    if (this.isName(this.at + 1) && (this.isWord('as') || (codeCalls.has(name) && this.isMark(':')))) {
       this.at++
-      this.variables.set(this.tokens[this.at++]!.text, { ...unknownValue, calls: name })
+      const isModule = modules.test(name)
+      this.variables.set(this.tokens[this.at++]!.text, { ...unknownValue, calls: name, isModule })
       return unknownValue
     }
     // `const file: string = …`
@@ -214,9 +215,18 @@ class CodeReader {
     const renamed = names.length === 1 ? this.variables.get(names[0]!)?.calls : undefined
     const name = renamed ?? names.at(-1)!
     const [first = unknownValue] = args
+    // `map(os.remove, files)`, `files.forEach(fs.unlinkSync)`
+    const given = args.find(({ calls }) => calls)
+    if (given)
+      this.call(
+        [given.calls!],
+        [...(owner ? [owner] : []), ...args.filter((arg) => arg !== given)],
+        undefined,
+      )
     const { home, ownFolder } = this.around
     const made = owner?.isPath ? codePathCalls.get(name) : undefined
-    const isMethod = names.length > 1 ? !modules.test(names.at(-2)!) : owner !== undefined && !owner.isModule
+    const isMethod =
+      !owner?.isModule && (names.length > 1 ? !modules.test(names.at(-2)!) : owner !== undefined)
     const isElse = isMethod && sharedNames.has(name) && !owner?.isPath
     const known =
       made ??
@@ -272,15 +282,21 @@ class CodeReader {
       case 'getenv':
         return this.environment(first.text)
       case 'glob':
-      case 'rglob':
+      case 'iglob':
+      case 'globSync':
+      case 'rglob': {
+        const below = owner?.isPath ? `${owner.text}/${name === 'rglob' ? '**/' : ''}` : ''
+        return { text: below + first.text, isPattern: true, isPath: true }
+      }
       case 'iterdir':
       case 'scandir':
-      case 'globSync':
         return { text: `${(owner?.isPath ? owner : first).text}/*`, isPattern: true, isPath: true }
       case 'walk':
         return { text: `${first.text}/**`, isPattern: true, isPath: true }
       case 'basename':
         return someName
+      case 'split':
+        return listOf((owner ?? first).text.split(/\s+/).map((text) => plainWord(text)))
       default:
         return unknownValue
     }
@@ -310,7 +326,8 @@ class CodeReader {
     const name = names.at(-1)!
     if (name === 'name' && owner?.openFile) return owner.openFile
     if (name === 'parent' && owner) return { ...joined(owner, plainWord('..'), '/'), isPath: true }
-    return codeCalls.has(name) ? { ...unknownValue, calls: name } : unknownValue
+    const isFunction = codeCalls.has(name) && (!sharedNames.has(name) || modules.test(names.at(-2) ?? ''))
+    return isFunction ? { ...unknownValue, calls: name } : unknownValue
   }
 
   private constant(name: string): Value {
