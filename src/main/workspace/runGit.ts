@@ -1,6 +1,8 @@
+import { resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isAbsent } from '../base/files/fileEntry'
 import { runProgram, type RunOptions } from '../base/processes/childProcess'
+import { isProgram } from '../base/processes/findProgram'
 import { proxyAddress } from '../desktop/system/proxy'
 import { messageOf } from '../../shared/result'
 import { mayRunProgramsOf, trustIn } from './trust/trust'
@@ -57,11 +59,27 @@ async function runOnce(
   const listed = await call(['config', '--list', '--show-scope', '--name-only', '-z'], ownSettings, {
     folder,
   })
-  const [name = '', ...more] = args
+  const at = args.findIndex((_, index) => args[index] !== '-c' && args[index - 1] !== '-c')
+  const name = args[at] ?? ''
+  if (isChange) await refuseHooks(name, folder)
   // Looking into a submodule would run what its own settings name.
   const isRecursive = name === 'status' || name === 'diff'
-  const quiet = isRecursive ? [name, '--ignore-submodules=dirty', ...more] : args
+  const quiet = isRecursive ? args.toSpliced(at + 1, 0, '--ignore-submodules=dirty') : args
   return call(quiet, [...settings, ...withoutPrograms(listed, isChange)], { folder, ...options })
+}
+
+/** What a commit must pass, or what a push sends along. */
+const hooks: Record<string, string[]> = {
+  commit: ['pre-commit', 'prepare-commit-msg', 'commit-msg'],
+  push: ['pre-push'],
+}
+
+/** Hooks don't run without trust, and leaving them out could send off half of a change. */
+async function refuseHooks(name: string, folder: string): Promise<void> {
+  if (!hooks[name]) return
+  const place = (await call(['rev-parse', '--git-path', 'hooks'], ownSettings, { folder })).trimEnd()
+  const hook = hooks[name].find((hook) => isProgram(resolve(folder, place, hook)))
+  if (hook) throw new Error(`这个仓库带有自己的程序（${hook}）。请先在“问题”面板里信任这个文件夹`)
 }
 
 /** A repository's settings may name a program in the first; files of a project may look like a repository. */

@@ -101,12 +101,12 @@ it.each(traps)('looking at a repository runs no program of its own: %s', async (
   expect(existsSync(proof)).toBe(true)
 })
 
-it('a commit runs the hooks of a trusted repository alone, and never stores what a filter should have changed', async () => {
+it('a commit runs the hooks of a trusted repository, is refused in another, and never stores what a filter should have changed', async () => {
   commit({ '.gitattributes': '*.bin filter=x', 'a.txt': '1' })
   write({ '.git/hooks/pre-commit': `#!/bin/sh\ntouch '${proof}'`, 'a.txt': '2' })
   const change = (...args: string[]) => runGit([...identity, ...args], { folder, isChange: true })
   await decide({ [folder]: false })
-  await change('commit', '-am', 'second')
+  await expect(change('commit', '-am', 'second')).rejects.toThrow('pre-commit')
   expect(existsSync(proof)).toBe(false)
   git(folder, 'config', 'filter.x.clean', 'tr a b')
   write({ 'a.bin': 'a' })
