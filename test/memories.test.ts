@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import type { Asked, Turn } from './modelService'
 import { folder, models, newChat, page, program, restart, say, startChat } from './startChat'
-import { chooseMode } from './user'
+import { chooseMode, register, signOut } from './user'
 
 const memoryFolder = () => join(program.home, '.quorvel/agent-memory')
 const memory = (name: string) => readFileSync(join(memoryFolder(), name), 'utf8')
@@ -88,4 +88,20 @@ test('what a deleted conversation said is forgotten, its folder is not', async (
   await page.locator('.conversation-question [data-danger]').click()
   await expect.poll(() => memory('goals.json')).not.toContain(last)
   expect(memory('projects.json')).toContain(folder)
+})
+
+test('another account hears nothing of it', async () => {
+  const ask = async () => {
+    models.play([{ text: '我看看。', calls: [{ name: 'no_action_needed', args: { reason: '只是看看' } }] }])
+    await begin('这个项目现在怎么样', { path: folder, name: 'jizhang' })
+    await expect.poll(() => models.asked.length, { timeout: 20_000 }).toBeGreaterThan(0)
+    await ended()
+    return JSON.stringify(models.asked)
+  }
+  const memories = /未完成任务提醒|导出表格前先核对合计/
+  expect(await ask()).toMatch(memories)
+  await signOut(page)
+  await register(page, 'somebody')
+  await page.waitForSelector('.composer')
+  expect(await ask()).not.toMatch(memories)
 })

@@ -1,4 +1,4 @@
-import { basename } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { readText } from '../../../workspace/files/readText'
 import { mayRunProgramsOf } from '../../../workspace/trust/trust'
 import { findMissingImports } from './findMissingImports'
@@ -43,9 +43,7 @@ export class ProjectChecks {
   }
 
   private async check(files: string[], workspace: string): Promise<string[]> {
-    const linted = (await mayRunProgramsOf(workspace))
-      ? await runProjectLinters(files, workspace, this.end.signal)
-      : []
+    const linted = await runProjectLinters(await trustedOf(files, workspace), workspace, this.end.signal)
     if (this.end.signal.aborted) return []
     const missing = await Promise.all(
       files.map(async (path) => {
@@ -55,6 +53,13 @@ export class ProjectChecks {
     )
     return [...linted, ...missing.flat()]
   }
+}
+
+/** A linter also runs the settings that lie beside a file, as in a project that was cloned into this one. */
+async function trustedOf(files: string[], workspace: string): Promise<string[]> {
+  if (!(await mayRunProgramsOf(workspace))) return []
+  const isTrusted = await Promise.all(files.map((path) => mayRunProgramsOf(dirname(path))))
+  return files.filter((_, at) => isTrusted[at])
 }
 
 function withoutFiles(findings: string[], files: string[]): string[] {
