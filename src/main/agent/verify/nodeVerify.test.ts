@@ -114,6 +114,7 @@ it('runs nothing of a cloned project, and takes what the agent has run itself', 
   const { update, ran, lines } = await verify({ toolExecutions: [edit('main.js')] })
   expect([ran, lines]).toEqual([[], []])
   expect(update.gateResults?.trust?.note).toContain('还没有被信任')
+  expect((await verify({ toolExecutions: [edit('main.js')] })).update.gateResults?.trust).toBeUndefined() // told once
   const own = await verify({ toolExecutions: [edit('main.js'), shell('npm test', 1, failing)] })
   expect([own.ran, own.update.overallStatus]).toEqual([[], 'blocked'])
   rmSync(origin, { recursive: true })

@@ -75,10 +75,17 @@ export class GateRun {
     const holdsUp = () => Object.values(gates).some(({ ok, isMinor }) => !ok && !isMinor)
     try {
       for (const key of ['build', 'test', 'lint'] as const) if (!holdsUp()) gates[key] = await this.judge(key)
-      return this.isWithheld ? { ...gates, trust: withheld } : gates
+      if (!this.isWithheld) return gates
+      const isNews = state.gateResults.trust || toldFailures.add(this.conversation, folder, 'trust')
+      return isNews ? { ...gates, trust: withheld } : gates
     } finally {
       for (const copy of this.copies.values()) void copy.then((made) => made?.remove()).catch(() => {}) // told
     }
+  }
+
+  private get conversation(): string {
+    const { conversationId, taskId } = this.parts.state
+    return conversationId || pageTaskId(taskId)
   }
 
   private checkOf(key: ProjectCheck): Check | undefined {
@@ -158,7 +165,7 @@ export class GateRun {
     last: GateResult | undefined,
   ): Promise<GateResult> {
     const { state, folder } = this.parts
-    const { toolExecutions: records, conversationId, taskId } = state
+    const { toolExecutions: records, taskId } = state
     const name = names[key]
     if (await isPortTaken(whole)) {
       const note = `端口被正在运行的服务占用，${name}没有验证`
@@ -173,7 +180,7 @@ export class GateRun {
     const isSeen = newPartOf(whole, seen) === undefined
     const before = isSeen ? seen : (last?.before ?? (await this.lookBefore(key, check)))
     const added = newPartOf(whole, before)
-    const conversation = conversationId || pageTaskId(taskId)
+    const { conversation } = this
     if (added !== undefined && key !== 'lint') {
       if (before) toldFailures.add(conversation, folder, key) // it says which are old, too
       return { ...resultOf({ ok: false, output: added }), before }
