@@ -33,7 +33,7 @@ const placeholders: Record<string, string> = {
   chat: '提问或输入 "/"快捷命令',
   craft: '描述你的需求，AI 将自动生成代码...',
   plan: '描述复杂任务，AI 将先生成计划...',
-  team: '描述任务，团队的每个角色会依次完成自己的部分（点「团队」可以更换）...',
+  team: '描述任务，团队的每个角色会依次完成自己的部分（点团队的名字可以更换）...',
 }
 
 /** Where the user says what is wanted, and how, where and by which model it is to be done. */

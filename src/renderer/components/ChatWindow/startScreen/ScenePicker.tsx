@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { Icon } from '../../../theme/Icon'
-import { drawings } from '../../../theme/icons'
 import { replaceTyped } from '../composer/replaceTyped'
 import { SCENE_TEMPLATES, type SceneId } from './sceneTemplates'
 import './scenes.css'
@@ -43,20 +42,17 @@ export function ScenePicker() {
             aria-pressed={label === chosen}
             onClick={() => setChosen(label === chosen ? undefined : label)}
           >
-            <Sign icon={icon} /> {label}
+            <Icon name={icon} size={14} /> {label}
           </button>
         ))}
       </div>
       <div className="scene-chips" data-quiet>
         {category?.templates.map(({ icon, text }) => (
           <button key={text} type="button" onClick={() => replaceTyped(text)}>
-            <Sign icon={icon} /> {text}
+            <Icon name={icon} size={14} /> {text}
           </button>
         ))}
       </div>
     </div>
   )
 }
-
-const Sign = ({ icon }: { icon: string }) =>
-  Object.hasOwn(drawings, icon) ? <Icon name={icon} size={14} /> : <i aria-hidden>{icon}</i>

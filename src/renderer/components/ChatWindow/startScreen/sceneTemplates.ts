@@ -1,11 +1,12 @@
+import type { IconName } from '../../../theme/icons'
+
 interface Template {
-  /** A name of the page's icons, or a sign. */
-  icon: string
+  icon: IconName
   text: string
 }
 
 interface SceneCategory {
-  icon: string
+  icon: IconName
   label: string
   templates: Template[]
 }
@@ -14,7 +15,10 @@ export type SceneId = 'office' | 'dev'
 
 /** "Icon text" each; the first names the category. */
 const category = (...[head, ...templates]: string[]): SceneCategory => {
-  const split = (line = '') => ({ icon: line.split(' ', 1)[0]!, text: line.slice(line.indexOf(' ') + 1) })
+  const split = (line = '') => ({
+    icon: line.split(' ', 1)[0] as IconName,
+    text: line.slice(line.indexOf(' ') + 1),
+  })
   const { icon, text: label } = split(head)
   return { icon, label, templates: templates.map(split) }
 }
@@ -32,8 +36,8 @@ export const SCENE_TEMPLATES: Record<SceneId, SceneCategory[]> = {
       'Coins 金融服务',
       'TrendingUp 分析这份财务报告',
       'BarChart3 创建财务报表',
-      '🧮 计算投资回报率',
-      '💹 市场趋势分析',
+      'Coins 计算投资回报率',
+      'TrendingUp 市场趋势分析',
     ),
     category(
       'BarChart3 数据分析及可视化',
@@ -44,7 +48,7 @@ export const SCENE_TEMPLATES: Record<SceneId, SceneCategory[]> = {
     ),
     category(
       'Microscope 深度研究',
-      '📚 研究这个话题',
+      'BookOpen 研究这个话题',
       'BookOpen 整理文献综述',
       'Search 深度分析行业趋势',
       'FileEdit 撰写研究报告',
@@ -53,7 +57,7 @@ export const SCENE_TEMPLATES: Record<SceneId, SceneCategory[]> = {
       'Package 产品管理',
       'ClipboardList 撰写产品需求文档',
       'User 编写用户故事',
-      '🗺️ 制定产品路线图',
+      'GitBranch 制定产品路线图',
       'Target 竞品分析',
     ),
     category(
@@ -63,13 +67,19 @@ export const SCENE_TEMPLATES: Record<SceneId, SceneCategory[]> = {
       'Mic 设计演讲结构',
       'Image 生成幻灯片配图建议',
     ),
-    category('Palette 设计', '🖌️ 生成设计规范', 'Palette 创建配色方案', 'Pencil 优化UI文案', '📐 设计组件库'),
     category(
-      '✉️ 邮件编辑',
+      'Palette 设计',
+      'Pen 生成设计规范',
+      'Palette 创建配色方案',
+      'Pencil 优化UI文案',
+      'Ruler 设计组件库',
+    ),
+    category(
+      'Mail 邮件编辑',
       'Mail 撰写商务邮件',
-      '📨 回复客户邮件',
+      'Inbox 回复客户邮件',
       'Newspaper 编辑新闻通讯',
-      '💼 起草会议邀请',
+      'Users 起草会议邀请',
     ),
   ],
   dev: [
@@ -113,7 +123,7 @@ export const SCENE_TEMPLATES: Record<SceneId, SceneCategory[]> = {
       'BookOpen 生成API文档',
       'BookOpen 编写README',
       'MessageSquare 生成代码注释',
-      '📚 整理技术文档',
+      'BookOpen 整理技术文档',
     ),
   ],
 }
