@@ -6,5 +6,6 @@ const key = () => `quorvel_last_active_conv:${currentUserKey()}`
 const storage = () => (isEditorWindow() ? sessionStorage : localStorage)
 
 export const getLastActiveConversationId = () => storage().getItem(key())
+export const getMainWindowConversationId = () => localStorage.getItem(key())
 export const setLastActiveConversationId = (id: string) => storage().setItem(key(), id)
 export const clearLastActiveConversationId = () => storage().removeItem(key())

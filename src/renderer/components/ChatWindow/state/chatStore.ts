@@ -14,6 +14,7 @@ import {
 } from '../../../stores/conversations/conversationStore'
 import {
   getLastActiveConversationId,
+  getMainWindowConversationId,
   setLastActiveConversationId,
 } from '../../../stores/conversations/lastActive'
 import { afterComposition } from './composition'
@@ -44,12 +45,13 @@ export async function openChat(folder?: Workspace | null): Promise<void> {
   takeUnusedDraft()
 }
 
-const latestConversation = (folder?: Workspace | null): string | undefined =>
-  useConversationStore
-    .getState()
-    .summaries?.filter(({ workspacePath }) => !folder || workspacePath === folder.path)
+/** Prefers the one that the main window shows: the editor's window is opened from there. */
+function latestConversation(folder?: Workspace | null): string | undefined {
+  const candidates = (useConversationStore.getState().summaries ?? [])
+    .filter(({ workspacePath }) => !folder || workspacePath === folder.path)
     .toSorted((a, b) => a.lastActivityAt - b.lastActivityAt)
-    .at(-1)?.id
+  return (candidates.find(({ id }) => id === getMainWindowConversationId()) ?? candidates.at(-1))?.id
+}
 
 /** A new conversation in the folder, if there is one. An empty one that waits already is taken. */
 export function startNewConversation(folder?: Workspace | null): void {
