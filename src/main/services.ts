@@ -17,7 +17,7 @@ import { TurnFiles } from './agent/task/turn/TurnFiles'
 import { registerAgentOperations, stopAllTasks } from './agent/entry/agentOperations'
 import { goalMemory } from './agent/memory/GoalMemory'
 import { projectMemory } from './agent/memory/ProjectMemory'
-import { registerMemoryOperations } from './agent/memory/registerMemoryOperations'
+import { registerMemoryOperations, sendFeedback } from './agent/memory/registerMemoryOperations'
 import { registerKnowledgeOperations } from './knowledge/registerKnowledgeOperations'
 import { hideStoredKeys } from './models/choice/hideStoredKeys'
 import { registerModelOperations } from './models/choice/registerModelOperations'
@@ -29,7 +29,6 @@ import { registerExtensionOperations } from './editor/extensions/registerExtensi
 import { registerFsBridge } from './editor/files/registerFsBridge'
 import { registerGitOperations } from './editor/git/registerGitOperations'
 import { registerTerminalOperations } from './editor/terminals/registerTerminalOperations'
-import { registerProjectOperations } from './editor/project/registerProjectOperations'
 import type { SecretStore } from './storage/secrets/secretStore'
 import { registerDesktopOperations } from './desktop/registerDesktopOperations'
 import { HiddenPages } from './desktop/browser/hiddenPages'
@@ -40,10 +39,11 @@ import { endLeftRunning } from './base/processes/runningNotes'
 import { writeStartupLog } from './base/program/startupLog'
 import { writeWordFile } from './tools/documents/word/writeWordFile'
 import { ServedPages } from './tools/commands/devServers/ServedPages'
+import { readSiteIcon } from './tools/web/readSiteIcon'
 import { startTools } from './tools/startTools'
 import { registerPluginOperations } from './plugins/registerPluginOperations'
 import { registerBillingOperations, TokenMeter } from './cloud/usage/tokenMeter'
-import { registerEditorWindow } from './desktop/windows/registerEditorWindow'
+import { editorWindowOpener } from './desktop/windows/editorWindowOpener'
 import { WindowMenus } from './desktop/windows/WindowMenus'
 import { registerWorkflowOperations } from './workflows/registerWorkflowOperations'
 import { registerFileOperations } from './workspace/registerFileOperations'
@@ -77,10 +77,8 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerBillingOperations(bridge, new TokenMeter(folder))
   const withFolderGrantRetry = createFolderGrant(shell)
   const { workspaces, menus, endSearch } = serveWorkspaces(core, withFolderGrantRetry)
-  registerEditorWindow(bridge, shell)
-  registerDesktopOperations(bridge, shell, packageFile.version)
+  registerDesktopOperations(bridge, { shell, appVersion: packageFile.version, readSiteIcon })
   registerFsBridge(bridge)
-  registerProjectOperations(bridge)
   registerExtensionOperations(bridge, join(folder, 'extensions'))
   const endDebugging = registerDebugOperations(bridge)
   const endTerminals = registerTerminalOperations(bridge)
@@ -100,6 +98,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerModelOperations(bridge)
   hideStoredKeys(secrets).catch(() => {}) // a locked store: those in use are hidden all the same
   registerChatOperations(bridge, {
+    sendFeedback,
     outputFolder: ownOutputFolder,
     writeWordFile: (document) => writeWordFile({ ...document, painters }),
   })
@@ -165,6 +164,11 @@ function serveWorkspaces({ bridge, shell }: CoreServices, withFolderGrantRetry: 
     files,
     () => runningTasks().length > 0,
   )
-  const endSearch = registerWorkspaceOperations(bridge, { shell, workspaces, withFolderGrantRetry })
+  const endSearch = registerWorkspaceOperations(bridge, {
+    shell,
+    workspaces,
+    withFolderGrantRetry,
+    openEditorWindow: editorWindowOpener(shell),
+  })
   return { workspaces, menus, endSearch }
 }

@@ -14,7 +14,7 @@ export class Bridge {
   readonly wanted = new Promise<void>((resolve) => (this.markWanted = resolve))
   private readonly caller = new AsyncLocalStorage<ShellWindow>()
 
-  /** Several features may each answer a part of one namespace; none answers what another does. */
+  /** Takes all operations of a namespace together, so that a missing one doesn't compile. */
   handle<Name extends keyof HostApi>(name: Name, answers: Answers<HostApi[Name]>): void {
     this.register(name, answers)
   }

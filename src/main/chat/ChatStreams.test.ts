@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { ModelService } from '../../../test/modelService'
-import type { AskedMessage } from '../../shared/hostApi/chat'
+import type { AskedMessage, ChatApi } from '../../shared/hostApi/chat'
+import type { Answers } from '../../shared/hostApi/hostApi'
 import { Bridge } from '../bridge/bridge'
 import { TestWindow } from '../bridge/testWindow'
 import { ChatStreams } from './ChatStreams'
@@ -10,7 +11,7 @@ beforeAll(async () => void (service = await ModelService.start()))
 afterAll(() => service.stop())
 
 const bridge = new Bridge()
-bridge.handle('chat', new ChatStreams(bridge).answers)
+bridge.handle('chat', new ChatStreams(bridge).answers as Answers<ChatApi>)
 
 const picture = { name: 'dog.png', base64: 'data:image/png;base64,AAAA' }
 const question: AskedMessage = { role: 'user', content: '你好' }

@@ -1,4 +1,5 @@
 import { cloudPaths } from '../../shared/deployment'
+import type { ChatApi } from '../../shared/hostApi/chat'
 import { failure, type OperationResult } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import { askCloud } from '../cloud/client/cloudClient'
@@ -7,10 +8,14 @@ import { type DocumentServices, writeDocument } from './document'
 import { exportConversation } from './export'
 
 /** Answers `chat.*` and `deepseek.*`. */
-export function registerChatOperations(bridge: Bridge, documents: Omit<DocumentServices, 'announce'>): void {
+export function registerChatOperations(
+  bridge: Bridge,
+  { sendFeedback, ...documents }: Omit<DocumentServices, 'announce'> & Pick<ChatApi, 'sendFeedback'>,
+): void {
   bridge.handle('chat', {
     ...new ChatStreams(bridge).answers,
     exportConversation,
+    sendFeedback,
     genDocFromStream: (...document) => {
       const window = bridge.callingWindow()
       const announce: DocumentServices['announce'] = (artifact, preview) => {

@@ -17,6 +17,8 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
   let markShown = () => {}
   const pageShown = new Promise<void>((resolve) => (markShown = resolve))
   bridge.handle('desktop', {
+    ...dialogs.operations,
+    ...menus.operations,
     taskState: () => windows.taskState(),
     pageIsShown: () => markShown(),
     pathOfFile: async (id) => (await bridge.callingWindow()?.pathOfFile(id)) ?? null,

@@ -4,8 +4,17 @@ import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from './DesktopShell'
 import { checkForUpdate } from './system/checkForUpdate'
 
+interface DesktopServices {
+  shell: DesktopShell
+  appVersion: string
+  readSiteIcon(url: string): Promise<string>
+}
+
 /** Answers what a page asks of the desktop itself: opening at login, the proxy, addresses to open, updates. */
-export function registerDesktopOperations(bridge: Bridge, shell: DesktopShell, appVersion: string): void {
+export function registerDesktopOperations(
+  bridge: Bridge,
+  { shell, appVersion, readSiteIcon }: DesktopServices,
+): void {
   const opensAtLogin = () => shell.loginItem.get().catch(() => false)
   bridge.handle('appSettings', {
     getLoginItem: opensAtLogin,
@@ -16,6 +25,7 @@ export function registerDesktopOperations(bridge: Bridge, shell: DesktopShell, a
     setProxy: (rules) => shell.setProxy(String(rules)),
   })
   bridge.handle('preview', {
+    readSiteIcon: (url) => readSiteIcon(url),
     openExternal: (url) =>
       shell.openAddress(url).then(
         () => ({ success: true }),

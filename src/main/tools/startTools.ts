@@ -32,7 +32,6 @@ import { ImageGenerationTool } from './media/ImageGenerationTool'
 import { ReadMediaFileTool } from './media/ReadMediaFileTool'
 import { ScreenshotPageTool } from './media/ScreenshotPageTool'
 import { HttpClientTool } from './web/HttpClientTool'
-import { readSiteIcon } from './web/readSiteIcon'
 
 interface Surroundings {
   bridge: Bridge
@@ -80,7 +79,6 @@ export function startTools(surroundings: Surroundings) {
   bridge.handle('artifact', {
     readText: (path) => answered(async () => ({ data: await readAsWritten(path) })),
   })
-  bridge.handle('preview', { readSiteIcon: (url) => readSiteIcon(url) })
   return {
     toolRegistry,
     tracker,

@@ -62,6 +62,7 @@ beforeEach(() => {
     ...around,
     workspaces: new RecentWorkspaces(around),
     withFolderGrantRetry: createFolderGrant(around.shell),
+    openEditorWindow: () => Promise.resolve({ success: true }),
   })
   registerFileOperations(bridge, around.shell, () => {})
   ask = (name, ...args) => bridge.answer(windows[0] as unknown as ShellWindow, name, args)

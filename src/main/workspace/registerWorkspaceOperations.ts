@@ -3,6 +3,8 @@ import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { FileChange } from '../../shared/hostApi/workspace'
 import { answered, failure, succeeded } from '../../shared/result'
+import type { PartOf } from '../../shared/hostApi/hostApi'
+import type { WorkspaceApi } from '../../shared/hostApi/workspace'
 import type { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
 import type { DesktopShell } from '../desktop/DesktopShell'
@@ -29,24 +31,28 @@ interface Services {
   shell: DesktopShell
   workspaces: RecentWorkspaces
   withFolderGrantRetry: WithFolderGrantRetry
+  openEditorWindow: WorkspaceApi['openEditorWindow']
 }
 
 /** Answers how to end what runs for the page. */
 export function registerWorkspaceOperations(bridge: Bridge, services: Services): () => void {
   const search = new FolderSearch()
   const names = new FileNames()
-  answerFolders(bridge, services)
-  answerFiles(bridge, services)
-  answerSearch(bridge, search, names)
-  answerWatches(bridge)
+  bridge.handle('workspace', {
+    ...folders(services),
+    ...files(services),
+    ...searching(bridge, search, names),
+    ...watching(bridge),
+    openEditorWindow: services.openEditorWindow,
+  })
   return () => {
     search.close()
     names.close()
   }
 }
 
-function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
-  bridge.handle('workspace', {
+function folders({ shell, workspaces }: Services) {
+  return {
     openFolder: () => workspaces.openFolder(),
     chooseFolder: () => workspaces.chooseFolder(),
     getRecent: () => workspaces.getRecent(),
@@ -59,14 +65,14 @@ function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
     },
     reveal: (path) => succeeded(() => shell.revealPath(absolutePath(path))),
     openFile: (path) => succeeded(() => shell.openPath(absolutePath(path))),
-  })
+  } satisfies PartOf<'workspace'>
 }
 
 /** What the program notes in a folder of the user's, for whoever opens it elsewhere. */
 const notes = '.rezazevar'
 
-function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Services): void {
-  bridge.handle('workspace', {
+function files({ workspaces, withFolderGrantRetry }: Services) {
+  return {
     readFile: async (path) => {
       try {
         const read = () => readText(absolutePath(path))
@@ -125,10 +131,10 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
     moveFile: (source, folder, keepsBoth) =>
       answered(() => moveInto(absolutePath(source), folder, keepsBoth)),
     delete: (path, recursive) => succeeded(() => deleteEntry(path, recursive)),
-  })
+  } satisfies PartOf<'workspace'>
 }
 
-function answerSearch(bridge: Bridge, search: FolderSearch, names: FileNames): void {
+function searching(bridge: Bridge, search: FolderSearch, names: FileNames) {
   const newest = new Map<ShellWindow | undefined, AbortController>()
   const replaced = new WeakMap<ShellWindow, ReplacedTexts>()
   const nextReplaced = () => {
@@ -136,7 +142,7 @@ function answerSearch(bridge: Bridge, search: FolderSearch, names: FileNames): v
     replaced.set(bridge.callingWindow()!, texts)
     return texts
   }
-  bridge.handle('workspace', {
+  return {
     searchFiles: async (root, options) => {
       if (options.files) return searchFiles(search, absolutePath(root), options)
       const window = bridge.callingWindow()
@@ -159,15 +165,15 @@ function answerSearch(bridge: Bridge, search: FolderSearch, names: FileNames): v
       answered(() => replaceAllFiles(absolutePath(root), paths, options, nextReplaced())),
     undoReplace: async () =>
       (await replaced.get(bridge.callingWindow()!)?.putBack()) ?? { restoredCount: 0, errorCount: 0 },
-  })
+  } satisfies PartOf<'workspace'>
 }
 
 const lookAgainMs = 1000
 
-function answerWatches(bridge: Bridge): void {
+function watching(bridge: Bridge) {
   const watches = new WindowWatches()
   const followed = new WindowWatches()
-  bridge.handle('workspace', {
+  return {
     followFile: (path, watchedFolder) => {
       const window = bridge.callingWindow()
       const file = absolutePath(path)
@@ -184,8 +190,6 @@ function answerWatches(bridge: Bridge): void {
       const window = bridge.callingWindow()
       if (window) followed.stop(window, path)
     },
-  })
-  bridge.handle('workspace', {
     watch: (folder) => {
       const window = bridge.callingWindow()
       if (!window || window.isClosed) return false
@@ -210,5 +214,5 @@ function answerWatches(bridge: Bridge): void {
       if (window) watches.stop(window, folder)
       return true
     },
-  })
+  } satisfies PartOf<'workspace'>
 }

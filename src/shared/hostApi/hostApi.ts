@@ -91,10 +91,13 @@ export interface HostFacts {
 /** A member called `on…` subscribes to an event; every other one is an operation that answers. */
 type EventName = `on${Capitalize<string>}`
 
-/** What the main process must answer: all but the events and the facts, piece by piece. */
+/** What the main process must answer: all but the events and the facts. */
 export type Answers<Api> = Api extends (...args: never[]) => unknown
   ? (...args: Parameters<Api>) => Awaited<ReturnType<Api>> | Promise<Awaited<ReturnType<Api>>>
-  : { [Name in keyof Api as Name extends EventName ? never : Name]?: Answers<Api[Name]> }
+  : { [Name in keyof Api as Name extends EventName ? never : Name]: Answers<Api[Name]> }
+
+/** What one feature answers of a namespace that several share. */
+export type PartOf<Name extends keyof HostApi> = Partial<Answers<HostApi[Name]>>
 
 export type Events<Api> = {
   [Name in keyof Api as Name extends EventName ? Name : never]: EventValues<Api[Name]>

@@ -1,4 +1,5 @@
 import { answered, failure } from '../../../shared/result'
+import type { ChatApi } from '../../../shared/hostApi/chat'
 import type { Bridge } from '../../bridge/bridge'
 import { memoryService } from './MemoryService'
 
@@ -12,21 +13,21 @@ export function registerMemoryOperations(bridge: Bridge): void {
     deleteLessons: (ids) =>
       answered(async () => ({ data: { removed: await memoryService.deleteLessons(ids) } })),
   })
-  bridge.handle('chat', {
-    async sendFeedback({ type, content, isTakenBack, ...place }) {
-      const text = content.slice(0, longestAnswer)
-      if (!text.trim()) return failure('反馈内容为空')
-      const isLiked = type === 'up'
-      const lesson = {
-        category: 'user-preference',
-        summary: `用户${isLiked ? '认可' : '不认可'}回答：${text.slice(0, longestExcerpt)}`,
-        detail: isLiked
-          ? `用户认为该回答符合预期，请继续保持类似方式。回答内容：${text}`
-          : `用户认为该回答不符合预期，请避免类似方式。回答内容：${text}`,
-      } as const
-      if (isTakenBack) await memoryService.takeBack(lesson, place)
-      else await memoryService.appendLessons([lesson], place)
-      return { success: true }
-    },
-  })
+}
+
+/** Keeps a vote on an answer as a lesson, or takes that back. */
+export const sendFeedback: ChatApi['sendFeedback'] = async ({ type, content, isTakenBack, ...place }) => {
+  const text = content.slice(0, longestAnswer)
+  if (!text.trim()) return failure('反馈内容为空')
+  const isLiked = type === 'up'
+  const lesson = {
+    category: 'user-preference',
+    summary: `用户${isLiked ? '认可' : '不认可'}回答：${text.slice(0, longestExcerpt)}`,
+    detail: isLiked
+      ? `用户认为该回答符合预期，请继续保持类似方式。回答内容：${text}`
+      : `用户认为该回答不符合预期，请避免类似方式。回答内容：${text}`,
+  } as const
+  if (isTakenBack) await memoryService.takeBack(lesson, place)
+  else await memoryService.appendLessons([lesson], place)
+  return { success: true }
 }

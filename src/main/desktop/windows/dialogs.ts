@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import type { DialogRequest, FolderListing } from '../../../shared/hostApi/desktop'
+import type { PartOf } from '../../../shared/hostApi/hostApi'
 import type { Bridge } from '../../bridge/bridge'
 import { documentsFolder, homeFolder } from '../../base/program/appFolders'
 import type { ShellWindow } from '../../bridge/ShellWindow'
@@ -27,17 +28,18 @@ export class Dialogs implements Pick<
   constructor(
     private readonly bridge: Bridge,
     private readonly focusedWindow: () => ShellWindow | undefined,
-  ) {
-    bridge.handle('desktop', {
-      answerDialog: (id, answer) => this.open.get(id)?.settle(answer),
-      getDialogs: () => {
-        const own = [...this.open.values()].filter(({ window }) => window === bridge.callingWindow())
-        return own.map(({ request }) => request)
-      },
-      listFolder,
-      createFolder,
-    })
-  }
+  ) {}
+
+  /** What the page that draws the dialogs calls. */
+  readonly operations = {
+    answerDialog: (id, answer) => this.open.get(id)?.settle(answer),
+    getDialogs: () => {
+      const own = [...this.open.values()].filter(({ window }) => window === this.bridge.callingWindow())
+      return own.map(({ request }) => request)
+    },
+    listFolder,
+    createFolder,
+  } satisfies PartOf<'desktop'>
 
   chooseFile = (options: FileDialogOptions) => this.choosePath('file', '打开', options)
   chooseFolder = (options: FileDialogOptions) => this.choosePath('folder', '选择文件夹', options)

@@ -1,4 +1,5 @@
 import type { DrawnMenu, DrawnMenuItem } from '../../../shared/hostApi/desktop'
+import type { PartOf } from '../../../shared/hostApi/hostApi'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { MenuItem, MenuTemplate } from '../DesktopShell'
@@ -16,15 +17,16 @@ export class Menus {
   private nextId = 1
   private readonly bars = new WeakMap<ShellWindow, DrawnMenuBar>()
 
-  constructor(bridge: Bridge) {
-    bridge.handle('desktop', {
-      getMenu: () => this.barOf(bridge.callingWindow())?.menus ?? [],
-      edit: (command) => bridge.callingWindow()?.edit(command),
-      chooseMenuItem: async (id) => {
-        await this.barOf(bridge.callingWindow())?.actions.get(id)?.()
-      },
-    })
-  }
+  constructor(private readonly bridge: Bridge) {}
+
+  /** What the page that draws the menu bar calls. */
+  readonly operations = {
+    getMenu: () => this.barOf(this.bridge.callingWindow())?.menus ?? [],
+    edit: (command) => this.bridge.callingWindow()?.edit(command),
+    chooseMenuItem: async (id) => {
+      await this.barOf(this.bridge.callingWindow())?.actions.get(id)?.()
+    },
+  } satisfies PartOf<'desktop'>
 
   setMenu(window: ShellWindow, template: MenuTemplate): void {
     const actions = this.bars.get(window)?.actions ?? new Map<number, () => unknown>()

@@ -3,6 +3,7 @@ import { mkdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FileChange } from '../../../shared/hostApi/workspace'
 import { failure, succeeded, type OperationResult } from '../../../shared/result'
+import type { PartOf } from '../../../shared/hostApi/hostApi'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import { ignoreAbsent } from '../../base/files/fileEntry'
@@ -40,11 +41,11 @@ export function registerFsBridge(bridge: Bridge): void {
           copyEntry(absolutePath(from), absolutePath(to), isNew),
         ),
       ),
+    ...watching(bridge, done),
   })
-  answerWatches(bridge, done)
 }
 
-function answerWatches(bridge: Bridge, done: (action: () => Promise<unknown>) => Promise<OperationResult>) {
+function watching(bridge: Bridge, done: (action: () => Promise<unknown>) => Promise<OperationResult>) {
   const watches = new WindowWatches()
   const start = (window: ShellWindow, folder: string) => {
     const root = absolutePath(folder)
@@ -58,7 +59,7 @@ function answerWatches(bridge: Bridge, done: (action: () => Promise<unknown>) =>
       watchFolder(root, { onChanges: (changes) => changes.forEach(onChange), onEnd, everything: true }),
     )
   }
-  bridge.handle('fsBridge', {
+  return {
     watchDir: (folder) => {
       const window = bridge.callingWindow()
       return done(async () => window && !window.isClosed && start(window, folder))
@@ -67,5 +68,5 @@ function answerWatches(bridge: Bridge, done: (action: () => Promise<unknown>) =>
       const window = bridge.callingWindow()
       return done(async () => window && watches.stop(window, folder))
     },
-  })
+  } satisfies PartOf<'fsBridge'>
 }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { failure, messageOf, succeeded } from '../../../shared/result'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
+import type { PartOf } from '../../../shared/hostApi/hostApi'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { DesktopShell } from '../../desktop/DesktopShell'
@@ -22,17 +23,14 @@ import {
 
 /** Answers `git.*` with the user's own git. */
 export function registerGitOperations(bridge: Bridge, shell: Pick<DesktopShell, 'chooseFolder'>): void {
-  answerReading(bridge)
-  answerChanges(bridge)
-  answerRemotes(bridge)
-  answerCloning(bridge, shell)
+  bridge.handle('git', { ...reading(), ...changes(), ...remotes(), ...cloning(bridge, shell) })
 }
 
-function answerReading(bridge: Bridge): void {
+function reading() {
   const failed = (error: unknown) => ({ error: messageOf(error) })
   const read = <Answer>(repo: string, look: (folder: string) => Promise<Answer>) =>
     Promise.resolve(repo).then(absolutePath).then(look)
-  bridge.handle('git', {
+  return {
     isRepo: (repo) =>
       read(repo, isRepository).then(
         (isRepo) => ({ isRepo }),
@@ -60,11 +58,11 @@ function answerReading(bridge: Bridge): void {
         failed,
       ),
     remoteList: (repo) => read(repo, readRemotes).then((remotes) => ({ remotes }), failed),
-  })
+  } satisfies PartOf<'git'>
 }
 
 /** One at a time in a folder: git refuses a second that writes its index. */
-function answerChanges(bridge: Bridge): void {
+function changes() {
   const queue = new KeyedQueue()
   const change = (repo: string, args: string[], input?: string) =>
     queue.run(repo, () => runGit(args, { folder: absolutePath(repo), input, isChange: true }))
@@ -81,7 +79,7 @@ function answerChanges(bridge: Bridge): void {
     if (unfinished === 'rebase')
       await orConflicts(repo, () => change(repo, [...noEditor, 'rebase', '--continue']))
   }
-  bridge.handle('git', {
+  return {
     init: done((repo) => change(repo, ['init'])),
     setAuthor: done(async (name, email) => {
       await runGit(['config', '--global', 'user.name', name])
@@ -110,13 +108,13 @@ function answerChanges(bridge: Bridge): void {
       const isRebase = (await readUnfinished(absolutePath(repo))) === 'rebase'
       await change(repo, isRebase ? ['rebase', '--abort'] : ['reset', '--merge'])
     }),
-  })
+  } satisfies PartOf<'git'>
 }
 
-function answerRemotes(bridge: Bridge): void {
+function remotes() {
   const git = (repo: string, ...args: string[]) =>
     runGit(args, { folder: absolutePath(repo), isChange: true })
-  bridge.handle('git', {
+  return {
     remoteAdd: done((repo, name, url) => git(repo, 'remote', 'add', '--', named(name), named(url))),
     fetch: done(async (repo) => {
       await checkRemote(absolutePath(repo))
@@ -135,7 +133,7 @@ function answerRemotes(bridge: Bridge): void {
       await checkRemote(absolutePath(repo))
       await push(absolutePath(repo))
     }),
-  })
+  } satisfies PartOf<'git'>
 }
 
 const noEditor = ['-c', 'core.editor=true']
@@ -193,9 +191,9 @@ async function orConflicts(repo: string, run: () => Promise<unknown>): Promise<v
   }
 }
 
-function answerCloning(bridge: Bridge, shell: Pick<DesktopShell, 'chooseFolder'>): void {
+function cloning(bridge: Bridge, shell: Pick<DesktopShell, 'chooseFolder'>) {
   const running = new Map<ShellWindow, AbortController>()
-  bridge.handle('git', {
+  return {
     async clone(url) {
       const window = bridge.callingWindow()!
       const stop = new AbortController()
@@ -213,7 +211,7 @@ function answerCloning(bridge: Bridge, shell: Pick<DesktopShell, 'chooseFolder'>
       }
     },
     stopCloning: () => running.get(bridge.callingWindow()!)?.abort(),
-  })
+  } satisfies PartOf<'git'>
 }
 
 async function clone(

@@ -3,10 +3,12 @@ import type { EditorPosition } from '../../../shared/hostApi/editor'
 import { countDiagnostics } from '../../../shared/language/diagnostics'
 import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
 import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
+import type { PartOf } from '../../../shared/hostApi/hostApi'
 import type { Bridge } from '../../bridge/bridge'
 import { DiagnosticsCache } from './DiagnosticsCache'
 import { diagnoseFile } from './diagnoseFile'
 import { findSymbolRangeByLsp } from './findSymbolRangeByLsp'
+import { projectOperations } from '../project/projectOperations'
 import { BUILTIN_LSP_SERVERS } from './languageServers'
 import { LspSessions } from './LspSessions'
 import {
@@ -18,7 +20,7 @@ import {
   readSymbols,
 } from '../../../shared/language/readReplies'
 
-/** Answers `lsp.*`, and what `editor.*` asks of language servers. */
+/** Answers `lsp.*` and `editor.*`. */
 export function registerLanguageOperations(bridge: Bridge) {
   const cache = new DiagnosticsCache()
   const sessions = new LspSessions({
@@ -29,8 +31,9 @@ export function registerLanguageOperations(bridge: Bridge) {
     onExited: (event, window) => void bridge.send(window, 'lsp', 'onExited', event),
   })
   serveSessions(bridge, sessions)
-  serveQuestions(bridge, sessions)
   bridge.handle('editor', {
+    ...projectOperations(),
+    ...questions(sessions),
     getDiagnostics({ uri, filePath }) {
       const path = uri ? pathFromFileUri(uri) : filePath
       const files = cache.aggregateDiagnostics(path)
@@ -84,13 +87,13 @@ function serveSessions(bridge: Bridge, sessions: LspSessions): void {
 }
 
 /** A server that fails or doesn't answer in time knows nothing. */
-function serveQuestions(bridge: Bridge, sessions: LspSessions): void {
+function questions(sessions: LspSessions) {
   const ask = (sessionId: string, method: string, params: unknown, timeoutMs = 10_000) =>
     sessions.lspRequest(sessionId, method, params, timeoutMs).catch(() => undefined)
   const askAt = ({ sessionId, ...place }: EditorPosition, method: string, timeoutMs: number) =>
     ask(sessionId, `textDocument/${method}`, positionOf(place), timeoutMs)
 
-  bridge.handle('editor', {
+  return {
     async getCompletions(at) {
       const none = readCompletions(null)
       if (!sessions.isReady(at.sessionId)) return { ...none, error: 'Failed to send completion request' }
@@ -118,7 +121,7 @@ function serveQuestions(bridge: Bridge, sessions: LspSessions): void {
       const reply = await ask(sessionId, 'workspace/symbol', { query })
       return Array.isArray(reply) ? (reply as (SymbolInformation | WorkspaceSymbol)[]) : []
     },
-  })
+  } satisfies PartOf<'editor'>
 }
 
 function positionOf({ uri, line, character }: Omit<EditorPosition, 'sessionId'>) {

@@ -2,6 +2,7 @@ import { rm } from 'node:fs/promises'
 import type { SkillListEntry } from '../../../shared/hostApi/skills'
 import { failure } from '../../../shared/result'
 import { folderSize } from '../../base/files/folderSize'
+import type { PartOf } from '../../../shared/hostApi/hostApi'
 import type { Bridge } from '../../bridge/bridge'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { importSkills } from './importSkills'
@@ -20,51 +21,47 @@ import {
 import { topicsOf } from './skillTopics'
 
 export function registerSkillOperations(bridge: Bridge): void {
-  answerFolders(bridge)
-  answerSwitches(bridge)
+  bridge.handle('skills', { ...folders, ...switches })
 }
 
-function answerFolders(bridge: Bridge): void {
-  bridge.handle('skills', {
-    list: (project) => attempt(async () => Promise.all((await loadAllSkills(placeOf(project))).map(entryOf))),
-    installToProject: (slug, project) =>
-      attempt(async () => {
-        const skill = await findSkill(slug, project)
-        if (!skill) throw new Error(`无法安装技能 ${slug}`)
-        if (skill.source === 'global') await addToProject(placeOf(project), skill.dir)
-      }),
-    uninstallFromProject: (slug, project) =>
-      attempt(async () => {
-        const skill = await findSkill(slug, project)
-        if (skill?.source !== 'project') throw new Error(`技能 ${slug} 不存在于项目中`)
-        await rm(skill.dir, { recursive: true })
-        await setAllowed(skill.dir, undefined)
-      }),
-    import: (source, project) => attempt(() => importSkills(source, project)),
-    allowProject: (isAllowed, project) =>
-      attempt(async () => {
-        const skills = projectSkills(placeOf(project))
-        if (skills) await setAllowed(skills, isAllowed)
-      }),
-    getMd: (slug, project) =>
-      attempt(async () => {
-        const skill = await findSkill(slug, project)
-        if (!skill) throw new Error(`找不到技能 ${slug} 的 SKILL.md`)
-        return skill.raw
-      }),
-  })
-}
+const folders = {
+  list: (project) => attempt(async () => Promise.all((await loadAllSkills(placeOf(project))).map(entryOf))),
+  installToProject: (slug, project) =>
+    attempt(async () => {
+      const skill = await findSkill(slug, project)
+      if (!skill) throw new Error(`无法安装技能 ${slug}`)
+      if (skill.source === 'global') await addToProject(placeOf(project), skill.dir)
+    }),
+  uninstallFromProject: (slug, project) =>
+    attempt(async () => {
+      const skill = await findSkill(slug, project)
+      if (skill?.source !== 'project') throw new Error(`技能 ${slug} 不存在于项目中`)
+      await rm(skill.dir, { recursive: true })
+      await setAllowed(skill.dir, undefined)
+    }),
+  import: (source, project) => attempt(() => importSkills(source, project)),
+  allowProject: (isAllowed, project) =>
+    attempt(async () => {
+      const skills = projectSkills(placeOf(project))
+      if (skills) await setAllowed(skills, isAllowed)
+    }),
+  getMd: (slug, project) =>
+    attempt(async () => {
+      const skill = await findSkill(slug, project)
+      if (!skill) throw new Error(`找不到技能 ${slug} 的 SKILL.md`)
+      return skill.raw
+    }),
+} satisfies PartOf<'skills'>
 
-function answerSwitches(bridge: Bridge): void {
-  const answer = (change?: Promise<void>) => attempt(() => Promise.resolve(change).then(getSkillState))
-  bridge.handle('skills', {
-    getState: () => answer(),
-    setEnabled: (slug, isEnabled) =>
-      slug ? answer(setSkillEnabled(slug, isEnabled)) : failure(undefined, '缺少 slug'),
-    setAutoUse: (isOn) => answer(setAutoUseSkills(isOn)),
-    syncLegacyDisabled: (ids) => answer(syncLegacyDisabled(ids.map((id) => id.replace(/^skill:/, '')))),
-  })
-}
+const answer = (change?: Promise<void>) => attempt(() => Promise.resolve(change).then(getSkillState))
+
+const switches = {
+  getState: () => answer(),
+  setEnabled: (slug, isEnabled) =>
+    slug ? answer(setSkillEnabled(slug, isEnabled)) : failure(undefined, '缺少 slug'),
+  setAutoUse: (isOn) => answer(setAutoUseSkills(isOn)),
+  syncLegacyDisabled: (ids) => answer(syncLegacyDisabled(ids.map((id) => id.replace(/^skill:/, '')))),
+} satisfies PartOf<'skills'>
 
 const placeOf = (project?: string): string => project || getDefaultWorkspacePath()
 

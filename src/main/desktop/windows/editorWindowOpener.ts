@@ -1,9 +1,12 @@
-import type { Bridge } from '../../bridge/bridge'
+import type { WorkspaceApi } from '../../../shared/hostApi/workspace'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { DesktopShell } from '../DesktopShell'
 
-/** Opens folders in a window that holds the code editor alone. There is one, which goes on to the next folder. */
-export function registerEditorWindow(bridge: Bridge, shell: DesktopShell): void {
+/**
+ * Returns what opens a folder in a window that holds the code editor alone. There is one such window, which goes on to
+ * the next folder.
+ */
+export function editorWindowOpener(shell: DesktopShell): WorkspaceApi['openEditorWindow'] {
   const current = () => shell.windows().find(({ kind }) => kind === 'editor')
   let opening: Promise<unknown> = Promise.resolve()
 
@@ -15,14 +18,12 @@ export function registerEditorWindow(bridge: Bridge, shell: DesktopShell): void 
     await window.restore()
   }
 
-  bridge.handle('workspace', {
-    async openEditorWindow(path, name) {
-      const shown = opening.then(() => show(path, name))
-      opening = shown.catch(() => {}) // whoever asked is told
-      await shown
-      return { success: true }
-    },
-  })
+  return async (path, name) => {
+    const shown = opening.then(() => show(path, name))
+    opening = shown.catch(() => {}) // whoever asked is told
+    await shown
+    return { success: true }
+  }
 }
 
 const open = (shell: DesktopShell, url: string): Promise<ShellWindow> =>

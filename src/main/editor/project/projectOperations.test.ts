@@ -3,11 +3,12 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { EditorApi } from '../../../shared/hostApi/editor'
+import type { Answers } from '../../../shared/hostApi/hostApi'
 import { Bridge } from '../../bridge/bridge'
 import { TestWindow } from '../../bridge/testWindow'
 import { findSymbols } from './findSymbols'
 import { ProjectIndexer } from './ProjectIndexer'
-import { registerProjectOperations } from './registerProjectOperations'
+import { projectOperations } from './projectOperations'
 
 let root: string
 let page: TestWindow
@@ -15,7 +16,7 @@ beforeEach(() => {
   // A name that builds have too, above the project: it says nothing of the files.
   root = join(mkdtempSync(join(tmpdir(), 'index-')), 'build')
   const bridge = new Bridge()
-  registerProjectOperations(bridge)
+  bridge.handle('editor', projectOperations() as Answers<EditorApi>)
   page = new TestWindow(bridge)
 })
 afterEach(() => rmSync(dirname(root), { recursive: true, force: true }))

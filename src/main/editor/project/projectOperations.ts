@@ -1,13 +1,13 @@
+import type { PartOf } from '../../../shared/hostApi/hostApi'
 import { failure } from '../../../shared/result'
 import { computeDiff, formatUnifiedDiff } from '../../../shared/text/diff/computeDiff'
-import type { Bridge } from '../../bridge/bridge'
 import { ContextBuilder } from './ContextBuilder'
 import { ProjectIndexer } from './ProjectIndexer'
 
-/** Answers what `editor.*` asks of a project and its texts, for which no language server is needed. */
-export function registerProjectOperations(bridge: Bridge): void {
+/** The part of `editor.*` that asks of a project and its texts, for which no language server is needed. */
+export function projectOperations() {
   let indexer: ProjectIndexer | undefined
-  bridge.handle('editor', {
+  return {
     async buildProjectIndex(folder) {
       if (!folder) return failure('No workspace path')
       indexer = new ProjectIndexer(folder)
@@ -30,5 +30,5 @@ export function registerProjectOperations(bridge: Bridge): void {
       const diff = computeDiff(oldText, newText)
       return { diff, unified: formatUnifiedDiff(diff) }
     },
-  })
+  } satisfies PartOf<'editor'>
 }
