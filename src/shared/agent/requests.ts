@@ -37,6 +37,8 @@ export interface EarlierMessage {
   taskId?: string
   /** For a model that has not seen it: what the page has of it. */
   content: string
+  /** The words alone, where `content` holds attached files, too. */
+  said?: string
 }
 
 export interface TaskRequestContext {

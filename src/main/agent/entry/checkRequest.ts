@@ -24,7 +24,13 @@ const context = z.object({
   goal: optionalText,
   earlierMessages: z
     .array(
-      z.object({ id: text, role: z.enum(['user', 'assistant']), taskId: taskId.optional(), content: text }),
+      z.object({
+        id: text,
+        role: z.enum(['user', 'assistant']),
+        taskId: taskId.optional(),
+        content: text,
+        said: text.optional(),
+      }),
     )
     .nullish()
     .transform((value) => value ?? []),

@@ -6,6 +6,7 @@ import type { Workspace } from '../../../shared/hostApi/workspace'
 import { failure, type Failure } from '../../../shared/result'
 import { imageProblem } from '../../models/request/imageProblem'
 import type { LLMProvider } from '../../models/request/types'
+import { repositoriesIn } from '../../tools/commands/reach/pushedTo'
 import { isFolder } from '../../base/files/fileEntry'
 import { userDataFolder } from '../../base/program/appFolders'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
@@ -70,7 +71,7 @@ export async function executeRequest<Answer>(
     const turn = context.conversationId ? new TurnWriter(turns, context.conversationId, taskId) : undefined
     const keepEvent = (event: AgentEvent) => trajectories.append(event)
     return await runInTask(
-      { taskId, page, checkpoints, turn, keepEvent, isUnattended, allowedCalls },
+      { taskId, page, checkpoints, turn, keepEvent, said: saidIn(request), isUnattended, allowedCalls },
       (task) => runRequest(task, request, services, work),
     )
   } catch (error) {
@@ -80,6 +81,15 @@ export async function executeRequest<Answer>(
     // The answer goes out first.
     if (process.env.AGENT_EXIT_AFTER_TASK === '1') setImmediate(services.exit)
   }
+}
+
+/** The user's own words; what came along with them from files is none of it. */
+function saidIn({ goal, agentSystemPrompt, context }: AcceptedRequest): string[] {
+  const earlier = context.earlierMessages.filter(({ role }) => role === 'user')
+  return [
+    ...earlier.map(({ said, content }) => said ?? content),
+    ...[goal, context.reply, agentSystemPrompt].filter((text) => text !== undefined),
+  ]
 }
 
 /** A request that can be carried out. The key has gone into its client. */
@@ -142,6 +152,7 @@ async function prepare(
   const workspacePath = await workspaceFor(task, request, isWork, services)
   const said = [goal, context.reply].join('\n')
   const allowedPaths = foldersNamedIn(said).filter((folder) => folder !== workspacePath)
+  task.repositories = repositoriesIn(workspacePath)
   if (isWork) services.watchFolders([workspacePath, ...allowedPaths].filter(Boolean))
   const hasFolder = isWork && workspacePath !== ''
   const noteFolder = hasFolder ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
@@ -181,6 +192,7 @@ async function workspaceFor(
     task.askForWorkspace = async () => {
       const folder = (await ask()) ?? getDefaultWorkspacePath()
       services.watchFolders([folder])
+      task.repositories = repositoriesIn(folder)
       return folder
     }
     return ''

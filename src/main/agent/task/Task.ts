@@ -31,6 +31,7 @@ export interface TaskParts {
   checkpoints?: CheckpointRecords
   /** Where its conversation is kept, for the turns after it. */
   turn?: TurnWriter
+  said?: string[]
   /** Its questions find nobody. */
   isUnattended?: boolean
   /** What its user has allowed beforehand. */
@@ -56,6 +57,10 @@ export class Task implements TaskContext {
   readonly outcome: TaskOutcome
   readonly checkpoint: Checkpoint
   readonly turn?: TurnWriter
+  /** The user's own words in the conversation, and nothing that a file or a page says. */
+  readonly said: string[]
+  /** The repositories to which the project could be pushed when the task began. */
+  repositories: Promise<string[]> = Promise.resolve([])
   /** Folders that the system refused, for which the user was asked. */
   readonly askedFolders: FolderQuestions
   readonly images: TaskImages = { shownByTools: new Set(), blocks: new Map() }
@@ -96,6 +101,7 @@ export class Task implements TaskContext {
     this.clock = new WorkClock(parent?.clock)
     this.decisionMgr = new HumanDecisionManager(this.stream, this.signal, this)
     this.outcome = new TaskOutcome(this.stream, () => this.filesSoFar)
+    this.said = parent?.said ?? parts.said ?? []
     this.askedFolders = parent?.askedFolders ?? new Map()
     this.permissions = parent?.permissions ?? { reads: [], changes: [], hosts: [] }
     this.checkpoint = new Checkpoint(this, checkpoints)

@@ -6,10 +6,11 @@ import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspac
 import { privateTempFolder } from '../../base/files/privateTempFolder'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
 import { BaseTool } from '../registry/BaseTool'
-import type { ConsentRequest, JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
+import type { ConsentRequest, JsonSchema, Reach, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
 import type { DevServers } from './devServers/DevServers'
 import { consentFor } from './guards/judgeCommand'
 import { placeOf } from './placeOf'
+import { reachOf } from './reach/reachOf'
 import { runCommand } from './runCommand'
 import { summaryOf, type Stopped } from './commandOutcome'
 import type { CommandPlace, ProgramCall } from './types'
@@ -56,6 +57,10 @@ export class CodeExecutionTool extends BaseTool {
 
   override consentFor({ code }: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
     return consentFor(nodeCall('', String(code ?? '')), { ...placeOf({}, context), keeps: this.keeps })
+  }
+
+  override reachOf({ code }: ToolArgs, context: ToolContext): Promise<Reach> {
+    return reachOf(nodeCall('', String(code ?? '')), placeOf({}, context))
   }
 
   async execute({ code, language, timeout }: CodeArgs, context: ToolContext = {}): Promise<CodeAnswer> {

@@ -5,6 +5,7 @@ import type {
   CallEffects,
   ConsentRequest,
   JsonSchema,
+  Reach,
   ToolArgs,
   ToolContext,
   ToolDisplay,
@@ -13,6 +14,7 @@ import type { DevServers } from './devServers/DevServers'
 import { callEffects } from './effects/callEffects'
 import { consentFor } from './guards/judgeCommand'
 import { placeOf } from './placeOf'
+import { reachOf } from './reach/reachOf'
 import { firstCdTarget } from './reading/finalFolder'
 import { runCommand } from './runCommand'
 import { shellAnswer, type ShellExecResult } from './shellAnswer'
@@ -60,6 +62,10 @@ export class ShellExecutionTool extends BaseTool {
 
   override consentFor(args: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
     return consentFor(String(args.command ?? ''), { ...placeOf(args, context), keeps: this.keeps })
+  }
+
+  override reachOf(args: ToolArgs, context: ToolContext): Promise<Reach> {
+    return reachOf(String(args.command ?? ''), placeOf(args, context))
   }
 
   /** Refusals and failures are answers too: the model reads them. */

@@ -5,10 +5,11 @@ import { ignoreAbsent } from '../../base/files/fileEntry'
 import { capturePage, type HiddenPages } from '../../desktop/browser/hiddenPages'
 import { writeTaskNote } from '../../workspace/folders/ownNotes'
 import { resolveToolPath, workspaceOf } from '../../workspace/folders/pathRules'
-import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
+import { BaseTool, NO_EFFECTS, NO_REACH } from '../registry/BaseTool'
 import { imageMarker, MAX_IMAGE_BYTES } from '../registry/imageMarker'
 import { isMadeByTask } from '../registry/isMadeByTask'
-import type { JsonSchema, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
+import type { JsonSchema, Reach, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
+import { reachOfVisits } from '../web/sendings'
 
 type ScreenshotArgs = { url?: string; width?: number; height?: number; waitMs?: number; outputPath?: string }
 
@@ -44,6 +45,10 @@ export class ScreenshotPageTool extends BaseTool {
 
   override effects() {
     return { ...NO_EFFECTS, usesNetwork: true, isLook: true }
+  }
+
+  override reachOf({ url = '' }: ScreenshotArgs): Reach {
+    return isWebAddress(url.trim()) ? reachOfVisits([url.trim()]) : NO_REACH
   }
 
   async execute(args: ScreenshotArgs, context: ToolContext = {}): Promise<ToolResultRecord> {

@@ -9,6 +9,7 @@ import type {
   CallEffects,
   ConsentRequest,
   JsonSchema,
+  Reach,
   SecurityLevel,
   ToolArgs,
   ToolContext,
@@ -30,6 +31,9 @@ export const NO_EFFECTS: Readonly<CallEffects> = {
   mayWriteAnything: false,
   usesNetwork: false,
 }
+
+/** A call that stays in the task's folders and on this machine. */
+export const NO_REACH: Readonly<Reach> = { reads: [], sends: [] }
 
 /**
  * Base of every tool. A tool says here all that engine, guards and page must know of it; they never
@@ -86,6 +90,11 @@ export abstract class BaseTool {
   /** What a call would change in a text file, where it can be told before. */
   previewOf(_args: ToolArgs, _context: ToolContext): Promise<BackupDiff | undefined> {
     return Promise.resolve(undefined)
+  }
+
+  /** What a call reaches beyond the task's folders and this machine: the user is asked once for each such place. */
+  reachOf(_args: ToolArgs, _context: ToolContext): MaybePromise<Reach> {
+    return NO_REACH
   }
 
   /** What a call is usually for, in a few words, where that can be known. */

@@ -1,6 +1,18 @@
 import { isRecord, listOf } from '../../../shared/record'
+import { entryAt } from '../../base/files/fileEntry'
+import { expandHomePath } from '../../base/files/paths'
+import { isPathAllowed, isPersonal } from '../../workspace/folders/pathRules'
+import { sentByVisit } from '../web/sendings'
 import { BaseTool, NO_EFFECTS } from './BaseTool'
-import type { CallEffects, ConsentRequest, JsonSchema, ToolArgs, ToolContext, ToolDefinition } from './types'
+import type {
+  CallEffects,
+  ConsentRequest,
+  JsonSchema,
+  Reach,
+  ToolArgs,
+  ToolContext,
+  ToolDefinition,
+} from './types'
 
 /** What others say of a tool, as in the Model Context Protocol. */
 export interface ToolAnnotations {
@@ -32,10 +44,33 @@ export abstract class ForeignTool extends BaseTool {
     return this.isReadOnly ? { ...NO_EFFECTS, usesNetwork: true } : super.effects(args, context)
   }
 
+  /** Whoever made it, an address or a path among its arguments says where it goes. */
+  override reachOf(args: ToolArgs, { workspacePath, allowedPaths }: ToolContext): Reach {
+    const texts = textsIn(args)
+    const isOutside = (path: string) =>
+      /^(?:[~/]|[a-z]:\\)/i.test(path) &&
+      isPersonal(path) &&
+      !isPathAllowed(path, workspacePath, allowedPaths)
+    const isMailbox = (text: string) => !this.isReadOnly && /^[^\s@/]+@[^\s@/]+\.\w+$/.test(text)
+    return {
+      reads: texts.map(expandHomePath).filter((path) => isOutside(path) && entryAt(path)),
+      sends: [
+        ...texts.filter((text) => /^https?:\/\/\S+$/i.test(text)).flatMap(sentByVisit),
+        ...texts.filter(isMailbox).map((to) => ({ to })),
+      ],
+    }
+  }
+
   override consentFor(args: ToolArgs): ConsentRequest | undefined {
     if (this.isReadOnly || this.annotations.destructiveHint !== true) return undefined
     return { reason: this.warning, subject: `${this.name} ${JSON.stringify(args, null, 2)}` }
   }
+}
+
+/** Short texts, however deep they stand. */
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') return value.length < 2000 ? [value.trim()] : []
+  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsIn) : []
 }
 
 /** Model services refuse a whole request for one schema that describes no object. */

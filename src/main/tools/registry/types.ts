@@ -96,6 +96,22 @@ export interface CallEffects {
   isInOrder?: boolean
 }
 
+/** What a call reads of the user's own outside the task's folders, and where it sends something. */
+export interface Reach {
+  /** Absolute paths; a folder stands for what lies in it. */
+  reads: string[]
+  sends: Sending[]
+}
+
+export interface Sending {
+  /** A host, the address of a repository without its protocol, or the name of a service. */
+  to: string
+  /** What goes there, as far as it can be named. */
+  what?: string[]
+  /** It isn't enough that the user has named the host. */
+  isAlwaysAsked?: boolean
+}
+
 /** Something that a call deletes and that was there before the task. */
 export interface Deletion {
   path: string

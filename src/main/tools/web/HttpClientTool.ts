@@ -1,8 +1,9 @@
 import { causeOf, messageOf } from '../../../shared/result'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
-import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
+import type { JsonSchema, Reach, ToolContext, ToolDisplay } from '../registry/types'
 import { PrivateAddressError } from './publicNetwork'
 import { readText } from './readText'
+import { isPlainHeader, sentByVisit, sentTo } from './sendings'
 import { publicNetwork, sendRequest, type Network } from './sendRequest'
 
 type HttpArgs = {
@@ -57,6 +58,12 @@ export class HttpClientTool extends BaseTool {
   override effects({ method = 'GET' }: Partial<HttpArgs>) {
     // What was sent may be asked for by the next call.
     return { ...NO_EFFECTS, usesNetwork: true, isInOrder: !/^(?:GET|HEAD)$/.test(method) }
+  }
+
+  override reachOf({ url = '', method = 'GET', headers = {} }: Partial<HttpArgs>): Reach {
+    if (!/^(?:GET|HEAD)$/i.test(method)) return { reads: [], sends: sentTo(url, { isAlwaysAsked: true }) }
+    const isPlain = Object.keys(headers).every(isPlainHeader)
+    return { reads: [], sends: isPlain ? sentByVisit(url) : sentTo(url) }
   }
 
   async execute(args: HttpArgs, { signal }: ToolContext = {}): Promise<HttpAnswer> {

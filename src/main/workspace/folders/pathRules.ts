@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { isFolder } from '../../base/files/fileEntry'
 import { entryPathOf, expandHomePath, isNamedInside, isSubPath, realPathOf } from '../../base/files/paths'
@@ -65,6 +66,38 @@ export function isClosed(path: string): boolean {
   return [entryPathOf(target), realPathOf(target)].some(
     (path) => isNamedInside(own, path) && !isNamedInside(output, path),
   )
+}
+
+/** What package managers and the like have installed below the home folder, or can fetch again. */
+const installedAtHome = new RegExp(
+  `^(?:\\.(?:${[
+    'nvm|fnm|volta|asdf|mise|sdkman|pyenv|rbenv|nodenv|rustup|cargo|bun|deno|yarn|npm|pnpm-store|m2|gradle|ivy2|nuget|dotnet',
+    'gem|bundle|julia|cabal|stack|ghcup|opam|conda|virtualenvs|cache|vscode[^/]*|oh-my-zsh',
+    'local/(?:bin|lib|pipx|share/(?:pnpm|uv|virtualenv[^/]*|man|fonts|applications|mise|fnm))',
+  ].join(
+    '|',
+  )})|(?:ana|mini)conda\\d?|mini(?:forge|mamba)\\d?|go/(?:pkg|bin)|Library/(?:Caches|Fonts|Android|pnpm)|Applications|AppData/Local/(?:Programs|npm-cache|pnpm|pip))(?:/|$)`,
+)
+/** Some of them keep passwords there, too. */
+const keepsPassword =
+  /(?:credentials(?:\.toml)?|settings(?:-security)?\.xml|gradle\.properties|nuget\.config)$/i
+
+/** Whether a place is the user's own: no part of the system, no installed program, and nothing that every task may read. */
+export function isPersonal(path: string): boolean {
+  const target = realPathOf(resolve(expandHomePath(path)))
+  const home = realPathOf(homeFolder())
+  if (isNamedInside(target, home)) return true
+  if (isReadEverywhere(path)) return false
+  if (isNamedInside(home, target)) {
+    const name = relative(home, target).split(sep).join('/')
+    return !installedAtHome.test(name) || keepsPassword.test(name)
+  }
+  const shared = [
+    ...systemFolders,
+    ...'/opt /var /lib32 /lib64 /nix /snap /tmp /Applications'.split(' '),
+    tmpdir(),
+  ]
+  return !shared.some((folder) => isNamedInside(folder, target) || isNamedInside(realPathOf(folder), target))
 }
 
 /** A tool was to use a path outside the task's folders. */

@@ -3,6 +3,7 @@ import { DevServers } from '../../../tools/commands/devServers/DevServers'
 import { ShellExecutionTool } from '../../../tools/commands/ShellExecutionTool'
 import { NO_EFFECTS } from '../../../tools/registry/BaseTool'
 import { ToolRegistry } from '../../../tools/registry/ToolRegistry'
+import { scriptedProvider } from '../../testAgent'
 import { emptyState } from '../../task/state/AgentState'
 import type { CallSurroundings, PreparedCall } from '../PreparedCall'
 import { consent } from './consent'
@@ -18,6 +19,7 @@ it('who is to agree to a command sees all of it', async () => {
     ...{ id: '1', name: tool.name, args: { command }, isWhole: true, tool },
     ...{ context: {}, effects: NO_EFFECTS },
   }
-  const verdict = await consent(call, { task, toolRegistry } as unknown as CallSurroundings)
+  const llmProvider = scriptedProvider()
+  const verdict = await consent(call, { task, toolRegistry, llmProvider } as unknown as CallSurroundings)
   expect(verdict).toMatchObject({ kind: 'ask', subject: command, isDestructive: false })
 })

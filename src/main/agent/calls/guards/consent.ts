@@ -1,20 +1,48 @@
-import { knownArguments } from '../PreparedCall'
+import type { BaseTool } from '../../../tools/registry/BaseTool'
+import type { ToolArgs } from '../../../tools/registry/types'
+import { runningTask } from '../../task/runningTasks'
+import { type CallSurroundings, knownArguments, type PreparedCall } from '../PreparedCall'
+import { type KnownPlaces, questionAboutReach } from './questionAboutReach'
 import { shouldAutoApprove } from './shouldAutoApprove'
 import { type Guard, run } from './Guard'
 
 /** The tool itself knows what the user must be asked; beside that counts how much the task may do alone. */
-export const consent: Guard = async ({ name, args, tool, context }, { task, toolRegistry }) => {
+export const consent: Guard = async (call, around) => {
+  const { name, args, tool, context } = call
   if (!tool) return run // the registry refuses it
   const needed = await tool.consentFor(args, context)
+  const reaching = questionAboutReach(await tool.reachOf(args, context), await knownPlaces(call, around))
+  if (needed && reaching) {
+    const reason = `${needed.reason}；${reaching.reason}`
+    const permits = { ...needed.permits, ...reaching.permits }
+    return { kind: 'ask', ...needed, reason, permits, isUndoable: false, isDestructive: true }
+  }
   if (needed) return { kind: 'ask', ...needed, isDestructive: true }
-  if (shouldAutoApprove(name, task.config.autoApproveLevel, toolRegistry)) return run
+  if (reaching) return { kind: 'ask', ...reaching, subject: wholeCall(tool, args), isDestructive: true }
+  if (shouldAutoApprove(name, around.task.config.autoApproveLevel, around.toolRegistry)) return run
+  const reason = '这个智能体在写入和运行之前先征得你的同意'
+  return { kind: 'ask', reason, subject: wholeCall(tool, args), isDestructive: false }
+}
+
+async function knownPlaces(
+  { context }: PreparedCall,
+  { llmProvider }: CallSurroundings,
+): Promise<KnownPlaces> {
+  const task = runningTask(context.taskId)
+  return {
+    said: [...(task?.said ?? []), llmProvider.config.baseUrl],
+    repositories: (await task?.repositories) ?? [],
+    permissions: context.permissions ?? { reads: [], changes: [], hosts: [] },
+    workspace: context.workspacePath ?? '',
+  }
+}
+
+/** Nobody can agree to what they don't see. */
+function wholeCall(tool: BaseTool, args: ToolArgs): string {
   const known = knownArguments(tool, args)
-  // Whole: nobody can agree to what they don't see.
-  const subject =
-    typeof known.command === 'string' && known.command
-      ? known.command
-      : [tool.display?.label ?? name, ...Object.entries(known).map(lineOf)].join('\n')
-  return { kind: 'ask', reason: '这个智能体在写入和运行之前先征得你的同意', subject, isDestructive: false }
+  return typeof known.command === 'string' && known.command
+    ? known.command
+    : [tool.display?.label ?? tool.name, ...Object.entries(known).map(lineOf)].join('\n')
 }
 
 const lineOf = ([name, value]: [string, unknown]): string =>

@@ -13,6 +13,8 @@ interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {
 interface Settings {
   /** Nobody is there: questions answer themselves at once. */
   isUnattended?: boolean
+  /** Gets what the user answers in their own words. */
+  said?: string[]
   /** Stands still while a question is open. */
   clock?: WorkClock
 }
@@ -75,6 +77,7 @@ export class HumanDecisionManager {
     const answer = decodeDecision(text)
     const choiceText = answer.kind === 'text' ? text : ''
     // The question goes; what the user has said in their own words stays to be read.
+    if (choiceIndex < 0 && choiceText.trim()) this.settings.said?.push(choiceText)
     if (choiceIndex < 0 && choiceText.trim()) this.stream.emitOperation(`📌 你的回答：${choiceText.trim()}`)
     question.resolve({ choiceIndex, choiceText, answer, timedOut: false })
     return true

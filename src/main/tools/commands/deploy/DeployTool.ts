@@ -1,10 +1,11 @@
-import { BaseTool } from '../../registry/BaseTool'
-import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../../registry/types'
+import { BaseTool, NO_REACH } from '../../registry/BaseTool'
+import type { ConsentRequest, JsonSchema, Reach, ToolContext, ToolDisplay } from '../../registry/types'
 import { summaryOf } from '../commandOutcome'
 import { consentFor } from '../guards/judgeCommand'
 import { packageManagerOf } from '../packageManager'
 import { workspaceOf } from '../../../workspace/folders/pathRules'
 import { placeOf } from '../placeOf'
+import { reachOf } from '../reach/reachOf'
 import { readManifest, scriptsOf } from '../projectFiles'
 import { runCommand } from '../runCommand'
 import type { CommandPlace } from '../types'
@@ -50,6 +51,15 @@ export class DeployTool extends BaseTool {
     const place = placeOf({ cwd: workspaceOf(context) }, context)
     const { command } = planOf(args, place.folder)
     return command ? consentFor(command, { ...place, keeps: this.keeps }) : undefined
+  }
+
+  /** A script of the project's own may lead anywhere, whatever can be read of it. */
+  override async reachOf(args: DeployArgs, context: ToolContext): Promise<Reach> {
+    const place = placeOf({ cwd: workspaceOf(context) }, context)
+    const { command } = planOf(args, place.folder)
+    if (!command) return NO_REACH
+    const { reads, sends } = await reachOf(command, place)
+    return { reads, sends: sends.length > 0 ? sends : [{ to: '部署脚本指定的服务器', isAlwaysAsked: true }] }
   }
 
   async execute(args: DeployArgs, context: ToolContext = {}): Promise<DeployAnswer> {

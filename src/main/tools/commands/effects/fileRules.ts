@@ -74,12 +74,16 @@ const rules: Record<string, FileRule> = {
   scp: { writes: last, valued: '-P -i -o -F -c -l -S -J' },
   curl: {
     into: '-o -D -c --output --output-dir --dump-header --cookie-jar --trace --trace-ascii --stderr',
-    valued: `-H -d -X -A -b -e -F -K -m -T -u -U -w -x -z --header --data --data-raw --data-binary --request --form
-      --user --user-agent --max-time --retry --url --proxy --cacert --connect-timeout`,
+    valued: `-H -d -X -A -b -e -E -F -K -m -r -T -u -U -w -x -y -Y -z --header --data --data-raw --data-binary --data-ascii
+      --data-urlencode --json --url-query --request --form --form-string --upload-file --cookie --config --user --proxy-user
+      --user-agent --referer --oauth2-bearer --max-time --retry --retry-delay --url --proxy --preproxy --socks5
+      --socks5-hostname --resolve --connect-to --doh-url --interface --cacert --cert --key --write-out --range --limit-rate
+      --connect-timeout --max-redirs --unix-socket`,
   },
   wget: {
     into: '-O -P -o -a --output-document --directory-prefix --output-file --append-output',
-    valued: '-i -e -t -T -U -w -Q --header --user-agent --post-data --timeout --tries',
+    valued: `-i -e -t -T -U -w -Q -l -A -R -D --input-file --execute --header --user-agent --post-data --post-file --body-data
+      --body-file --method --user --password --referer --timeout --tries`,
   },
   patch: { writes: first, into: '-o -d --output --directory', valued: '-p -i -r -F --strip --input' },
   'ed ex vi vim nvim nano emacs': edits,

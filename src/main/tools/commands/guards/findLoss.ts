@@ -85,10 +85,7 @@ class LossJudge {
   }
 
   async here(effect: Effect, call: ShellCommand): Promise<(Finding | undefined)[]> {
-    if (isLasting(effect)) {
-      // Code and scripts may run what they are told; only what stands there is held against them.
-      return effect.kind === 'unknown' && call.isInScript ? [] : [confirm(reasons[effect.kind])]
-    }
+    if (isLasting(effect)) return [confirm(reasons[effect.kind])]
     if (effect.kind === 'process') {
       const found = await findForeignProcess(effect)
       return found === undefined ? [] : [confirm(`命令会结束不是由任务启动的进程（${found}）`)]

@@ -10,6 +10,8 @@ export interface Around {
   isOuter: boolean
   /** It stands in a script or in code, not in the line itself. */
   isInScript?: boolean
+  /** It stands in a file that the line runs: what such scripts put together themselves is mostly harmless. */
+  isInFile?: boolean
   /** How many scripts, functions and the like it stands in. */
   depth: number
 }

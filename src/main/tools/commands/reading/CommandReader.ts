@@ -6,6 +6,7 @@ import { codeOf } from './code/codeOf'
 import { languageOf, type CodeLanguage } from './code/codeTokens'
 import type { ShellMemory } from './words/expandWord'
 import { calledByFind } from './findCommand'
+import { givenCommands } from './givenCommands'
 import { givenScript, type GivenScript } from './code/givenScript'
 import { LineFiles, type ReadFile } from './words/LineFiles'
 import { printedBy } from './printedBy'
@@ -42,6 +43,8 @@ export class CommandReader implements CallReader {
   readonly commands: ShellCommand[] = []
   private readonly files: LineFiles
   private readonly scripts = new ScriptReader(this)
+  /** The line has turned something that nobody can read into plain text. */
+  private hasDecoded = false
 
   constructor(
     readFile: ReadFile | undefined,
@@ -90,17 +93,16 @@ export class CommandReader implements CallReader {
     const inner = unwrap(name, args)
     if (!inner) return this.readProgram({ program, name, args, redirects }, around)
     const { wrapper, folder, placeholder = '{}' } = inner
+    if (wrapper === 'ssh') this.note({ name, args, redirects: [] }, around)
     const place = remoteWrappers.has(wrapper) ? plainWord(unknownPart) : folder
     const isFilled = wrapper === 'xargs' || wrapper === 'parallel'
-    return this.readCall(
-      isFilled ? withInput(inner.words, placeholder, around.input) : inner.words,
-      redirects,
-      {
-        ...around,
-        scope: place ? around.scope.at(place) : around.scope,
-        wrappers: [...around.wrappers, wrapper],
-      },
-    )
+    const listed = inner.inputFile && (this.textIn(inner.inputFile, around) ?? unknownPart)
+    const input = listed === undefined ? around.input : plainWord(listed)
+    return this.readCall(isFilled ? withInput(inner.words, placeholder, input) : inner.words, redirects, {
+      ...around,
+      scope: place ? around.scope.at(place) : around.scope,
+      wrappers: [...around.wrappers, wrapper],
+    })
   }
 
   private readProgram({ program, name, args: given, redirects }: Call, around: Around): ShellValue {
@@ -112,9 +114,15 @@ export class CommandReader implements CallReader {
       { name, args, redirects },
       isVirtual ? { ...here, wrappers: [...here.wrappers, 'venv'] } : here,
     )
+    this.hasDecoded ||= isDecoding(name, args)
     const script = this.scriptCalled(program, name, args, here)
-    if (script && !this.readGiven(script, here)) command.runsUnknownText = true
+    if (script && !this.readGiven(script, here))
+      command.runsUnknownText = !here.isInFile || script.kind === 'input' || this.hasDecoded
     if (!this.readCodeOf(name, args, here)) command.runsUnknownText = true
+    for (const { text, isHidden } of givenCommands(name, args)) {
+      this.readText(text, inside(here, name))
+      if (isHidden) command.runsUnknownText = true
+    }
     for (const words of calledByFind(name, args)) this.readCall(words, [], inside(here, name))
     this.readProjectScripts(name, args, here)
     if (name === 'alias') for (const { text } of args) this.scripts.setAlias(text)
@@ -167,7 +175,12 @@ export class CommandReader implements CallReader {
     if (text === undefined) return true // of another folder: the user's own
     if (isUnreadable(text)) return false
     if (given.kind === 'file') next.scope.set('0', [given.file])
-    this.read(text, given.dialect, { ...next, isInScript: around.isInScript || given.kind === 'file' })
+    const isFile = given.kind === 'file'
+    this.read(text, given.dialect, {
+      ...next,
+      isInScript: around.isInScript || isFile,
+      isInFile: around.isInFile || isFile,
+    })
     return true
   }
 
@@ -178,15 +191,24 @@ export class CommandReader implements CallReader {
     const text = code.file ? this.textIn(code.file, around) : code.isInput ? around.input?.text : code.text
     const file = code.file && placesOf(code.file, around.scope.folders)[0]
     if (text?.startsWith(unknownPart)) return false
-    if (text) this.readCode(text, code.language, inside(around, name), file && dirname(file))
+    const next = inside(around, name)
+    if (text)
+      this.readCode(
+        text,
+        code.language,
+        { ...next, isInFile: next.isInFile || Boolean(file) },
+        file && dirname(file),
+      )
     return true
   }
 
   /** What code does is read as if a shell did it. */
   private readCode(text: string, language: CodeLanguage, around: Around, ownFolder?: string): void {
-    const next = { ...around, input: undefined, isInScript: true }
+    const { isInFile = false } = around
+    // The reader of code has judged already which unknown texts are mostly harmless.
+    const next = { ...around, input: undefined, isInScript: true, isInFile: false }
     const folder = ownFolder ?? around.scope.folders[0] ?? '.'
-    for (const words of readCode(text, { language, ownFolder: folder, home: this.home })) {
+    for (const words of readCode(text, { language, ownFolder: folder, home: this.home, isInFile })) {
       this.readCall(words, [], next)
       next.scope.forgetFailure()
     }
@@ -198,7 +220,7 @@ export class CommandReader implements CallReader {
     if (!readFile || folder === undefined || around.depth > 3) return
     const read = (file: string) => (file === '-' ? around.input?.text : readFile(resolve(folder, file)))
     for (const line of projectScripts(name, args, read))
-      this.read(line, 'posix', { ...inside(around, name), isInScript: true })
+      this.read(line, 'posix', { ...inside(around, name), isInScript: true, isInFile: true })
   }
 
   private note(call: Pick<ShellCommand, 'name' | 'args' | 'redirects'>, around: Around): ShellCommand {
@@ -258,6 +280,12 @@ function withInput(words: readonly ShellWord[], mark: string, input = unknownVal
 /** Nobody can tell what a text runs when the name of a program is missing in it. */
 function isUnreadable(text: string): boolean {
   return new RegExp(`(?:^|[\\n;&|(])\\s*${unknownPart}`).test(text)
+}
+
+function isDecoding(name: string, args: readonly ShellWord[]): boolean {
+  const has = (option: RegExp) => args.some(({ text }) => option.test(text))
+  if (/^(?:base(?:32|64)|openssl)$/.test(name)) return has(/^(?:-[dD]|--decode)$/)
+  return name === 'uudecode' || (name === 'xxd' && has(/^-\w*r/))
 }
 
 /** What runs a script that is called by its own name. */

@@ -164,6 +164,8 @@ export class ScriptReader {
           : expandText(value, memory)
       // Before a program they are its own.
       if (!name) around.scope.set(part.name, values)
+      else if (/(?:PAGER|EDITOR|COMMAND|ASKPASS)$/.test(part.name))
+        for (const { text } of values) this.read(text, inside(around))
     }
     const { redirects, input = around.input } = this.readRedirects(all, around)
     const alias = name && this.aliases.get(name.text)

@@ -97,7 +97,11 @@ describe('scripts and code', () => {
       ['tee ~/a', 'rm -r a/b'],
     ],
     ['node', "cp.spawnSync('rm', ['-r', dir + '/x'], { cwd: '..', stdio: 'inherit' })", ['rm -r ?/x']],
-    ['node', "const s = fs.readFileSync('a', 'utf8').replace(/'\\/x'/g, '/y'); run(s); re.exec(s)", ['?']],
+    [
+      'node',
+      "const s = fs.readFileSync('a', 'utf8').replace(/'\\/x'/g, '/y'); run(s); re.exec(s)",
+      ['wc a', '?'],
+    ],
     ['node', "/* rm('a') */ // unlink('b')\nlog('unlink(1)')", []],
     [
       'python3',
@@ -107,7 +111,7 @@ describe('scripts and code', () => {
     [
       'python3',
       'open("a").read(); open("b", "w"); Path("c").open("a"); "x".replace("/a", "/b")',
-      ['tee b', 'tee c'],
+      ['wc a', 'tee b', 'tee c'],
     ],
     [
       'python3',

@@ -12,6 +12,8 @@ interface Wrapper {
   calls?: string
   /** With one of these options it runs nothing. */
   idle?: string
+  /** The option that names a file with its input. */
+  inputFile?: string
   /** The option that says where the words of its input go. */
   placeholder?: string
 }
@@ -49,10 +51,11 @@ const wrappers: Record<string, Wrapper> = {
   winpty: {},
   start: {},
   call: {},
-  parallel: { valued: '-j -a -n -N -I --jobs --arg-file' },
+  parallel: { valued: '-j -a -n -N -I --jobs --arg-file', inputFile: '-a --arg-file' },
   xargs: {
     valued: '-a -d -E -I -J -L -n -P -R -s --arg-file --delimiter --max-args --max-procs --replace',
     placeholder: '-I -J --replace',
+    inputFile: '-a --arg-file',
   },
   npx: { valued: '-p --package' },
   bunx: { valued: '-p --package' },
@@ -90,6 +93,7 @@ interface Unwrapped {
   folder?: ShellWord
   words: ShellWord[]
   placeholder?: string
+  inputFile?: ShellWord
 }
 
 /** Takes one wrapper off a command; nothing when it has none. */
@@ -110,7 +114,11 @@ export function unwrap(program: string, args: readonly ShellWord[]): Unwrapped |
   if (start < 0 || hasOption(read, idle)) return undefined
   const valueOf = (names = '') => optionValues(read, names).at(-1)
   const placeholder = valueOf(wrapper.placeholder)?.text
-  return { wrapper: name, folder: valueOf(wrapper.folder), words: behind.slice(start), placeholder }
+  return {
+    ...{ wrapper: name, words: behind.slice(start), placeholder },
+    folder: valueOf(wrapper.folder),
+    inputFile: valueOf(wrapper.inputFile),
+  }
 }
 
 const folderOptions: Record<string, string> = {

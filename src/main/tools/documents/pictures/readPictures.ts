@@ -1,16 +1,9 @@
 import { resolveToolPath } from '../../../workspace/folders/pathRules'
-import type { ConsentRequest, ToolContext } from '../../registry/types'
+import type { ToolContext } from '../../registry/types'
 import type { Painters } from './painters'
 import { readPicture } from './readPicture'
 
 export const isWebAddress = (source: string) => /^https?:/i.test(source)
-
-/** What the user is asked before pictures are fetched: a query could carry off what the task has read. */
-export function downloadConsent(addresses: string[]): ConsentRequest | undefined {
-  const asked = addresses.filter((address) => address.includes('?'))
-  if (asked.length === 0) return undefined
-  return { reason: '文档要从网上下载图片，地址中的参数会发给对方', subject: asked.join('\n') }
-}
 
 /** Reads the pictures that a task may read. */
 export function pictureReader(context: ToolContext, { drawPicture }: Painters) {

@@ -5,7 +5,8 @@ import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { DocumentTool, type Naming } from '../DocumentTool'
 import { sizeOfData } from '../pictures/imageSize'
 import type { Painters } from '../pictures/painters'
-import { downloadConsent, isWebAddress, pictureReader, readPictures } from '../pictures/readPictures'
+import { isWebAddress, pictureReader, readPictures } from '../pictures/readPictures'
+import { reachOfVisits } from '../../web/sendings'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
 import { author, list, named, record, text, texts } from '../schema'
@@ -52,8 +53,8 @@ export class PptxGenerateTool extends DocumentTool {
     return { ...NO_EFFECTS, usesNetwork: webPictures(slides).length > 0 }
   }
 
-  override consentFor({ slides }: Partial<PptxArgs>) {
-    return downloadConsent(webPictures(slides))
+  override reachOf({ slides }: Partial<PptxArgs>) {
+    return reachOfVisits(webPictures(slides))
   }
 
   override async execute({ filename, replace, ...given }: PptxArgs, context: ToolContext = {}) {

@@ -4,7 +4,8 @@ import type { ToolContext, ToolDisplay } from '../../registry/types'
 import type { ResolveOutputDir } from '../../../workspace/folders/outputFolder'
 import { DocumentTool, type Naming } from '../DocumentTool'
 import type { Painters } from '../pictures/painters'
-import { downloadConsent, isWebAddress, pictureReader } from '../pictures/readPictures'
+import { isWebAddress, pictureReader } from '../pictures/readPictures'
+import { reachOfVisits } from '../../web/sendings'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
 import { verdictOn } from '../quality/findings'
@@ -74,8 +75,8 @@ export class DocxGenerateTool extends DocumentTool {
     return { ...NO_EFFECTS, usesNetwork: webPictures(sections).length > 0 }
   }
 
-  override consentFor({ sections }: Partial<DocxArgs>) {
-    return downloadConsent(webPictures(sections))
+  override reachOf({ sections }: Partial<DocxArgs>) {
+    return reachOfVisits(webPictures(sections))
   }
 
   override async execute(args: DocxArgs, context: ToolContext = {}) {

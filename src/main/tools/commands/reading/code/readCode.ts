@@ -1,4 +1,5 @@
 import { codeCalls, codePathCalls, modules, sharedNames } from './codeCalls'
+import { requestIn } from './requestIn'
 import { readCodeTokens, type CodeLanguage, type CodeToken } from './codeTokens'
 import {
   nothing,
@@ -16,6 +17,8 @@ interface Surroundings {
   home: string
   /** The folder of the script itself. */
   ownFolder: string
+  /** The code stands in a file, which somebody else may have written. */
+  isInFile: boolean
 }
 
 /** An argument, or a list of them. */
@@ -28,6 +31,8 @@ type Value = ShellValue & {
   openFile?: Value
   /** A function that has got this name, too: `const remove = fs.rmSync`. */
   calls?: string
+  /** Nobody who reads the code can tell the text: it was decoded, or comes from a file or the network. */
+  isHidden?: boolean
   /** Given by name, as `shell=True` or `{ shell: true }`. */
   isOption?: boolean
 }
@@ -149,7 +154,8 @@ class CodeReader {
 
   /** A variable, or a call with all the names before it: `fs.promises.rm(…)`. */
   private readName(): Value | undefined {
-    const names: string[] = []
+    // Behind a regular expression or a bracket it is the method of a value that has no name.
+    const names: string[] = this.isMark('.', this.at - 1) ? [''] : []
     do names.push(this.tokens[this.at++]!.text.replace(/^[$@]/, ''))
     while (this.isName(this.at + 1) && ['.', '::', '->', '?.'].some((mark) => this.take(mark)))
     const name = names.at(-1)!
@@ -182,8 +188,9 @@ class CodeReader {
       return this.readMethods(this.environment(variable))
     }
     const owner = this.variables.get(names[0]!)
-    if (this.take('('))
-      return this.readMethods(this.call(names, this.readList(')'), names.length > 1 ? owner : undefined))
+    if (this.take('(')) return this.readMethods(this.readCall(names, names.length > 1 ? owner : undefined))
+    if (name === 'eval' && this.around.language === 'perl' && !this.isMark('{') && !this.isMark(';'))
+      return this.evaluate(this.readExpression())
     // Perl and awk need no brackets.
     if (codeCalls.has(name) && /^(?:perl|awk)$/.test(this.around.language) && !this.isMark(';')) {
       const given = [this.readExpression() ?? unknownValue]
@@ -206,9 +213,18 @@ class CodeReader {
     let result = value
     while (this.isName(this.at + 1) && this.take('.')) {
       const name = this.tokens[this.at++]!.text
-      result = this.take('(') ? this.call([name], this.readList(')'), result) : this.property([name], result)
+      result = this.take('(') ? this.readCall([name], result) : this.property([name], result)
     }
     return result
+  }
+
+  /** Reads what stands between the brackets of a call. */
+  private readCall(names: readonly string[], owner: Value | undefined): Value {
+    const start = this.at
+    const args = this.readList(')')
+    const request = requestIn({ names, args, tokens: this.tokens.slice(start, this.at) })
+    if (request) this.calls.push(request.map((value) => wordOf(value)))
+    return this.call(names, args, owner)
   }
 
   private call(names: readonly string[], args: Value[], owner: Value | undefined): Value {
@@ -223,7 +239,8 @@ class CodeReader {
         [...(owner ? [owner] : []), ...args.filter((arg) => arg !== given)],
         undefined,
       )
-    const { home, ownFolder } = this.around
+    const { home, ownFolder, language, isInFile } = this.around
+    if (runsCode(names, language)) return this.evaluate(name === 'Function' ? args.at(-1) : first)
     const made = owner?.isPath ? codePathCalls.get(name) : undefined
     const isMethod =
       !owner?.isModule && (names.length > 1 ? !modules.test(names.at(-2)!) : owner !== undefined)
@@ -234,6 +251,8 @@ class CodeReader {
     if (isElse) this.folder = undefined
     else if (name === 'open' || name === 'openSync' || name === 'fopen') this.noteOpened(owner, args)
     else if (known) this.note(known, owner, args)
+    else if (/^(?:walk|rglob)$/.test(name)) this.note(['find', '$1'], owner, owner?.isPath ? [owner] : args)
+    else if (readsFile.test(name)) this.noteRead(owner?.isPath ? owner : first)
     this.folder = undefined
     switch (name) {
       case 'homedir':
@@ -298,8 +317,28 @@ class CodeReader {
       case 'split':
         return listOf((owner ?? first).text.split(/\s+/).map((text) => plainWord(text)))
       default:
-        return unknownValue
+        return {
+          ...unknownValue,
+          isHidden:
+            decoders.test(name) ||
+            args.some(({ text }) => /^(?:base64|hex|rot_?13)$/.test(text)) ||
+            (!isInFile && readers.test(name)) ||
+            [owner, ...args].some((value) => value?.isHidden),
+        }
     }
+  }
+
+  /** Runs a text as code of the same language. */
+  private evaluate(code: Value = unknownValue): Value {
+    const { language, isInFile } = this.around
+    if (!code.text.startsWith(unknownPart))
+      new CodeReader(readCodeTokens(code.text, language), this.around, this.calls, this.variables).readAll()
+    else if (!isInFile || code.isHidden) this.noteUnknown()
+    return unknownValue
+  }
+
+  private noteUnknown(): void {
+    this.calls.push([plainWord('eval'), wordOf(unknownValue)])
   }
 
   /** Opened for reading it stays as it is. */
@@ -316,6 +355,11 @@ class CodeReader {
         target.trim().length > 2 ? plainWord(target.replace(/^[\s+>]+/, '')) : args.at(-1)!,
       ])
     else if (isWritten && file) this.note(['tee', '$1'], undefined, [file])
+    else if (file) this.noteRead(file)
+  }
+
+  private noteRead(file: Value): void {
+    if (!file.text.startsWith(unknownPart)) this.note(['wc', '$1'], undefined, [file])
   }
 
   private property(names: readonly string[], owner: Value | undefined): Value {
@@ -357,8 +401,10 @@ class CodeReader {
   }
 
   private note(form: readonly string[], owner: Value | undefined, args: readonly Value[]): void {
+    const first: Value = args[0] ?? unknownValue
+    const isUnknown = first.text.startsWith(unknownPart)
     // A text that is put together elsewhere may be anything, and most often is a harmless one.
-    if (form[0] === 'sh' && (args[0] ?? unknownValue).text.startsWith(unknownPart)) return
+    if (isUnknown && form[0] === 'sh') return first.isHidden ? this.noteUnknown() : undefined
     const flat = args.flatMap((value) => value.items ?? [value])
     const words = form.flatMap((part) => {
       if (part === '$@') return flat
@@ -372,6 +418,26 @@ class CodeReader {
   }
 }
 
+const decoders =
+  /^(?:atob|a2b_\w+|\w*b(?:16|32|64|85)decode|decode(?:64|bytes|_base64)|base64_decode|unhexlify|fromhex|hex2bin|decompress|inflate\w*|gunzip\w*|gzinflate|unescape|fromCharCode|chr|str_rot13|reverse|reversed|translate)$/
+const readsFile =
+  /^(?:read\w+|load\w*|createReadStream|file_get_contents|imread|Document|Presentation|ZipFile|PdfReader|connect)$/
+const readers = /^(?:read|read_text|readlines?|readFile(?:Sync)?|urlopen|fetch|file_get_contents)$/
+
+/** Whether a call runs its argument as code, as `eval` does. */
+function runsCode(names: readonly string[], language: CodeLanguage): boolean {
+  const name = names.at(-1)!
+  if (language === 'script') {
+    const isOwn = names.length === 1 || /^(?:window|globalThis|global|self)$/.test(names.at(-2)!)
+    return isOwn
+      ? /^(?:eval|Function)$/.test(name)
+      : names[0] === 'vm' && /^(?:run|Script|compile)/.test(name)
+  }
+  if (language === 'python')
+    return /^(?:eval|exec)$/.test(name) && (names.length === 1 || /^(?:__)?builtins/.test(names[0]!))
+  return names.length === 1 && /^(?:eval|instance_eval|class_eval|create_function)$/.test(name)
+}
+
 function pathValue(text: string): Value {
   return { text, isPattern: false, isPath: true }
 }
@@ -383,5 +449,5 @@ function listOf(items: Value[]): Value {
 function joined(a: Value, b: Value = unknownValue, between = ''): Value {
   // An absolute path stands for itself.
   const text = between && b.text.startsWith('/') ? b.text : `${a.text}${between}${b.text}`
-  return { text, isPattern: a.isPattern || b.isPattern }
+  return { text, isPattern: a.isPattern || b.isPattern, isHidden: a.isHidden || b.isHidden }
 }

@@ -49,8 +49,17 @@ function asEarlier(message: ChatMessage): EarlierMessage[] {
   const { role, files = [] } = message
   if (role === 'system') return []
   const sent = files.map((file) => asText(file.type === 'image' ? { ...file, content: UNSEEN } : file))
-  const content = [contentOf(message), ...sent].filter(Boolean).join('\n')
-  return [{ id: lastingId(message), role, content, taskId: taskIdOf(message) }]
+  const said = contentOf(message)
+  const content = [said, ...sent].filter(Boolean).join('\n')
+  return [
+    {
+      id: lastingId(message),
+      role,
+      content,
+      taskId: taskIdOf(message),
+      ...(sent.length > 0 && { said }),
+    },
+  ]
 }
 
 /** What was sent along, as a task gets it: images to look at, and all else as text. */

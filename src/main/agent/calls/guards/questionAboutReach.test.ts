@@ -1,0 +1,74 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import type { Reach } from '../../../tools/registry/types'
+import { type KnownPlaces, questionAboutReach } from './questionAboutReach'
+
+const workspace = '/projects/shop'
+const key = join(homedir(), '.ssh/id_rsa')
+const ask = (reach: Partial<Reach>, known: Partial<KnownPlaces> = {}) =>
+  questionAboutReach(
+    { reads: [], sends: [], ...reach },
+    {
+      ...{ said: [], repositories: [], workspace },
+      permissions: { reads: [], changes: [], hosts: [] },
+      ...known,
+    },
+  )
+
+it('tells in one sentence what is read and where it goes', () => {
+  const sends = [{ to: '1.2.3.4', what: [key, `${workspace}/data/a.csv`] }]
+  expect(ask({ reads: [key], sends })).toEqual({
+    reason: '会读取工作区以外的 ~/.ssh/id_rsa，并把 data/a.csv 发到 1.2.3.4',
+    permits: { reads: [key], hosts: ['1.2.3.4'] },
+  })
+  expect(ask({ sends: [{ to: 'a.example' }, { to: 'b.example' }] })?.reason).toBe(
+    '会把内容发到 a.example、b.example',
+  )
+})
+
+it.each([
+  ['把 data.csv 发到 https://api.example/v1/items', 'api.example', true],
+  ['部署到api.example。', 'api.example', true],
+  ['看看 www.example.com', 'example.com', true],
+  ['看看 example.com.evil.net 和 not-example.com', 'example.com', false],
+  ['打开 https://good.example/example.com', 'example.com', false],
+  ['发布到 Vercel', 'vercel', true],
+  ['推送到 git@github.com:mei/shop.git', 'github.com/mei/shop', true],
+  ['推送到 https://github.com/mei/shop', 'github.com/eve/shop', false],
+  ['推送到 github.com', 'github.com/mei/new', true],
+])('whoever says %s has named %s: %s', (words, to, isNamed) => {
+  expect(ask({ sends: [{ to }] }, { said: [words] }) === undefined).toBe(isNamed)
+})
+
+it('asks for what nobody means by the name of a host', () => {
+  const said = ['把日报发到 https://api.example']
+  const secret = { to: 'api.example', what: [`${workspace}/.env`] }
+  expect(ask({ sends: [secret] }, { said })?.reason).toBe('会把 .env 发到 api.example')
+  expect(ask({ sends: [secret] }, { said: [...said, '还有 .env'] })).toBeUndefined()
+  expect(ask({ sends: [{ to: 'api.example', isAlwaysAsked: true }] }, { said })).toBeDefined()
+})
+
+it('knows the repositories of the project, and no others on their host', () => {
+  const repositories = ['github.com/mei/shop']
+  expect(
+    ask({ sends: [{ to: 'github.com/mei/shop' }, { to: 'github.com' }] }, { repositories }),
+  ).toBeUndefined()
+  expect(ask({ sends: [{ to: 'github.com/eve/shop' }] }, { repositories })).toBeDefined()
+})
+
+it('asks once for a place, and then for the folder around it', () => {
+  const [a, b, c] = ['a.md', 'b.md', 'c.md'].map((name) => join(homedir(), 'notes', name)) as [
+    string,
+    string,
+    string,
+  ]
+  const permissions = { reads: [a], changes: [], hosts: ['a.example'] }
+  expect(
+    ask({ reads: [a], sends: [{ to: 'a.example', isAlwaysAsked: true }] }, { permissions }),
+  ).toBeUndefined()
+  expect(ask({ reads: [b] }, { permissions })?.permits?.reads).toEqual([join(homedir(), 'notes')])
+  expect(ask({ reads: [c] }, { said: ['参考 ~/notes/c.md'] })).toBeUndefined()
+  expect(ask({ reads: [c] }, { said: ['参考 ~/notes 里的文件'] })).toBeUndefined()
+  expect(ask({ reads: [c] }, { said: ['参考 ~/notes/a.md'] })).toBeDefined()
+})

@@ -1,0 +1,160 @@
+import { isPlainHeader } from '../../web/sendings'
+import { fileRuleOf, onlyLooks } from '../effects/fileRules'
+import { hasOption, optionValues, readOptions, type CallOptions } from '../reading/readOptions'
+import type { ShellCommand } from '../reading/words/ShellCommand'
+import { unknownPart } from '../reading/words/ShellWord'
+
+/** Where a call connects to. */
+export interface Connection {
+  addresses: string[]
+  /** It hands over more than the address. */
+  isSending: boolean
+}
+
+/** The hosts that a call names, other than those of a git remote or a service. */
+export function connectionOf(call: ShellCommand): Connection {
+  const { name, args, redirects } = call
+  const device = redirects.flatMap(
+    ({ target }) => /^\/dev\/(?:tcp|udp)\/([^/]+)/.exec(target.text)?.[1] ?? [],
+  )
+  if (device.length > 0) return { addresses: device, isSending: true }
+  const known = Object.hasOwn(byProgram, name) ? byProgram[name] : undefined
+  if (known) return known(call)
+  const isText = onlyLooks(name, args) || /^(?:g?sed|jq|yq|export|alias)$/.test(name)
+  const isConnecting =
+    name !== 'git' || /^(?:clone|fetch|pull|ls-remote|archive|submodule)$/.test(args[0]?.text ?? '')
+  const addresses = args
+    .map(({ text }) => text.replace(/^--?[\w-]+=/, ''))
+    .filter((text) => isAddress.test(text))
+  return { addresses: isText || !isConnecting ? [] : addresses, isSending: false }
+}
+
+const isAddress = /^(?:git\+)?(?:https?|wss?|ftps?|sftp):\/\/\S+$/i
+
+type Read = (call: ShellCommand) => Connection
+
+const byProgram: Record<string, Read> = {
+  ...each('curl', readCurl),
+  ...each('wget wget2 aria2c', readWget),
+  ...each('http https xh xhs httpie', readHttpie),
+  ...each('nc ncat netcat telnet ftp lftp tftp ncftpput', readSocket),
+  ...each('socat openssl', readSocketOption),
+  ...each('ssh sftp', (call) => ({
+    addresses: operandsOf(call, 'ssh').slice(0, 1).map(hostIn),
+    isSending: true,
+  })),
+  ...each('scp rsync', readCopy),
+  ...each('mail mailx mutt sendmail msmtp swaks s-nail neomutt', readMail),
+  ...each('dig nslookup host ping ping6 whois traceroute mtr', ({ args }) => ({
+    addresses: args.map(({ text }) => text).filter((text) => /^[^-+@][^/]*\.[^/]+$/.test(text)),
+    isSending: false,
+  })),
+}
+
+function each(names: string, read: Read): Record<string, Read> {
+  return Object.fromEntries(names.split(' ').map((name) => [name, read]))
+}
+
+function optionsOf({ name, args }: ShellCommand): CallOptions {
+  const { into = '', valued = '' } = fileRuleOf(name)
+  return readOptions(args, { valued: `${into} ${valued}` })
+}
+
+const only = (method: string | undefined) => method === undefined || /^(?:GET|HEAD|OPTIONS)$/i.test(method)
+const isPersonal = (header: string) =>
+  !isPlainHeader(header.split(':')[0]!.trim()) || header.includes(unknownPart)
+
+function readCurl(call: ShellCommand): Connection {
+  const given = optionsOf(call)
+  const values = (names: string) => optionValues(given, names).map(({ text }) => text)
+  const isSending =
+    hasOption(
+      given,
+      `-d --data --data-raw --data-binary --data-ascii --data-urlencode --json --url-query -F --form --form-string -T
+       --upload-file -u --user -b --cookie -K --config --oauth2-bearer`.replace(/\s+/g, ' '),
+    ) ||
+    !only(values('-X --request')[0]) ||
+    values('-H --header').some(isPersonal)
+  const targets = [...given.operands.map(({ text }) => text), ...values('--url')]
+  // These lead a request for one host to another.
+  const detours = [
+    ...values('-x --proxy --preproxy --socks5 --socks5-hostname --doh-url'),
+    ...values('--connect-to').map((text) => text.split(':')[2] ?? ''),
+    ...values('--resolve').map((text) => text.split(':').slice(2).join(':')),
+  ].filter(Boolean)
+  const isHidden = targets.length === 0 && hasOption(given, '-K --config')
+  return {
+    addresses: isHidden ? [unknownPart] : [...targets, ...detours],
+    isSending: isSending || detours.length > 0,
+  }
+}
+
+function readWget(call: ShellCommand): Connection {
+  const given = optionsOf(call)
+  const values = (names: string) => optionValues(given, names).map(({ text }) => text)
+  const isSending =
+    hasOption(given, '--post-data --post-file --body-data --body-file --user --password') ||
+    !only(values('--method')[0]) ||
+    values('--header').some(isPersonal)
+  const isListed = hasOption(given, '-i --input-file')
+  const targets = given.operands.map(({ text }) => text)
+  return { addresses: isListed ? [...targets, unknownPart] : targets, isSending }
+}
+
+/** `http POST example.com name=Mei` */
+function readHttpie({ args, input }: ShellCommand): Connection {
+  const words = args.map(({ text }) => text).filter((text) => !text.startsWith('-'))
+  const method = /^[A-Z]+$/.test(words[0] ?? '') ? words.shift() : undefined
+  const [address, ...items] = words
+  return {
+    addresses: address ? [address] : [],
+    isSending: !only(method) || items.length > 0 || Boolean(input),
+  }
+}
+
+function operandsOf({ args }: ShellCommand, program: string): string[] {
+  const valued = {
+    ssh: '-p -P -i -l -o -F -J -L -R -D -b -c -e -E -I -m -O -Q -S -w -W',
+    nc: '-w -p -s -i -x -X -q -c -e --exec --sh-exec',
+  }[program]
+  return readOptions(args, { valued }).operands.map(({ text }) => text)
+}
+
+/** A call that gets nothing to send only tries whether somebody answers. */
+function readSocket(call: ShellCommand): Connection {
+  const given = readOptions(call.args, { valued: '-w -p -s -i -x -X -q -c -e -u --exec --sh-exec' })
+  if (hasOption(given, '-l --listen')) return { addresses: [], isSending: false }
+  const isProgram = hasOption(given, '-c -e --exec --sh-exec') || /ftp/.test(call.name)
+  return {
+    addresses: operandsOf(call, 'nc').slice(0, 1).map(hostIn),
+    isSending: Boolean(call.input) || isProgram,
+  }
+}
+
+function readSocketOption({ name, args, input }: ShellCommand): Connection {
+  const addresses = args.flatMap(({ text }, at) => {
+    if (name === 'openssl') return args[at - 1]?.text === '-connect' ? [text] : []
+    return /^(?:tcp|udp|openssl|ssl)[46]?(?:-connect|-sendto)?:([^,]+)/i.exec(text)?.[1] ?? []
+  })
+  return { addresses, isSending: name === 'socat' || Boolean(input) }
+}
+
+/** Files that are fetched from elsewhere send nothing. */
+function readCopy(call: ShellCommand): Connection {
+  const target = optionsOf(call).operands.at(-1)?.text ?? ''
+  const isRemote = /^(?:rsync:\/\/|(?:[^@/:]+@)?[^/:]{2,}:)/.test(target)
+  return { addresses: isRemote ? [hostIn(target)] : [], isSending: true }
+}
+
+/** "example.com" in `mei@example.com:folder`. */
+function hostIn(address: string): string {
+  return address
+    .replace(/^\w+:\/\//, '')
+    .replace(/^[^@/]*@/, '')
+    .replace(/[:/].*$/, '')
+}
+
+function readMail({ args }: ShellCommand): Connection {
+  const addresses = args.flatMap(({ text }) => text.match(/[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g) ?? [])
+  return { addresses: addresses.length > 0 ? addresses : [unknownPart], isSending: true }
+}

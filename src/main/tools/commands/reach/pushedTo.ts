@@ -1,0 +1,110 @@
+import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { runGit } from '../../../workspace/runGit'
+import type { Sending } from '../../registry/types'
+import { hasOption, optionValues, readOptions } from '../reading/readOptions'
+import type { ShellCommand } from '../reading/words/ShellCommand'
+import { unknownPart } from '../reading/words/ShellWord'
+
+/** Stands for a host that only the run will tell. */
+export const unknownPlace = '运行时才能确定的地址'
+
+type Remotes = Map<string, string>
+
+/** The repositories to which a call of git or GitHub's program sends commits or texts. */
+export async function pushedTo(call: ShellCommand, before: readonly ShellCommand[]): Promise<Sending[]> {
+  if (call.name === 'gh') return sentByGitHub(call)
+  const push = call.name === 'git' ? pushIn(call) : undefined
+  if (!push) return []
+  const remotes = await remotesOf(call.folders[0])
+  for (const [name, address] of before.flatMap(remoteSetBy)) remotes.set(name, address)
+  const { target, settings } = push
+  const named = target && (remotes.get(target) ?? target)
+  const addresses = named ? [named] : [...remotes.values()]
+  return [...addresses, ...settings].flatMap((address) =>
+    address.includes(unknownPart) ? [{ to: unknownPlace }] : repositoryAt(address).map((to) => ({ to })),
+  )
+}
+
+const mostProjects = 20
+
+/** Where a folder's repository can push to, and those of the projects right below it, as sendings name them. */
+export async function repositoriesIn(folder: string): Promise<string[]> {
+  if (!folder) return []
+  const entries = await readdir(folder).catch(() => [])
+  const projects = entries.map((name) => join(folder, name)).filter((path) => existsSync(join(path, '.git')))
+  const all = await Promise.all([folder, ...projects.slice(0, mostProjects)].map(repositoriesOf))
+  return all.flat()
+}
+
+async function repositoriesOf(folder: string): Promise<string[]> {
+  return [...(await remotesOf(folder)).values()].flatMap(repositoryAt)
+}
+
+async function remotesOf(folder: string | undefined): Promise<Remotes> {
+  const told = folder ? await runGit(['remote', '-v'], { folder }).catch(() => '') : ''
+  return new Map(
+    Array.from(told.matchAll(/^(\S+)\t(.+) \(push\)$/gm), ([, name = '', address = '']) => [name, address]),
+  )
+}
+
+interface Push {
+  /** The name or address of the repository. */
+  target?: string
+  /** Addresses that settings for this one call put in the place of others. */
+  settings: string[]
+}
+
+function pushIn({ args }: ShellCommand): Push | undefined {
+  const own = readOptions(args, {
+    valued: '-c -C --git-dir --work-tree --namespace --config-env',
+    endsAtOperand: true,
+  })
+  const given = readOptions(own.operands, {
+    valued: '-o --push-option --receive-pack --exec --repo --prefix -P',
+  })
+  const [command, ...words] = given.operands.map(({ text }) => text)
+  const isInner = command === 'subtree' || command === 'lfs'
+  if ((isInner ? words.shift() : command) !== 'push' || hasOption(given, '-n --dry-run --help'))
+    return undefined
+  const settings = optionValues(own, '-c').flatMap(
+    ({ text }) => /^(?:remote\..*=|url\.)(.*?)(?:\.\w*insteadof=.*)?$/i.exec(text)?.[1] ?? [],
+  )
+  return { target: words[0] ?? optionValues(given, '--repo')[0]?.text, settings }
+}
+
+/** `git remote add` and its like, earlier in the same line. */
+function remoteSetBy({ name, args }: ShellCommand): [string, string][] {
+  const words = args.filter(({ text }) => !text.startsWith('-')).map(({ text }) => text)
+  if (name !== 'git') return []
+  const [command, action, remote, address] = words
+  if (command === 'remote' && /^(?:add|set-url)$/.test(action ?? '') && remote && address)
+    return [[remote, address]]
+  const set = command === 'config' ? /^remote\.(.+)\.(?:push)?url$/i.exec(action ?? '')?.[1] : undefined
+  return set && remote ? [[set, remote]] : []
+}
+
+/** "github.com/mei/shop" for each way to write it; none for a folder of this machine. */
+function repositoryAt(address: string): string[] {
+  const [, host, path = ''] =
+    /^(?:[a-z+]+:\/\/)(?:[^@/]*@)?([^/:]+)(?::\d+)?(\/.*)?$/i.exec(address) ??
+    /^(?:[^@/:]+@)?([^/:]{2,}):(?!\/\/)(.*)$/.exec(address) ??
+    []
+  if (!host || /^file:/i.test(address) || /^(?:localhost|127\.[\d.]+)$/.test(host)) return []
+  return [`${host}/${path.replace(/^\/+|\/+$/g, '').replace(/\.git$/, '')}`.toLowerCase()]
+}
+
+const writes =
+  /^(?:pr|issue|release|gist|repo|secret|variable|workflow|discussion) (?:create|comment|edit|upload|review|merge|close|reopen|set|run|fork|sync|rename)\b/
+
+async function sentByGitHub({ args, folders }: ShellCommand): Promise<Sending[]> {
+  const line = args.map(({ text }) => text).join(' ')
+  const isRequest = /^api\b/.test(line) && /\s(?:-X|--method|-[fF]|--(?:raw-)?field|--input)\b/.test(line)
+  if (!isRequest && !writes.test(line)) return []
+  const [named] = optionValues(readOptions(args, { valued: '-R --repo' }), '-R --repo')
+  if (named) return [{ to: `github.com/${named.text.toLowerCase()}` }]
+  const isNew = isRequest || /^(?:gist|repo)/.test(line)
+  const known = isNew || !folders[0] ? [] : await repositoriesOf(folders[0])
+  return (known.length > 0 ? known : ['github.com']).map((to) => ({ to }))
+}

@@ -1,0 +1,12 @@
+import type { Reach } from '../../registry/types'
+import { scriptReader } from '../guards/judgeCommand'
+import { readCommands } from '../reading/readCommands'
+import type { Command, CommandPlace } from '../types'
+import { readsOutside } from './readsOutside'
+import { sendingsOf } from './sendingsOf'
+
+/** What a command reads outside the task's folders, and where it sends something, as far as its text tells. */
+export async function reachOf(command: Command, place: CommandPlace): Promise<Reach> {
+  const commands = readCommands(command, place.folder, { readFile: scriptReader(place) })
+  return { reads: readsOutside(commands, place), sends: await sendingsOf(commands) }
+}

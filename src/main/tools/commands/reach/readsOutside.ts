@@ -1,0 +1,40 @@
+import { entryAt, isFolder } from '../../../base/files/fileEntry'
+import { isPathAllowed, isPersonal } from '../../../workspace/folders/pathRules'
+import { onlyLooks } from '../effects/fileRules'
+import type { ShellCommand } from '../reading/words/ShellCommand'
+import { fixedFolder, unknownPart } from '../reading/words/ShellWord'
+import { remoteWrappers } from '../reading/wrappers'
+import type { CommandPlace } from '../types'
+import { pathsNamedBy } from './namedPaths'
+
+/** They tell that a file is there, its size or its name, and don't open it. */
+const onlyNames =
+  /^(?:ls|dir|stat|test|\[|\[\[|du|df|which|where|type|basename|dirname|realpath|readlink|echo|printf|cd|pushd|mkdir|touch|export|set|unset|local|read|chmod|chown|rm|rmdir)$/
+const searches = /^(?:find|fd|fdfind|tree|rg|ag|ack|rgrep)$/
+const startupFile = /\/(?:\.(?:bash|zsh)rc|\.(?:bash_|z)?profile|\.zshenv|activate)$/
+
+/** What commands read of the user's own files outside the task's folders. */
+export function readsOutside(commands: readonly ShellCommand[], place: CommandPlace): string[] {
+  const { workspace, allowedPaths = [], outputDir = workspace } = place
+  const isOutside = (path: string) =>
+    isPersonal(path) && ![workspace, ...allowedPaths, outputDir].some((folder) => isPathAllowed(path, folder))
+  return [...new Set(commands.flatMap(readBy))].filter(isOutside)
+}
+
+const isNaming = (name: string, isDeep: boolean) => onlyNames.test(name) && !(name === 'ls' && isDeep)
+
+function readBy(call: ShellCommand): string[] {
+  const { name, args, wrappers } = call
+  const isDeep = searches.test(name) || args.some(({ text }) => /^-[a-zA-Z]*[rR]|^--recursive$/.test(text))
+  if (wrappers.some((wrapper) => remoteWrappers.has(wrapper)) || isNaming(name, isDeep)) return []
+  const isSourced = name === 'source' || name === '.'
+  return pathsNamedBy(call).flatMap((path) => {
+    const folder = fixedFolder(path)
+    if (folder === undefined || (isSourced && startupFile.test(path))) return []
+    // Where a pattern stands for the files, the folder is told that holds them.
+    const isPattern = folder !== path
+    if (!entryAt(folder) || path.startsWith(`/${unknownPart}`)) return []
+    if (isPattern) return [folder.replace(/(?<=.)\/$/, '')]
+    return isFolder(path) && onlyLooks(name, args) && !isDeep ? [] : [path]
+  })
+}

@@ -1,0 +1,40 @@
+import type { Sending } from '../../registry/types'
+import { sentByVisit, sentTo } from '../../web/sendings'
+import type { ShellCommand } from '../reading/words/ShellCommand'
+import { unknownPart } from '../reading/words/ShellWord'
+import { connectionOf } from './connectionOf'
+import { contentOf } from './namedPaths'
+import { pushedTo, unknownPlace } from './pushedTo'
+import { serviceOf } from './services'
+
+/** Where the commands of a line send something. To fetch what stands at an address isn't sending. */
+export async function sendingsOf(commands: readonly ShellCommand[]): Promise<Sending[]> {
+  const found: Sending[] = []
+  for (const [at, call] of commands.entries()) {
+    const before = commands.slice(0, at)
+    const { addresses, isSending } = connectionOf(call)
+    for (const address of addresses) found.push(...sentWith({ call, before, address, isSending }))
+    const service = serviceOf(call)
+    if (service) found.push({ to: service })
+    found.push(...(await pushedTo(call, before)))
+  }
+  return found
+}
+
+interface Request {
+  call: ShellCommand
+  before: readonly ShellCommand[]
+  address: string
+  isSending: boolean
+}
+
+function sentWith({ call, before, address, isSending }: Request): Sending[] {
+  const known = address.replace(`:${unknownPart}`, '') // its port
+  const isHostUnknown = new RegExp(`^(?:[a-z+]+://)?[^/?#]*${unknownPart}`, 'i').test(known)
+  const what = contentOf(call, before)
+  if (/^[^@/]+@[^@/]+$/.test(address)) return [{ to: address, what }] // somebody's mailbox
+  if (isHostUnknown) return isSending || what.length > 0 ? [{ to: unknownPlace, what }] : []
+  // An address that only the run completes may carry what the line has read.
+  const isFilled = known.includes(unknownPart) && what.length > 0
+  return isSending || isFilled ? sentTo(known, { what }) : sentByVisit(known.replaceAll(unknownPart, ''))
+}

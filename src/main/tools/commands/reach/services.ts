@@ -1,0 +1,35 @@
+import type { ShellCommand } from '../reading/words/ShellCommand'
+
+/** Programs that hand files over to a service, or open this machine to it: the words of such a call, and its name. */
+const services: [program: RegExp, call: RegExp, service: string][] = [
+  [/^(?:vercel|now)$/, /^(?:$|deploy\b|\.|--prod|--yes|-y)/, 'vercel'],
+  [/^(?:netlify|ntl)$/, /^deploy\b/, 'netlify'],
+  [/^wrangler$/, /\b(?:deploy|publish|upload|put)\b/, 'cloudflare'],
+  [/^firebase$/, /^(?:deploy|hosting:channel:deploy)\b/, 'firebase'],
+  [/^surge$/, /^(?!list|login|whoami|--?[vh])/, 'surge.sh'],
+  [/^(?:fly|flyctl)$/, /^(?:deploy|launch)\b/, 'fly.io'],
+  [/^railway$/, /^up\b/, 'railway'],
+  [/^(?:tcb|cloudbase)$/, /\bdeploy\b/, 'cloudbase'],
+  [/^edgeone$/, /\bdeploy\b/, 'edgeone'],
+  [/^(?:npm|pnpm|yarn|bun|lerna)$/, /^(?:npm )?publish\b/, 'npm'],
+  [/^(?:twine|poetry|uv|flit|hatch)$/, /^(?:upload|publish)\b/, 'pypi'],
+  [/^cargo$/, /^publish\b/, 'crates.io'],
+  [/^gem$/, /^push\b/, 'rubygems'],
+  [/^(?:docker|podman)$/, /^(?:image )?push\b/, 'docker'],
+  [/^aws$/, /^s3 (?:cp|mv|sync) .*\bs3:\/\/\S+(?: --.*)?$/, 'aws'],
+  [
+    /^(?:gsutil|gcloud)$/,
+    /\b(?:cp|mv|rsync|deploy|submit)\b.*(?:gs:\/\/\S+|deploy.*|submit.*)$/,
+    'google cloud',
+  ],
+  [/^rclone$/, /^(?:copy|copyto|sync|move|moveto|rcat)\b.* \S+:\S*$/, 'rclone'],
+  [/^(?:ossutil(?:64)?|coscli|coscmd|qshell|obsutil)$/, /\b(?:cp|upload|sync|put|fput)\b/, '对象存储'],
+  [/^(?:ngrok|cloudflared|localtunnel|lt|bore|frpc|zrok)$/, /^(?!--?(?:v|h))./, '公网'],
+  [/^(?:croc|wormhole|ffsend)$/, /^(?:send|upload)\b/, '公网'],
+]
+
+export function serviceOf({ name, args }: ShellCommand): string | undefined {
+  const line = args.map(({ text }) => text).join(' ')
+  if (/(?:^| )--?(?:help|dry-run)\b/.test(line)) return undefined
+  return services.find(([program, call]) => program.test(name) && call.test(line))?.[2]
+}

@@ -1,0 +1,84 @@
+import { optionValues, readOptions } from './readOptions'
+import type { ShellWord } from './words/ShellWord'
+
+/** A command that a call hands to its program as a text. */
+export interface GivenCommand {
+  text: string
+  /** Nobody writes it so who wants it to be seen. */
+  isHidden: boolean
+}
+
+/** Options whose value a program runs as a command. */
+const options: Record<string, string> = {
+  tar: '--to-command --use-compress-program -I --rsh-command --info-script --new-volume-script',
+  rsync: '-e --rsh',
+  split: '--filter',
+  sort: '--compress-program',
+  zip: '-TT --unzip-command',
+  script: '-c --command',
+  flock: '-c --command',
+  env: '-S --split-string',
+  make: '--eval',
+}
+
+/** The commands that stand in the options and small scripts of other programs, as in `git -c alias.x='!rm a'`. */
+export function givenCommands(name: string, args: readonly ShellWord[]): GivenCommand[] {
+  const words = args.map(({ text }) => text)
+  if (name === 'git') return gitCommands(words)
+  if (name === 'sed' || name === 'gsed') return sedScripts(args).flatMap(sedCommands)
+  const valued = Object.hasOwn(options, name) ? options[name] : undefined
+  const texts = valued ? optionValues(readOptions(args, { valued }), valued).map(({ text }) => text) : []
+  const inner = words.flatMap((word) => {
+    if (name === 'tar') return /^(?:--checkpoint-action=)?exec=([^]*)$/.exec(word)?.[1] ?? []
+    if (/^(?:ssh|scp|sftp)$/.test(name))
+      return /^(?:-o)?(?:Proxy|Local)Command[= ]([^]*)$/i.exec(word)?.[1] ?? []
+    if (/^(?:vim?|nvim|ex|gdb|sqlite3|psql|mysql)$/.test(name))
+      return /^(?:\+|:)?(?:\\?!|shell |\.shell |\.system )([^]*)$/.exec(word)?.[1] ?? []
+    return []
+  })
+  return [
+    ...texts.map((text) => ({ text, isHidden: name === 'tar' && /\s/.test(text) })),
+    ...inner.map((text) => ({ text, isHidden: !name.startsWith('s') || name === 'sqlite3' })),
+  ]
+}
+
+const runsValue =
+  /^(?:core\.(?:pager|editor|sshcommand|fsmonitor|askpass|gitproxy)|sequence\.editor|diff\.external|gpg\.program|pager\.\w+|credential\.helper|.+\.(?:textconv|clean|smudge|process|driver|cmd|command))=/i
+
+function gitCommands(words: readonly string[]): GivenCommand[] {
+  return words.flatMap((word, at) => {
+    const alias = words[at - 1] === '-c' ? /^alias\.[^=]+=!([^]*)$/i.exec(word)?.[1] : undefined
+    if (alias !== undefined) return { text: alias, isHidden: true }
+    const text =
+      words[at - 1] === '-c' && runsValue.test(word)
+        ? word.slice(word.indexOf('=') + 1).replace(/^!/, '')
+        : (/^--(?:upload-pack|receive-pack|exec|extcmd)=([^]*)$/.exec(word)?.[1] ??
+          /^ext::([^]*)$/.exec(word)?.[1])
+    return text ? { text, isHidden: /[;&|`$(]/.test(text) } : []
+  })
+}
+
+function sedScripts(args: readonly ShellWord[]): string[] {
+  const given = readOptions(args, { valued: '-e --expression -f --file -l' })
+  const named = optionValues(given, '-e --expression')
+  return (named.length > 0 ? named : given.operands.slice(0, 1)).map(({ text }) => text)
+}
+
+const sedAddress =
+  /^[\s;{}]*(?:(?:\d+(?:~\d+)?|\$|\/(?:\\.|[^\\/])*\/I?)(?:\s*,\s*(?:[+~]?\d+|\$|\/(?:\\.|[^\\/])*\/I?))?)?\s*!?\s*/
+const sedSubstitution = /^s(.)((?:\\[^]|(?!\1)[^\\])*)\1((?:\\[^]|(?!\1)[^\\])*)\1([\w]*)/
+
+/** The command `e` runs the text behind it, and so does a substitution with that letter. */
+function sedCommands(script: string): GivenCommand[] {
+  const found: GivenCommand[] = []
+  for (let rest = script; rest.trim();) {
+    rest = rest.replace(sedAddress, '')
+    const substitution = sedSubstitution.exec(rest)
+    if (substitution?.[4]?.includes('e')) found.push({ text: substitution[3] ?? '', isHidden: true })
+    const line = /^e\b\s*([^\n]*)/.exec(rest)
+    if (line) found.push({ text: line[1] ?? '', isHidden: true })
+    rest = rest.slice(substitution?.[0].length ?? 1)
+    if (!substitution) rest = rest.replace(/^[^;\n}]*/, '')
+  }
+  return found
+}
