@@ -140,6 +140,8 @@ export interface PendingToolApproval {
   deletes?: string[]
   /** All that it would do can be brought back. */
   isUndoable?: boolean
+  /** It reads or sends something, and destroys nothing. */
+  losesNothing?: boolean
   /** What will run or go, whole. */
   subject: string
   /** Where it runs; absent for what runs nothing. */

@@ -138,6 +138,8 @@ export interface ConsentRequest {
   permits?: Partial<Permissions>
   /** All that the question is about can be brought back. */
   isUndoable?: boolean
+  /** The call reads or sends something, and destroys nothing. */
+  losesNothing?: boolean
   /** What will run or go, whole: the fields that the tool really uses. */
   subject: string
   /** Where it runs; absent for what runs nothing. */

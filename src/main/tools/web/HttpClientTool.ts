@@ -1,7 +1,7 @@
 import { causeOf, messageOf } from '../../../shared/result'
-import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
+import { BaseTool, NO_EFFECTS, NO_REACH } from '../registry/BaseTool'
 import type { JsonSchema, Reach, ToolContext, ToolDisplay } from '../registry/types'
-import { PrivateAddressError } from './publicNetwork'
+import { isPrivateNetwork, PrivateAddressError } from './publicNetwork'
 import { readText } from './readText'
 import { isPlainHeader, sentByVisit, sentTo } from './sendings'
 import { publicNetwork, sendRequest, type Network } from './sendRequest'
@@ -61,6 +61,7 @@ export class HttpClientTool extends BaseTool {
   }
 
   override reachOf({ url = '', method = 'GET', headers = {} }: Partial<HttpArgs>): Reach {
+    if (isPrivateNetwork(url)) return NO_REACH // it is refused
     if (!/^(?:GET|HEAD)$/i.test(method)) return { reads: [], sends: sentTo(url, { isAlwaysAsked: true }) }
     const isPlain = Object.keys(headers).every(isPlainHeader)
     return { reads: [], sends: isPlain ? sentByVisit(url) : sentTo(url) }

@@ -1,8 +1,8 @@
 import type { BaseTool } from '../../../tools/registry/BaseTool'
-import type { ToolArgs } from '../../../tools/registry/types'
+import type { ConsentRequest, ToolArgs } from '../../../tools/registry/types'
 import { runningTask } from '../../task/runningTasks'
 import { type CallSurroundings, knownArguments, type PreparedCall } from '../PreparedCall'
-import { type KnownPlaces, questionAboutReach } from './questionAboutReach'
+import { type KnownPlaces, questionAboutReach, type ReachQuestion } from './questionAboutReach'
 import { shouldAutoApprove } from './shouldAutoApprove'
 import { type Guard, run } from './Guard'
 
@@ -12,16 +12,30 @@ export const consent: Guard = async (call, around) => {
   if (!tool) return run // the registry refuses it
   const needed = await tool.consentFor(args, context)
   const reaching = questionAboutReach(await tool.reachOf(args, context), await knownPlaces(call, around))
-  if (needed && reaching) {
-    const reason = `${needed.reason}；${reaching.reason}`
-    const permits = { ...needed.permits, ...reaching.permits }
-    return { kind: 'ask', ...needed, reason, permits, isUndoable: false, isDestructive: true }
-  }
-  if (needed) return { kind: 'ask', ...needed, isDestructive: true }
-  if (reaching) return { kind: 'ask', ...reaching, subject: wholeCall(tool, args), isDestructive: true }
+  if (needed)
+    return { kind: 'ask', ...(reaching ? withReach(needed, reaching) : needed), isDestructive: true }
+  if (reaching)
+    return {
+      kind: 'ask',
+      ...reaching,
+      subject: wholeCall(tool, args),
+      isDestructive: true,
+      losesNothing: true,
+    }
   if (shouldAutoApprove(name, around.task.config.autoApproveLevel, around.toolRegistry)) return run
   const reason = '这个智能体在写入和运行之前先征得你的同意'
   return { kind: 'ask', reason, subject: wholeCall(tool, args), isDestructive: false }
+}
+
+/** One call, one question. */
+function withReach(needed: ConsentRequest, { reason, permits }: ReachQuestion): ConsentRequest {
+  const { reads = [], hosts = [], changes } = needed.permits ?? {}
+  return {
+    ...needed,
+    reason: `${needed.reason}；${reason}`,
+    permits: { reads: [...reads, ...permits.reads], hosts: [...hosts, ...permits.hosts], changes },
+    isUndoable: false,
+  }
 }
 
 async function knownPlaces(

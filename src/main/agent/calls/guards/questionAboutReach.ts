@@ -5,7 +5,7 @@ import { isNamedInside, isSubPath } from '../../../base/files/paths'
 import { literalPattern } from '../../../base/text/literalPattern'
 import { environment } from '../../../tools/commands/reach/namedPaths'
 import { nameInFolder } from '../../../tools/registry/consentToDelete'
-import type { ConsentRequest, Permissions, Reach, Sending } from '../../../tools/registry/types'
+import type { Permissions, Reach, Sending } from '../../../tools/registry/types'
 import { mayBeWorkedIn } from '../../../workspace/folders/pathRules'
 
 /** The places that a task may use without a question. */
@@ -18,11 +18,13 @@ export interface KnownPlaces {
   workspace: string
 }
 
+export interface ReachQuestion {
+  reason: string
+  permits: Pick<Permissions, 'reads' | 'hosts'>
+}
+
 /** What the user is asked before a call reads their files outside or sends something; nothing where all is known. */
-export function questionAboutReach(
-  { reads, sends }: Reach,
-  known: KnownPlaces,
-): Pick<ConsentRequest, 'reason' | 'permits'> | undefined {
+export function questionAboutReach({ reads, sends }: Reach, known: KnownPlaces): ReachQuestion | undefined {
   const { workspace } = known
   const shown = (path: string) => shownPath(path, workspace)
   const places = [
@@ -35,7 +37,11 @@ export function questionAboutReach(
   const sent =
     hosts.length > 0 && `把${what.length > 0 ? ` ${listed(what.map(shown))} ` : '内容'}发到 ${listed(hosts)}`
   if (!read && !sent) return undefined
-  return { reason: `会${[read, sent].filter(Boolean).join('，并')}`, permits: { reads: places, hosts } }
+  const reason = `会${[read, sent].filter(Boolean).join('，并')}`
+  return {
+    reason: reason.replace(/(?<=\p{Script=Han}) (?=\p{Script=Han})/gu, ''),
+    permits: { reads: places, hosts },
+  }
 }
 
 function mayRead(path: string, { said, permissions: { reads, changes }, workspace }: KnownPlaces): boolean {

@@ -23,7 +23,18 @@ export interface PendingApproval {
 
 /** Waits for the user's consent to a tool call: true runs it. At most one call of a task waits at a time. */
 export async function awaitToolApproval(request: ApprovalRequest): Promise<boolean> {
-  const { toolCallId, toolName, args, reason, subject, folder, isDestructive, isUndoable, deletes } = request
+  const {
+    toolCallId,
+    toolName,
+    args,
+    reason,
+    subject,
+    folder,
+    isDestructive,
+    isUndoable,
+    losesNothing,
+    deletes,
+  } = request
   const task = runningTask(request.taskId)
   if (!task || task.signal.aborted) return false
   const outermost = runningTask(task.pageTaskId) ?? task
@@ -51,6 +62,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     folder,
     deletes: deletes?.map(({ name }) => name),
     isUndoable,
+    losesNothing,
     isDestructive,
     askedAt: Date.now(),
   })

@@ -5,8 +5,8 @@ import { Card } from '../../../controls/layout/Card'
 import { ToolApproval } from './ToolApproval'
 
 /** How a request is set apart: what can't be undone warns. */
-export const lookOf = ({ isDestructive, isUndoable }: PendingToolApproval) =>
-  isDestructive && !isUndoable
+export const lookOf = ({ isDestructive, isUndoable, losesNothing }: PendingToolApproval) =>
+  isDestructive && !isUndoable && !losesNothing
     ? ({ tone: 'warning', title: '破坏性操作，等待人工确认' } as const)
     : ({ tone: 'asking', title: '等待你的同意' } as const)
 
