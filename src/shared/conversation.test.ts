@@ -1,5 +1,12 @@
 import { expect, it } from 'vitest'
-import { toConversationSummary, type ChatMessage } from './conversation'
+import {
+  changeOf,
+  toConversationSummary,
+  withChange,
+  type ChatMessage,
+  type Conversation,
+  type WithdrawnPart,
+} from './conversation'
 
 it('previews the last message that says something', () => {
   const preview = (...contents: [role: 'user' | 'system', content: string][]) =>
@@ -27,4 +34,22 @@ it('tells how a task ended for as long as its answer is the last word', () => {
     toConversationSummary({ id: 'c', title: 'c', mode: 'craft', createdAt: 0, messages }).taskStatus
   expect(statusAfter(answer)).toBe('error')
   expect(statusAfter(answer, { id: 'b', role: 'assistant', content: '好了', timestamp: 2 })).toBeUndefined()
+})
+
+const part = (id: string, isBack?: true): WithdrawnPart => ({
+  ...{ id, after: '', count: 1, isAnswer: false, withdrawnAt: 1 },
+  ...(isBack && { isBack }),
+})
+const conversation = (...withdrawnParts: WithdrawnPart[]): Conversation => ({
+  ...{ id: 'c', title: '', createdAt: 1, mode: 'chat', messages: [], withdrawn: ['u1'], withdrawnParts },
+})
+
+it('two windows that take messages back at once keep both ways back, and none that was used', () => {
+  const stored = conversation(part('first'), part('used', true))
+  const other = conversation(part('second'), part('used'))
+  const joined = withChange(stored, changeOf(undefined, other))
+  expect(joined?.withdrawnParts?.filter(({ isBack }) => !isBack).map(({ id }) => id)).toEqual([
+    'first',
+    'second',
+  ])
 })

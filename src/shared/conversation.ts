@@ -109,6 +109,8 @@ export interface WithdrawnPart {
   /** Only an answer was taken back, not what the user said. */
   isAnswer: boolean
   withdrawnAt: number
+  /** They have come back. Another window may not know it yet. */
+  isBack?: true
 }
 
 /** A message that comes back has a new id, because its former one is known as taken back. This part of it stays. */
@@ -209,15 +211,29 @@ export function withChange(
   return joined.messages.length + unheard.length < messageCount ? undefined : { ...fields, ...joined }
 }
 
-type Messages = Pick<AsFarAsRead, 'messages' | 'withdrawn'>
+type Messages = Pick<AsFarAsRead, 'messages' | 'withdrawn' | 'withdrawnParts'>
 
 /** The messages of both, in the later's words, but for those that were taken back in either. */
 export function joinMessages(former: Messages | undefined, later: Messages): Messages {
   const withdrawn = new Set([...(former?.withdrawn ?? []), ...(later.withdrawn ?? [])])
   const messages = withMessages(former?.messages ?? [], later.messages)
   if (withdrawn.size === 0) return { messages }
-  return { withdrawn: [...withdrawn], messages: messages.filter(({ id }) => !withdrawn.has(id)) }
+  return {
+    withdrawn: [...withdrawn],
+    withdrawnParts: joinParts([...(former?.withdrawnParts ?? []), ...(later.withdrawnParts ?? [])]),
+    messages: messages.filter(({ id }) => !withdrawn.has(id)),
+  }
 }
+
+/** What has come back in one of them has come back. */
+function joinParts(parts: WithdrawnPart[]): WithdrawnPart[] {
+  const back = parts.filter(({ isBack }) => isBack)
+  return [...new Map([...parts, ...back].map((part) => [part.id, part])).values()]
+}
+
+/** The ways back that are open. */
+export const openParts = ({ withdrawnParts = [] }: Pick<Conversation, 'withdrawnParts'>): WithdrawnPart[] =>
+  withdrawnParts.filter(({ isBack }) => !isBack)
 
 /** Takes back all messages from a place on, and puts others there, if any. */
 export const withdrawFrom = <Some extends AsFarAsRead>(

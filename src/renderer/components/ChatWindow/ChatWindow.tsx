@@ -1,6 +1,6 @@
 import { Suspense, useEffect, useEffectEvent } from 'react'
 import { lazyPart } from '../../lazyPart'
-import type { ConversationPart } from '../../../shared/conversation'
+import { openParts, type ConversationPart } from '../../../shared/conversation'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { artifactPlaces } from '../../stores/artifacts/artifactPlaces'
 import type { ChatArtifact } from '../../stores/artifacts/artifacts'
@@ -49,8 +49,7 @@ export function ChatWindow(props: ChatWindowProps) {
   useSharedFolder(conversation, chatWorkspace, onSetWorkspace)
 
   if (!conversation) return <div className="chat-window" />
-  const { messages, withdrawnParts = [] } = conversation
-  const hasBegun = messages.length + withdrawnParts.length > 0
+  const hasBegun = conversation.messages.length + openParts(conversation).length > 0
   return (
     <div className="chat-window">
       <div className="chat" data-begun={hasBegun || undefined}>

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import type { ChatMessage } from '../../../shared/conversation'
+import { openParts, type ChatMessage } from '../../../shared/conversation'
 import { createTestStorage, openTestWindow } from '../../storage/testStorage'
 
 vi.mock('../../services/session/authSession', () => ({ getCurrentUser: () => ({ id: 'ann' }) }))
@@ -13,7 +13,7 @@ const message = (id: string): ChatMessage => ({
   ...{ id, role: id.startsWith('u') ? 'user' : 'assistant', content: id, timestamp: 1 },
 })
 const said = () => conversationById('c')!.messages.map(({ content }) => content)
-const parts = () => conversationById('c')!.withdrawnParts ?? []
+const parts = () => openParts(conversationById('c')!)
 let diskProblem: Error | undefined
 
 beforeEach(() => {

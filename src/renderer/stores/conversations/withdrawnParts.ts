@@ -1,5 +1,6 @@
 import {
   lastingId,
+  openParts,
   taskIdOf,
   withdrawFrom,
   type ChatMessage,
@@ -43,8 +44,10 @@ export async function bringBack(
     ...message,
     id: `${lastingId(message)}~${now}`,
   }))
-  const placeIn = ({ messages, withdrawnParts = [] }: ConversationPart) =>
-    withdrawnParts.some(({ id }) => id === part.id) ? placeAfter(messages, part.after) : -1
+  const placeIn = (conversation: ConversationPart) =>
+    openParts(conversation).some(({ id }) => id === part.id)
+      ? placeAfter(conversation.messages, part.after)
+      : -1
   return (await replace(conversationId, { placeIn, instead, returning: part, isWorthless })) ? instead : []
 }
 
@@ -82,7 +85,9 @@ async function replace(
   changeConversation(conversationId, (conversation) => ({
     ...withdrawFrom(conversation, at, instead),
     withdrawnParts: [
-      ...(conversation.withdrawnParts ?? []).filter(({ id }) => id !== returning?.id),
+      ...(conversation.withdrawnParts ?? []).map((known) =>
+        known.id === returning?.id ? { ...known, isBack: true as const } : known,
+      ),
       ...(messages.length === 0 || isWorthless ? [] : [part]),
     ],
   }))

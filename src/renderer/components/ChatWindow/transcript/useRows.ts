@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
-import { messageCountOf, taskIdOf, type ConversationPart } from '../../../../shared/conversation'
+import { messageCountOf, openParts, taskIdOf, type ConversationPart } from '../../../../shared/conversation'
 import { readEarlier } from '../../../stores/conversations/conversationStore'
 import { unansweredTask } from '../../../stores/tasks/readTask'
 import { useTasksOf } from '../../../stores/tasks/useTasksOf'
@@ -12,6 +12,7 @@ const MESSAGES_AT_ONCE = 10
 /** The end of a conversation, and more of it as the reader goes back: its tasks are read when they come into view. */
 export function useRows(conversation: ConversationPart) {
   const { id, messages, earlier, withdrawnParts } = conversation
+  const withdrawn = useMemo(() => openParts({ withdrawnParts }), [withdrawnParts])
   // Places in the whole conversation.
   const [firstFrom] = useState(() => Math.max(0, messageCountOf(conversation) - MESSAGES_AT_ONCE))
   const [wantedFrom, setWantedFrom] = useState(firstFrom)
@@ -41,9 +42,9 @@ export function useRows(conversation: ConversationPart) {
   const [rowsOf] = useState(createRows)
   const rows = useMemo(() => {
     if (shownFrom === undefined) return undefined
-    const shown = rowsOf(messages.slice(shownFrom - earlier), tasks, withdrawnParts)
-    return shownFrom === 0 ? [...withdrawnRows(withdrawnParts ?? [], ''), ...shown] : shown
-  }, [rowsOf, shownFrom, messages, earlier, tasks, withdrawnParts])
+    const shown = rowsOf(messages.slice(shownFrom - earlier), tasks, withdrawn)
+    return shownFrom === 0 ? [...withdrawnRows(withdrawn, ''), ...shown] : shown
+  }, [rowsOf, shownFrom, messages, earlier, tasks, withdrawn])
   return {
     /** None until the first of them can be drawn. */
     rows,
