@@ -58,7 +58,7 @@ function Question({ withdrawal }: { withdrawal: Withdrawal }) {
     if (useWithdrawal.getState().withdrawal !== withdrawal) return // called off meanwhile
     const problem = problemOf(outcome)
     if (problem) return showToast(problem)
-    await applyRevert(withdrawal)
+    await applyRevert(withdrawal, outcome.kept)
     if (outcome.kept) showToast(`文件已恢复，撤下的内容存在 ${outcome.kept}`)
   }
   const hasFiles = files.length > 0

@@ -17,8 +17,8 @@ export interface Withdrawal {
   reason: 'withdraw' | 'edit' | 'regenerate'
   /** What stands there then. */
   instead?: ChatMessage[]
-  /** What follows once they are gone. */
-  finish?(gone: WithdrawnPart): void
+  /** What follows once they are gone. `kept` is where the content of undone files lies. */
+  finish?(gone: WithdrawnPart, kept?: string): void
 }
 
 /** The one about which the user is asked. */
@@ -31,12 +31,12 @@ export function withdrawMessages(withdrawal: Withdrawal): void {
   else void applyRevert(withdrawal)
 }
 
-export async function applyRevert(withdrawal: Withdrawal): Promise<void> {
+export async function applyRevert(withdrawal: Withdrawal, kept?: string): Promise<void> {
   const { conversationId, messageId, instead, finish } = withdrawal
   useWithdrawal.setState({}, true)
   try {
     const gone = await withdraw(conversationId, messageId, instead)
-    if (gone) finish?.(gone)
+    if (gone) finish?.(gone, kept)
   } catch (error) {
     showToast(`没有撤回，因为存不下来：${messageOf(error)}`)
   }
