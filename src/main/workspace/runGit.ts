@@ -1,4 +1,5 @@
-import { resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isAbsent } from '../base/files/fileEntry'
 import { runProgram, type RunOptions } from '../base/processes/childProcess'
@@ -61,11 +62,18 @@ async function runOnce(
   })
   const at = args.findIndex((_, index) => args[index] !== '-c' && args[index - 1] !== '-c')
   const name = args[at] ?? ''
+  if (/\0core\.worktree(?:\0|$)/.test(listed)) await refuseElsewhere(folder)
   if (isChange) await refuseHooks(name, folder)
   // Looking into a submodule would run what its own settings name.
   const isRecursive = name === 'status' || name === 'diff'
   const quiet = isRecursive ? args.toSpliced(at + 1, 0, '--ignore-submodules=dirty') : args
   return call(quiet, [...settings, ...withoutPrograms(listed, isChange)], { folder, ...options })
+}
+
+/** A repository may say that its files lie elsewhere, such as in the user's home folder: a change would replace them. */
+async function refuseElsewhere(folder: string): Promise<void> {
+  const top = (await call(['rev-parse', '--show-toplevel'], ownSettings, { folder })).trimEnd()
+  if (!existsSync(join(top, '.git'))) throw new Error(`这个仓库要改动别处的文件夹：${top}`)
 }
 
 /** What a commit must pass, or what a push sends along. */

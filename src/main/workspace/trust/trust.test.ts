@@ -1,5 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeEach, expect, it } from 'vitest'
@@ -116,6 +125,18 @@ it('a commit runs the hooks of a trusted repository, is refused in another, and 
   await change('commit', '-m', 'third')
   expect(existsSync(proof)).toBe(true)
   expect(String(git(folder, 'show', 'HEAD:a.bin'))).toBe('b')
+})
+
+it('changes no files that a repository claims elsewhere', async () => {
+  const outer = folder
+  writeFileSync(join(outer, 'mine'), 'mine')
+  folder = join(outer, 'unpacked')
+  mkdirSync(folder)
+  commit({ mine: 'theirs' })
+  git(folder, 'config', 'core.worktree', outer)
+  await decide({ [folder]: false })
+  await expect(runGit(['checkout', '-f'], { folder, isChange: true })).rejects.toThrow('别处的文件夹')
+  expect(readFileSync(join(outer, 'mine'), 'utf8')).toBe('mine')
 })
 
 it('runs the programs of a project that was made here or is trusted', async () => {

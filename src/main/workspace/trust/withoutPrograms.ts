@@ -16,6 +16,7 @@ const standIns: [setting: RegExp, value: string][] = [
   [/^merge\..+\.driver$/, 'false'], // which leaves a conflict for the user
   [/^remote\..+\.uploadpack$/, 'git-upload-pack'],
   [/^remote\..+\.receivepack$/, 'git-receive-pack'],
+  [/^http\.(?:.+\.)?sslverify$/, 'true'],
   [/^protocol\.(?:.+\.)?allow$/, 'user'],
   [/^submodule\..+\.update$/, 'checkout'],
   [/^hook\..+\.command$/, 'true'],
