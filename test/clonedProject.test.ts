@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ended, folder, models, newChat, page, program, say, shown, startChat } from './startChat'
-import { refuseTrust, showEditor } from './user'
+import { openFile, refuseTrust, showEditor } from './user'
 
 startChat()
 
@@ -83,10 +83,12 @@ test('a cloned project starts nothing by itself, and its links take no notes els
 
   await showEditor(page)
   await refuseTrust(page)
+  await openFile(page, 'app.ts')
   await new Promise((done) => setTimeout(done, 2000)) // the editor looks at the repository
   expect(proofs()).toEqual([])
   await page.locator('.workspace-body ::-p-text(问题)').click()
   await page.locator('::-p-text(信任此文件夹)').click()
   writeFileSync(join(clone, 'app.js'), 'const c = 1\n')
-  await expect.poll(proofs, { timeout: 20_000 }).toContain('ran-filter') // the traps work
+  const sprung = expect.arrayContaining(['ran-filter', 'ran-tsserver']) // the traps work
+  await expect.poll(proofs, { timeout: 20_000 }).toEqual(sprung)
 })
