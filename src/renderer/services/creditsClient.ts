@@ -86,6 +86,7 @@ export async function fetchBalance(): Promise<BalanceReply> {
 
 /** Whether a model call may go ahead. A balance that can't be asked for never blocks one. */
 export async function ensureCredits(): Promise<boolean> {
+  if (isServicePrivate) return true // it charges nothing
   const { balance } = await fetchBalance().catch((): BalanceReply => ({}))
   if (typeof balance !== 'number' || balance > 0) return true
   sendPageEvent('credits:insufficient')
