@@ -50,7 +50,7 @@ export function WorkspaceRows({ group, conversations, onShowChat, onOpen, onForg
           title="确认删除"
           message={
             own.length > 0
-              ? `删除工作空间 "${name}" 及其下 ${own.length} 个任务？`
+              ? `删除工作空间 "${name}" 及其下 ${own.length} 个任务？文件夹里的文件会留下。`
               : `从列表中移除 "${name}"？`
           }
           onDelete={() => void remove()}
