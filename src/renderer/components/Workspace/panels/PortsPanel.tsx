@@ -1,7 +1,8 @@
-import { useState, type FormEvent } from 'react'
+import { useEffect, useState, type FormEvent } from 'react'
 import { create } from 'zustand'
 import { Button, IconButton } from '../../controls/buttons/Button'
 import { TextField } from '../../controls/Fields'
+import { openAddress } from '../../controls/files/openOutside'
 import './panels.css'
 
 interface PortEntry {
@@ -9,7 +10,6 @@ interface PortEntry {
   name: string
 }
 
-/** A list to look at: nothing is forwarded. */
 const usePorts = create<{ ports: PortEntry[] }>()(() => ({ ports: [] }))
 
 export function PortsPanel() {
@@ -17,20 +17,57 @@ export function PortsPanel() {
   return (
     <div className="ports-panel">
       <NewPort />
-      {ports.length === 0 && <p className="panel-empty">无转发端口。添加一个端口以进行转发。</p>}
+      {ports.length === 0 && (
+        <p className="panel-empty">添加开发服务器的端口，在这里看它是否在运行，并打开它的网页。</p>
+      )}
       <ul>
-        {ports.map(({ port, name }, index) => (
-          <li key={index}>
-            <i aria-hidden>○</i>
-            <span>{name}</span>
-            <code>{port}</code>
-            <small>已停止</small>
-            <IconButton icon="X" size={14} label="停止转发" onClick={() => remove(port)} />
-          </li>
+        {ports.map((entry) => (
+          <PortRow key={entry.port} {...entry} />
         ))}
       </ul>
     </div>
   )
+}
+
+function PortRow({ port, name }: PortEntry) {
+  const address = `http://localhost:${port}/`
+  const isAnswering = useIsAnswering(address)
+  return (
+    <li>
+      <i aria-hidden>{isAnswering ? '●' : '○'}</i>
+      <span>{name}</span>
+      <code>{port}</code>
+      <small>{isAnswering === undefined ? '' : isAnswering ? '运行中' : '没有响应'}</small>
+      <IconButton
+        icon="ExternalLink"
+        size={14}
+        label="在浏览器中打开"
+        disabled={!isAnswering}
+        onClick={() => openAddress(address)}
+      />
+      <IconButton icon="X" size={14} label="移除" onClick={() => remove(port)} />
+    </li>
+  )
+}
+
+const LOOK_EVERY_MS = 3000
+
+/** Whether a web server answers there; undefined until that is known. */
+function useIsAnswering(address: string): boolean | undefined {
+  const [isAnswering, setAnswering] = useState<boolean>()
+  useEffect(() => {
+    const look = () => {
+      const request = { method: 'HEAD', mode: 'no-cors', signal: AbortSignal.timeout(LOOK_EVERY_MS) } as const
+      fetch(address, request).then(
+        () => setAnswering(true),
+        () => setAnswering(false),
+      )
+    }
+    look()
+    const timer = setInterval(look, LOOK_EVERY_MS)
+    return () => clearInterval(timer)
+  }, [address])
+  return isAnswering
 }
 
 function NewPort() {
@@ -40,8 +77,8 @@ function NewPort() {
     event.preventDefault()
     const number = Number.parseInt(port, 10)
     if (!(number >= 1 && number <= 65535)) return
-    const entry = { port: number, name: name || `Port ${number}` }
-    usePorts.setState(({ ports }) => ({ ports: [...ports, entry] }))
+    const entry = { port: number, name: name || `端口 ${number}` }
+    usePorts.setState(({ ports }) => ({ ports: [...ports.filter(({ port }) => port !== number), entry] }))
     setPort('')
     setName('')
   }
