@@ -129,6 +129,7 @@ test('each step is shown whole before it runs, and a skipped one is called so; q
   ]) {
     await close()
     await page.waitForSelector('::-p-text(还有任务正在进行)')
+    expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('取消')
     await page.locator('button::-p-text(取消)').click()
     await page.waitForSelector('::-p-text(还有任务正在进行)', { hidden: true })
   }

@@ -49,6 +49,7 @@ function fillMessage(
     ),
   )
   dialog.append(element('footer', {}, ...buttons.toReversed()))
+  if (buttons[0]) buttons[0].autofocus = true
 }
 
 /** Asks for one line of text. */
