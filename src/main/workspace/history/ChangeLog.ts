@@ -43,7 +43,7 @@ export interface Change {
   former?: { mode: number; modified: number }
   /** What one command has changed bears the same number, and goes back as a whole. */
   command?: string
-  /** It came along with other changes, and goes back with them. */
+  /** A folder, or the mere date of a file, that came along with other changes and goes back with them. */
   isSide?: true
 }
 

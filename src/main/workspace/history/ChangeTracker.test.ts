@@ -115,6 +115,9 @@ it.each([
   'mv sub old; mkdir -p sub/sub; mv old/run.sh sub/sub/; mv sub/sub/run.sh sub/sub/Run.sh',
   'mkdir -p a/b/c; cp -r sub a/b; touch shared.txt; rm -f *.*',
   'chmod 600 data.csv; echo more >> data.csv; mv notes.md sub; chmod 500 sub',
+  'mv notes.md t; mkdir notes.md; mv t notes.md/; rm data.csv; mkdir data.csv',
+  'touch -d 2001-01-01 *.md',
+  'mkdir -p new/folder',
 ])('a command goes back as a whole, with dates, rights and folders: %s', async (command) => {
   run(
     'mkdir sub empty; echo "echo" > sub/run.sh; chmod 755 sub/run.sh; chmod 750 sub; chmod 711 empty; chmod 444 data.csv',

@@ -110,7 +110,7 @@ export class FileBackupService {
     for (const { path, before, after, from, isSide } of found) {
       // A write that is under way there belongs to its own task.
       await fileQueue.drained(path)
-      const others = this.log.of(path).filter(({ time, ended = time }) => ended >= begun)
+      const others = this.log.of(path).filter(({ time, ended = time }) => ended > begun)
       const same = others.find((change) => isLeftBy(change, after))
       if (same && isCutOff && same.taskId === taskId && same.command) known.push(same)
       if (same) continue
@@ -118,8 +118,7 @@ export class FileBackupService {
       changes.push({
         ...{ id: this.log.newId(), path, taskId, time, command },
         before: last?.after === undefined ? versionOf(before) : last.after,
-        // What a moved file holds is of no matter: it goes back as it is.
-        after: versionOf(from && after && 'copy' in after ? { ...after, copy: undefined } : after),
+        after: versionOf(after),
         ...(from && { movedFrom: from.path, former: { mode: from.mode, modified: from.modified } }),
         ...(isSide && { isSide }),
       })
@@ -209,7 +208,7 @@ export class FileBackupService {
   /** Oldest first. A backup whose write never came, since the program was killed before it, is no change. */
   private async changesAt(file: string): Promise<Change[]> {
     await this.adopt(dirname(file))
-    const all = this.log.of(file)
+    const all = this.log.of(file).filter(({ isSide }) => !isSide)
     const changes: Change[] = []
     for (const [at, change] of all.entries()) {
       const next = all[at + 1]

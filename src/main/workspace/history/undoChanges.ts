@@ -6,6 +6,7 @@ import {
   link,
   lstat,
   mkdir,
+  readdir,
   readFile,
   readlink,
   rename,
@@ -97,6 +98,7 @@ class Undo {
     const results = new Map<string, Planned>()
     const moves = new Map<Change, Planned>()
     for (const change of changes) {
+      if (isNewFolder(change)) continue // it goes once it is empty
       const here = await this.contentAt(change.path)
       if (change.movedFrom !== undefined) {
         // An undo that was cut off may have moved it back already.
@@ -117,7 +119,7 @@ class Undo {
     for (const [path, content] of results) this.planned.set(path, content)
     for (const [{ movedFrom = '' }, content] of moves) this.planned.set(movedFrom, content)
     for (const change of changes)
-      if (results.has(change.path))
+      if (results.has(change.path) || isNewFolder(change))
         for (const path of [change.path, change.movedFrom ?? change.path])
           this.taken.set(path, [...new Set([...(this.taken.get(path) ?? []), change])])
   }
@@ -147,12 +149,19 @@ class Undo {
       }),
     )
     await this.move(open, top, attempt)
-    await sideBySide([...open], ([path, content]) =>
+    const write = ([path, content]: [string, Planned]) =>
       attempt(path, async () => {
         if (!content || 'at' in content) return
         await this.keep(path, top)
         await this.write(path, content)
-      }),
+      })
+    const isFolder = ([, content]: [string, Planned]) =>
+      content !== null && 'version' in content && content.version.isFolder === true
+    for (const folder of [...open].filter(isFolder).toSorted(([a], [b]) => a.length - b.length))
+      await write(folder)
+    await sideBySide(
+      [...open].filter((entry) => !isFolder(entry)),
+      write,
     )
     await this.giveBackDates()
     await closeFolders()
@@ -161,7 +170,8 @@ class Undo {
 
   private async contentAt(path: string): Promise<Planned> {
     const planned = this.planned.get(path)
-    if (planned !== undefined) return planned
+    if (planned !== undefined)
+      return planned && 'version' in planned && planned.version.isFolder ? null : planned
     const found = await lstat(path).catch(ignoreAbsent)
     if (!this.seen.has(path)) this.seen.set(path, stateOf(found))
     return found && !found.isDirectory() ? { at: path } : null
@@ -182,13 +192,16 @@ class Undo {
 
   private async isVersion(here: Planned, version: Version | null): Promise<boolean> {
     if (!here || !version) return !here && !version
-    if ('version' in here && here.version.copy !== undefined && here.version.copy === version.copy)
-      return true
+    if ('version' in here) {
+      const { copy, link } = here.version
+      if (link !== undefined || version.link !== undefined) return link === version.link
+      if (copy !== undefined && copy === version.copy) return true
+    }
     if ('at' in here) {
       const found = await lstat(here.at)
       if (found.isSymbolicLink()) return version.link === (await readlink(here.at))
       if (version.size !== undefined && version.size !== found.size) return false
-      // What was only moved has no copy, and another number on another disk.
+      // A large file has no copy, and another number on another disk.
       const isSameFile = version.inode === found.ino || version.copy === undefined
       if (isSameFile && version.modified === found.mtimeMs) return true
     }
@@ -264,14 +277,11 @@ class Undo {
   }
 
   /** By way of other names where files have changed places with one another. */
-  private async move(
-    open: Map<string, Planned>,
-    top: string,
-    attempt: (path: string, step: () => Promise<void>) => Promise<void>,
-  ): Promise<void> {
+  private async move(open: Map<string, Planned>, top: string, attempt: Attempt): Promise<void> {
     const waiting = new Map(
       [...open].flatMap(([to, content]) => (content && 'at' in content ? [[to, content.at]] : [])),
     )
+    const stepBack = await this.stepAside(waiting, top, attempt)
     while (waiting.size > 0) {
       const sources = new Set(waiting.values())
       const free = [...waiting].filter(([to]) => !sources.has(to))
@@ -295,6 +305,45 @@ class Undo {
         this.stuck.add(from)
       }
     }
+    await stepBack()
+  }
+
+  /**
+   * Moves files aside that lie where a folder has to be, or have to go where a folder lies now. Returns what puts them
+   * into their places once the others have moved.
+   */
+  private async stepAside(
+    waiting: Map<string, string>,
+    top: string,
+    attempt: Attempt,
+  ): Promise<() => Promise<void>> {
+    const folders = new Set([...waiting.keys()].flatMap((path) => foldersBetween(top, path)))
+    const aside: { to: string; from: string; at: string }[] = []
+    for (const [to, from] of waiting) {
+      const isOnFolder = (await lstat(to).catch(ignoreAbsent))?.isDirectory()
+      if (!isOnFolder && !folders.has(from)) continue
+      waiting.delete(to)
+      const at = join(dirname(isOnFolder ? to : from), `${this.log.newId()}-${basename(from)}`)
+      await attempt(to, async () => {
+        await moveFile(from, at)
+        aside.push({ to, from, at })
+      })
+    }
+    return async () => {
+      for (const { to, from, at } of aside)
+        await attempt(to, async () => {
+          try {
+            await this.makeFolder(dirname(to))
+            if ((await lstat(to).catch(ignoreAbsent))?.isDirectory()) await removeEmpty(to)
+            await this.keep(to, top)
+            await moveFile(at, to)
+          } catch (error) {
+            await this.makeFolder(dirname(from))
+            await moveFile(at, from)
+            throw error
+          }
+        })
+    }
   }
 
   /** A file that was moved may have other rights since, and another disk may know its date less exactly. */
@@ -305,9 +354,7 @@ class Undo {
       if (!found?.isFile()) return
       const mode = found.mode & 0o7777
       if (mode === after?.mode && mode !== former!.mode) await chmod(movedFrom, former!.mode)
-      const isWritten = Math.abs(found.mtimeMs - (after?.modified ?? 0)) > 1
-      if (!isWritten && Math.abs(found.mtimeMs - former!.modified) > 1)
-        await utimes(movedFrom, found.atime, former!.modified / 1000)
+      if (isLeftAs(found, after)) await giveDate(movedFrom, former!)
     })
   }
 
@@ -325,14 +372,14 @@ class Undo {
     if (found?.isFile() && isUntouched && mode !== undefined) return chmod(path, mode)
     await this.makeFolder(dirname(path))
     // A folder that stands in the way is only taken away when nothing lies in it.
-    if (found?.isDirectory()) await rmdir(path)
+    if (found?.isDirectory()) await removeEmpty(path)
     else if (found?.isSymbolicLink() || (found && link !== undefined)) await unlink(path)
     if (link !== undefined) return symlink(link, path)
     // A file that was closed to its owner can't be written before it is open again.
     if (found?.isFile()) await chmod(path, found.mode | 0o600)
     await writeWhole(path, piecesOf(this.log.copyPath(copy!)), mode)
     if (mode !== undefined) await chmod(path, mode)
-    if (modified !== undefined) await utimes(path, Date.now() / 1000, modified / 1000)
+    await giveDate(path, content.version)
   }
 
   /** Folders that went with their files come back with the rights that they had. */
@@ -356,24 +403,24 @@ class Undo {
   /** Folders follow their files: those that were made for them go when they are empty, those that went come back. */
   private async settleFolders(undone: readonly Change[]): Promise<Change[]> {
     const settled: Change[] = []
-    const commands = new Set(undone.flatMap(({ command }) => command ?? []))
-    for (const command of commands) {
-      const changes = this.log.ofCommand(command)
-      if (changes.some(({ isSide }) => !isSide)) continue
+    for (const command of newestFirst(undone.filter(({ command }) => command !== undefined))) {
+      const changes = this.log.ofCommand(command[0]!.command!)
+      const isWhole = changes.every(({ isSide }) => isSide)
+      // A later command may have changed the rights of the same folders.
+      const folders = command.filter(({ before, after }) => (before ?? after)?.isFolder)
       // The deepest first: a folder may be closed to its owner.
-      for (const { path, before } of changes.toSorted((a, b) => b.path.length - a.path.length)) {
-        if (!before)
-          await rmdir(path).catch(() => {}) // others have files there now
-        else await mkdir(path, { recursive: true }).catch(() => {})
-        if (before?.mode !== undefined) await chmod(path, before.mode).catch(() => {})
-      }
-      settled.push(...changes)
+      const all = [...(isWhole ? changes : []), ...folders].toSorted((a, b) => b.path.length - a.path.length)
+      for (const change of all) await settle(change)
+      if (isWhole) settled.push(...changes)
     }
+    const isSettled = new Set(settled)
     const tasks = new Set(undone.map(({ taskId }) => taskId))
     const parents = new Set(undone.map(({ path }) => dirname(path)))
     for (const start of [...parents].toSorted((a, b) => b.length - a.length))
       for (let path = start; ; path = dirname(path)) {
-        const made = this.log.of(path).findLast(({ before, taskId }) => !before && tasks.has(taskId))
+        const made = this.log
+          .of(path)
+          .findLast((each) => !each.before && tasks.has(each.taskId) && !isSettled.has(each))
         if (!made?.after?.isFolder || !(await rmdir(path).then(always, never))) break
         settled.push(made)
       }
@@ -396,8 +443,15 @@ class Undo {
   }
 }
 
+/** Notes why a step has failed, and goes on. */
+type Attempt = (path: string, step: () => Promise<void>) => Promise<void>
+
 class ChangedSince extends Error {
   override readonly message = '文件在这次修改之后又有改动'
+}
+
+function isNewFolder({ before, after }: Change): boolean {
+  return !before && after?.isFolder === true
 }
 
 const always = () => true
@@ -436,6 +490,34 @@ async function openFolders(files: readonly string[]): Promise<() => Promise<void
   return async () => {
     for (const [folder, mode] of opened) await chmod(folder, mode).catch(never) // gone meanwhile
   }
+}
+
+/** Brings back a folder that went with its files, and its rights, or the mere date of a file. */
+async function settle({ path, before, after }: Change): Promise<void> {
+  const found = await lstat(path).catch(ignoreAbsent)
+  if (before && !before.isFolder) {
+    if (isLeftAs(found, after)) await giveDate(path, before)
+    return
+  }
+  if (found && !found.isDirectory()) return
+  if (!before) return void (await rmdir(path).catch(never)) // others have files there now
+  await mkdir(path, { recursive: true }).catch(never)
+  if (before.mode !== undefined) await chmod(path, before.mode).catch(never)
+}
+
+/** A folder in which others have files stays, and the call fails. */
+async function removeEmpty(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) await removeEmpty(join(folder, name))
+  await rmdir(folder)
+}
+
+/** Whether a file still has the size and the date that a change has left. */
+function isLeftAs(found: Stats | undefined, after: Version | null | undefined): boolean {
+  return found?.size === after?.size && Math.abs((found?.mtimeMs ?? 0) - (after?.modified ?? 0)) < 1
+}
+
+async function giveDate(path: string, { modified }: { modified?: number }): Promise<void> {
+  if (modified !== undefined) await utimes(path, Date.now() / 1000, modified / 1000)
 }
 
 async function remove(path: string): Promise<void> {
@@ -491,6 +573,12 @@ function commonFolder(paths: readonly string[]): string {
   let folder = dirname(paths[0] ?? '/')
   while (!paths.every((path) => path.startsWith(join(folder, '/')))) folder = dirname(folder)
   return folder
+}
+
+function foldersBetween(top: string, path: string): string[] {
+  const folders: string[] = []
+  for (let folder = dirname(path); folder.length > top.length; folder = dirname(folder)) folders.push(folder)
+  return folders
 }
 
 const atOnce = 8

@@ -13,6 +13,7 @@ import type { Entry, FileEntry } from './snapshotLog'
 import { walkFolder } from './walkFolder'
 
 const wholeFolder = ['']
+const writtenWithinMs = 2000
 
 interface Place {
   /** The real path of the folder, with one letter a byte as all paths here. */
@@ -203,15 +204,13 @@ export class FolderSnapshots {
   private differenceAt(path: string, snapshot: number): Difference | undefined {
     const before = contentOf(this.history.at(path, snapshot))
     const after = contentOf(this.history.latest(path))
-    if (this.isSame(before, after) || (!before && this.history.isShutAway(path, snapshot))) return undefined
-    return { path, before, after }
-  }
-
-  private isSame(a: Content | undefined, b: Content | undefined): boolean {
-    if (!a || !b) return a === b
-    if ('link' in a || 'link' in b) return 'link' in a && 'link' in b && a.link === b.link
-    if (a.mode !== b.mode || a.size !== b.size) return false
-    return a.copy === undefined || b.copy === undefined ? hasSameTimes(a, b) : a.copy === b.copy
+    if (!before && this.history.isShutAway(path, snapshot)) return undefined
+    if (!isSame(before, after)) return { path, before, after }
+    if (!before || !after || 'link' in before || 'link' in after) return undefined
+    if (before.modified === after.modified) return undefined
+    // A date that isn't that of the change itself was set on purpose.
+    const isSide = after.changed - after.modified < writtenWithinMs
+    return { path, before, after, ...(isSide && { isSide }) }
   }
 
   private knownFiles(): string[] {
@@ -238,6 +237,14 @@ export class FolderSnapshots {
 
 function contentOf(entry: Entry | null): Content | undefined {
   return entry && ('size' in entry || 'link' in entry) ? entry : undefined
+}
+
+/** Whether two files have the same content and rights. */
+function isSame(a: Content | undefined, b: Content | undefined): boolean {
+  if (!a || !b) return a === b
+  if ('link' in a || 'link' in b) return 'link' in a && 'link' in b && a.link === b.link
+  if (a.mode !== b.mode || a.size !== b.size) return false
+  return a.copy === undefined || b.copy === undefined ? hasSameTimes(a, b) : a.copy === b.copy
 }
 
 function hasSameTimes(a: FileEntry, b: FileEntry): boolean {

@@ -89,7 +89,10 @@ function undo(all: Change[]): void {
     from ? [{ path, from: from.path, aside: join(top, `${at}`) }] : [],
   )
   for (const { path, aside } of moved) renameSync(path, aside)
-  for (const { path, kind } of changes) if (kind === 'added' || kind === 'modified') rmSync(path)
+  const isNewFolder = ({ kind, after }: Change) => kind === 'added' && after && 'isFolder' in after
+  for (const { path } of all.filter(isNewFolder)) rmSync(path, { recursive: true, force: true })
+  for (const { path, kind } of changes)
+    if (kind === 'added' || kind === 'modified') rmSync(path, { force: true })
   const putBack = (path: Change['path']) => {
     rmSync(path, { recursive: true, force: true }) // a folder that is empty now
     mkdirSync(pathOf(bytesOf(path).replace(/\/[^/]*$/, '')), { recursive: true })
@@ -164,7 +167,6 @@ it('knows a moved file again, without a copy of it, also where files change plac
   ])
   expect(changes.filter(({ before }) => before)).toMatchObject([{ kind: 'deleted' }])
   undo(changes.filter(({ kind }) => kind !== 'deleted'))
-  rmSync(join(project, '2024'), { recursive: true })
   expect(tree()).toEqual(before.filter((line) => !line.includes('src/a.js')))
   expect(readdirSync(join(store, 'copies'))).toEqual([])
 })
@@ -183,7 +185,7 @@ it('sees a change that follows the last one at once and leaves size and times al
 it('does not call a file changed that was only touched or written again', () => {
   const snapshot = take()
   shell('touch run.sh; cp notes.md x; mv x notes.md; git init -q . 2>/dev/null')
-  expect(snapshots.changesSince(snapshot)).toEqual([])
+  expect(brief(snapshots.changesSince(snapshot))).toEqual([])
 })
 
 it('leaves out packages, caches and ignored builds, but nothing that only the user has', () => {

@@ -48,8 +48,9 @@ export class SnapshotFolders {
   changesSince({ folders }: Snapshot): Change[] {
     const found = folders.map(({ folder, snapshot }) => this.of(folder).changesSince(snapshot))
     const files = findMoves(found.flatMap(({ files }) => files)).map(
-      ({ path, kind, source, before, after }): Change => ({
+      ({ path, kind, source, before, after, isSide }): Change => ({
         ...{ path: pathOf(path), kind, before: this.kept(before), after: this.kept(after) },
+        ...(isSide && { isSide }),
         ...(source && {
           from: {
             path: pathOf(source.path),

@@ -12,7 +12,11 @@ export function findFolderChanges(
   history: SnapshotHistory,
   snapshot: number,
 ): FolderChange[] {
-  const withFiles = new Set(files.flatMap(({ path }) => foldersAbove(path)))
+  // Also where a file took the folder's place, or the other way round: the user sees one change there.
+  const withFiles = new Set(files.flatMap(({ path }) => [path, ...foldersAbove(path)]))
+  const isNew = (path: string) =>
+    modeOf(history.at(path, snapshot)) === undefined && modeOf(history.latest(path)) !== undefined
+  const withFolders = new Set(paths.filter(isNew).flatMap(foldersAbove))
   const isGone = (path: string) =>
     modeOf(history.at(path, snapshot)) !== undefined && history.latest(path) === null
   return paths.flatMap((path): FolderChange | [] => {
@@ -21,7 +25,8 @@ export function findFolderChanges(
     // What a folder that isn't looked into holds is unknown, not new or gone.
     if (isClosed(history.at(path, snapshot)) || isClosed(history.latest(path))) return []
     const kind = before === undefined ? 'added' : after === undefined ? 'deleted' : 'modified'
-    const isSide = kind === 'added' || withFiles.has(path) || foldersAbove(path).some(isGone)
+    const isAlong = kind === 'added' && withFolders.has(path)
+    const isSide = isAlong || withFiles.has(path) || foldersAbove(path).some(isGone)
     return {
       ...{ path, kind },
       ...(before !== undefined && { before: { isFolder: true, mode: before } }),

@@ -10,6 +10,8 @@ export interface Difference {
   path: string
   before?: Content
   after?: Content
+  /** The file holds what it held, and was only touched or written again. */
+  isSide?: true
 }
 
 interface Found extends Difference {
@@ -35,7 +37,8 @@ export function findMoves(differences: readonly Difference[]): Found[] {
       return { path, kind: 'moved', source: from, before, after }
     }
     if (!before && !after) return []
-    return { path, kind: before ? (after ? 'modified' : 'deleted') : 'added', before, after }
+    if (before && after) return { ...difference, kind: 'modified' }
+    return { path, kind: before ? 'deleted' : 'added', before, after }
   })
 }
 

@@ -18,7 +18,7 @@ export interface Change {
   /** What lay there; absent when there was nothing, or when it was moved elsewhere. */
   before?: Kept
   after?: Kept
-  /** A folder that came or went with other changes. */
+  /** A folder that came or went with other changes, or a file of which only the date is new. */
   isSide?: true
 }
 

@@ -1,0 +1,88 @@
+import { appendFileSync, chmodSync, copyFileSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync, realpathSync, renameSync, rmSync } from 'node:fs'
+import { symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import { SnapshotStore } from '../snapshots/SnapshotStore'
+import { ChangeTracker } from './ChangeTracker'
+import { getBackupService, initFileBackupService } from './FileBackupService'
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), 'undo-')))
+initFileBackupService(join(root, 'data/history'))
+const snapshots = new SnapshotStore(join(root, 'data/history'))
+const tracker = new ChangeTracker(snapshots, join(root, 'data/running'))
+afterAll(() => {
+  snapshots.close()
+  rmSync(root, { recursive: true })
+})
+
+/** Each path with its rights, its date and what it holds. */
+const tree = (folder: string): string[] =>
+  readdirSync(folder).flatMap((name) => {
+    const path = join(folder, name)
+    const { mode, mtimeMs } = lstatSync(path)
+    if (lstatSync(path).isSymbolicLink()) return `${path} to ${readlinkSync(path)}`
+    if (lstatSync(path).isDirectory()) return [`${path} ${mode}`, ...tree(path)]
+    return `${path} ${mode} ${Math.round(mtimeMs)} ${readFileSync(path, 'utf8')}`
+  })
+
+/** The same numbers for the same seed, so that a failure can be looked into. */
+function randomNumbers(seed: number): (below: number) => number {
+  let state = seed
+  return (below) => {
+    state = Math.imul(state ^ (state >>> 15), 0x2c1b3c6d) + 0x6d2b79f5
+    return (((state ^ (state >>> 13)) >>> 0) / 2 ** 32) * below
+  }
+}
+
+/** Does one random thing to the files below a folder. */
+function act(folder: string, random: (below: number) => number): void {
+  const pick = <Item>(items: readonly Item[]) => items[Math.floor(random(items.length))]!
+  const paths = readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => join(folder, name))
+  const isFile = (path: string) => lstatSync(path).isFile()
+  const folders = [folder, ...paths.filter((path) => lstatSync(path).isDirectory())]
+  const one = pick([...paths, join(folder, 'a')])
+  const file = pick([...paths.filter(isFile), join(folder, 'a')])
+  const target = join(pick(folders), pick(['a', 'b', 'A', '中文.md', 'sp ace']))
+  const actions = [
+    () => writeFileSync(target, `${random(1)}\n`),
+    () => appendFileSync(file, `${random(1)}\n`),
+    () => renameSync(one, target),
+    () => renameSync(one, target),
+    () => rmSync(one, { recursive: true }),
+    () => mkdirSync(target),
+    () => chmodSync(file, pick([0o600, 0o644, 0o755])),
+    () => symlinkSync('a', target),
+    () => copyFileSync(file, target),
+    () => utimesSync(file, 1e9, 1e9 + Math.floor(random(1000))),
+  ]
+  try {
+    pick(actions)()
+  } catch {
+    // a folder can't go into itself, nor a file where a folder is
+  }
+}
+
+it.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
+  'takes back what commands did: %i',
+  async (seed) => {
+    const random = randomNumbers(seed)
+    const folder = join(root, String(seed))
+    mkdirSync(folder)
+    for (let count = 0; count < 14; count++) act(folder, random)
+    const before = tree(folder)
+    const changes: { filePath: string; backupId: string }[] = []
+    for (const toolCallId of ['first', 'second', 'third']) {
+      const end = await tracker.begin({
+        ...{ taskId: 'task', toolName: 'shell-exec', toolCallId },
+        ...{ folders: [folder], named: [] },
+      })
+      writeFileSync(join(folder, toolCallId), '') // so that each has something to take back
+      for (let count = random(8); count > 0; count--) act(folder, random)
+      for (const { path, backupId = '' } of (await end()).changes) changes.push({ filePath: path, backupId })
+    }
+    expect(await getBackupService().undo(changes)).toMatchObject({ left: [] })
+    expect(tree(folder)).toEqual(before)
+  },
+)
