@@ -36,6 +36,8 @@ export interface ToolExecutionRecord {
   finalCwd?: string
   /** The path outside the task's folders because of which the call was refused. */
   refusedPath?: string
+  /** The call has run, but the sandbox has kept it from that path. */
+  isBlocked?: boolean
   /** Files of the user that the call has written or deleted. */
   changedFiles?: string[]
   /** Those of them that a command has made anew. */

@@ -17,6 +17,15 @@ export interface AppSettingsApi {
   getLoginItem(): Promise<boolean>
   setLoginItem(enabled: boolean): Promise<boolean>
   setProxy(rules: string): Promise<boolean>
+  getSandbox(): Promise<SandboxState>
+  setSandbox(isOn: boolean): Promise<SandboxState>
+}
+
+/** Whether the system keeps what the agent runs to the task's folders. */
+export interface SandboxState {
+  /** False where the system has no such means. */
+  isAvailable: boolean
+  isOn: boolean
 }
 
 export interface UpdaterApi {

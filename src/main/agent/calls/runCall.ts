@@ -30,6 +30,8 @@ export interface CallOutcome {
   finalCwd?: string
   /** The path outside the task's folders because of which the call was refused. */
   refusedPath?: string
+  /** The call has run, but the sandbox has kept it from that path. */
+  isBlocked?: boolean
   /** When the files that it reads had last changed as it began. */
   readTimes: Map<string, number | null>
   /** What the file that it writes held before; null where there was none. */
@@ -48,13 +50,13 @@ export async function runCall(
   const output = new LiveOutput((lines) => stream.emitToolOutput(id, lines))
   const changes: TrackedChanges['changes'] = []
   let finalCwd: string | undefined
-  let refusedPath: string | undefined
+  let refused: Pick<CallOutcome, 'refusedPath' | 'isBlocked'> = {}
   const hears = {
     callId: id,
     onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
     onOutput: output.add,
     onFolder: (folder: string) => void (finalCwd = folder),
-    onOutside: (path: string) => void (refusedPath = path),
+    onOutside: (refusedPath: string, isBlocked?: boolean) => void (refused = { refusedPath, isBlocked }),
     onChanges: (found: TrackedChanges) => {
       changes.push(...found.changes.filter(({ isFolder }) => !isFolder))
       const telling = tellTrackedChanges(stream, place, found).catch(warn)
@@ -77,7 +79,7 @@ export async function runCall(
   const made = withoutMoves(changes, [...task.toolExecutions, ...around.earlierCalls])
   const trackedFiles = made.map(({ path }) => path)
   const addedFiles = made.flatMap(({ path, kind }) => (kind === 'added' ? [path] : []))
-  return { result, timestamp, duration, trackedFiles, addedFiles, finalCwd, refusedPath, ...before }
+  return { result, timestamp, duration, trackedFiles, addedFiles, finalCwd, ...refused, ...before }
 }
 
 /** What a call has made or changed. A file that it only moved is as it was, unless the task itself had made it. */

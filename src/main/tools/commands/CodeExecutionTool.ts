@@ -6,12 +6,21 @@ import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspac
 import { privateTempFolder } from '../../base/files/privateTempFolder'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
 import { BaseTool } from '../registry/BaseTool'
-import type { ConsentRequest, JsonSchema, Reach, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
+import type {
+  ConsentRequest,
+  JsonSchema,
+  Reach,
+  ToolArgs,
+  ToolContext,
+  ToolDefinition,
+  ToolDisplay,
+} from '../registry/types'
 import type { DevServers } from './devServers/DevServers'
 import { consentFor } from './guards/judgeCommand'
 import { placeOf } from './placeOf'
 import { reachOf } from './reach/reachOf'
 import { runCommand } from './runCommand'
+import { isSandboxOn } from './sandbox/sandbox'
 import { summaryOf, type Stopped } from './commandOutcome'
 import type { CommandPlace, ProgramCall } from './types'
 
@@ -27,12 +36,15 @@ interface CodeAnswer {
   note?: string
 }
 
+const packagesText =
+  '可用 require 加载 jszip（直接改已有 Office 文件里的 XML，其余内容原样保留）、docx 和 pptxgenjs（新建）；不要用 exceljs 保存已有的工作簿，图表会丢失'
 const longestOutput = 10_485_760
 
 export class CodeExecutionTool extends BaseTool {
   readonly name = 'code-exec'
-  readonly description =
-    '用 Node.js 执行代码并返回输出。可用 require 加载 jszip（直接改已有 Office 文件里的 XML，其余内容原样保留）、docx 和 pptxgenjs（新建）；不要用 exceljs 保存已有的工作簿，图表会丢失'
+  override get description() {
+    return `用 Node.js ${isSandboxOn() ? '在沙箱中' : ''}执行代码并返回输出。${packagesText}`
+  }
   readonly securityLevel = 'high'
   override readonly display: ToolDisplay = { icon: 'Terminal', label: '执行代码' }
   /** The code's own limit ends it before. */
@@ -53,6 +65,12 @@ export class CodeExecutionTool extends BaseTool {
     private readonly servers?: DevServers,
   ) {
     super()
+  }
+
+  override get definition(): ToolDefinition {
+    // The sandbox may have been switched since it was made.
+    if (!this.known?.description.startsWith(this.description)) this.known = undefined
+    return super.definition
   }
 
   override consentFor({ code }: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
@@ -82,6 +100,7 @@ export class CodeExecutionTool extends BaseTool {
         signal: context.signal,
         onOutput: context.onOutput,
       }).finally(() => rm(file, { force: true }).catch(() => {})) // the system clears its temporary files
+      if (outcome.kind === 'exited' && outcome.blocked) context.onOutside?.(outcome.blocked, true)
       const answer = summaryOf(outcome)
       if (outcome.kind === 'stopped')
         answer.stderr = [outcome.stderr, stopTexts(timeoutMs)[outcome.by]].filter(Boolean).join('\n')

@@ -79,6 +79,7 @@ export class ShellExecutionTool extends BaseTool {
     })
     if (outcome.kind === 'stopped') context.onOutput?.(`\n${outcome.reason}\n`) // who has watched it sees why
     if (outcome.kind === 'refused' && outcome.outside) context.onOutside?.(outcome.outside)
+    if (outcome.kind === 'exited' && outcome.blocked) context.onOutside?.(outcome.blocked, true)
     const answer = { ...shellAnswer(outcome), cwd: place.folder }
     const current = currentFolder(context)
     // A given `cwd` holds for its command alone, unless that changes the folder itself.

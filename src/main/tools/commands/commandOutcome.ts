@@ -36,6 +36,8 @@ export interface Exited {
   folder?: string
   /** Why a server has ended, as far as it tells. */
   reason?: string
+  /** The place outside the task's folders from which the sandbox has kept it. */
+  blocked?: string
 }
 
 /** It was ended from outside, with all that it had started. */

@@ -7,12 +7,12 @@ import type { CommandPlace } from './types'
 
 /** Where a tool's command runs. Whoever judges the call before it runs must ask here too. */
 export function placeOf({ command, cwd }: ToolArgs, context: ToolContext = {}): CommandPlace {
-  const { allowedPaths, outputDir, earlierCalls } = context
+  const { allowedPaths, permissions, outputDir, earlierCalls } = context
   const workspace = resolve(expandHomePath(workspaceOf(context)))
   const given = typeof cwd === 'string' ? cwd : ''
   const wanted = resolve(startOfPath(given, context), expandHomePath(given))
   // `cd web && …` starts where its path does.
   const target = firstCdTarget(String(command ?? '')) ?? ''
   const folder = wanted === currentFolder(context) ? startOfPath(target, context) : wanted
-  return { workspace, allowedPaths, outputDir, earlierCalls, folder }
+  return { workspace, allowedPaths, permissions, outputDir, earlierCalls, folder }
 }

@@ -31,6 +31,7 @@ export function registerRunOperations(bridge: Bridge, { shell, keeps }: Surround
         timeoutMs: isDownload(command, folder) ? downloadMs : usualMs,
         maxOutput,
         keepsInputOpen: true,
+        isByUser: true,
         // The user's own command needs no question while it can be undone.
         askConsent: async ({ reason, subject, isUndoable }) =>
           isUndoable ||

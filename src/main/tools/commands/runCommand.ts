@@ -3,7 +3,7 @@ import { isFolder } from '../../base/files/fileEntry'
 import { isPathAllowed } from '../../workspace/folders/pathRules'
 import type { DevServers } from './devServers/DevServers'
 import { findDevServer, isWatcher, serverName } from './devServers/findDevServer'
-import { consentTo, judgeCommand } from './guards/judgeCommand'
+import { consentTo, judgeCommand, type Judgement } from './guards/judgeCommand'
 import { detectInstallCommand } from './installs/detectInstallCommand'
 import { installedNotice } from './installs/installedNotice'
 import { runInstallWithErrorDetection } from './installs/runInstallWithErrorDetection'
@@ -11,12 +11,17 @@ import { launchCommand } from './launch/launchCommand'
 import { watchScaffolder } from './launch/scaffolders'
 import { extractCommandFinalCwd } from './reading/finalFolder'
 import { readCommands } from './reading/readCommands'
+import { type CommandConfinement, confinementOf } from './sandbox/confinementOf'
+import { removeUnused } from './sandbox/makePlaces'
+import { withRefusal } from './sandbox/withRefusal'
 import type { CommandOutcome, Refused } from './commandOutcome'
 import type { AskConsent, Command, CommandPlace, RunInFolder, RunOptions } from './types'
 
 interface Run extends RunOptions {
   command: Command
   place: CommandPlace
+  /** The user's own command may do what they may. */
+  isByUser?: boolean
   /** Keeps what turns out to be a server. Without it a command runs to its end. */
   servers?: DevServers
 }
@@ -33,27 +38,46 @@ type CommandResult = CommandOutcome & { finalFolder?: string }
  * The one way to run a command, whoever wants it: it is judged, the user is asked where something may be
  * lost, and it runs as its kind needs it. Failures are answers too.
  */
-export async function runCommand({ askConsent, ...request }: CommandRequest): Promise<CommandResult> {
+export async function runCommand({
+  askConsent,
+  isByUser,
+  ...request
+}: CommandRequest): Promise<CommandResult> {
   const { command, place } = request
-  const refusal = await findRefusal(command, place, askConsent)
-  const outcome = refusal ?? (await run(request).catch(toFailure))
+  const judgement = await judgeCommand(command, place)
+  const refusal = await findRefusal(judgement, request, askConsent)
+  const { outputDir = place.outputDir } = request
+  const confinement =
+    refusal || isByUser ? undefined : await confinementOf(command, { ...place, outputDir }, judgement)
+  const outcome = refusal ?? (await run({ ...request, confinement }).catch(toFailure))
   if (outcome.kind === 'refused' || outcome.kind === 'failed') return outcome
   return { ...outcome, finalFolder: folderAfter(command, place, outcome) }
 }
 
 async function findRefusal(
-  command: Command,
-  place: CommandPlace,
+  judgement: Judgement,
+  { command, place }: Run,
   askConsent: AskConsent | null,
 ): Promise<Refused | undefined> {
-  const judgement = await judgeCommand(command, place)
   if (judgement.kind === 'refused') return judgement
   if (judgement.kind === 'allowed' || !askConsent) return undefined
   const isAllowed = await askConsent(consentTo(command, place, judgement))
   return isAllowed ? undefined : { kind: 'refused', by: 'user', error: judgement.reason }
 }
 
-async function run({ command, place, servers, ...rest }: Run): Promise<CommandOutcome> {
+interface ConfinedRun extends Run {
+  confinement?: CommandConfinement
+}
+
+async function run(request: ConfinedRun): Promise<CommandOutcome> {
+  const { confinement, place } = request
+  if (!confinement) return runAsItsKind(request)
+  const outcome = await runAsItsKind({ ...request, env: { ...confinement.settings, ...request.env } })
+  removeUnused(confinement.made)
+  return withRefusal(outcome, confinement, place.folder)
+}
+
+async function runAsItsKind({ command, place, servers, ...rest }: ConfinedRun): Promise<CommandOutcome> {
   const options = { ...rest, folder: place.folder }
   if (typeof command !== 'string') {
     const outcome = await launchCommand(command, options)

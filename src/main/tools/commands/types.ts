@@ -1,5 +1,6 @@
 import type { RunOptions as ProcessOptions } from '../../base/processes/childProcess'
-import type { CallTime, ConsentRequest } from '../registry/types'
+import type { CallTime, ConsentRequest, Permissions } from '../registry/types'
+import type { Confinement } from './sandbox/landlock'
 
 /** A line for the user's shell, or a program that is started without one. */
 export type Command = string | ProgramCall
@@ -17,6 +18,7 @@ export interface CommandPlace {
   workspace: string
   /** Folders that the user allowed beside the workspace. */
   allowedPaths?: readonly string[]
+  permissions?: Permissions
   /** For finished files, wherever it lies. */
   outputDir?: string
   /** When earlier calls of the task ran: what came into being meanwhile is its own. */
@@ -38,6 +40,8 @@ export interface RunOptions extends Pick<
 
 export interface RunInFolder extends RunOptions {
   folder: string
+  /** Without it, nothing limits what the command may do. */
+  confinement?: Confinement
 }
 
 /** Asks the user whether a command may run that can't be taken back. */

@@ -102,7 +102,7 @@ export abstract class BaseTool {
     return undefined
   }
 
-  private known?: ToolDefinition
+  protected known?: ToolDefinition
 
   /** Made once: every request of a task offers it again, and its length is counted by it. */
   get definition(): ToolDefinition {

@@ -42,8 +42,11 @@ export interface ToolContext {
   onOutput?: (text: string) => void
   /** Hears from which folder the next calls go on, after a command. */
   onFolder?: (folder: string) => void
-  /** Hears of the path because of which a call was refused: it lies outside the task's folders. */
-  onOutside?: (path: string) => void
+  /**
+   * Hears of the path because of which a call was refused, or because of which the sandbox has kept a command from its
+   * work: it lies outside the task's folders.
+   */
+  onOutside?: (path: string, isBlocked?: boolean) => void
   /** Gets what a call would change in its text file, which then stays as it is. */
   onPreview?: (diff: BackupDiff) => void
   /** Hears what a call has changed that nobody could name before, also when the call has failed. */

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import type { SandboxState } from '../../../shared/hostApi/shell'
 import { FILE_ICON_THEMES } from '../../fileTypes/fileIcons'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
 import { chooseEditorTheme, EDITOR_THEME_CHOICES, useEditorThemeChoice } from '../../stores/editorTheme'
@@ -31,6 +32,9 @@ export function SystemTab({ isShown }: { isShown: boolean }) {
           <Switch isOn={isNotifying} onChange={(isOn) => setSetting('notifyEnabled', isOn ? '1' : '0')} />
         </FormRow>
       </Card>
+      <Card title="智能体">
+        <SandboxRow isShown={isShown} />
+      </Card>
       <Card title="外观">
         <FormRow label="主题">
           <Select options={UI_THEMES} value={theme} onChange={applyUiTheme} />
@@ -56,6 +60,31 @@ export function SystemTab({ isShown }: { isShown: boolean }) {
         <ProxyRow />
       </Card>
     </>
+  )
+}
+
+function SandboxRow({ isShown }: { isShown: boolean }) {
+  const [state, setState] = useState<SandboxState>()
+  useEffect(() => {
+    if (isShown) window.hostApi?.appSettings.getSandbox().then(setState, () => {})
+  }, [isShown])
+  if (!state) return null
+  const change = (isOn: boolean) => {
+    setState({ ...state, isOn })
+    window.hostApi?.appSettings.setSandbox(isOn).then(setState, () => setState(state))
+  }
+  return (
+    <FormRow
+      label="命令沙箱"
+      id="setting-sandbox"
+      hint={
+        state.isAvailable
+          ? '命令只能改动任务的文件夹、临时文件和缓存，也读不到 SSH 密钥等私密文件；需要更多时先问你'
+          : '这台电脑的系统不支持沙箱。命令照常运行，可能造成损失的仍会先问你'
+      }
+    >
+      {state.isAvailable ? <Switch isOn={state.isOn} onChange={change} /> : '不可用'}
+    </FormRow>
   )
 }
 

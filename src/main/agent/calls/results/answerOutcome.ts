@@ -73,7 +73,17 @@ async function wordsFor(
 
 function recordOf(
   call: PreparedCall,
-  { result, duration, timestamp, trackedFiles, addedFiles, finalCwd, refusedPath, beforeContent }: Ended,
+  {
+    result,
+    duration,
+    timestamp,
+    trackedFiles,
+    addedFiles,
+    finalCwd,
+    refusedPath,
+    isBlocked,
+    beforeContent,
+  }: Ended,
   { success, fault }: Judgement,
 ): Omit<ToolExecutionRecord, 'result'> {
   const { name, args, tool, effects } = call
@@ -88,6 +98,7 @@ function recordOf(
     timestamp: fault?.isUndone ? afterRestoring() : timestamp,
     ...(finalCwd && { finalCwd }),
     ...(refusedPath && { refusedPath }),
+    ...(isBlocked && { isBlocked }),
     ...(changedFiles.length > 0 && { changedFiles }),
     ...(addedFiles.length > 0 && { addedFiles }),
     ...(success && tool?.makesDocuments && path && { document: path }),

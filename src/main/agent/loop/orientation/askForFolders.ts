@@ -12,7 +12,7 @@ export interface AskedFolder {
   isOpen: boolean
 }
 
-const answerMs = 180_000
+export const answerMs = 180_000
 
 /**
  * Where a call was refused because its path lies outside the task's folders, the user is asked whether the task may use
@@ -49,7 +49,7 @@ async function askFor(path: string, state: LoopState, { decisionMgr }: LoopRun):
 }
 
 /** The project around a path, or a new folder that is to be made; nothing for a place where nobody works. */
-function folderToOpen(path: string): string | undefined {
+export function folderToOpen(path: string): string | undefined {
   let folder = isFolder(path) ? path : dirname(path)
   if (isFolder(folder)) folder = projectRootOf(folder)
   else while (!isFolder(dirname(folder))) folder = dirname(folder)

@@ -24,9 +24,13 @@ import { isMadeAgain } from './isMadeAgain'
 /** "confirm" asks the user first, "block" never runs. */
 export type Loss =
   | { kind: 'block'; reason: string }
-  | ({ kind: 'confirm' } & Pick<ConsentRequest, 'reason' | 'deletes' | 'isUndoable'>)
+  | ({ kind: 'confirm' } & Pick<ConsentRequest, 'reason' | 'deletes' | 'permits' | 'isUndoable'>)
 
-type Finding = Loss | { kind: 'deletion'; deletes: Deletion[] }
+type Finding =
+  | Loss
+  | { kind: 'deletion'; deletes: Deletion[] }
+  /** Something outside the task's folders is made or changed. The path of a new folder ends with "/". */
+  | { kind: 'outside'; path: string }
 
 const reasons: Record<LastingKind, string> = {
   repository: 'git 命令会删除只存在于仓库里的提交、分支或暂存',
@@ -48,6 +52,7 @@ export async function findLoss(
   const judge = new LossJudge(place)
   let doubt: Loss | undefined
   const deletes = new Map<string, Deletion>()
+  const outside = new Set<string>()
   for (const call of commands) {
     const isElsewhere = call.wrappers.some((name) => remoteWrappers.has(name))
     for (const effect of effectsOf(call)) {
@@ -55,12 +60,20 @@ export async function findLoss(
       for (const finding of found) {
         if (finding?.kind === 'block') return finding
         if (finding?.kind === 'deletion') for (const each of finding.deletes) deletes.set(each.name, each)
+        else if (finding?.kind === 'outside') outside.add(finding.path)
         else doubt ??= finding
       }
     }
   }
-  if (deletes.size === 0) return doubt
-  const deletion = consentToDelete([...deletes.values()])
+  if (outside.size > 0) {
+    const change = `命令会改动工作区以外的 ${[...outside].join('、').replaceAll(unknownPart, '…')}`
+    doubt = confirm(doubt ? `${doubt.reason}；${change}` : change)
+  }
+  const gone = [...deletes.values()].filter(({ path, isPart }) => !isPart && judge.isOutside(path))
+  const changes = [...outside, ...gone.map(({ path }) => path)].filter((path) => fixedFolder(path) === path)
+  const permits = changes.length > 0 ? { permits: { changes } } : {}
+  if (deletes.size === 0) return doubt && { ...doubt, ...permits }
+  const deletion = { ...consentToDelete([...deletes.values()]), ...permits }
   if (!doubt) return { kind: 'confirm', ...deletion }
   return { ...deletion, kind: 'confirm', reason: `${doubt.reason}；${deletion.reason}`, isUndoable: false }
 }
@@ -142,7 +155,7 @@ class LossJudge {
     const isFollowed = kind === 'write' || target.text.endsWith('/')
     for (const place of places.map((path) => this.throughLinks(path, isFollowed))) {
       const path = isFollowed && kind === 'delete' ? realPathOf(place) : place
-      found.push(await this.path(path, effect, isOwnScript(call)))
+      found.push(await this.path(path, effect, call))
     }
     if (effect.leadsTo) for (const path of places) this.links.set(path, effect.leadsTo[0]!)
     for (const from of effect.movedFrom ?? [])
@@ -153,7 +166,7 @@ class LossJudge {
   private async path(
     path: string,
     { kind, isRecursive = false }: FileEffect,
-    isOwnScript: boolean,
+    call: ShellCommand,
   ): Promise<Finding | undefined> {
     const folder = fixedFolder(path)!.replace(/(?<=.)\/$/, '')
     // All that lies in a folder is as much as the folder.
@@ -171,11 +184,12 @@ class LossJudge {
       const found = await Promise.all(places.map((path) => this.deletion(path, isRecursive)))
       const deletes = found.flat()
       // What the project's own builds clear away was made by them, unless the repository holds it.
-      const isBuilt = isOwnScript && !deletes.some(({ isLost }) => isLost) && !(await isTracked(path))
+      const isBuilt = isOwnScript(call) && !deletes.some(({ isLost }) => isLost) && !(await isTracked(path))
       return deletes.length === 0 || isBuilt ? undefined : { kind: 'deletion', deletes }
     }
     if (root !== undefined) return kind === 'write' ? this.overwriting(path) : undefined
-    return confirm(`命令会改动工作区以外的 ${path.replaceAll(unknownPart, '…')}`)
+    const isFolder = /^(?:git|mkdir|unzip|7z)$/.test(call.name) && !path.endsWith('/')
+    return { kind: 'outside', path: isFolder ? `${path}/` : path }
   }
 
   private async deletion(path: string, isRecursive: boolean): Promise<Deletion[]> {
@@ -226,6 +240,10 @@ class LossJudge {
     if (!found?.isFile() || found.size <= usualLimits.fileBytes || isMadeByTask(found, this.place))
       return undefined
     return confirm(`命令会改写 ${path}，它太大，没有备份`)
+  }
+
+  isOutside(path: string): boolean {
+    return this.rootOf(path) === undefined
   }
 
   /** The folder of the task in which a path lies; nothing for one outside. */

@@ -5,6 +5,7 @@ import type { ConsentRequest } from '../../registry/types'
 import { scaffolderHint } from '../launch/scaffolders'
 import { readTextOf } from '../projectFiles'
 import { readCommands } from '../reading/readCommands'
+import { findNeeds } from '../sandbox/findNeeds'
 import type { Refused } from '../commandOutcome'
 import type { Command, CommandPlace } from '../types'
 import { checkAppSelfCommand } from './checkAppSelfCommand'
@@ -15,7 +16,7 @@ import { checkWorkspaceWrites } from './checkWorkspaceWrites'
 import { findClosed } from './findClosed'
 import { findLoss } from './findLoss'
 
-type Question = Pick<ConsentRequest, 'reason' | 'deletes' | 'isUndoable'>
+type Question = Pick<ConsentRequest, 'reason' | 'deletes' | 'isUndoable' | 'permits'>
 
 export type Judgement =
   | { kind: 'allowed' }
@@ -51,7 +52,10 @@ export async function judgeCommand(command: Command, place: CommandPlace): Promi
     blocked(checkEntryOverwrite(own, workspace)) ??
     blocked(checkDangerousSql(own), '（高危 SQL）')
   if (harm) return refused(harm)
-  return loss ? { ...loss, kind: 'ask' } : { kind: 'allowed' }
+  const needs = await findNeeds(all, place)
+  if (!loss || !needs)
+    return loss || needs ? { reason: '', ...loss, ...needs, kind: 'ask' } : { kind: 'allowed' }
+  return { ...loss, ...needs, kind: 'ask', reason: `${loss.reason}；${needs.reason}`, isUndoable: false }
 }
 
 /** What the user is asked before the command runs; nothing when it may run unasked, or not at all. */
@@ -64,8 +68,8 @@ export async function consentFor(command: Command, place: CommandPlace): Promise
 export function consentTo(command: Command, { folder }: CommandPlace, question: Question): ConsentRequest {
   const subject =
     typeof command === 'string' ? command : (command.code ?? [command.program, ...command.args].join(' '))
-  const { reason, deletes, isUndoable } = question
-  return { reason, deletes, isUndoable, subject, folder }
+  const { reason, deletes, permits, isUndoable } = question
+  return { reason, deletes, permits, isUndoable, subject, folder }
 }
 
 const longestScript = 300_000

@@ -5,9 +5,12 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { runProgram, startProgram } from '../../../base/processes/childProcess'
+import { findProgram } from '../../../base/processes/findProgram'
+import { extendSearchPath } from '../../../base/processes/searchPath'
 import { USER_SHELL } from '../../../base/processes/userShell'
 import type { Exited, Serving, Stopped } from '../commandOutcome'
 import { readTextOf } from '../projectFiles'
+import { confined, type Confinement } from '../sandbox/landlock'
 import type { Command, RunInFolder, RunOptions } from '../types'
 import { commandEnvironment } from './commandEnvironment'
 import { findScaffolder, scaffolderAnswers } from './scaffolders'
@@ -20,10 +23,10 @@ const canTellFolder = isWindows || /\/(?:ba|z|da|k|a|fi)?sh$/.test(USER_SHELL)
 /** Runs a command to its end, until its time is up, or until the user has had enough of it. */
 export async function launchCommand(
   command: Command,
-  { folder, env, outputDir, untilServing, ...options }: RunInFolder,
+  { folder, env, outputDir, confinement, untilServing, ...options }: RunInFolder,
 ): Promise<Exited | Stopped | Serving> {
   const folderFile = typeof command === 'string' && canTellFolder ? newFolderFile() : undefined
-  const { program, args, verbatim, input } = callOf(command, folderFile)
+  const { program, args, verbatim, input } = callOf(command, confinement, folderFile)
   let url: string | null = null
   const {
     ended,
@@ -45,8 +48,11 @@ export async function launchCommand(
 }
 
 /** Starts a command that goes on running. The caller owns it and ends it with `killProcessTree`. */
-export function startCommand(command: string, { folder, env, outputDir }: RunInFolder): ChildProcess {
-  const { program, args, verbatim, input } = callOf(command)
+export function startCommand(
+  command: string,
+  { folder, env, outputDir, confinement }: RunInFolder,
+): ChildProcess {
+  const { program, args, verbatim, input } = callOf(command, confinement)
   const child = startProgram(program, args, {
     ...{ cwd: folder, verbatim, isCommand: true },
     env: { ...commandEnvironment(outputDir), ...env },
@@ -71,7 +77,15 @@ export function stopText(by: Stopped['by'], command: Command, { timeoutMs }: Run
 }
 
 /** A whole line is handed to the user's shell, which leaves the name of its last folder in a file. */
-function callOf(command: Command, folderFile?: string) {
+function callOf(command: Command, confinement: Confinement | undefined, folderFile?: string) {
+  const call = plainCallOf(command, folderFile)
+  // A program that is missing fails to start, which says more than the failure of what was to start it.
+  const isMissing =
+    !/[\\/]/.test(call.program) && !findProgram(call.program, { PATH: extendSearchPath(process.env.PATH) })
+  return confinement && !isMissing ? { ...call, ...confined(call, confinement) } : call
+}
+
+function plainCallOf(command: Command, folderFile?: string) {
   if (typeof command !== 'string') return { ...command, verbatim: false, input: undefined }
   const line = folderFile ? tellingFolder(command, folderFile) : command
   return {

@@ -1,0 +1,40 @@
+import { placeToOpen } from '../../../tools/commands/sandbox/places'
+import { runningTask } from '../../task/runningTasks'
+import type { LoopRun } from '../LoopRun'
+import { type LoopState, withMessage } from '../LoopState'
+import { answerMs, folderToOpen } from './askForFolders'
+
+/**
+ * Where the sandbox has kept a command from a place in which nobody works, such as a program's settings, the user is asked
+ * whether the task's commands may use just that place.
+ */
+export async function askForPlaces(state: LoopState, run: LoopRun): Promise<LoopState> {
+  let next = state
+  for (const { refusedPath, isBlocked } of state.records) {
+    const wanted = isBlocked && refusedPath && !folderToOpen(refusedPath) && placeToOpen(refusedPath)
+    if (wanted && !next.askedFolders.some(({ path }) => path === wanted.place))
+      next = await askFor(wanted, next, run)
+  }
+  return next
+}
+
+async function askFor(
+  { use, place }: NonNullable<ReturnType<typeof placeToOpen>>,
+  state: LoopState,
+  { decisionMgr, task }: LoopRun,
+): Promise<LoopState> {
+  const isReading = use === 'reads'
+  const { choiceIndex } = await decisionMgr.requestDecision({
+    type: 'step_confirm',
+    question: `🔒 沙箱挡住了一条命令。允许这个任务的命令${isReading ? '读取' : '读取和修改'}这里吗？\n${place}`,
+    options: ['允许', '不允许'],
+    timeout: { ms: answerMs, notice: `命令不使用 ${place}` },
+  })
+  const isAllowed = choiceIndex === 0
+  if (isAllowed) runningTask(task.taskId)?.permissions[use].push(place)
+  const content = isAllowed
+    ? `用户允许命令${isReading ? '读取' : '读取和修改'} ${place}：请把没有完成的部分再执行一次。`
+    : `用户没有允许命令使用 ${place}。请换一种做法；做不到的部分如实说明。`
+  const askedFolders = [...state.askedFolders, { path: place, isOpen: false }]
+  return withMessage({ ...state, askedFolders }, { role: 'user', content })
+}

@@ -1,0 +1,116 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { isNamedInside, isSubPath } from '../../../base/files/paths'
+import { outputOf } from '../../../base/processes/outputOf'
+import { homeFolder } from '../../../base/program/appFolders'
+import { runGit } from '../../../workspace/runGit'
+import type { ConsentRequest, Permissions } from '../../registry/types'
+import { readOptions } from '../reading/readOptions'
+import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
+import { projectEnvironments, remoteWrappers } from '../reading/wrappers'
+import type { CommandPlace } from '../types'
+import { mayWrite } from './findBlocked'
+import { sandboxState } from './sandbox'
+
+type Places = (call: ShellCommand) => string[] | Promise<string[]>
+
+const inHome =
+  (name: string): Places =>
+  () =>
+    [join(homeFolder(), name)].filter((path) => existsSync(path))
+
+/**
+ * What programs are known to need outside a task's folders: the user is asked before they run. All else shows when the
+ * sandbox refuses it.
+ */
+const needs: [calls: RegExp, use: 'reads' | 'changes', what: string, places: Places][] = [
+  [/^(?:ssh|scp|sftp|sshfs|autossh|ansible\S*) |^rsync .*[\w.-]:/, 'reads', 'SSH 密钥', inHome('.ssh')],
+  [/^git /, 'reads', 'SSH 密钥', async (call) => ((await usesSsh(call)) ? inHome('.ssh')(call) : [])],
+  [/^gpg2? /, 'changes', 'GPG 密钥', inHome('.gnupg')],
+  [/^(?:aws|sam|cdk|eksctl) /, 'changes', 'AWS 登录信息', inHome('.aws')],
+  [/^az /, 'changes', 'Azure 登录信息', inHome('.azure')],
+  [/^gcloud /, 'changes', 'Google Cloud 登录信息', inHome('.config/gcloud')],
+  [/^(?:kubectl|oc|helm|k9s|minikube|kind|skaffold) /, 'changes', 'Kubernetes 登录信息', inHome('.kube')],
+  [
+    /^npm (?=.* (?:-g|--global|--location=global)\b)(?!ls|list|root|prefix)/,
+    'changes',
+    '全局程序',
+    npmFolders,
+  ],
+  [/^(?:pip[\d.]*|python[\d.]* -m pip) (?:un)?install /, 'changes', 'Python 环境', pythonFolders],
+  [/^cargo (?:un)?install /, 'changes', '全局程序', inHome('.cargo')],
+  [/^go install /, 'changes', '全局程序', inHome('go')],
+  [
+    /^(?:apt|apt-get|aptitude|dpkg|dnf|yum|zypper|apk|pacman) (?!.*\b(?:list|search|show|info|policy)\b|-[lLsQ])/,
+    ...(['changes', '系统软件', systemFolders] as const),
+  ],
+  [/^(?:service|pg_ctlcluster) (?!.*\bstatus\b)/, 'changes', '系统服务', systemFolders],
+]
+
+/** What the user is asked so that the sandbox lets the commands do their work; nothing where it does already. */
+export async function findNeeds(
+  commands: readonly ShellCommand[],
+  { workspace, allowedPaths = [], permissions }: CommandPlace,
+): Promise<Pick<ConsentRequest, 'reason' | 'permits'> | undefined> {
+  if (!(await sandboxState()).isOn) return undefined
+  const changes = [workspace, ...allowedPaths, ...(permissions?.changes ?? [])]
+  const open = { changes, reads: [...changes, ...(permissions?.reads ?? [])] }
+  const permits: Pick<Permissions, 'reads' | 'changes'> = { reads: [], changes: [] }
+  const told = new Set<string>()
+  for (const call of commands) {
+    const isElsewhere = call.wrappers.some((name) => remoteWrappers.has(name))
+    const line = call.wrappers.includes('ssh') ? 'ssh ' : `${isElsewhere ? '' : commandLine(call)} `
+    for (const [calls, use, what, places] of needs) {
+      if (!calls.test(line)) continue
+      const closed = (await places(call)).filter(
+        // What the user couldn't change either needs no question.
+        (path) => !open[use].some((folder) => isSubPath(folder, path)) && (use === 'reads' || mayWrite(path)),
+      )
+      if (closed.length === 0) continue
+      permits[use].push(...closed)
+      told.add(`${what}（${closed.map(shown).join('、')}）`)
+    }
+  }
+  return told.size > 0 ? { reason: `命令要用到工作区以外的${[...told].join('、')}`, permits } : undefined
+}
+
+const shown = (path: string) => (isNamedInside(homeFolder(), path) ? path.replace(homeFolder(), '~') : path)
+
+const sshAddress = /^(?:git\+)?ssh:\/\/|^(?!\w+:\/\/)[\w.@-]{2,}:(?!\\)/
+
+/** Whether a git call connects through SSH, as the address in its line or those of the project's remotes say. */
+async function usesSsh({ args, folders }: ShellCommand): Promise<boolean> {
+  const { operands } = readOptions(args, { valued: '-c -C --git-dir --work-tree', endsAtOperand: true })
+  const [command = '', ...words] = operands.map(({ text }) => text)
+  if (!/^(?:push|pull|fetch|clone|ls-remote|submodule|remote|lfs)$/.test(command)) return false
+  if (command === 'remote' && !/^(?:update|show|prune)$/.test(words[0] ?? '')) return false
+  const addresses = words.filter((word) => /[:/]/.test(word) && !word.startsWith('-'))
+  if (command === 'clone' || addresses.some((address) => sshAddress.test(address)))
+    return addresses.some((address) => sshAddress.test(address))
+  const remotes = await runGit(['remote', '-v'], { folder: folders[0] }).catch(() => '')
+  return remotes.split('\n').some((line) => sshAddress.test(line.split(/\s+/)[1] ?? ''))
+}
+
+async function npmFolders(): Promise<string[]> {
+  const prefix = (await outputOf('npm', ['prefix', '-g'], 10_000)).trim()
+  return prefix ? [join(prefix, 'lib/node_modules'), join(prefix, 'bin')] : []
+}
+
+const pythonQuestion = `
+import os, site, sysconfig
+packages = sysconfig.get_path('purelib')
+own = os.access(packages, os.W_OK)
+print(packages if own else site.getusersitepackages())
+print(sysconfig.get_path('scripts') if own else os.path.join(site.getuserbase(), 'bin'))
+if own and os.environ.get('PYENV_ROOT'): print(os.path.join(os.environ['PYENV_ROOT'], 'shims'))`
+
+async function pythonFolders({ wrappers }: ShellCommand): Promise<string[]> {
+  if (wrappers.some((wrapper) => projectEnvironments.has(wrapper))) return []
+  const printed = await outputOf('python3', ['-c', pythonQuestion], 10_000)
+  return printed.split('\n').filter(Boolean)
+}
+
+/** Nobody but root can change them, whatever the sandbox allows. */
+function systemFolders(): string[] {
+  return process.getuid?.() === 0 ? ['/usr', '/etc', '/var', '/opt', '/run'] : []
+}

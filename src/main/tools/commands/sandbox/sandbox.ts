@@ -1,0 +1,34 @@
+import { join } from 'node:path'
+import type { SandboxState } from '../../../../shared/hostApi/shell'
+import { isRecord } from '../../../../shared/record'
+import { readJsonSync, writeJson } from '../../../base/files/jsonFile'
+import { userDataFolder } from '../../../base/program/appFolders'
+import { canConfine } from './landlock'
+
+let isWanted: boolean | undefined
+let state: SandboxState | undefined
+
+/** Whether the agent's commands run in a sandbox, and whether they can here. */
+export async function sandboxState(): Promise<SandboxState> {
+  isWanted ??= readJsonSync(settingFile(), isSetting)?.isOn ?? true
+  const isAvailable = await canConfine()
+  return (state = { isAvailable, isOn: isAvailable && isWanted })
+}
+
+/** The same for who can't wait; false until it is known. */
+export function isSandboxOn(): boolean {
+  return state?.isOn ?? false
+}
+
+/** Counts for the commands that start from now on. */
+export async function switchSandbox(isOn: boolean): Promise<SandboxState> {
+  await writeJson(settingFile(), { isOn })
+  isWanted = isOn
+  return sandboxState()
+}
+
+const settingFile = () => join(userDataFolder(), 'sandbox.json')
+
+function isSetting(value: unknown): value is { isOn: boolean } {
+  return isRecord(value) && typeof value.isOn === 'boolean'
+}
