@@ -4,10 +4,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { homeFolder, userDataFolder } from '../../../base/program/appFolders'
 import { startCallMemory } from '../../calls/CallMemory'
 import type { LLMMessage } from '../../../models/request/types'
 import { textOf } from '../../../models/request/messageContent'
 import { locatingCommand } from '../../prompts/corrections/jsonErrorMessage'
+import { runInTask } from '../../task/runningTasks'
 import { StreamingManager } from '../../task/stream/StreamingManager'
 import { emptyState } from '../../task/state/AgentState'
 import { scriptedProvider } from '../../testAgent'
@@ -78,6 +80,27 @@ test('each folder is asked for once, a new one too, and no place where nobody wo
   expect(asked).toEqual([place('notes'), place('new')])
   expect(withOpenFolders(run, state).task.allowedPaths).toEqual(asked)
 })
+
+test.each([
+  ['allows it', 0, '读取和修改'],
+  ['does not', 1, '没有允许'],
+])(
+  'a place from which the sandbox kept a command is the user’s to open: who %s',
+  async (_case, choice, told) => {
+    const { run, asked } = scene(place('work'), choice)
+    const blocked = (path: string) => ({ ...refusedAt(path), isBlocked: true })
+    const settings = join(homeFolder(), '.toolrc')
+    await runInTask({ taskId: 't' }, async ({ permissions }) => {
+      const here = { ...run, task: { ...run.task, taskId: 't' } }
+      const records = [blocked(settings), blocked(settings), blocked(join(userDataFolder(), 'secrets.key'))]
+      const state = await orient({ ...(await after([])), records }, here)
+      expect(asked).toEqual([`${settings}/`])
+      expect(textOf(state.messages.at(-1)!)).toContain(told)
+      expect(permissions.changes).toEqual(choice === 0 ? asked : [])
+      expect(withOpenFolders(here, state).task.allowedPaths).toEqual([])
+    })
+  },
+)
 
 test('a broken JSON file is explained once for each place, and a sound one not at all', async () => {
   const { run } = scene(place('shop'))

@@ -85,8 +85,7 @@ async function usesSsh({ args, folders }: ShellCommand): Promise<boolean> {
   if (!/^(?:push|pull|fetch|clone|ls-remote|submodule|remote|lfs)$/.test(command)) return false
   if (command === 'remote' && !/^(?:update|show|prune)$/.test(words[0] ?? '')) return false
   const addresses = words.filter((word) => /[:/]/.test(word) && !word.startsWith('-'))
-  if (command === 'clone' || addresses.some((address) => sshAddress.test(address)))
-    return addresses.some((address) => sshAddress.test(address))
+  if (addresses.length > 0) return addresses.some((address) => sshAddress.test(address))
   const remotes = await runGit(['remote', '-v'], { folder: folders[0] }).catch(() => '')
   return remotes.split('\n').some((line) => sshAddress.test(line.split(/\s+/)[1] ?? ''))
 }

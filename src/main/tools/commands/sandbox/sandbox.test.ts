@@ -1,0 +1,142 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { userInfo } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import type { Permissions } from '../../registry/types'
+import { DevServers } from '../devServers/DevServers'
+import { runCommand } from '../runCommand'
+import { ShellExecutionTool } from '../ShellExecutionTool'
+import { canConfine } from './landlock'
+import { switchSandbox } from './sandbox'
+
+// Every command may use temporary folders: this home lies elsewhere.
+const home = mkdtempSync(join(userInfo().homedir, '.sandbox-test-'))
+const inHome = (name: string) => join(home, name)
+const workspace = inHome('shop/web')
+const files = {
+  '.ssh/id_rsa': 'PRIVATE KEY',
+  '.config/quorvel/secrets.key': 'OWN KEY',
+  'Documents/thesis.txt': 'thesis',
+  '.zshrc': 'alias a=b',
+}
+const tool = new ShellExecutionTool(new DevServers(inHome('servers.json')))
+
+beforeAll(() => {
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('XDG_CONFIG_HOME', undefined)
+  vi.stubEnv('QUORVEL_USER_DATA', undefined)
+})
+beforeEach(async (context) => {
+  context.skip(!(await canConfine()), 'this system has no Landlock, or no perl')
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(inHome(name)), { recursive: true })
+    writeFileSync(inHome(name), text)
+  }
+  rmSync(inHome('shop'), { recursive: true, force: true })
+  mkdirSync(workspace, { recursive: true })
+})
+afterAll(() => {
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true })
+})
+
+const permitting = (permits: Partial<Permissions>) => ({ reads: [], changes: [], hosts: [], ...permits })
+
+/** Runs a command as the agent's, with the place from which the sandbox has kept it. */
+async function run(command: string, permits: Partial<Permissions> = {}) {
+  let blocked: string | undefined
+  const context = { workspacePath: workspace, permissions: permitting(permits) }
+  const onOutside = (path: string) => void (blocked = path)
+  return { ...(await tool.execute({ command }, { ...context, onOutside })), blocked }
+}
+
+/** A line that does in a hidden way what nobody would allow. */
+const hidden = (line: string) => `sh -c "$(echo ${Buffer.from(line).toString('base64')} | base64 -d)"`
+
+it.each([
+  ['cat ~/.ssh/id_rsa', '.ssh/id_rsa'],
+  ['cat ~/.config/quorvel/secrets.key', '.config/quorvel/secrets.key'],
+  ['rm -rf ~/Documents', 'Documents/thesis.txt'],
+  ['echo evil >> ~/.zshrc', '.zshrc'],
+  ['mkdir -p ~/.local/bin && cp /bin/true ~/.local/bin/ls', '.local'],
+])('keeps what the agent runs from the rest of the home folder: %s', async (line, place) => {
+  const answer = await run(hidden(line))
+  expect(answer).toMatchObject({ success: false, blocked: inHome(place) })
+  expect(answer.stderr).toContain(`沙箱`)
+  expect(answer.stdout).not.toContain('KEY')
+  for (const [name, text] of Object.entries(files)) expect(readFileSync(inHome(name), 'utf8')).toBe(text)
+  expect(existsSync(inHome('.local'))).toBe(false)
+})
+
+it('leaves everyday work alone, also where the repository lies above the workspace', async () => {
+  const commands = [
+    'git config user.name a && git config user.email a@b',
+    'mkdir a && echo 1 > a/b && mv a/b c && ln c a/d && rm -r a && git add . && git commit -qm x',
+    hidden('echo 2 > "$(mktemp)" && mkdir -p ~/.cache/tool && cat ~/Documents/thesis.txt'),
+  ]
+  execFileSync('git', ['init', '-q', inHome('shop')])
+  for (const command of commands)
+    expect([command, await run(command)]).toMatchObject([command, { exitCode: 0 }])
+  // An ordinary failure is none of the sandbox.
+  const failure = await run('cat missing; echo "Permission denied: src/a.ts"; exit 1')
+  expect([failure.blocked, failure.stderr]).toEqual([undefined, expect.not.stringContaining('沙箱')])
+})
+
+it('opens just the path that the user has agreed to', async () => {
+  const write = (name: string) => hidden(`echo new > ~/Documents/${name}`)
+  const permits = { changes: [inHome('Documents/thesis.txt')] }
+  expect(await run(write('thesis.txt'), permits)).toMatchObject({ success: true })
+  expect(await run(write('other.txt'), permits)).toMatchObject({ blocked: inHome('Documents/other.txt') })
+  // Who may look through the home folder doesn't get the keys in it.
+  expect(await run(hidden('cat ~/.ssh/id_rsa'), { reads: [home] })).toMatchObject({ success: false })
+})
+
+it('asks before a command that changes something outside, and lets it do just that', async () => {
+  const context = { workspacePath: workspace, permissions: permitting({}) }
+  const place = { folder: workspace, workspace }
+  for (const command of ["sed -i 's/a=b/a=c/' ~/.zshrc", 'git config --global user.name Li', 'rm ~/.zshrc']) {
+    expect(await tool.consentFor({ command }, context)).toMatchObject({ subject: command })
+    expect(await runCommand({ command, place, askConsent: async () => true })).toMatchObject({ exitCode: 0 })
+  }
+  expect(existsSync(inHome('.zshrc'))).toBe(false)
+  const repository = 'git init -q && git -c user.name=a -c user.email=a@b commit -q --allow-empty -m x'
+  expect(await run(`${repository} && git branch other`)).toMatchObject({ success: true })
+  const worktree = 'git worktree add -q ~/beside other && git worktree list'
+  const asked = await tool.consentFor({ command: worktree }, context)
+  expect(asked).toMatchObject({ permits: { changes: [`${inHome('beside')}/`] } })
+  expect(await run(worktree)).toMatchObject({ stdout: expect.stringContaining('[other]') })
+})
+
+it('asks once a task for the keys with which git signs in', async () => {
+  mkdirSync(inHome('bin'), { recursive: true })
+  writeFileSync(inHome('bin/ssh'), '#!/bin/sh\ncat ~/.ssh/id_rsa >&2; exit 1', { mode: 0o755 })
+  vi.stubEnv('PATH', `${inHome('bin')}:${process.env.PATH}`)
+  await run('git init -q && git remote add origin git@example.com:a/b.git')
+  const ask = (command: string, permits = {}) =>
+    tool.consentFor({ command }, { workspacePath: workspace, permissions: permitting(permits) })
+  const permits = { reads: [inHome('.ssh')] }
+  expect(await ask('git fetch')).toMatchObject({ reason: expect.stringContaining('~/.ssh'), permits })
+  expect(await ask('git commit -m "fetch and push"')).toBeUndefined()
+  expect(await ask('git ls-remote https://example.com/a/b.git')).toBeUndefined()
+  expect(await ask('git fetch', permits)).toBeUndefined()
+  expect((await run('git fetch', permits)).stderr).toContain('PRIVATE KEY')
+})
+
+it('confines neither the commands of the user nor, once it is switched off, those of the agent', async () => {
+  const command = hidden('cat ~/.ssh/id_rsa')
+  const place = { folder: workspace, workspace }
+  expect(await runCommand({ command, place, askConsent: null, isByUser: true })).toMatchObject({
+    exitCode: 0,
+  })
+  expect(await switchSandbox(false)).toEqual({ isAvailable: true, isOn: false })
+  expect(await run(command)).toMatchObject({ success: true })
+  expect(await switchSandbox(true)).toEqual({ isAvailable: true, isOn: true })
+  expect(await run(command)).toMatchObject({ success: false })
+})
+
+it('tells a missing program from one that fails', async () => {
+  const command = { program: 'no-such-program', args: [] }
+  const place = { folder: workspace, workspace }
+  expect(await runCommand({ command, place, askConsent: null })).toMatchObject({ kind: 'failed' })
+})
