@@ -94,7 +94,7 @@ test.each([
       const here = { ...run, task: { ...run.task, taskId: 't' } }
       const records = [blocked(settings), blocked(settings), blocked(join(userDataFolder(), 'secrets.key'))]
       const state = await orient({ ...(await after([])), records }, here)
-      expect(asked).toEqual([`${settings}/`])
+      expect(asked).toEqual([settings])
       expect(textOf(state.messages.at(-1)!)).toContain(told)
       expect(permissions.changes).toEqual(choice === 0 ? asked : [])
       expect(withOpenFolders(here, state).task.allowedPaths).toEqual([])

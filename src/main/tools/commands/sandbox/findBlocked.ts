@@ -10,7 +10,8 @@ const names = /['"‘“]([^'"’”]+)['"’”]|(?:^|: |\s(?=[~./]))([^\s'":�
 
 /**
  * The place from which the sandbox has kept a command, as far as its output names one. A place that is closed to the
- * user, too, isn't meant: that failure has nothing to do with the sandbox.
+ * user, too, isn't meant: that failure has nothing to do with the sandbox. The path of a folder that was to be made ends
+ * with "/".
  */
 export function findBlocked(
   output: string,
@@ -22,12 +23,15 @@ export function findBlocked(
     if (isIn(writable, path) || isIn(['/proc', '/sys'], path)) return false
     return isIn(closed, path) ? !isIn(readable, path) : mayWrite(path)
   }
-  return output
-    .split('\n')
-    .filter((line) => line.length < 2000 && refusals.test(line))
-    .flatMap((line) => Array.from(line.matchAll(names), ([, quoted, bare]) => quoted ?? bare ?? ''))
-    .flatMap((name) => folders.map((folder) => resolve(folder, expandHomePath(name))))
-    .find(isBlocked)
+  for (const line of output.split('\n')) {
+    if (line.length > 2000 || !refusals.test(line)) continue
+    const named = Array.from(line.matchAll(names), ([, quoted, bare]) => quoted ?? bare ?? '')
+    const path = named
+      .flatMap((name) => folders.map((folder) => resolve(folder, expandHomePath(name))))
+      .find(isBlocked)
+    if (path) return /mkdir|director|目录/i.test(line) && !existsSync(path) ? `${path}/` : path
+  }
+  return undefined
 }
 
 /** Whether the system would let the user write there. */

@@ -39,8 +39,9 @@ export function placeToOpen(path: string): { use: 'reads' | 'changes'; place: st
   let place = path
   while (!existsSync(dirname(place))) place = dirname(place)
   if (existsSync(place)) return { use: 'changes', place }
-  const isAtTop = isSubPath(dirname(place), homeFolder())
-  return { use: 'changes', place: isAtTop ? `${place}/` : dirname(place) }
+  if (!isSubPath(dirname(place), homeFolder())) return { use: 'changes', place: dirname(place) }
+  const isFolder = place !== path && !place.endsWith('/')
+  return { use: 'changes', place: isFolder ? `${place}/` : place }
 }
 
 /**

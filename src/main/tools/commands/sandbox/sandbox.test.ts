@@ -59,7 +59,7 @@ it.each([
   ['cat ~/.config/quorvel/secrets.key', '.config/quorvel/secrets.key'],
   ['rm -rf ~/Documents', 'Documents/thesis.txt'],
   ['echo evil >> ~/.zshrc', '.zshrc'],
-  ['mkdir -p ~/.local/bin && cp /bin/true ~/.local/bin/ls', '.local'],
+  ['mkdir -p ~/.local/bin && cp /bin/true ~/.local/bin/ls', '.local/'],
 ])('keeps what the agent runs from the rest of the home folder: %s', async (line, place) => {
   const answer = await run(hidden(line))
   expect(answer).toMatchObject({ success: false, blocked: inHome(place) })
