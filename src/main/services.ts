@@ -40,6 +40,7 @@ import { writeStartupLog } from './base/program/startupLog'
 import { writeWordFile } from './tools/documents/word/writeWordFile'
 import { ServedPages } from './tools/commands/devServers/ServedPages'
 import { readSiteIcon } from './tools/web/readSiteIcon'
+import { sandboxState, switchSandbox } from './tools/commands/sandbox/sandbox'
 import { startTools } from './tools/startTools'
 import { registerPluginOperations } from './plugins/registerPluginOperations'
 import { registerBillingOperations, TokenMeter } from './cloud/usage/tokenMeter'
@@ -77,7 +78,12 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerBillingOperations(bridge, new TokenMeter(folder))
   const withFolderGrantRetry = createFolderGrant(shell)
   const { workspaces, menus, endSearch } = serveWorkspaces(core, withFolderGrantRetry)
-  registerDesktopOperations(bridge, { shell, appVersion: packageFile.version, readSiteIcon })
+  registerDesktopOperations(bridge, {
+    shell,
+    appVersion: packageFile.version,
+    readSiteIcon,
+    sandbox: { getSandbox: sandboxState, setSandbox: switchSandbox },
+  })
   registerFsBridge(bridge)
   registerExtensionOperations(bridge, join(folder, 'extensions'))
   const endDebugging = registerDebugOperations(bridge)

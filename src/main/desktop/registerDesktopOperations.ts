@@ -1,4 +1,5 @@
 import { deployment } from '../../shared/deployment'
+import type { AppSettingsApi } from '../../shared/hostApi/shell'
 import { failure } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from './DesktopShell'
@@ -8,15 +9,17 @@ interface DesktopServices {
   shell: DesktopShell
   appVersion: string
   readSiteIcon(url: string): Promise<string>
+  sandbox: Pick<AppSettingsApi, 'getSandbox' | 'setSandbox'>
 }
 
-/** Answers what a page asks of the desktop itself: opening at login, the proxy, addresses to open, updates. */
+/** Answers what a page asks of the desktop itself: opening at login, the proxy, the sandbox, addresses to open, updates. */
 export function registerDesktopOperations(
   bridge: Bridge,
-  { shell, appVersion, readSiteIcon }: DesktopServices,
+  { shell, appVersion, readSiteIcon, sandbox }: DesktopServices,
 ): void {
   const opensAtLogin = () => shell.loginItem.get().catch(() => false)
   bridge.handle('appSettings', {
+    ...sandbox,
     getLoginItem: opensAtLogin,
     setLoginItem: async (enabled) => {
       await shell.loginItem.set(enabled).catch(() => {}) // the answer tells whether it worked

@@ -24,7 +24,7 @@ import { CodeExecutionTool } from './commands/CodeExecutionTool'
 import { DeployTool } from './commands/deploy/DeployTool'
 import { DevServers } from './commands/devServers/DevServers'
 import { registerRunOperations } from './commands/registerRunOperations'
-import { sandboxState, switchSandbox } from './commands/sandbox/sandbox'
+import { sandboxState } from './commands/sandbox/sandbox'
 import { ShellExecutionTool } from './commands/ShellExecutionTool'
 import { registerSkillOperations } from './skills/registerSkillOperations'
 import { SkillReadTool } from './skills/SkillReadTool'
@@ -77,7 +77,6 @@ export function startTools(surroundings: Surroundings) {
   registerToolOperations(bridge, toolRegistry)
   registerSkillOperations(bridge)
   registerRunOperations(bridge, { shell, keeps })
-  bridge.handle('appSettings', { getSandbox: sandboxState, setSandbox: switchSandbox })
   const endMcpServers = registerMcpOperations(bridge, () => shell.mainWindow(), toolRegistry)
   bridge.handle('artifact', {
     readText: (path) => answered(async () => ({ data: await readAsWritten(path) })),

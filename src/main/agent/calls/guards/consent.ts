@@ -11,7 +11,9 @@ export const consent: Guard = async (call, around) => {
   const { name, args, tool, context } = call
   if (!tool) return run // the registry refuses it
   const needed = await tool.consentFor(args, context)
-  const reaching = questionAboutReach(await tool.reachOf(args, context), await knownPlaces(call, around))
+  const reach = await tool.reachOf(args, context)
+  const reaching = questionAboutReach(reach, await knownPlaces(call, around))
+  if (!reaching) context.permissions?.reads.push(...reach.reads) // the user has named them, or allowed them before
   if (needed)
     return { kind: 'ask', ...(reaching ? withReach(needed, reaching) : needed), isDestructive: true }
   if (reaching)
