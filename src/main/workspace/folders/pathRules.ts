@@ -86,7 +86,8 @@ const keepsPassword =
 export function isPersonal(path: string): boolean {
   const target = realPathOf(resolve(expandHomePath(path)))
   const home = realPathOf(homeFolder())
-  if (isNamedInside(target, home)) return true
+  const isTemporary = [tmpdir(), '/tmp'].some((folder) => realPathOf(folder) === target)
+  if (isNamedInside(target, home)) return !isTemporary // where tests have their home
   if (isReadEverywhere(path)) return false
   if (isNamedInside(home, target)) {
     const name = relative(home, target).split(sep).join('/')

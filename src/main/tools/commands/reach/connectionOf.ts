@@ -18,6 +18,7 @@ export function connectionOf(call: ShellCommand): Connection {
     ({ target }) => /^\/dev\/(?:tcp|udp)\/([^/]+)/.exec(target.text)?.[1] ?? [],
   )
   if (device.length > 0) return { addresses: device, isSending: true }
+  if (name === 'git' && args[0]?.text === 'send-email') return readMail(call)
   const known = Object.hasOwn(byProgram, name) ? byProgram[name] : undefined
   if (known) return known(call)
   const isText = onlyLooks(name, args) || /^(?:g?sed|jq|yq|export|alias)$/.test(name)
@@ -46,7 +47,9 @@ const byProgram: Record<string, Read> = {
   ...each('scp rsync', readCopy),
   ...each('mail mailx mutt sendmail msmtp swaks s-nail neomutt', readMail),
   ...each('dig nslookup host ping ping6 whois traceroute mtr', ({ args }) => ({
-    addresses: args.map(({ text }) => text).filter((text) => /^[^-+@][^/]*\.[^/]+$/.test(text)),
+    addresses: args
+      .map(({ text }) => text.replace('@', ''))
+      .filter((text) => /^[^-+][^/]*\.[^/]+$/.test(text)),
     isSending: false,
   })),
 }

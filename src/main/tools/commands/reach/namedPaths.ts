@@ -9,7 +9,7 @@ const onlyTexts = /^(?:echo|printf|git|gh|[ef]?grep|rg|export|alias|eval|g?sed|s
 /** The absolute paths that a call names in its words, also inside of one as in `-F f=@notes.txt`. */
 export function pathsNamedBy({ name, args, redirects, folders }: ShellCommand): string[] {
   const read = redirects.filter(({ operator }) => operator === '<').map(({ target }) => target)
-  const words = [...args, ...read].map(({ text }) => text)
+  const words = [...args, ...read].map(({ text }) => text.replace(/^(?:file:\/\/|--[\w-]+=)/, ''))
   const inside =
     onlyTexts.test(name) || languageOf(name) ? [] : words.flatMap((text) => text.split(/[=@:,;'"()<>\s]+/))
   return [...new Set([...words, ...inside])].flatMap((text) =>
@@ -21,14 +21,14 @@ export function pathsNamedBy({ name, args, redirects, folders }: ShellCommand): 
 
 export const environment = '环境变量'
 
-/** What a call hands on when it sends something: the files in its own words, and what its line has read for it before. */
-export function contentOf(call: ShellCommand, before: readonly ShellCommand[]): string[] {
-  const isFed =
-    call.input !== undefined || call.args.some(({ raw, isUnknown }) => isUnknown || /[$`]/.test(raw))
-  return [...new Set([...(isFed ? before : []), call].flatMap(filesReadBy))]
+/** What a line has read for a call before: it stands in the input of the call, or in its words. */
+export function contentFor({ input, args }: ShellCommand, before: readonly ShellCommand[]): string[] {
+  const isFed = input !== undefined || args.some(({ raw, isUnknown }) => isUnknown || /[$`]/.test(raw))
+  return isFed ? [...new Set(before.flatMap(filesReadBy))] : []
 }
 
-function filesReadBy(call: ShellCommand): string[] {
+/** The files that a call hands on or prints. */
+export function filesReadBy(call: ShellCommand): string[] {
   const { name, args } = call
   if (/^(?:env|printenv|set)$/.test(name) && args.length === 0) return [environment]
   const isProgram = languageOf(name) !== undefined || /^(?:ba|z|da|k|fi)?sh$/.test(name)

@@ -19,7 +19,8 @@ export async function pushedTo(call: ShellCommand, before: readonly ShellCommand
   if (!push) return []
   const remotes = await remotesOf(call.folders[0])
   for (const [name, address] of before.flatMap(remoteSetBy)) remotes.set(name, address)
-  const { target, settings } = push
+  const { target } = push
+  const settings = [...push.settings, ...before.flatMap(addressSetBy)]
   const named = target && (remotes.get(target) ?? target)
   const addresses = named ? [named] : [...remotes.values()]
   return [...addresses, ...settings].flatMap((address) =>
@@ -74,6 +75,12 @@ function pushIn({ args }: ShellCommand): Push | undefined {
   return { target: words[0] ?? optionValues(given, '--repo')[0]?.text, settings }
 }
 
+/** `git config url.….insteadOf` leads all pushes elsewhere. */
+function addressSetBy({ name, args }: ShellCommand): string[] {
+  if (name !== 'git' || args[0]?.text !== 'config') return []
+  return args.flatMap(({ text }) => /^url\.(.+)\.\w*insteadof$/i.exec(text)?.[1] ?? [])
+}
+
 /** `git remote add` and its like, earlier in the same line. */
 function remoteSetBy({ name, args }: ShellCommand): [string, string][] {
   const words = args.filter(({ text }) => !text.startsWith('-')).map(({ text }) => text)
@@ -106,5 +113,5 @@ async function sentByGitHub({ args, folders }: ShellCommand): Promise<Sending[]>
   if (named) return [{ to: `github.com/${named.text.toLowerCase()}` }]
   const isNew = isRequest || /^(?:gist|repo)/.test(line)
   const known = isNew || !folders[0] ? [] : await repositoriesOf(folders[0])
-  return (known.length > 0 ? known : ['github.com']).map((to) => ({ to }))
+  return known.length > 0 ? known.map((to) => ({ to })) : [{ to: 'github.com', isAlwaysAsked: true }]
 }

@@ -26,9 +26,11 @@ const isNaming = (name: string, isDeep: boolean) => onlyNames.test(name) && !(na
 function readBy(call: ShellCommand): string[] {
   const { name, args, wrappers } = call
   const isDeep = searches.test(name) || args.some(({ text }) => /^-[a-zA-Z]*[rR]|^--recursive$/.test(text))
-  if (wrappers.some((wrapper) => remoteWrappers.has(wrapper)) || isNaming(name, isDeep)) return []
+  if (wrappers.some((wrapper) => remoteWrappers.has(wrapper))) return []
   const isSourced = name === 'source' || name === '.'
-  return pathsNamedBy(call).flatMap((path) => {
+  // What it is given as its input it reads all the same.
+  const read = isNaming(name, isDeep) ? { ...call, args: [] } : call
+  return pathsNamedBy(read).flatMap((path) => {
     const folder = fixedFolder(path)
     if (folder === undefined || (isSourced && startupFile.test(path))) return []
     // Where a pattern stands for the files, the folder is told that holds them.

@@ -3,7 +3,7 @@ import { sentByVisit, sentTo } from '../../web/sendings'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
 import { connectionOf } from './connectionOf'
-import { contentOf } from './namedPaths'
+import { contentFor, environment, filesReadBy } from './namedPaths'
 import { pushedTo, unknownPlace } from './pushedTo'
 import { serviceOf } from './services'
 
@@ -21,6 +21,8 @@ export async function sendingsOf(commands: readonly ShellCommand[]): Promise<Sen
   return found
 }
 
+const isHiddenFile = (path: string) => path === environment || /[\\/]\.[^\\/]+$/.test(path)
+
 interface Request {
   call: ShellCommand
   before: readonly ShellCommand[]
@@ -31,10 +33,11 @@ interface Request {
 function sentWith({ call, before, address, isSending }: Request): Sending[] {
   const known = address.replace(`:${unknownPart}`, '') // its port
   const isHostUnknown = new RegExp(`^(?:[a-z+]+://)?[^/?#]*${unknownPart}`, 'i').test(known)
-  const what = contentOf(call, before)
+  const filled = contentFor(call, before)
+  const what = [...new Set([...filled, ...filesReadBy(call)])]
   if (/^[^@/]+@[^@/]+$/.test(address)) return [{ to: address, what }] // somebody's mailbox
   if (isHostUnknown) return isSending || what.length > 0 ? [{ to: unknownPlace, what }] : []
-  // An address that only the run completes may carry what the line has read.
-  const isFilled = known.includes(unknownPart) && what.length > 0
-  return isSending || isFilled ? sentTo(known, { what }) : sentByVisit(known.replaceAll(unknownPart, ''))
+  // The address may carry what the line has read; that of a version or a date is common, that of `.env` isn't.
+  const isFilled = known.includes(unknownPart) ? what.length > 0 : filled.some(isHiddenFile)
+  return isSending || isFilled ? sentTo(known, { what }) : sentByVisit(known.replaceAll(unknownPart, 'x'))
 }

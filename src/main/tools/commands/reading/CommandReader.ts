@@ -93,7 +93,9 @@ export class CommandReader implements CallReader {
     const inner = unwrap(name, args)
     if (!inner) return this.readProgram({ program, name, args, redirects }, around)
     const { wrapper, folder, placeholder = '{}' } = inner
-    if (wrapper === 'ssh') this.note({ name, args, redirects: [] }, around)
+    // What stands before the command says where it runs, and what it finds there.
+    if (remoteWrappers.has(wrapper))
+      this.note({ name, args: args.slice(0, -inner.words.length), redirects: [] }, around)
     const place = remoteWrappers.has(wrapper) ? plainWord(unknownPart) : folder
     const isFilled = wrapper === 'xargs' || wrapper === 'parallel'
     const listed = inner.inputFile && (this.textIn(inner.inputFile, around) ?? unknownPart)

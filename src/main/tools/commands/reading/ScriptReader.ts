@@ -202,7 +202,7 @@ export class ScriptReader {
       }
       redirects.push({ operator: redirect.operator, target })
       if (redirect.operator !== '<') continue
-      const text = this.calls.textIn(target, around)
+      const text = target.text === '/dev/null' ? '' : this.calls.textIn(target, around)
       input = text === undefined ? unknownValue : { text, isPattern: false }
     }
     return { redirects, input }

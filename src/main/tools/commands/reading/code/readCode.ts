@@ -252,7 +252,8 @@ class CodeReader {
     else if (name === 'open' || name === 'openSync' || name === 'fopen') this.noteOpened(owner, args)
     else if (known) this.note(known, owner, args)
     else if (/^(?:walk|rglob)$/.test(name)) this.note(['find', '$1'], owner, owner?.isPath ? [owner] : args)
-    else if (readsFile.test(name)) this.noteRead(owner?.isPath ? owner : first)
+    else if (readsFile.test(name) || /^(?:File|IO)\.read$/.test(names.join('.')))
+      this.noteRead(owner?.isPath ? owner : first)
     this.folder = undefined
     switch (name) {
       case 'homedir':
@@ -312,6 +313,9 @@ class CodeReader {
         return { text: `${(owner?.isPath ? owner : first).text}/*`, isPattern: true, isPath: true }
       case 'walk':
         return { text: `${first.text}/**`, isPattern: true, isPath: true }
+      case 'URI':
+      case 'URL':
+        return first
       case 'basename':
         return someName
       case 'split':

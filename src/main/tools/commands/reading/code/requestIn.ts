@@ -17,6 +17,8 @@ const sending = /^(?:post|put|patch|delete|sendBeacon|post_form)$/
 /** Names under which a request is given what it sends. */
 const contents =
   /^(?:body|data|json|files|params|searchParams|auth|cookies|form|formData|multipart|postData)$/
+/** What the environment holds are often keys. */
+const environments = /^(?:env|environ|getenv|ENV)$/
 const personalHeader = /^(?:authorization|cookie|x-.+|api-?key|token)$/i
 
 /** The request that a call sends to another machine, written as one of `curl`; nothing for any other call. */
@@ -36,9 +38,12 @@ export function requestIn({ names, args, tokens }: Given): ShellValue[] | undefi
   const method = valueNamed(/^method$/, tokens)
   const isSending =
     sending.test(name) ||
+    (name === 'urlopen' && args.length > 1) ||
     (method !== undefined && !/^(?:GET|HEAD)$/i.test(method)) ||
     tokens.some(({ kind, text }, at) =>
-      kind === 'name' ? contents.test(text) && !isMark(tokens[at - 1], '.') : personalHeader.test(text),
+      kind === 'name'
+        ? environments.test(text) || (contents.test(text) && !isMark(tokens[at - 1], '.'))
+        : personalHeader.test(text),
     )
   return requestOf(address, isSending)
 }
