@@ -138,13 +138,14 @@ const Look = ({ icon, color, onChange }: LookProps) => (
     <div className="agent-icons" role="group" aria-label="图标">
       {AGENT_ICON_OPTIONS.map((option) => (
         <button
-          key={option}
+          key={option.icon}
           type="button"
-          aria-label={option}
-          aria-pressed={option === icon}
-          onClick={() => onChange({ icon: option })}
+          title={option.name}
+          aria-label={option.name}
+          aria-pressed={option.icon === icon}
+          onClick={() => onChange({ icon: option.icon })}
         >
-          <AgentIcon icon={option} />
+          <AgentIcon icon={option.icon} />
         </button>
       ))}
     </div>

@@ -1,10 +1,27 @@
 import type { AgentDefinition, AgentFields } from '../../../shared/hostApi/agentManager'
 import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
 
-export const AGENT_ICON_OPTIONS =
-  'Bot Cloud Monitor AppWindow Smartphone Brain Zap Target CrystalBall Rocket Gem Shield Star Flame Lightbulb 🦾 🦊 🐉 👾'.split(
-    ' ',
-  )
+export const AGENT_ICON_OPTIONS = [
+  { name: '机器人', icon: 'Bot' },
+  { name: '云', icon: 'Cloud' },
+  { name: '显示器', icon: 'Monitor' },
+  { name: '窗口', icon: 'AppWindow' },
+  { name: '手机', icon: 'Smartphone' },
+  { name: '大脑', icon: 'Brain' },
+  { name: '闪电', icon: 'Zap' },
+  { name: '靶心', icon: 'Target' },
+  { name: '水晶球', icon: 'CrystalBall' },
+  { name: '火箭', icon: 'Rocket' },
+  { name: '宝石', icon: 'Gem' },
+  { name: '盾牌', icon: 'Shield' },
+  { name: '星星', icon: 'Star' },
+  { name: '火焰', icon: 'Flame' },
+  { name: '灯泡', icon: 'Lightbulb' },
+  { name: '机械臂', icon: '🦾' },
+  { name: '狐狸', icon: '🦊' },
+  { name: '龙', icon: '🐉' },
+  { name: '外星人', icon: '👾' },
+] as const
 
 export const AGENT_COLOR_OPTIONS = [
   { name: '靛蓝', value: '#6366f1' },
