@@ -66,7 +66,7 @@ export function TeamButton({ conversation, onSend }: TeamButtonProps) {
           canSend={taskText !== ''}
           onChosen={close}
           onPickRoles={() => open('picker')}
-          onManage={() => (folder ? open('settings') : showToast('请先关联工作空间，再设置团队'))}
+          onManage={() => (folder ? open('settings') : showToast('请先在输入框下面选择文件夹，再设置团队'))}
         />
       </div>
       <Suspense>
