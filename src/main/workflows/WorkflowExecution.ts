@@ -9,7 +9,7 @@ import type {
 import { messageOf } from '../../shared/result'
 import { takeTurns } from '../base/processes/takeTurns'
 import { untilStopped } from '../base/processes/untilStopped'
-import type { CallTime } from '../tools/registry/types'
+import type { EarlierCall } from '../tools/registry/types'
 import { type NodeContext, nodeExecutors, type NodeResult } from './nodeExecutors'
 import { groupsOf, type WorkflowSchedule } from './schedule'
 import { interpolate, variablesOf } from './variables'
@@ -29,7 +29,7 @@ export class WorkflowExecution {
   private readonly liveEdges: Map<string, number>
   /** Answer the nodes that wait for the user's input. */
   private readonly waiting: ((input: unknown) => void)[] = []
-  private readonly earlierCalls: CallTime[] = []
+  private readonly earlierCalls: EarlierCall[] = []
   private readonly stop = new AbortController()
   private goOn = () => {}
 

@@ -2,7 +2,7 @@ import { messageOf } from '../../shared/result'
 import type { DesktopShell } from '../desktop/DesktopShell'
 import { isSuccess } from '../tools/registry/isSuccess'
 import type { ToolRegistry } from '../tools/registry/ToolRegistry'
-import type { CallTime, ConsentRequest, ToolArgs, ToolContext, ToolResult } from '../tools/registry/types'
+import type { EarlierCall, ConsentRequest, ToolArgs, ToolContext, ToolResult } from '../tools/registry/types'
 import { withToolTimeout } from '../tools/registry/withToolTimeout'
 import { outputFolderOf } from '../workspace/folders/outputFolder'
 
@@ -18,7 +18,7 @@ export interface CallPlace {
   workspacePath: string
   signal: AbortSignal
   /** The calls of the run so far: what they have made may be deleted without a question. */
-  earlierCalls: CallTime[]
+  earlierCalls: EarlierCall[]
 }
 
 export interface ToolOutcome {

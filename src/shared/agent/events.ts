@@ -58,7 +58,7 @@ export interface DecisionPrompt {
   taskId?: string
   type: 'error_recovery' | 'plan_approval' | 'step_confirm' | 'workspace'
   /** The tool call that waits for the answer. */
-  call?: Pick<AgentStepMetadata, 'toolName' | 'display' | 'args'> & {
+  call?: Pick<AgentStepMetadata, 'toolName' | 'display' | 'args' | 'cwd'> & {
     /** What it would change in a text file. */
     diff?: BackupDiff
   }

@@ -1,5 +1,5 @@
 import type { RunOptions as ProcessOptions } from '../../base/processes/childProcess'
-import type { CallTime, ConsentRequest, Permissions } from '../registry/types'
+import type { EarlierCall, ConsentRequest, Permissions } from '../registry/types'
 import type { Confinement } from './sandbox/landlock'
 
 /** A line for the user's shell, or a program that is started without one. */
@@ -21,8 +21,8 @@ export interface CommandPlace {
   permissions?: Permissions
   /** For finished files, wherever it lies. */
   outputDir?: string
-  /** When earlier calls of the task ran: what came into being meanwhile is its own. */
-  earlierCalls?: readonly CallTime[]
+  /** Calls of the task that ran before: what they have made is its own. */
+  earlierCalls?: readonly EarlierCall[]
   /** Whether all that lies in these folders can be brought back. Without it nothing can. */
   keeps?: (folders: string[]) => Promise<boolean>
 }

@@ -6,7 +6,7 @@ import { workspaceOf } from '../../workspace/folders/pathRules'
 import { deleteFile } from '../../workspace/history/changeFile'
 import { heldNote } from '../../workspace/history/heldNote'
 import { consentToDelete, nameInFolder } from '../registry/consentToDelete'
-import { isMadeByTask } from '../registry/isMadeByTask'
+import { madeByTask } from '../registry/madeByTask'
 import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 
@@ -30,7 +30,7 @@ export class FileDeleteTool extends FileTool<object> {
     const workspace = realPathOf(workspaceOf(context))
     const place = isNamedInside(workspace, path) ? relative(workspace, path) : path
     const found = entryAt(path)
-    if (found && isMadeByTask(found, context)) return undefined
+    if (found && madeByTask(context)(path, found)) return undefined
     if (isTemporaryPath(place)) return undefined
     return { ...consentToDelete([{ path, name: nameInFolder(path, workspace) }]), subject: path }
   }

@@ -7,7 +7,7 @@ import { writeTaskNote } from '../../workspace/folders/ownNotes'
 import { resolveToolPath, workspaceOf } from '../../workspace/folders/pathRules'
 import { BaseTool, NO_EFFECTS, NO_REACH } from '../registry/BaseTool'
 import { imageMarker, MAX_IMAGE_BYTES } from '../registry/imageMarker'
-import { isMadeByTask } from '../registry/isMadeByTask'
+import { madeByTask } from '../registry/madeByTask'
 import type { JsonSchema, Reach, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
 import { reachOfVisits } from '../web/sendings'
 
@@ -106,7 +106,7 @@ async function placeFor(wanted: string | undefined, context: ToolContext): Promi
   if (!wanted) return undefined
   const path = resolveToolPath(/\.png$/i.test(wanted) ? wanted : `${wanted}.png`, context, 'write')
   const present = await stat(path).catch(ignoreAbsent)
-  if (present && !isMadeByTask(present, context))
+  if (present && !madeByTask(context)(path, present))
     throw new Error(`已有同名文件，请换一个 outputPath: ${path}`)
   return path
 }

@@ -34,8 +34,8 @@ export interface ToolContext {
   askedFolders?: FolderQuestions
   /** The folder that the last `cd` has set. */
   currentCwd?: string
-  /** When earlier calls of the task ran: what came into being meanwhile is its own. */
-  earlierCalls?: readonly CallTime[]
+  /** What came into being while one of them ran is the task's own. */
+  earlierCalls?: readonly EarlierCall[]
   /** Each text is shown to the user as a line of what is going on. */
   onProgress?: (text: string) => void
   /** Gets what a command prints, as it comes. */
@@ -53,10 +53,17 @@ export interface ToolContext {
   onChanges?: (changes: TrackedChanges) => Promise<void>
 }
 
-/** In milliseconds. */
-export interface CallTime {
+/** What is known of a call that the task has made before. */
+export interface EarlierCall {
+  /** In milliseconds, as the duration. */
   timestamp: number
   duration: number
+  /** Files that it has written or deleted. */
+  changedFiles?: string[]
+  /** Those of them that a command has made. */
+  addedFiles?: string[]
+  /** The text of its one file before; null when there was no file. */
+  beforeContent?: string | null
 }
 
 /** A text, or a record of which the tool loop reads the fields named here. */

@@ -35,6 +35,7 @@ export async function confirmStep(
     toolName: name,
     display: tool?.display,
     args: knownArguments(tool, args),
+    cwd: task.workspacePath,
     diff: await tool?.previewOf(args, context).then((diff) => diff && previewedDiff(diff)),
   })
   if (!answer.confirmed)

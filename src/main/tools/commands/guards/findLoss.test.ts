@@ -331,6 +331,11 @@ it('asks for what snapshots leave out, unless the task has made it', async () =>
   })
   const earlierCalls = [{ timestamp: Date.now() - 60_000, duration: 60_000 }]
   expect(await judge('rm -rf data lib', { earlierCalls })).toBeUndefined()
+  const changedFiles = [join(project, 'data/film.mov')]
+  const edits = [{ ...earlierCalls[0]!, changedFiles, beforeContent: 'old' }]
+  expect(await judge('rm -rf data lib', { earlierCalls: edits })).toMatchObject({ kind: 'confirm' })
+  const commands = [{ ...earlierCalls[0]!, changedFiles, addedFiles: changedFiles }]
+  expect(await judge('rm -rf data lib', { earlierCalls: commands })).toBeUndefined()
 })
 
 it('asks before it ends a process that no command has started', async () => {

@@ -8,7 +8,7 @@ import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { isIgnoredBuild, readIgnoreRules } from '../../../workspace/snapshots/leftOut'
 import { usualLimits } from '../../../workspace/snapshots/limits'
 import { consentToDelete, nameInFolder } from '../../registry/consentToDelete'
-import { isMadeByTask } from '../../registry/isMadeByTask'
+import { madeByTask } from '../../registry/madeByTask'
 import type { ConsentRequest, Deletion } from '../../registry/types'
 import type { Effect, FileEffect, GitEffect, LastingEffect, LastingKind } from '../effects/Effect'
 import { effectsOf } from '../effects/effectsOf'
@@ -89,7 +89,11 @@ class LossJudge {
   private branch = 'HEAD'
   private kept: Promise<boolean> | undefined
 
-  constructor(private readonly place: CommandPlace) {}
+  private readonly isMadeByTask: ReturnType<typeof madeByTask>
+
+  constructor(private readonly place: CommandPlace) {
+    this.isMadeByTask = madeByTask(place)
+  }
 
   /** On another machine everything counts; a container's own files are made again with it. */
   elsewhere(effect: Effect, call: ShellCommand): Loss | undefined {
@@ -204,7 +208,7 @@ class LossJudge {
       isWorthless: (path) => root !== undefined && isMadeAgain(path, root),
       worthOf: (path, stats) => {
         isSeen = true
-        if (isMadeByTask(stats, this.place)) return 'none'
+        if (this.isMadeByTask(path, stats)) return 'none'
         if (root === undefined || isLeftOut(path, root)) return 'lost'
         if (stats.isDirectory()) return 'none'
         return isKept && stats.size <= usualLimits.fileBytes ? 'kept' : 'lost'
@@ -237,7 +241,7 @@ class LossJudge {
   /** What snapshots leave out for its size is gone when something else takes its place. */
   private overwriting(path: string): Loss | undefined {
     const found = entryAt(path)
-    if (!found?.isFile() || found.size <= usualLimits.fileBytes || isMadeByTask(found, this.place))
+    if (!found?.isFile() || found.size <= usualLimits.fileBytes || this.isMadeByTask(path, found))
       return undefined
     return confirm(`命令会改写 ${path}，它太大，没有备份`)
   }

@@ -67,7 +67,10 @@ function AskedCall({ id, diff, ...metadata }: { id: string } & NonNullable<Decis
   return (
     <div className="asked-call">
       <p>
-        <Icon name={icon} size={14} /> {label} {diff && object} {diff && <LineCounts diffs={[diff]} />}
+        <Icon name={icon} size={14} />
+        <span className="tool-verb">{label}</span>
+        {diff && <span className="tool-object">{object}</span>}
+        {diff && <LineCounts diffs={[diff]} />}
       </p>
       {diff ? <DiffView diff={diff} /> : <Details call={call} />}
     </div>
