@@ -88,7 +88,6 @@ class LossJudge {
   /** The branch that git works on by then. */
   private branch = 'HEAD'
   private kept: Promise<boolean> | undefined
-
   private readonly isMadeByTask: ReturnType<typeof madeByTask>
 
   constructor(private readonly place: CommandPlace) {
