@@ -1,0 +1,42 @@
+import { expect, it, vi } from 'vitest'
+import { BaseTool, NO_EFFECTS } from '../../../tools/registry/BaseTool'
+import { ToolRegistry } from '../../../tools/registry/ToolRegistry'
+import type { ToolArgs } from '../../../tools/registry/types'
+import { answerApproval } from '../../task/questions/approvals'
+import { runInTask } from '../../task/runningTasks'
+import { emptyState } from '../../task/state/AgentState'
+import { scriptedProvider } from '../../testAgent'
+import type { CallSurroundings, PreparedCall } from '../PreparedCall'
+import { admitCall } from './admitCall'
+
+class Cleaner extends BaseTool {
+  readonly name = 'clean'
+  readonly description = ''
+  readonly securityLevel = 'high'
+  readonly inputSchema = { type: 'object' }
+  override consentFor = ({ deletes }: ToolArgs) =>
+    deletes ? { reason: '会删除 a.txt', subject: 'a.txt' } : undefined
+  execute = async () => ''
+}
+
+it.each([
+  ['whose deletion the user has agreed to', { deletes: true }, 0],
+  ['that deletes nothing', {}, 1],
+])('step by step, a call %s is asked about once', async (_, args, steps) => {
+  const toolRegistry = new ToolRegistry()
+  const tool = new Cleaner()
+  toolRegistry.registerTool(tool)
+  const requestDecision = vi.fn(async () => ({ choiceIndex: 0, answer: { kind: 'text' } }))
+  const task = { ...emptyState(), taskId: 't', stepByStepMode: true }
+  const call: PreparedCall = {
+    ...{ id: '1', name: tool.name, args, isWhole: true, tool },
+    ...{ context: {}, effects: NO_EFFECTS },
+  }
+  const around = { task, toolRegistry, decisionMgr: { requestDecision }, llmProvider: scriptedProvider() }
+  await runInTask({ taskId: 't' }, async () => {
+    const refusal = admitCall(call, around as unknown as CallSurroundings)
+    if (steps === 0) await vi.waitFor(() => expect(answerApproval('t', tool.name, true)).toBe(true))
+    expect(await refusal).toBeUndefined()
+  })
+  expect(requestDecision).toHaveBeenCalledTimes(steps)
+})
