@@ -31,7 +31,7 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
       <p>
         <ExactText text={reason} />
       </p>
-      {deletes && (
+      {deletes && deletes.length > 1 && (
         <pre>
           <ExactText text={deletes.join('\n')} />
         </pre>
