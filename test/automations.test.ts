@@ -115,6 +115,9 @@ test('with nobody there, a run does what can be undone, and beyond that only wha
   })
   await page.reload()
   await expect.poll(() => existsSync(done), { timeout: 20_000 }).toBe(true)
+  await openAutomations()
+  await page.locator('.automation-card ::-p-text(收回)').click()
+  await page.waitForSelector('.automation-card ::-p-text(你允许过的)', { hidden: true })
   await expect.poll(runningTasks).toBe(0) // else the browser asks before the next test leaves the page
 })
 

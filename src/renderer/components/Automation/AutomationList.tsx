@@ -76,6 +76,7 @@ interface AutomationCardProps extends OpensConversations {
 
 function AutomationCard({ automation, now, onOpenConversation }: AutomationCardProps) {
   const { id, name, prompt, status, runCount, conversationId, lastOutput = '', missedAt } = automation
+  const { allowedCalls = [] } = automation
   const type = TYPES[automation.type] ?? TYPES.remind
   const state =
     AUTOMATION_STATUS_FILTERS.find((filter) => filter.id === status) ?? AUTOMATION_STATUS_FILTERS[4]
@@ -106,6 +107,17 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
         <span>{describeSchedule(automation)}</span>
         <span>{isAsking ? '在对话里等你回答' : next}</span>
       </p>
+      {allowedCalls.length > 0 && (
+        <p className="automation-when">
+          <Icon name="ShieldCheck" size={13} />
+          <span title={allowedCalls.map(({ subject }) => subject).join('\n')}>
+            按时运行时可以执行你允许过的 {allowedCalls.length} 个不能撤销的操作
+          </span>
+          <Button kind="quiet" onClick={() => automationScheduler.update(id, { allowedCalls: [] })}>
+            收回
+          </Button>
+        </p>
+      )}
       {missedAt !== undefined && (
         <p className="automation-missed">
           <Icon name="AlarmClock" size={13} />

@@ -133,7 +133,10 @@ export class AutomationScheduler {
 
   /** From now on its scheduled runs may make this call, too. */
   allowCall(id: string, call: AllowedCall): void {
-    void this.change(id, ({ allowedCalls = [] }) => ({ allowedCalls: [...allowedCalls, call] }))
+    const isSame = (each: AllowedCall) => each.subject === call.subject && each.folder === call.folder
+    void this.change(id, ({ allowedCalls = [] }) => ({
+      allowedCalls: [...allowedCalls.filter((each) => !isSame(each)), call],
+    }))
   }
 
   private change(id: string, changesOf: (automation: Automation) => Partial<Automation>): Promise<void> {
