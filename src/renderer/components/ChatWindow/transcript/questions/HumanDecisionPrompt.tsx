@@ -9,6 +9,7 @@ import type { AgentStep, DecisionPrompt } from '../../../../../shared/agent/even
 import { changeConversation } from '../../../../stores/conversations/conversationStore'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
+import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { Card } from '../../../controls/layout/Card'
 import { TextArea } from '../../../controls/Fields'
 import { chooseFolder } from '../../state/chatStore'
@@ -80,8 +81,8 @@ function AskedCall({ id, diff, ...metadata }: { id: string } & NonNullable<Decis
 /** One of the options, the user's own words, or whatever the agent thinks best. */
 function Choices({ prompt, answer }: { prompt: DecisionPrompt; answer: Answer }) {
   const { promptId, type, options, textInput } = prompt
-  const isOpenAtFirst = options.length === 0 || type === 'workspace'
-  const [isWriting, setWriting] = useKeptState(`${promptId}:writing`, isOpenAtFirst)
+  const isFolder = type === 'workspace'
+  const [isWriting, setWriting] = useKeptState(`${promptId}:writing`, options.length === 0)
   // A question that comes by itself leaves the focus where the user is typing.
   const [isWanted, setWanted] = useState(false)
   const write = (isWriting: boolean) => {
@@ -94,12 +95,21 @@ function Choices({ prompt, answer }: { prompt: DecisionPrompt; answer: Answer })
     if (option.startsWith('✏️ 修改')) setText(text || '修改: ')
     write(true)
   }
+  const browse = async () => {
+    const folder = await hostApi.workspace.chooseFolder()
+    if (folder) void answer(folder.path)
+  }
   return (
     <>
       {options.map((option, index) => {
-        const [label = '', hint] = withoutEmoji(option).split(' → ')
+        const [label = '', hint] = isFolder ? [fileNameOf(option), option] : withoutEmoji(option).split(' → ')
         return (
-          <Button key={option} className="card-option" onClick={() => choose(option, index)}>
+          <Button
+            key={option}
+            icon={isFolder ? 'Folder' : undefined}
+            className="card-option"
+            onClick={() => choose(option, index)}
+          >
             <span>{label}</span>
             {hint && <small>{hint}</small>}
           </Button>
@@ -110,6 +120,11 @@ function Choices({ prompt, answer }: { prompt: DecisionPrompt; answer: Answer })
       )}
       {textInput && (
         <div className="card-more">
+          {isFolder && (
+            <Button kind="quiet" onClick={browse}>
+              浏览…
+            </Button>
+          )}
           {options.length > 0 && (
             <Button kind="quiet" onClick={() => write(!isWriting)}>
               {isWriting ? '收起，使用选项按钮' : '自定义输入'}
@@ -145,10 +160,6 @@ function OwnWords({ prompt, text, setText, answer, takesFocus }: OwnWordsProps) 
     setText(suggestion)
     input.current?.querySelector('textarea')?.focus()
   }
-  const browse = async () => {
-    const folder = await hostApi.workspace.chooseFolder()
-    if (folder) void answer(folder.path)
-  }
   return (
     <div className="card-text" ref={input}>
       <TextArea
@@ -171,7 +182,6 @@ function OwnWords({ prompt, text, setText, answer, takesFocus }: OwnWordsProps) 
         </div>
       )}
       <div className="card-buttons">
-        {type === 'workspace' && <Button onClick={browse}>浏览…</Button>}
         <Button kind="primary" disabled={!text.trim()} onClick={send}>
           发送
         </Button>
