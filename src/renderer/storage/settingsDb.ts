@@ -47,6 +47,11 @@ export function removeSetting(key: string): void {
   put(presentKey(key), null)
 }
 
+/** Those whose key ends in the user's own. */
+export function removeSettingsOf(userKey: string): void {
+  for (const key of cache.keys()) if (key.endsWith(`:${userKey}`)) put(key, null)
+}
+
 /** For values that hold a whole list: changes the stored one, and never replaces a list that was not read yet. */
 export async function changeSetting(key: string, change: (stored: string | null) => string): Promise<void> {
   await hydrateSettings()

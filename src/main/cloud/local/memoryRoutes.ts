@@ -14,8 +14,9 @@ interface StoredMemory {
 }
 
 /** What users want the agent to remember about them. */
-export function memoryRoutes(folder: string): Route[] {
-  const memories = new StoredList(join(folder, 'memories.json'), isMemory)
+export const openMemories = (folder: string) => new StoredList(join(folder, 'memories.json'), isMemory)
+
+export function memoryRoutes(memories: StoredList<StoredMemory>): Route[] {
   const isOwn = (call: Call) => (memory: StoredMemory) => memory.accountId === call.account.id
   const isMeant = (call: Call) => (memory: StoredMemory) =>
     isOwn(call)(memory) && memory.id === call.params.id

@@ -38,6 +38,10 @@ export class Notices {
       if (stream.accountId === accountId) stream.send('notification', asSent(notice))
   }
 
+  async removeAllOf(id: string): Promise<void> {
+    await this.notices.change((notices) => notices.filter(({ accountId }) => accountId !== id))
+  }
+
   readonly routes: Route[] = [
     {
       method: 'GET',

@@ -115,7 +115,9 @@ describe('for this machine alone', () => {
     expect(await own.ask('/api/auth/password', { method: 'PUT', body: stranger })).toMatchObject({
       status: 404,
     })
+    await own.ask('/api/memories', { token, body: { title: '', content: '我怕狗' } })
     expect(await own.ask('/api/auth/me', { method: 'DELETE', token })).toMatchObject({ success: true })
+    expect(await readFile(join(own.folder, 'local-cloud/memories.json'), 'utf8')).not.toContain('我怕狗')
     expect(await own.ask('/api/auth/login', { body })).toMatchObject({ status: 401 })
   })
 })

@@ -10,7 +10,7 @@ import { type CompleteChat, ConnectedModel } from './chat/connectedModel'
 import { creditRoutes } from './credits'
 import { hostedChatRoutes } from './chat/hostedChatRoutes'
 import { invitationRoute } from './accounts/invitationRoute'
-import { memoryRoutes } from './memoryRoutes'
+import { memoryRoutes, openMemories } from './memoryRoutes'
 import { Notices } from './notices'
 import { SimulatedPayment } from './SimulatedPayment'
 import { createCloudServer, type Gate } from './server'
@@ -47,13 +47,19 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
   const clientKey = await keptSecret(secrets, 'local_cloud_client_key', () => `qrv-app-${randomHex(10)}`)
   const gate: Gate = { accounts, tokens, clientKey, pageOrigins }
   const notices = new Notices(folder)
+  const memories = openMemories(folder)
+  const removeRecordsOf = (id: string) =>
+    Promise.all([
+      notices.removeAllOf(id),
+      memories.change((all) => all.filter(({ accountId }) => accountId !== id)),
+    ])
   const payment = options.simulatedPayment ? new SimulatedPayment() : undefined
   let port = 0
   const model = new ConnectedModel(secrets, options.completeChat, () => port)
 
   const server = createCloudServer(
     [
-      ...accountRoutes({ accounts, tokens, notices, isSimulation: payment !== undefined }),
+      ...accountRoutes({ accounts, tokens, notices, isSimulation: payment !== undefined, removeRecordsOf }),
       ...(payment
         ? [
             ...phoneRoutes(accounts),
@@ -64,7 +70,7 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
           ]
         : refusingRoutes),
       ...notices.routes,
-      ...memoryRoutes(folder),
+      ...memoryRoutes(memories),
       ...taskRoutes(),
       ...hostedChatRoutes(model),
       ...administrationRoutes,

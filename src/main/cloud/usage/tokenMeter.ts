@@ -39,8 +39,15 @@ export class TokenMeter {
     const { userId } = record
     usage.users.set(userId, addRecord(usage.users.get(userId), record))
     usage.records = [...usage.records, record].slice(-keptRecords)
-    await writeJson(this.file, { users: [...usage.users.values()], records: usage.records }, { indent: 0 })
+    await this.write(usage)
     return record
+  }
+
+  async forget(userId: string): Promise<void> {
+    const usage = await this.load()
+    usage.users.delete(userId)
+    usage.records = usage.records.filter((record) => record.userId !== userId)
+    await this.write(usage)
   }
 
   /** All users together when no id is given. */
@@ -58,6 +65,10 @@ export class TokenMeter {
     return userId ? users.filter((user) => user.userId === userId) : users
   }
 
+  private write({ users, records }: Awaited<ReturnType<TokenMeter['load']>>): Promise<void> {
+    return writeJson(this.file, { users: [...users.values()], records }, { indent: 0 })
+  }
+
   private load() {
     this.loaded ??= readJson(this.file, isUsageFile).then((stored) => ({
       users: new Map(stored?.users.map((user) => [user.userId, user])),
@@ -70,6 +81,7 @@ export class TokenMeter {
 export function registerBillingOperations(bridge: Bridge, meter: TokenMeter): void {
   bridge.handle('billing', {
     recordUsage: async (entry) => ({ success: true, data: await meter.record(entry) }),
+    forgetUser: (userId) => meter.forget(userId),
     usageToday: async (userId) => {
       const { requests: _, ...data } = await meter.today(userId)
       return { success: true, data }

@@ -39,6 +39,8 @@ it('counts by user and day, over a restart', async () => {
   expect(await later.total('__proto__')).toMatchObject({ totalTokens: 5, requests: 1 })
   expect(await later.today('nobody')).toMatchObject({ totalTokens: 0 })
   expect(JSON.parse(await readFile(join(folder, 'billing-usage.json'), 'utf8')).records).toHaveLength(3)
+  await later.forget('lin')
+  expect(await readFile(join(folder, 'billing-usage.json'), 'utf8')).not.toContain('lin')
   vi.useRealTimers()
   await rm(folder, { recursive: true })
 })

@@ -18,7 +18,7 @@ import { PhoneDialog } from './PhoneDialog'
 
 interface AccountTabProps {
   isShown: boolean
-  onLogout: () => void
+  onLogout: () => Promise<void>
 }
 
 export function AccountTab({ isShown, onLogout }: AccountTabProps) {

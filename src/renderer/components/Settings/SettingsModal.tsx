@@ -18,7 +18,7 @@ interface SettingsModalProps {
   visible: boolean
   initialTab?: string
   onClose: () => void
-  onLogout: () => void
+  onLogout: () => Promise<void>
   onOpenHelp: (section: 'docs' | 'changelog') => void
 }
 
@@ -45,7 +45,7 @@ export function SettingsModal(props: SettingsModalProps) {
               onOpenHelp={onOpenHelp}
               onLogout={() => {
                 onClose()
-                onLogout()
+                return onLogout()
               }}
             />
           </div>

@@ -11,13 +11,16 @@ interface Services {
   notices: Notices
   /** Whether it plays a company that grants credits. */
   isSimulation: boolean
+  /** Deletes what the service keeps of an account beside its profile. */
+  removeRecordsOf(accountId: string): Promise<unknown>
 }
 
 /** The page makes one for each installation by itself. */
 const isOfDevice = ({ username }: LocalAccount) => /^local_\w{8}$/.test(username)
 
 /** Registration, sign-in and profile: of the people who sign in, and of the installation itself. */
-export function accountRoutes({ accounts, tokens, notices, isSimulation }: Services): Route[] {
+export function accountRoutes(services: Services): Route[] {
+  const { accounts, tokens, notices, isSimulation, removeRecordsOf } = services
   const signedIn = (account: LocalAccount) => ({
     token: tokens.issue(account.id),
     user: { id: account.id, username: account.username },
@@ -87,7 +90,10 @@ export function accountRoutes({ accounts, tokens, notices, isSimulation }: Servi
       method: 'DELETE',
       path: '/api/auth/me',
       access: 'both',
-      answer: ({ account }) => accounts.remove(account.id),
+      answer: async ({ account }) => {
+        await removeRecordsOf(account.id)
+        await accounts.remove(account.id)
+      },
     },
     {
       method: 'PUT',
