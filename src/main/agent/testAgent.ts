@@ -8,7 +8,7 @@ import { currentTask } from '../base/program/taskContext'
 import { runCommand } from '../tools/commands/runCommand'
 import type { TaskToolRegistry } from './toolset/registryView'
 import type { AgentNodes, NodeContext } from './task/nodes'
-import { executeTaskWithSettle } from './run/executeTask'
+import { executeTaskWithSettle, inSlot } from './run/executeTask'
 import type { AgentServices, TaskRun } from './task/TaskRun'
 import { runInTask } from './task/runningTasks'
 import { HumanDecisionManager } from './task/questions/HumanDecisionManager'
@@ -142,7 +142,8 @@ export function startTask({
   const result = runInTask({ taskId }, (begun) => {
     task = begun
     task.stream.onEvent((event) => events.push(event))
-    return executeTaskWithSettle({ ...usual, ...run, task })
+    const whole = { ...usual, ...run, task }
+    return inSlot(whole, () => executeTaskWithSettle(whole))
   })
   return { task, events, result }
 }

@@ -23,7 +23,9 @@ export interface AgentApi {
   execute(
     request: TaskRequest,
   ): Promise<{ success: true; data: TaskResult } | (Failure & { slotRefused?: true })>
-  teamExecute(request: TeamTaskRequest): Promise<OperationResult<TeamResult>>
+  teamExecute(
+    request: TeamTaskRequest,
+  ): Promise<{ success: true; data: TeamResult } | (Failure & { slotRefused?: true })>
   teamPause(taskId: string): Promise<OperationResult>
   teamResume(taskId: string): Promise<OperationResult>
   cancel(taskId: string): Promise<OperationResult>

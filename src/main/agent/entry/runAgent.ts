@@ -1,17 +1,18 @@
 import type { TaskResult } from '../../../shared/agent/requests'
-import { failure } from '../../../shared/result'
-import { executeTaskWithSettle } from '../run/executeTask'
+import { failure, type Failure } from '../../../shared/result'
+import { executeTaskWithSettle, inSlot, SlotRefusal } from '../run/executeTask'
 import type { TaskRun } from '../task/TaskRun'
 
-type Answer = { success: true; data: TaskResult } | { success: false; error: string; slotRefused?: true }
-
 /** Has a single agent carry out a request. */
-export async function runAgent(run: TaskRun): Promise<Answer> {
-  let result: TaskResult
-  try {
-    result = await executeTaskWithSettle(run)
-  } catch (refusal) {
-    return { ...failure(refusal), slotRefused: true }
-  }
-  return result.error ? { success: false, error: result.error } : { success: true, data: result }
+export const runAgent = (run: TaskRun) => inSlot(run, () => workAlone(run)).catch(asRefusal)
+
+export async function workAlone(run: TaskRun): Promise<{ success: true; data: TaskResult } | Failure> {
+  const result = await executeTaskWithSettle(run)
+  return result.error ? failure(result.error) : { success: true, data: result }
+}
+
+/** By this answer the page knows that it may ask again. */
+export function asRefusal(error: unknown): Failure & { slotRefused: true } {
+  if (!(error instanceof SlotRefusal)) throw error
+  return { ...failure(error), slotRefused: true }
 }

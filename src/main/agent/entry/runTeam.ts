@@ -5,18 +5,24 @@ import { executeTeam } from '../team/executeTeam'
 import { isTeamWork } from '../team/isTeamWork'
 import { resolveTeamRoles } from '../team/teamRoles'
 import type { AcceptedRequest } from './executeRequest'
-import { runAgent } from './runAgent'
+import { inSlot } from '../run/executeTask'
+import { asRefusal, workAlone } from './runAgent'
+
+type Answer = { success: true; data: TeamResult } | Failure
 
 /** Has the roles that a request names carry it out together. */
 export async function runTeam(
   run: TaskRun,
   { roleIds, customRoles, mayBeAlone }: AcceptedRequest,
-): Promise<{ success: true; data: TeamResult } | Failure> {
+): Promise<Answer | (Failure & { slotRefused: true })> {
   const roles = resolveTeamRoles(roleIds, customRoles)
   if (roles.length === 0) return failure('未选择有效的团队角色')
-  if (!mayBeAlone || (await isTeamWork(run, roles))) return executeTeam(run, roles)
-  const answer = await runAgent(run)
-  if (!answer.success) return answer
-  const { success, result } = answer.data
-  return { success: true, data: { success, result, isByTeam: false } }
+  const work = async (): Promise<Answer> => {
+    if (!mayBeAlone || (await isTeamWork(run, roles))) return executeTeam(run, roles)
+    const answer = await workAlone(run)
+    if (!answer.success) return answer
+    const { success, result } = answer.data
+    return { success: true, data: { success, result, isByTeam: false } }
+  }
+  return inSlot(run, work).catch(asRefusal) // one slot for all roles, or another task could take it in between
 }

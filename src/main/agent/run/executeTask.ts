@@ -10,28 +10,39 @@ const maxTimerMs = 2_147_483_647
 /** So long a stopped task waits for a node that doesn't hear of the stop. */
 const stopGraceMs = 15_000
 
-/** Runs a task in a slot of its own. Throws when there is no slot. */
-export async function executeTaskWithSettle(run: TaskRun): Promise<TaskResult> {
-  const { task, goal, title = goal } = run
-  const { taskId, signal } = task
-  if (signal.aborted) return executeTask(run)
-  const { slots } = run.services
-  const slot = slots.acquire(taskId)
+/** There is no room for a further task now. */
+export class SlotRefusal extends Error {}
+
+/** Does the work while the task holds a slot. Throws a `SlotRefusal` when there is none. */
+export async function inSlot<Answer>(
+  { task: { taskId, signal }, services: { slots } }: TaskRun,
+  work: () => Promise<Answer>,
+): Promise<Answer> {
+  if (signal.aborted) return work()
+  const slot = slots.acquire(taskId).catch((refusal: unknown) => {
+    throw new SlotRefusal(messageOf(refusal))
+  })
   await untilStopped(slot, signal)
   try {
-    return await executeTask(run)
+    return await work()
   } finally {
     const isHeld = await slot.then(
       () => true,
       () => false, // refused after the stop
     )
-    if (isHeld) {
-      await slots.settle(taskId, title).catch((error: unknown) => {
-        console.warn(`[settleAgentTask] 失败 taskId=${taskId}: ${messageOf(error)}`)
-      })
-      await slots.release(taskId)
-    }
+    if (isHeld) await slots.release(taskId)
   }
+}
+
+/** Runs a task and has the cloud service account for it. */
+export async function executeTaskWithSettle(run: TaskRun): Promise<TaskResult> {
+  const { task, goal, title = goal, services } = run
+  if (task.signal.aborted) return executeTask(run)
+  const result = await executeTask(run)
+  await services.slots.settle(task.taskId, title).catch((error: unknown) => {
+    console.warn(`[settleAgentTask] 失败 taskId=${task.taskId}: ${messageOf(error)}`)
+  })
+  return result
 }
 
 /** Never fails: whatever goes wrong is the task's end. */

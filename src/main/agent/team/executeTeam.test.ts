@@ -115,6 +115,20 @@ test('a role asks the user under the name of its team', async () => {
   expect(answers).toEqual([true, { action: 'modify', choiceText: '换个端口' }])
 })
 
+test('a team for which there is no room has not begun, and holds one slot for all its roles', async () => {
+  const { start, services, parts } = team({ execute: async (state) => done(state) })
+  const { acquire } = services.slots
+  services.slots.acquire = () => Promise.reject(new Error('满了'))
+  expect(await start()).toEqual({ success: false, error: '满了', slotRefused: true })
+  expect(parts()).toEqual([])
+  services.slots.acquire = acquire
+  await start()
+  expect(services.slots.log.filter((line) => !line.startsWith('settle'))).toEqual([
+    'acquire team',
+    'release team',
+  ])
+})
+
 test('a stop ends the role at work, and no other begins', async () => {
   const { start, call, parts, events, services } = team({ execute: untilTaskStops })
   const running = start()

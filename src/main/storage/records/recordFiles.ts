@@ -85,7 +85,8 @@ export class RecordFolder implements RecordFiles {
       notes[name] = { size, mtimeMs, short }
       return short
     })
-    if (isChanged) await writeJson(noteFile, notes, { indent: 0 }).catch(() => {}) // then the next start reads more
+    const isAnyGone = Object.keys(known).some((name) => !(name in notes))
+    if (isChanged || isAnyGone) await writeJson(noteFile, notes, { indent: 0 }).catch(() => {}) // then the next start reads more
     return all
   }
 

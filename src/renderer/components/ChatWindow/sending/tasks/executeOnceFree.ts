@@ -6,14 +6,17 @@ import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/use
 const WITHIN_MS = 3_600_000
 const ASK_AGAIN_MS = 15_000
 
-type Answer = Awaited<ReturnType<AgentApi['execute']>>
+type Answer = Awaited<ReturnType<AgentApi['execute' | 'teamExecute']>>
 
 /** Has a task wait while others take all the room. Nothing when it was stopped meanwhile. */
-export async function executeOnceFree(request: TaskRequest): Promise<Answer | undefined> {
+export async function executeOnceFree(
+  request: TaskRequest,
+  execute: (request: TaskRequest) => Promise<Answer>,
+): Promise<Answer | undefined> {
   const { taskId } = request
   const latest = Date.now() + WITHIN_MS
   while (isUnderWay(taskId)) {
-    const answer = await hostApi.agent.execute(request)
+    const answer = await execute(request)
     if (answer.success || !answer.slotRefused || Date.now() > latest) return answer
     tellWaiting(taskId)
     await anyTaskEnds()

@@ -53,8 +53,9 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
     ? toldOfAutomation(conversation, automation)
     : await toldOf(conversation, { ...work, goal }, contextLengthOf(model.model, model.facts))
   if (!isUnderWay(taskId)) return // stopped before it began
-  const execute = roleIds ? asTeam({ roleIds, mayBeAlone }) : executeOnceFree
-  const answer = await execute({ ...model, ...told, taskId, userId: currentUserKey(), goal }).catch(notBegun)
+  const execute = roleIds ? asTeam({ roleIds, mayBeAlone }) : hostApi.agent.execute
+  const request = { ...model, ...told, taskId, userId: currentUserKey(), goal }
+  const answer = await executeOnceFree(request, execute).catch(notBegun)
   if (!answer) return
   flushAgentEvents()
   if (!answer.success) return setTaskError(taskId, answer.error)
