@@ -71,6 +71,8 @@ it.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
     const folder = join(root, String(seed))
     mkdirSync(folder)
     for (let count = 0; count < 14; count++) act(folder, random)
+    for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }))
+      if (lstatSync(join(folder, name)).isFile()) utimesSync(join(folder, name), 1e9, 1e9)
     const before = tree(folder)
     const changes: { filePath: string; backupId: string }[] = []
     for (const toolCallId of ['first', 'second', 'third']) {

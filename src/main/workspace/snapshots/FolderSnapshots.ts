@@ -14,6 +14,7 @@ import { walkFolder } from './walkFolder'
 
 const wholeFolder = ['']
 const writtenWithinMs = 2000
+const dayMs = 86_400_000
 
 interface Place {
   /** The real path of the folder, with one letter a byte as all paths here. */
@@ -210,6 +211,8 @@ export class FolderSnapshots {
     if (before.modified === after.modified) return undefined
     // A date that isn't that of the change itself was set on purpose.
     const isSide = after.changed - after.modified < writtenWithinMs
+    // Builds write the same files again and again.
+    if (isSide && after.modified - before.modified < dayMs) return undefined
     return { path, before, after, ...(isSide && { isSide }) }
   }
 
