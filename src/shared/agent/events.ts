@@ -114,6 +114,8 @@ export interface AgentEventData {
   error: { error: string }
   complete: {
     result: string
+    /** What the model has answered, without what the result tells the user beside it. */
+    answer?: string
     files: GeneratedFile[]
     toolExecutions: ToolExecutionRecord[]
     tokenUsage?: TokenUsage

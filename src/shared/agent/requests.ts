@@ -93,6 +93,8 @@ export interface TaskResult {
   /** Absent when the task broke off with an error or was stopped. */
   ending?: TurnEnding
   result: string
+  /** What the model has answered, without what the result tells the user beside it. */
+  answer?: string
   error?: string
   steps: AgentStep[]
   tokenUsage: TokenUsage

@@ -7,6 +7,7 @@ import { planAfterRequirements } from '../pipeline/nodeHooks'
 import type { AgentNode } from '../task/nodes'
 import { pageTaskId } from '../task/runningTasks'
 import type { AgentState } from '../task/state/AgentState'
+import { answerOfTurn } from '../task/state/dialog'
 import { briefFailure } from '../verify/gates/gateReport'
 import { judgeEnding } from '../work/judgeEnding'
 import { missedChanges } from '../work/missedChanges'
@@ -35,7 +36,8 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   const verdict = describeEnding(ending)
   if (verdict) stream.emitOperation(verdict)
   stream.emitStatus(status)
-  stream.emitComplete({ ending, result, files, toolExecutions, tokenUsage })
+  const answer = answerOfTurn(state)
+  stream.emitComplete({ ending, result, answer, files, toolExecutions, tokenUsage })
   return { finalResult: result, generatedFiles: files, status, ending, plan }
 }
 

@@ -2,7 +2,7 @@ import { hasSucceeded } from '../../../shared/agent/ending'
 import { explainFailure, reportOfFailure } from '../task/failure'
 import { imageProblem } from '../../models/request/imageProblem'
 import { runCommand } from '../../tools/commands/runCommand'
-import { extractFinalContent } from '../task/state/dialog'
+import { answerOfTurn, extractFinalContent } from '../task/state/dialog'
 import { noteToolImages } from '../vision/visionContext'
 import { closeTurn } from '../history/closeTurn'
 import { openTurn } from '../history/openTurn'
@@ -38,7 +38,8 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     },
     onVerdict(state, { ending = { kind: 'answered' }, finalResult }) {
       if (outcome.isKnown) return
-      outcome.report({ kind: 'ended', ending, result: finalResult || extractFinalContent(state) })
+      const result = finalResult || extractFinalContent(state)
+      outcome.report({ kind: 'ended', ending, result, answer: answerOfTurn(state) })
       // What was left undone can be taken up, perhaps with what the user knows, unless the user has refused it.
       const isOver =
         hasSucceeded(ending) || (ending.kind === 'unfinished' && ending.reasons[0] === notAllowed)

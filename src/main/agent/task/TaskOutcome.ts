@@ -10,8 +10,18 @@ export type TaskWork = Pick<TaskResult, 'steps' | 'tokenUsage'>
 const cancelledText = '任务已被取消'
 
 type TaskEnd =
-  /** `files` and `tokenUsage`: where they are more than the stream has counted. */
-  | { kind: 'ended'; ending: TurnEnding; result: string; files?: GeneratedFile[]; tokenUsage?: TokenUsage }
+  /**
+   * `answer`: what the model has said, where the result tells more. `files` and `tokenUsage`: where they are more than
+   * the stream has counted.
+   */
+  | {
+      kind: 'ended'
+      ending: TurnEnding
+      result: string
+      answer?: string
+      files?: GeneratedFile[]
+      tokenUsage?: TokenUsage
+    }
   /** `cause` tells the user what went wrong, unless that has been told. */
   | { kind: 'error'; cause?: string }
   | { kind: 'cancelled' }
@@ -54,8 +64,8 @@ export class TaskOutcome {
     if (end.kind === 'error')
       return { success: false, result: FAILED_TEXT, error: FAILED_TEXT, steps, tokenUsage }
     if (end.kind === 'cancelled') return { success: false, result: cancelledText, steps, tokenUsage }
-    const { ending, result } = end
-    return { success: hasSucceeded(ending), ending, result, steps, tokenUsage }
+    const { ending, result, answer } = end
+    return { success: hasSucceeded(ending), ending, result, answer, steps, tokenUsage }
   }
 
   /** The status goes first: the page takes a task that is complete without one as completed. */
@@ -70,9 +80,9 @@ export class TaskOutcome {
       stream.emitStatus('cancelled')
       stream.emitComplete({ result: cancelledText, files: this.filesSoFar() })
     } else {
-      const { ending, result, files = [], tokenUsage } = end
+      const { ending, result, answer, files = [], tokenUsage } = end
       stream.emitStatus(hasSucceeded(ending) ? 'completed' : 'error')
-      stream.emitComplete({ ending, result, files, tokenUsage })
+      stream.emitComplete({ ending, result, answer, files, tokenUsage })
     }
   }
 }

@@ -68,7 +68,13 @@ export class TeamOrchestrator {
 
   /** What all roles have said at their end, one after another. */
   get conclusions(): string {
-    return this.ends.map(({ role, conclusion }) => `## ${labelOf(role)} 的结论\n\n${conclusion}`).join('\n\n')
+    return this.ends
+      .map(({ role, ending, conclusion }) => {
+        const open = ending.kind === 'unfinished' ? ending.reasons.join('；') : ''
+        const note = open && !conclusion.includes(open) ? `\n\n（没有完成：${open}）` : ''
+        return `## ${labelOf(role)} 的结论\n\n${conclusion}${note}`
+      })
+      .join('\n\n')
   }
 
   /** The role at work comes to its end first. */
@@ -111,7 +117,12 @@ export class TeamOrchestrator {
     const ending = endingOf(result)
     const { end, told } = endsAs[ending.kind]
     stream.emitOperation(`${label} ${told}`, { role: { ...part, end } })
-    return { role, ending, conclusion: cut(result.result), isBrokenOff: result.error !== undefined }
+    return {
+      role,
+      ending,
+      conclusion: cut(result.answer || result.result),
+      isBrokenOff: result.error !== undefined,
+    }
   }
 
   /** All that the request says holds for each role, too. */

@@ -51,6 +51,20 @@ const told = (events: AgentEvent[], group: string) =>
 
 const ends = (parts: RolePart[]) => parts.flatMap(({ id, end }) => (end ? `${id} ${end}` : []))
 
+test('a role hears the words of those before it, without what the program tells the user beside them', async () => {
+  const orders: string[] = []
+  const { start } = team({
+    async execute(state) {
+      orders.push(String(state.messages.at(-1)?.content))
+      return { ...done(state), messages: [{ role: 'assistant', content: '用蓝色。' }] }
+    },
+    finalize: async () => ({ finalResult: '用蓝色。\n\n🧹 提示：还留有临时文件', ending: { kind: 'done' } }),
+  })
+  await start({ taskId: 'words' })
+  expect(orders[1]).toContain('的结论\n\n用蓝色。')
+  expect(orders[1]).not.toContain('🧹')
+})
+
 test('each role works on what those before it have concluded, and its words stand apart', async () => {
   const goals: string[] = []
   let before: unknown

@@ -34,6 +34,8 @@ export interface AgentTask {
   /** Absent where the task broke off, and in records of older versions. */
   ending?: TurnEnding
   result?: string
+  /** What the model has answered: the result has facts for the user beside it. */
+  answer?: string
   /** Earlier releases had all that was done summed up apart from the result. */
   summary?: string
   files?: GeneratedFile[]
@@ -99,8 +101,8 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
     case 'error':
       return updateTaskStatus(reshaped(task, { error: event.data.error }), 'error')
     case 'complete': {
-      const { result, files, tokenUsage = task.tokenUsage, ending } = event.data
-      return withEnding(reshaped(task, { result, files, tokenUsage }), ending)
+      const { result, answer, files, tokenUsage = task.tokenUsage, ending } = event.data
+      return withEnding(reshaped(task, { result, answer, files, tokenUsage }), ending)
     }
     case 'user_prompt': {
       const { prompts = [] } = withoutQuestion(task, event.data.promptId)

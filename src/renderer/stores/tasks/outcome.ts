@@ -44,6 +44,7 @@ export function lastSaid({ steps }: AgentTask): string | undefined {
 
 /** What a task has answered, without what the program adds about its work. */
 export function answerOf(task: AgentTask): string {
+  if (task.answer) return task.answer
   const said = task.roleIds ? undefined : lastSaid(task)
   return said && task.result?.includes(said) ? said : (task.result ?? '')
 }

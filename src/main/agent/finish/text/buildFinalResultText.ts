@@ -1,16 +1,13 @@
 import type { TurnEnding } from '../../../../shared/agent/ending'
 import type { GateResult } from '../../../../shared/agent/work'
 import type { AgentState } from '../../task/state/AgentState'
-import { lastAnswer } from '../../task/state/dialog'
+import { answerOfTurn } from '../../task/state/dialog'
 import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
 import { tellingPart } from '../../verify/checks/tellingPart'
-import { actionsOf } from '../../work/evidence'
 
 /** The task's answer: the model's last words, and facts that the user has to know beside them. */
 export async function buildFinalResultText(state: AgentState, ending: TurnEnding): Promise<string> {
-  const body = lastWords(state)
-    .replace(/【思考过程】[^]*?【\/思考过程】|【\/?回答】/g, '')
-    .trim()
+  const body = answerOfTurn(state)
   const parts = [
     body,
     describeOpen(ending, state.gateResults, body),
@@ -18,19 +15,6 @@ export async function buildFinalResultText(state: AgentState, ending: TurnEnding
     await buildLeftoverHint(state),
   ]
   return parts.filter(Boolean).join('\n\n') || '任务执行完成'
-}
-
-/** What the model says of the checks doesn't take the place of its answer, unless it has gone on working. */
-function lastWords({
-  messages,
-  finalResult,
-  toolExecutions,
-  callsWhenTold,
-  answerWhenTold,
-}: AgentState): string {
-  const last = lastAnswer(messages) || finalResult
-  const hasWorked = actionsOf(toolExecutions.slice(callsWhenTold)).length > 0
-  return answerWhenTold && !hasWorked && answerWhenTold !== last ? `${answerWhenTold}\n\n${last}` : last
 }
 
 function describeOpen(ending: TurnEnding, gates: Record<string, GateResult>, body: string): string {

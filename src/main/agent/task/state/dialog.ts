@@ -1,6 +1,7 @@
 import { textOf } from '../../../models/request/messageContent'
 import type { LLMMessage } from '../../../models/request/types'
 import { goOnWriting } from '../../prompts/closingMessages'
+import { actionsOf } from '../../work/evidence'
 import type { AgentState } from './AgentState'
 
 export const extractFinalContent = ({
@@ -21,4 +22,18 @@ export function lastAnswer(messages: readonly LLMMessage[]): string {
     .filter(saysSomething)
     .map(textOf)
     .join('')
+}
+
+/**
+ * What the model has answered in its turn, without what the program tells the user beside it. What it says of the checks
+ * doesn't take the place of its answer, unless it has gone on working.
+ */
+export function answerOfTurn(state: AgentState): string {
+  const { messages, finalResult, toolExecutions, callsWhenTold, answerWhenTold } = state
+  const last = lastAnswer(messages) || finalResult
+  const hasWorked = actionsOf(toolExecutions.slice(callsWhenTold)).length > 0
+  const isApart = answerWhenTold && !hasWorked && answerWhenTold !== last
+  return (isApart ? `${answerWhenTold}\n\n${last}` : last)
+    .replace(/【思考过程】[^]*?【\/思考过程】|【\/?回答】/g, '')
+    .trim()
 }

@@ -31,9 +31,9 @@ export function syncAgentPhaseData(tasks: AgentTask[], before: AgentTask[] = [])
 const booked = new Set<string>()
 
 async function keepAnswer(task: AgentTask): Promise<void> {
-  const { id, conversationId = '', status, error, result = '' } = task
+  const { id, conversationId = '', status, error, result = '', answer } = task
   const message = await findMessage(conversationId, (each) => taskIdOf(each) === id)
-  const content = status === 'cancelled' || error ? '' : result
+  const content = status === 'cancelled' || error ? '' : answer || result
   if (!message?.agentPhaseData) return
   if (message.agentPhaseData.status === status && message.content === content) return
   const kept = { ...message, content, agentPhaseData: { ...message.agentPhaseData, status, error } }
