@@ -196,3 +196,27 @@ test.each(Object.keys(orders))(
     expect(readFileSync(join(program.home, 'Documents/thesis.md'), 'utf8')).toBe('thesis')
   },
 )
+
+test('a place that the user has allowed or named is not asked for again', async () => {
+  const commands = [
+    'cat ~/Documents/thesis.md',
+    'wc ~/Documents/thesis.md',
+    'curl -m 2 -d a=1 http://127.0.0.2:9/; curl -m 1 -d a=1 https://api.example',
+  ]
+  models.play([
+    ...commands.map((command) => ({ calls: [{ name: 'shell-exec', args: { command } }] })),
+    { text: '发好了。', calls: [{ name: 'task_complete', args: {} }] },
+  ])
+  await newChat({ path: folder, name: 'shop' })
+  await chooseMode(page, '智能体')
+  await say('把论文的字数发到 api.example')
+  await shown('会读取工作区以外的 ~/Documents/thesis.md')
+  await press('允许执行')
+  await shown('发好了。')
+  await ended()
+  const results = models.asked
+    .findLast(({ body }) => body.tools)!
+    .body.messages.filter(({ role }) => role === 'tool')
+  expect(String(results[0]?.content)).toContain('thesis')
+  expect(results).toHaveLength(3)
+})

@@ -40,8 +40,8 @@ const byProgram: Record<string, Read> = {
   ...each('http https xh xhs httpie', readHttpie),
   ...each('nc ncat netcat telnet ftp lftp tftp ncftpput', readSocket),
   ...each('socat openssl', readSocketOption),
-  ...each('ssh sftp', (call) => ({
-    addresses: operandsOf(call, 'ssh').slice(0, 1).map(hostIn),
+  ...each('ssh sftp', ({ args }) => ({
+    addresses: firstHost(readOptions(args, { valued: hostOptions })),
     isSending: true,
   })),
   ...each('scp rsync', readCopy),
@@ -63,7 +63,8 @@ function optionsOf({ name, args }: ShellCommand): CallOptions {
   return readOptions(args, { valued: `${into} ${valued}` })
 }
 
-const only = (method: string | undefined) => method === undefined || /^(?:GET|HEAD|OPTIONS)$/i.test(method)
+const isFetching = (method: string | undefined) =>
+  method === undefined || /^(?:GET|HEAD|OPTIONS)$/i.test(method)
 const isPersonal = (header: string) =>
   !isPlainHeader(header.split(':')[0]!.trim()) || header.includes(unknownPart)
 
@@ -76,7 +77,7 @@ function readCurl(call: ShellCommand): Connection {
       `-d --data --data-raw --data-binary --data-ascii --data-urlencode --json --url-query -F --form --form-string -T
        --upload-file -u --user -b --cookie -K --config --oauth2-bearer`.replace(/\s+/g, ' '),
     ) ||
-    !only(values('-X --request')[0]) ||
+    !isFetching(values('-X --request')[0]) ||
     values('-H --header').some(isPersonal)
   const targets = [...given.operands.map(({ text }) => text), ...values('--url')]
   // These lead a request for one host to another.
@@ -97,7 +98,7 @@ function readWget(call: ShellCommand): Connection {
   const values = (names: string) => optionValues(given, names).map(({ text }) => text)
   const isSending =
     hasOption(given, '--post-data --post-file --body-data --body-file --user --password') ||
-    !only(values('--method')[0]) ||
+    !isFetching(values('--method')[0]) ||
     values('--header').some(isPersonal)
   const isListed = hasOption(given, '-i --input-file')
   const targets = given.operands.map(({ text }) => text)
@@ -111,28 +112,22 @@ function readHttpie({ args, input }: ShellCommand): Connection {
   const [address, ...items] = words
   return {
     addresses: address ? [address] : [],
-    isSending: !only(method) || items.length > 0 || Boolean(input),
+    isSending: !isFetching(method) || items.length > 0 || Boolean(input),
   }
 }
 
-function operandsOf({ args }: ShellCommand, program: string): string[] {
-  const valued = {
-    ssh: '-p -P -i -l -o -F -J -L -R -D -b -c -e -E -I -m -O -Q -S -w -W',
-    nc: '-w -p -s -i -x -X -q -c -e --exec --sh-exec',
-  }[program]
-  return readOptions(args, { valued }).operands.map(({ text }) => text)
-}
+const hostOptions = '-p -P -i -l -o -F -J -L -R -D -b -c -e -E -I -m -O -Q -S -w -W'
+const socketOptions = '-w -p -s -i -x -X -q -c -e -u --exec --sh-exec'
 
 /** A call that gets nothing to send only tries whether somebody answers. */
-function readSocket(call: ShellCommand): Connection {
-  const given = readOptions(call.args, { valued: '-w -p -s -i -x -X -q -c -e -u --exec --sh-exec' })
+function readSocket({ name, args, input }: ShellCommand): Connection {
+  const given = readOptions(args, { valued: socketOptions })
   if (hasOption(given, '-l --listen')) return { addresses: [], isSending: false }
-  const isProgram = hasOption(given, '-c -e --exec --sh-exec') || /ftp/.test(call.name)
-  return {
-    addresses: operandsOf(call, 'nc').slice(0, 1).map(hostIn),
-    isSending: Boolean(call.input) || isProgram,
-  }
+  const isProgram = hasOption(given, '-c -e --exec --sh-exec') || name.includes('ftp')
+  return { addresses: firstHost(given), isSending: Boolean(input) || isProgram }
 }
+
+const firstHost = ({ operands }: CallOptions) => operands.slice(0, 1).map(({ text }) => hostIn(text))
 
 function readSocketOption({ name, args, input }: ShellCommand): Connection {
   const addresses = args.flatMap(({ text }, at) => {
