@@ -3,7 +3,6 @@ import type { DebugApi, LaunchConfig } from '../../../shared/hostApi/debug'
 import { failure } from '../../../shared/result'
 import { isFolder } from '../../base/files/fileEntry'
 import { absolutePath } from '../../workspace/folders/pathRules'
-import { trustIn } from '../../workspace/trust/trust'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import { DebugSession } from './DebugSession'
@@ -25,8 +24,6 @@ export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> 
   ): ReturnType<DebugApi['start']> => {
     const problem = problemOf(config, folder)
     if (problem) return failure(problem)
-    if ((await trustIn(folder)) === false)
-      return failure('你没有信任这个文件夹。请先在“问题”面板里信任它，再调试')
     const sessionId = `session-${++count}-${Date.now()}`
     const session = new DebugSession(
       folder,
