@@ -86,9 +86,14 @@ it.each<[string, Partial<Parameters<typeof awaitToolApproval>[0]>, boolean]>([
     const told: string[] = []
     task.stream.onEvent((event) => void told.push(JSON.stringify(event)))
     const request = { taskId: 't', toolCallId: '1', toolName: 'shell-exec', args: {}, subject: '' }
-    const answer = awaitToolApproval({ ...request, reason: '会删除 a.txt', isDestructive: true, ...more })
+    const permits = { hosts: ['registry.example.com'] }
+    const answer = awaitToolApproval({
+      ...{ ...request, reason: '会删除 a.txt', isDestructive: true, permits },
+      ...more,
+    })
     expect(await Promise.race([answer, minutes(0.01)])).toBe(runs)
     expect(told.join().includes('会删除 a.txt')).toBe(more.isDestructive !== false)
+    expect(task.permissions.hosts).toEqual(more.folder === '/w' ? permits.hosts : [])
   })
 })
 

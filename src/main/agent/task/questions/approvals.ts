@@ -70,14 +70,18 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     const isAllowed = await task.clock.during(untilStopped(answer, task.signal))
     if (isAllowed !== true || task.signal.aborted) return false // a stop may come right behind the consent
     outermost.agreedDeletions.push(...(deletes ?? []))
-    for (const kind of ['reads', 'changes', 'hosts'] as const)
-      task.permissions[kind].push(...(request.permits?.[kind] ?? []))
+    grantPermits(request, task)
     return true
   } finally {
     clearTimeout(timer)
     if (task.approval?.approvalId === approvalId) task.approval = undefined
     task.stream.emit('question_closed', { id: approvalId })
   }
+}
+
+function grantPermits({ permits }: ApprovalRequest, { permissions }: Task): void {
+  for (const kind of ['reads', 'changes', 'hosts'] as const)
+    permissions[kind].push(...(permits?.[kind] ?? []))
 }
 
 /** Whether an earlier answer covers the call. */
@@ -88,14 +92,15 @@ function isAgreedTo({ isDestructive, isUndoable, deletes }: ApprovalRequest, tas
 }
 
 /** With nobody there, a call runs if it can be undone, or if the user has allowed the very same one before. */
-function mayRunUnattended(request: ApprovalRequest, { stream, allowedCalls }: Task): boolean {
+function mayRunUnattended(request: ApprovalRequest, task: Task): boolean {
   const { toolName, subject, folder, reason, isDestructive, isUndoable } = request
   if (!isDestructive) return true
-  const isAllowed = allowedCalls.some(
+  const isAllowed = task.allowedCalls.some(
     (call) => call.toolName === toolName && call.subject === subject && call.folder === folder,
   )
+  if (isAllowed) grantPermits(request, task)
   const isRunning = isUndoable === true || isAllowed
-  stream.emitOperation(`${isRunning ? 'ℹ️ 无人值守，没有询问' : '⛔ 无人值守，已跳过'}：${reason}`)
+  task.stream.emitOperation(`${isRunning ? 'ℹ️ 无人值守，没有询问' : '⛔ 无人值守，已跳过'}：${reason}`)
   return isRunning
 }
 
