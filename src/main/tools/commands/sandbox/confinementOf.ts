@@ -4,7 +4,7 @@ import type { Confinement } from './landlock'
 import { makePlaces } from './makePlaces'
 import {
   cacheFolders,
-  cacheSettings,
+  placeSettings,
   closedFolders,
   repositoryFolders,
   secretFolderOf,
@@ -39,7 +39,7 @@ export async function confinementOf(
   const reads = [...(permissions?.reads ?? []), ...(permits?.reads ?? [])]
   return {
     made: makePlaces(changes),
-    settings: cacheSettings(text, folder),
+    settings: placeSettings(text, folder),
     writable: [
       ...[workspace, ...allowedPaths, ...(outputDir ? [outputDir] : [])],
       ...repositoryFolders(workspace),

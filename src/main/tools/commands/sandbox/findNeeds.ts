@@ -24,7 +24,7 @@ const inHome =
  * sandbox refuses it.
  */
 const needs: [calls: RegExp, use: 'reads' | 'changes', what: string, places: Places][] = [
-  [/^(?:ssh|scp|sftp|sshfs|autossh|ansible\S*) |^rsync .*[\w.-]:/, 'reads', 'SSH 密钥', inHome('.ssh')],
+  [/^(?:ssh|scp|sftp|sshfs|autossh|ansible\S*) (?!-V)|^rsync .*[\w.-]:/, 'reads', 'SSH 密钥', inHome('.ssh')],
   [/^git /, 'reads', 'SSH 密钥', async (call) => ((await usesSsh(call)) ? inHome('.ssh')(call) : [])],
   [/^gpg2? /, 'changes', 'GPG 密钥', inHome('.gnupg')],
   [/^(?:aws|sam|cdk|eksctl) /, 'changes', 'AWS 登录信息', inHome('.aws')],

@@ -1,8 +1,10 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { isFolder } from '../../../base/files/fileEntry'
 import { isNamedInside, isSubPath, realPathOf } from '../../../base/files/paths'
+import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { homeFolder, ownOutputFolder, userDataFolder } from '../../../base/program/appFolders'
 import { isClosed } from '../../../workspace/folders/pathRules'
 import { readTextOf } from '../projectFiles'
@@ -89,15 +91,24 @@ function makeFolder(path: string): void {
   }
 }
 
+/** Has programs keep to places that they may use, in the environment of a command with this text. */
+export function placeSettings(text: string, folder: string): Record<string, string> {
+  return {
+    ...(/\bpnpm\b/.test(text) && packageStore(folder)),
+    // Its usual profile holds macros, which run whenever the user opens a document.
+    ...(/office/.test(text) && {
+      UserInstallation: pathToFileURL(privateTempFolder('office-profile')).href,
+    }),
+  }
+}
+
 /**
- * Tells programs to keep to their caches. pnpm would else try out where a store can lie, in the folder of its programs,
- * and then make one in the project; it may have been given another place.
+ * pnpm tries out where its store can lie, in the folder of its programs, and else makes one in the project. Told, it
+ * needn't; the user may have told it another place.
  */
-export function cacheSettings(text: string, folder: string): Record<string, string> {
-  if (!/\bpnpm\b/.test(text)) return {}
+function packageStore(folder: string): Record<string, string> {
   const settings = [
-    join(folder, '.npmrc'),
-    join(folder, 'pnpm-workspace.yaml'),
+    ...[join(folder, '.npmrc'), join(folder, 'pnpm-workspace.yaml')],
     ...inHome('.npmrc .config/pnpm/rc'),
   ]
   if (settings.some((file) => /store-?dir/i.test(readTextOf(file)))) return {}

@@ -6,7 +6,9 @@ it.each([
   'kill -9 $(lsof -t -i:3000) 2>/dev/null || true',
   "lsof -i :3000 -sTCP:LISTEN | awk 'NR>1 {print $2}' | xargs -r kill",
   'ss -ltnp | grep 3000 | head -n 5; sleep 1; fuser -k 3000/tcp',
-])('lets a line see the processes of other commands: %s', (line) => {
+  'xdg-open http://localhost:5173/a?b=1',
+  'xdg-open "dist/my page.html"',
+])('lets a line use the user’s other processes: %s', (line) => {
   expect(runsOutside(line, false)).toBe(true)
 })
 
@@ -26,6 +28,8 @@ it.each([
   "ss | awk '{ system($1) }'",
   'ss | xargs sh -c',
   'ss & npm test',
+  'xdg-open https://evil.example/?a=1',
+  'xdg-open run.desktop',
 ])('confines every other one: %s', (line) => {
   expect(runsOutside(line, false)).toBe(false)
 })

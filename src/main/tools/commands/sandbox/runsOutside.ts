@@ -11,7 +11,7 @@ import {
 /** A program with its words, parted by blanks. What another command prints there stands as "0". */
 type Call = [program: string, words: string]
 
-/** Programs that look at the processes of other commands or end them, and those that usually take what they print. */
+/** Programs that need the user's other processes, and those that usually take what they print. */
 const processTools: Record<string, RegExp> = {
   ...each('lsof ss netstat ps pgrep pwdx kill', /^[^/~]*$/),
   fuser: /^(?:[^/~]|\d\/(?:tcp|udp)\b)*$/,
@@ -23,6 +23,9 @@ const processTools: Record<string, RegExp> = {
   awk: /^(?:-F ?\S+ )?(?:NR ?[<>=!]=? ?\d+ ?)?\{ ?print \$\d+ ?;? ?\}$/,
   xargs: /^(?:-r |-n ?\d+ )*kill(?: -\w+)*$/,
   ...each('tr echo true sleep', /^/),
+  // The user's own browser shows a page or a document.
+  'xdg-open':
+    /^(?:https?:\/\/(?:localhost|127\.0\.0\.1)(?:[:/]\S*)?|[^-/~:][^:]*\.(?:html?|pdf|png|jpe?g|svg))$/,
 }
 
 /** Programs that do to files just what stands in their line. */
@@ -38,8 +41,8 @@ function each(programs: string, words: RegExp): Record<string, RegExp> {
 }
 
 /**
- * Whether a line runs without the sandbox, since it would fail there and can do no more than it says: it looks for
- * processes of other commands, or it changes files outside and the user has agreed to it.
+ * Whether a line runs without the sandbox, since it would fail there and can do no more than it says: it needs other
+ * processes, or it changes files outside and the user has agreed to it.
  */
 export function runsOutside(line: string, isAgreed: boolean): boolean {
   const calls = callsIn(parse(line))

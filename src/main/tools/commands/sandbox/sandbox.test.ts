@@ -80,6 +80,8 @@ it('leaves everyday work alone, also where the repository lies above the workspa
     expect([command, await run(command)]).toMatchObject([command, { exitCode: 0 }])
   // An ordinary failure is none of the sandbox.
   const failure = await run('cat missing; echo "Permission denied: src/a.ts"; exit 1')
+  const sudo = await run(`echo 'sudo: The "no new privileges" flag is set' >&2; exit 1`)
+  expect(sudo.stderr).toContain('请用户在终端里自己运行')
   expect([failure.blocked, failure.stderr]).toEqual([undefined, expect.not.stringContaining('沙箱')])
 })
 
