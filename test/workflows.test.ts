@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { WorkflowNode, WorkflowRun } from '../src/shared/hostApi/workflow'
-import { folder, models, page, startChat } from './startChat'
+import { folder, models, page, program, startChat } from './startChat'
 
 startChat()
 
@@ -63,6 +63,16 @@ test('a deletion is asked for, and what fails or is cancelled says so', async ()
   await page.locator('.host-dialog button::-p-text(取消)').click()
   expect(await ended(refused)).toMatchObject({ status: 'failed', error: expect.stringContaining('kept.txt') })
   expect(existsSync(file)).toBe(true)
+
+  const outside = join(program.home, 'outside.txt')
+  writeFileSync(outside, 'x')
+  const command = { command: `rm '${outside}'` }
+  const allowed = await begin([
+    { type: 'tool_call', config: { toolName: 'shell-exec', parameters: command } },
+  ])
+  await page.locator('.host-dialog button::-p-text(运行)').click()
+  expect(await ended(allowed)).toMatchObject({ status: 'completed' })
+  expect(existsSync(outside)).toBe(false)
 
   const failed = await ended(
     await begin([{ type: 'code_exec', config: { code: 'throw new Error("no luck")' } }]),

@@ -9,7 +9,7 @@ import type {
 import { messageOf } from '../../shared/result'
 import { takeTurns } from '../base/processes/takeTurns'
 import { untilStopped } from '../base/processes/untilStopped'
-import type { EarlierCall } from '../tools/registry/types'
+import type { EarlierCall, Permissions } from '../tools/registry/types'
 import { type NodeContext, nodeExecutors, type NodeResult } from './nodeExecutors'
 import { groupsOf, type WorkflowSchedule } from './schedule'
 import { interpolate, variablesOf } from './variables'
@@ -30,6 +30,7 @@ export class WorkflowExecution {
   /** Answer the nodes that wait for the user's input. */
   private readonly waiting: ((input: unknown) => void)[] = []
   private readonly earlierCalls: EarlierCall[] = []
+  private readonly permissions: Permissions = { reads: [], changes: [], hosts: [] }
   private readonly stop = new AbortController()
   private goOn = () => {}
 
@@ -172,7 +173,8 @@ export class WorkflowExecution {
     const { services, model, workspacePath } = this.options
     return executor(config, {
       ...{ variables, services, model, workspacePath },
-      ...{ runId: this.run.id, nodeId: id, signal: this.stop.signal, earlierCalls: this.earlierCalls },
+      ...{ runId: this.run.id, nodeId: id, signal: this.stop.signal },
+      ...{ earlierCalls: this.earlierCalls, permissions: this.permissions },
       waitForHumanInput: (prompt) => this.waitForHumanInput(id, prompt),
     })
   }

@@ -2,7 +2,14 @@ import { messageOf } from '../../shared/result'
 import type { DesktopShell } from '../desktop/DesktopShell'
 import { isSuccess } from '../tools/registry/isSuccess'
 import type { ToolRegistry } from '../tools/registry/ToolRegistry'
-import type { EarlierCall, ConsentRequest, ToolArgs, ToolContext, ToolResult } from '../tools/registry/types'
+import type {
+  ConsentRequest,
+  EarlierCall,
+  Permissions,
+  ToolArgs,
+  ToolContext,
+  ToolResult,
+} from '../tools/registry/types'
 import { withToolTimeout } from '../tools/registry/withToolTimeout'
 import { outputFolderOf } from '../workspace/folders/outputFolder'
 
@@ -19,6 +26,8 @@ export interface CallPlace {
   signal: AbortSignal
   /** The calls of the run so far: what they have made may be deleted without a question. */
   earlierCalls: EarlierCall[]
+  /** What the user has allowed in this run. */
+  permissions: Permissions
 }
 
 export interface ToolOutcome {
@@ -34,7 +43,7 @@ export async function callTool(
   name: string,
   parameters: ToolArgs,
   { toolRegistry, shell }: ToolServices,
-  { runId, nodeId, workspacePath, signal, earlierCalls }: CallPlace,
+  { runId, nodeId, workspacePath, signal, earlierCalls, permissions }: CallPlace,
 ): Promise<ToolOutcome> {
   const tool = toolRegistry.getTool(name)
   if (!tool) throw new Error(`工具 "${name}" 不存在`)
@@ -50,6 +59,7 @@ export async function callTool(
       taskId: runId,
       callId: nodeId,
       earlierCalls,
+      permissions,
     },
     async onChanges(found) {
       changes.push(...found.changes.map(({ path: filePath, backupId }) => ({ filePath, backupId })))
@@ -57,6 +67,8 @@ export async function callTool(
   }
   const question = await tool.consentFor(args, context)
   if (question && !(await isAllowed(question, shell))) throw new Error(`没有得到同意：${question.reason}`)
+  for (const kind of ['reads', 'changes', 'hosts'] as const)
+    permissions[kind].push(...(question?.permits?.[kind] ?? []))
   signal.throwIfAborted()
 
   const timestamp = Date.now()
