@@ -10,7 +10,7 @@ import { RecentList } from './folders/RecentList'
 
 const textFiles = 'txt json js ts jsx tsx html css md py go java rb yaml yml xml csv log'.split(' ')
 
-/** Answers `file.*`: single files that the user opens and saves by a dialog. Answers which of them were the last. */
+/** Registers `file.*`, which opens and saves single files by dialogs. Returns the list of recent files. */
 export function registerFileOperations(
   bridge: Bridge,
   shell: DesktopShell,
@@ -18,7 +18,7 @@ export function registerFileOperations(
 ): RecentList {
   const recent = new RecentList(join(userDataFolder(), 'recent-files.json'))
   const remember = async (path: string) => {
-    await recent.add(path).catch(() => {}) // the log has it, and the file itself is safe
+    await recent.add(path).catch(() => {}) // the error is logged, and the file itself is saved
     redrawMenus()
   }
   const save = async (path: string, content: string) => {

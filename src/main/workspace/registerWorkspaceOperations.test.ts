@@ -57,14 +57,14 @@ beforeEach(() => {
   const choose = () => Promise.resolve(chosen)
   const shell = { windows: () => windows, chooseFolder: choose, chooseFile: choose, chooseSavePath: choose }
   const bridge = new Bridge()
-  const around = { bridge, shell: shell as unknown as DesktopShell, redrawMenus: () => {} }
+  const services = { bridge, shell: shell as unknown as DesktopShell, redrawMenus: () => {} }
   registerWorkspaceOperations(bridge, {
-    ...around,
-    workspaces: new RecentWorkspaces(around),
-    withFolderGrantRetry: createFolderGrant(around.shell),
+    ...services,
+    workspaces: new RecentWorkspaces(services),
+    withFolderGrantRetry: createFolderGrant(services.shell),
     openEditorWindow: () => Promise.resolve({ success: true }),
   })
-  registerFileOperations(bridge, around.shell, () => {})
+  registerFileOperations(bridge, services.shell, () => {})
   ask = (name, ...args) => bridge.answer(windows[0] as unknown as ShellWindow, name, args)
 })
 afterEach(() => {
@@ -83,7 +83,7 @@ const filesIn = (folder: string) =>
       .map((name) => [name, read(`${folder}/${name}`)]),
   )
 
-it('remembers an opened folder everywhere, and tells every window', async () => {
+it('remembers an opened folder and notifies every window', async () => {
   chosen = at('project')
   expect(await ask('workspace.openFolder')).toEqual({ path: chosen, name: 'project' })
   expect(getDefaultWorkspacePath()).toBe(chosen)
@@ -97,13 +97,13 @@ it('remembers an opened folder everywhere, and tells every window', async () => 
   const recent = (await ask('workspace.getRecent')) as { path: string; name: string }[]
   expect(recent).toHaveLength(15)
   expect(recent.slice(0, 2)).toMatchObject([{ path: '/folder-10', name: 'again' }, { path: '/folder-19' }])
-  const told = windows.map(({ sent }) => sent.length)
+  const sentBefore = windows.map(({ sent }) => sent.length)
   await ask('workspace.removeRecent', '/folder-10')
   expect(await ask('workspace.getRecent')).toHaveLength(14)
-  expect(windows.map(({ sent }) => sent.length)).toEqual(told.map((count) => count + 1))
+  expect(windows.map(({ sent }) => sent.length)).toEqual(sentBefore.map((count) => count + 1))
 })
 
-it('makes only a new folder of its own a workspace', async () => {
+it('remembers a new folder as a workspace unless it is hidden or inside another workspace', async () => {
   await ask('workspace.addRecent', at('project'), 'project')
   for (const [parent, name] of [
     ['project', 'part'],
@@ -117,7 +117,7 @@ it('makes only a new folder of its own a workspace', async () => {
   expect(await ask('workspace.getRecent')).toMatchObject([{ name: 'second' }, { name: 'project' }])
 })
 
-it('lists one folder as its user looks at it, hidden files only when they are wanted', async () => {
+it('lists a folder sorted for users, with hidden files only on request', async () => {
   for (const name of ['b10.txt', 'b9.txt', 'A.txt', '.env', '.DS_Store']) write(`project/${name}`, '')
   for (const name of ['build', '.git']) mkdirSync(at(`project/${name}`))
   symlinkSync(at('project'), at('project/loop'))
@@ -132,7 +132,7 @@ it('lists one folder as its user looks at it, hidden files only when they are wa
   expect(await ask('workspace.listFolder', at('missing'))).toMatchObject(missing)
 })
 
-it('never empties, replaces or leaves its folder when it creates or moves', async () => {
+it('never overwrites a file or leaves the folder when it creates or moves', async () => {
   write('project/a.txt', 'kept')
   write('a.txt', 'other')
   expect(await ask('workspace.createFile', at('project'), 'a.txt')).toEqual({
@@ -153,7 +153,7 @@ it('never empties, replaces or leaves its folder when it creates or moves', asyn
   expect([existsSync(at('a.txt')), read('project/inner/a.txt')]).toEqual([false, 'other'])
 })
 
-it('copies a file over a namesake, and onto itself without harm', async () => {
+it('overwrites a file of the same name, and can copy a file onto itself', async () => {
   write('a.txt', 'new')
   write('project/a.txt', 'old')
   expect(await ask('workspace.copyFile', at('a.txt'), at('project'))).toEqual({
@@ -170,7 +170,7 @@ it('copies a file over a namesake, and onto itself without harm', async () => {
   expect(await ask('workspace.copyFile', at('project'), root)).toMatchObject({ success: false })
 })
 
-it('copies files with their places to one another, whatever lies in the folder', async () => {
+it('copies files with their relative paths, whatever the target folder contains', async () => {
   const site = { 'tea/index.html': 'tea', 'tea/css/a.css': 'green', 'coffee/index.html': 'coffee' }
   for (const folder of ['tea/css', 'coffee']) mkdirSync(at(`shop/${folder}`), { recursive: true })
   for (const [place, text] of Object.entries(site)) write(`shop/${place}`, text)
@@ -192,7 +192,7 @@ it('copies files with their places to one another, whatever lies in the folder',
   rmSync(at('project'), { recursive: true })
   mkdirSync(at('project'))
   mkdirSync(at('elsewhere'))
-  symlinkSync(at('elsewhere'), at('project/tea')) // nothing leaves the folder
+  symlinkSync(at('elsewhere'), at('project/tea')) // nothing may be written outside the folder
   write('project/shop', 'a file')
   await copy()
   expect([readdirSync(at('elsewhere')), read('project/shop (2)/tea/css/a.css')]).toEqual([[], 'blue'])
@@ -204,7 +204,7 @@ it('copies files with their places to one another, whatever lies in the folder',
   expect(existsSync(at('gone'))).toBe(false)
 })
 
-it('moves a file beside its namesakes, and never away from its only copy', async () => {
+it('gives a moved file a free name, and never deletes its only copy', async () => {
   const move = (source: string) => ask('workspace.moveFile', at(source), at('project'), true)
   write('project/a.txt', 'old')
   write('a.txt', 'new')
@@ -224,8 +224,8 @@ it('moves a file beside its namesakes, and never away from its only copy', async
   expect([read('b.txt'), read('c.txt')]).toEqual(['only', 'only'])
 })
 
-it('deletes files and folders, but nothing that the user or the program lives in', async () => {
-  // Only asked about: should the rule ever break, this test must not delete them.
+it('deletes files and folders, but none that contain the home folder or the program data', async () => {
+  // Checks only the rule, because a call of `delete` would remove these folders if the rule were broken.
   for (const path of ['/', homedir(), dirname(homedir()), at('user-data'), root])
     expect(mayDelete(path)).toBe(false)
   for (const path of ['', 'project', '.'])
@@ -238,7 +238,7 @@ it('deletes files and folders, but nothing that the user or the program lives in
   expect(readdirSync(root)).toEqual([])
 })
 
-it('reads text, marks what it can not read whole, and saves in the order of the calls', async () => {
+it('reads texts, marks undecodable ones, and saves in the order of the calls', async () => {
   const latin = Uint8Array.from([0x67, 0x72, 0xfc, 0x6e]) // "grün"
   writeFileSync(at('latin.txt'), latin)
   expect(await ask('workspace.readFile', at('latin.txt'))).toMatchObject({ undecodable: true })
@@ -252,7 +252,7 @@ it('reads text, marks what it can not read whole, and saves in the order of the 
   expect(await ask('workspace.readFile', at('a.txt'))).toMatchObject({ content: texts.at(-1) })
 })
 
-it('writes over no text that its user has not seen', async () => {
+it('does not overwrite a text that changed after the user read it', async () => {
   const save = (text: string, replaces?: string) => ask('workspace.writeFile', at('a.txt'), text, replaces)
   write('a.txt', '\uFEFFseen')
   const { version } = (await ask('workspace.readFile', at('a.txt'))) as { version: string }
@@ -283,7 +283,7 @@ it('opens and saves files by dialog', async () => {
   expect(JSON.parse(read('user-data/recent-files.json'))).toMatchObject([{ path: chosen }])
 })
 
-it('sends changes to the window that watches, until it closes', async () => {
+it('sends changes to the watching window until it closes', async () => {
   expect(await ask('workspace.watch', at('missing'))).toBe(false)
   expect(await ask('workspace.watch', at('project'))).toBe(true)
   expect(await ask('workspace.watch', at('project'))).toBe(true)
@@ -296,7 +296,7 @@ it('sends changes to the window that watches, until it closes', async () => {
   expect(windows.map(({ sent }) => sent.length)).toEqual([1, 0])
 })
 
-it('watches a folder that was gone and is back, though a shell still stands in the old one', async () => {
+it('watches a folder that was deleted and created again, even if a process still runs in the old one', async () => {
   const shell = spawn('sleep', ['30'], { cwd: at('project') })
   expect(await ask('workspace.watch', at('project'))).toBe(true)
   rmSync(at('project'), { recursive: true })

@@ -12,13 +12,13 @@ import { copyTogether } from './files/copyTogether'
 import { copyInto, createEmptyFile, createFolder, deleteEntry, moveInto } from './files/entryActions'
 import { readFileTree } from './files/readFileTree'
 import { readFolder } from './files/readFolder'
-import { notePlace, writeNote } from './folders/ownNotes'
-import { absolutePath, placeIn } from './folders/pathRules'
+import { notePath, writeNote } from './folders/ownNotes'
+import { absolutePath, pathOfNewEntry } from './folders/pathRules'
 import { readText } from './files/readText'
 import { textVersion } from './files/textVersion'
 import { ChangedMeanwhile, saveText } from './history/saveText'
 import type { WithFolderGrantRetry } from './folders/folderGrant'
-import { tellsOf, watchFolder } from './watch/watchFolder'
+import { reportsChangesOf, watchFolder } from './watch/watchFolder'
 import { WindowWatches } from './watch/WindowWatches'
 import type { RecentWorkspaces } from './folders/RecentWorkspaces'
 import { FolderSearch } from './search/FolderSearch'
@@ -34,7 +34,7 @@ interface Services {
   openEditorWindow: WorkspaceApi['openEditorWindow']
 }
 
-/** Answers how to end what runs for the page. */
+/** Registers `workspace.*`. Returns a function that stops the search threads. */
 export function registerWorkspaceOperations(bridge: Bridge, services: Services): () => void {
   const search = new FolderSearch()
   const names = new FileNames()
@@ -68,7 +68,7 @@ function folders({ shell, workspaces }: Services) {
   } satisfies PartOf<'workspace'>
 }
 
-/** What the program notes in a folder of the user's, for whoever opens it elsewhere. */
+/** The folder in a workspace for the program's own files, which move with the project. */
 const notes = '.rezazevar'
 
 function files({ workspaces, withFolderGrantRetry }: Services) {
@@ -95,7 +95,7 @@ function files({ workspaces, withFolderGrantRetry }: Services) {
       }
     },
     readNote: async (folder, name) => {
-      const path = notePlace(absolutePath(folder), notes, basename(name))
+      const path = notePath(absolutePath(folder), notes, basename(name))
       const read = () => readText(path)
       const { content } = await withFolderGrantRetry('读取文件时需要访问该文件夹', path, read)
       return content
@@ -107,13 +107,13 @@ function files({ workspaces, withFolderGrantRetry }: Services) {
       }),
     createFile: (folder, name) =>
       answered(async () => {
-        const path = placeIn(folder, name)
+        const path = pathOfNewEntry(folder, name)
         await withFolderGrantRetry('创建文件时需要访问该文件夹', path, () => createEmptyFile(path))
         return { path }
       }),
     createDir: (parent, name) =>
       answered(async () => {
-        const path = placeIn(parent, name)
+        const path = pathOfNewEntry(parent, name)
         await stat(absolutePath(parent))
         if (await createFolder(path)) await workspaces.rememberNewFolder(path)
         return { path }
@@ -164,11 +164,11 @@ function searching(bridge: Bridge, search: FolderSearch, names: FileNames) {
     replaceAllFiles: (root, paths, options) =>
       answered(() => replaceAllFiles(absolutePath(root), paths, options, nextReplaced())),
     undoReplace: async () =>
-      (await replaced.get(bridge.callingWindow()!)?.putBack()) ?? { restoredCount: 0, errorCount: 0 },
+      (await replaced.get(bridge.callingWindow()!)?.restore()) ?? { restoredCount: 0, errorCount: 0 },
   } satisfies PartOf<'workspace'>
 }
 
-const lookAgainMs = 1000
+const pollMs = 1000
 
 function watching(bridge: Bridge) {
   const watches = new WindowWatches()
@@ -178,12 +178,12 @@ function watching(bridge: Bridge) {
       const window = bridge.callingWindow()
       const file = absolutePath(path)
       if (!window || window.isClosed) return
-      if (watchedFolder && tellsOf(absolutePath(watchedFolder), file)) return
+      if (watchedFolder && reportsChangesOf(absolutePath(watchedFolder), file)) return
       followed.start(window, path, () => {
-        const tell = () => bridge.send(window, 'workspace', 'onFollowedChanged', path)
-        // Looks now and then: a build removes the folder of its files and makes it anew, which ends every other watch.
-        watchFile(file, { interval: lookAgainMs, persistent: false }, tell)
-        return () => unwatchFile(file, tell)
+        const notify = () => bridge.send(window, 'workspace', 'onFollowedChanged', path)
+        // Polls the file, because other watches end when a build deletes and creates its folder again.
+        watchFile(file, { interval: pollMs, persistent: false }, notify)
+        return () => unwatchFile(file, notify)
       })
     },
     unfollowFile: (path) => {
@@ -200,7 +200,7 @@ function watching(bridge: Bridge) {
           'onFileChanged',
           ...changes.map((change) => ({ workspacePath: folder, ...change })),
         )
-      // While a shell stands in a folder, its end isn't told.
+      // The system doesn't report that a folder was deleted while a process still runs in it.
       if (!existsSync(absolutePath(folder))) watches.stop(window, folder)
       try {
         watches.start(window, folder, (onEnd) => watchFolder(absolutePath(folder), { onChanges, onEnd }))

@@ -9,33 +9,33 @@ import { messageOf } from '../../shared/result'
 import { mayRunProgramsOf, trustIn } from './trust/trust'
 import { withoutPrograms } from './trust/withoutPrograms'
 
-/** A repository may have very many changes. */
+/** High enough for a repository with very many changes. */
 const MOST_OUTPUT = 100_000_000
 const LONGEST_ERROR = 400
 const LOCK_PAUSES_MS = [50, 150, 400, 1000]
 
 const environment = {
-  GIT_OPTIONAL_LOCKS: '0', // looking changes nothing, or whoever watches the folder would look again
-  GIT_TERMINAL_PROMPT: '0', // nobody would see the question
+  GIT_OPTIONAL_LOCKS: '0', // reading the state must not write files, or folder watchers would trigger another read
+  GIT_TERMINAL_PROMPT: '0', // there is no terminal that could show a question
 }
 
 /**
- * A path as git is to read it, letter by letter: a file may be called "[id].ts". The variable that says so for a whole
- * call would reach the project's hooks, whose own patterns then match nothing.
+ * Returns a pathspec that git doesn't treat as a pattern, since a file may be called "[id].ts". The environment
+ * variable with this effect would also apply to the project's hooks and break their patterns.
  */
 export const literalPath = (path: string) => `:(literal)${path}`
 
 interface GitOptions extends Pick<RunOptions, 'env' | 'input' | 'timeoutMs' | 'signal' | 'onOutput'> {
   folder?: string
-  /** The files that the command is about. */
+  /** The files that the command applies to. */
   paths?: Iterable<string>
-  /** The user or the agent changes something: the repository's hooks and filters belong to that. */
+  /** Whether the command changes something. Only then may the repository's hooks and filters run. */
   isChange?: boolean
 }
 
 /**
- * Runs git and answers what it prints. Throws what it says of a failure. Another program that so much as looks at the
- * files may hold git's index for a moment: that is waited for.
+ * Runs git and returns its output; throws git's error message. Retries if another program has locked the index for a
+ * moment, which even reading the state can do.
  */
 export async function runGit(args: string[], options?: GitOptions): Promise<string> {
   for (const pause of LOCK_PAUSES_MS) {
@@ -55,43 +55,52 @@ async function runOnce(
 ): Promise<string> {
   const proxy = proxyAddress()
   const isTrusted = folder === undefined || (await (isChange ? mayRunProgramsOf(folder) : trustIn(folder)))
-  const settings = [...ownSettings, ...(proxy ? [`http.proxy=${proxy}`] : [])]
+  const settings = [...safeSettings, ...(proxy ? [`http.proxy=${proxy}`] : [])]
   if (isTrusted) return call(args, settings, { folder, ...options })
-  const listed = await call(['config', '--list', '--show-scope', '--name-only', '-z'], ownSettings, {
+  const listed = await call(['config', '--list', '--show-scope', '--name-only', '-z'], safeSettings, {
     folder,
   })
   const at = args.findIndex((_, index) => args[index] !== '-c' && args[index - 1] !== '-c')
   const name = args[at] ?? ''
-  if (/\0core\.worktree(?:\0|$)/.test(listed)) await refuseElsewhere(folder)
+  if (/\0core\.worktree(?:\0|$)/.test(listed)) await refuseOtherWorkTree(folder)
   if (isChange) await refuseHooks(name, folder)
-  // Looking into a submodule would run what its own settings name.
+  // Reading a submodule's state would run programs that its own settings name.
   const isRecursive = name === 'status' || name === 'diff'
   const quiet = isRecursive ? args.toSpliced(at + 1, 0, '--ignore-submodules=dirty') : args
   return call(quiet, [...settings, ...withoutPrograms(listed, isChange)], { folder, ...options })
 }
 
-/** A repository may say that its files lie elsewhere, such as in the user's home folder: a change would replace them. */
-async function refuseElsewhere(folder: string): Promise<void> {
-  const top = (await call(['rev-parse', '--show-toplevel'], ownSettings, { folder })).trimEnd()
+/**
+ * Throws if the repository's settings place its files elsewhere, such as in the home folder: a change would overwrite
+ * files there.
+ */
+async function refuseOtherWorkTree(folder: string): Promise<void> {
+  const top = (await call(['rev-parse', '--show-toplevel'], safeSettings, { folder })).trimEnd()
   if (!existsSync(join(top, '.git'))) throw new Error(`这个仓库要改动别处的文件夹：${top}`)
 }
 
-/** What a commit must pass, or what a push sends along. */
+/** Hooks that can stop or extend a commit or push. */
 const hooks: Record<string, string[]> = {
   commit: ['pre-commit', 'prepare-commit-msg', 'commit-msg'],
   push: ['pre-push'],
 }
 
-/** Hooks don't run without trust, and leaving them out could send off half of a change. */
+/**
+ * Throws if the command would need hooks, which an untrusted repository may not run. Without them, it could do only
+ * half.
+ */
 async function refuseHooks(name: string, folder: string): Promise<void> {
   if (!hooks[name]) return
-  const place = (await call(['rev-parse', '--git-path', 'hooks'], ownSettings, { folder })).trimEnd()
+  const place = (await call(['rev-parse', '--git-path', 'hooks'], safeSettings, { folder })).trimEnd()
   const hook = hooks[name].find((hook) => isProgram(resolve(folder, place, hook)))
   if (hook) throw new Error(`这个仓库带有自己的程序（${hook}）。请先在“问题”面板里信任这个文件夹`)
 }
 
-/** A repository's settings may name a program in the first; files of a project may look like a repository. */
-const ownSettings = ['core.fsmonitor=false', 'safe.bareRepository=explicit']
+/**
+ * The first setting could name a program to run; the second prevents ordinary project files from acting as a
+ * repository.
+ */
+const safeSettings = ['core.fsmonitor=false', 'safe.bareRepository=explicit']
 
 async function call(
   args: string[],
@@ -110,13 +119,13 @@ async function call(
     throw isAbsent(error) ? new Error('没有找到 git，请先安装它') : error
   })
   if (exitCode === 0) return stdout
-  const said = ended === 'exit' ? withoutHints(stderr) || withoutHints(stdout) : endings[ended]
-  throw new Error(said || `git 失败（${exitCode}）`)
+  const message = ended === 'exit' ? withoutHints(stderr) || withoutHints(stdout) : endings[ended]
+  throw new Error(message || `git 失败（${exitCode}）`)
 }
 
 const endings: Record<string, string> = { timeout: 'git 超时', output: 'git 的输出过长', abort: '已取消' }
 
-/** Hints tell how to go on at a command line; each report of progress is written over the last. */
+/** Removes hints for command-line users, and all progress reports except the last. */
 const withoutHints = (text: string): string =>
   text
     .replace(/[^\n]*\r(?!\n)/g, '')

@@ -3,7 +3,7 @@ import { documentsWorkspace } from '../../workspace/folders/defaultWorkspace'
 import { isFolder } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
-import { isClosed, mayBeWorkedIn } from '../../workspace/folders/pathRules'
+import { isClosed, canBeWorkspace } from '../../workspace/folders/pathRules'
 import { foldersNamedIn } from './foldersNamedIn'
 
 const timeoutMs = 300_000
@@ -47,7 +47,7 @@ export async function askForWorkspace(
     const chosen =
       options[answer.choiceIndex] ?? (isFolder(typed) ? undefined : offeredFolderIn(typed, options))
     if (chosen) return chosen
-    if (isFolder(typed) && mayBeWorkedIn(typed)) return typed
+    if (isFolder(typed) && canBeWorkspace(typed)) return typed
     problem = problemOf(typed)
   }
 }

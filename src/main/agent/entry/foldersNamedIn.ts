@@ -1,7 +1,7 @@
 import { dirname, resolve, sep } from 'node:path'
 import { isFile, isFolder } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
-import { mayBeWorkedIn } from '../../workspace/folders/pathRules'
+import { canBeWorkspace } from '../../workspace/folders/pathRules'
 
 const quotedPath = /["'`“「]((?:~|[A-Za-z]:)?[\\/][^"'`”」\n]+)["'`”」]/g
 const barePath = /(?<![\w:/\\.~-])(?:~|[A-Za-z]:)?[\\/][^\s"'`“”「」<>|*?，。；：！？、（）()]+/g
@@ -28,7 +28,7 @@ export function foldersNamedIn(goal: string): string[] {
   const quoted = [...text.matchAll(quotedPath)].map((match) => match[1] ?? '')
   const bare = [...text.replace(quotedPath, ' ').matchAll(barePath)].map((match) => match[0])
   const folders = [...quoted, ...bare].map(existingFolder).filter((folder) => folder !== undefined)
-  return [...new Set(folders.map(projectFolderOf))].filter(mayBeWorkedIn)
+  return [...new Set(folders.map(projectFolderOf))].filter(canBeWorkspace)
 }
 
 /** Chinese text often follows a path without a blank. */

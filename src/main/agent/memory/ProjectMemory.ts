@@ -2,7 +2,7 @@ import { basename, dirname, resolve } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import type { RecentWorkspace, Workspace } from '../../../shared/hostApi/workspace'
 import { isFolder } from '../../base/files/fileEntry'
-import { mayBeWorkedIn } from '../../workspace/folders/pathRules'
+import { canBeWorkspace } from '../../workspace/folders/pathRules'
 import { projectRootOf } from '../../workspace/locate/projectRootOf'
 import { MemoryList } from './MemoryList'
 
@@ -27,7 +27,7 @@ export class ProjectMemory {
   async record(places: (string | undefined)[]): Promise<void> {
     const path = places
       .flatMap((place) => (place ? folderOf(place) : []))
-      .find((folder) => isFolder(folder) && mayBeWorkedIn(folder))
+      .find((folder) => isFolder(folder) && canBeWorkspace(folder))
     if (!path) return
     const record = { name: basename(path), path, lastUsedAt: new Date().toISOString() }
     await this.projects.change((known) => [...known.filter((project) => project.path !== path), record])

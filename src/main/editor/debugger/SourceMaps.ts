@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { decode, type SourceMapMappings } from '@jridgewell/sourcemap-codec'
 import { isRecord, listOf, parseRecord } from '../../../shared/record'
 import { realPathOf } from '../../base/files/paths'
-import { NEVER_KEPT } from '../../workspace/folders/skippedFolders'
+import { PACKAGES_AND_CACHES } from '../../workspace/folders/skippedFolders'
 
 /** Lines and columns count from 0. */
 export interface CodePlace {
@@ -105,7 +105,7 @@ async function findCompiled(top: string): Promise<string[]> {
   for (let at = 0; at < folders.length && at < mostFolders; at++) {
     const folder = folders[at]!
     for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-      if (entry.isDirectory() && !NEVER_KEPT.has(entry.name)) folders.push(join(folder, entry.name))
+      if (entry.isDirectory() && !PACKAGES_AND_CACHES.has(entry.name)) folders.push(join(folder, entry.name))
       else if (/\.[cm]?js\.map$/.test(entry.name))
         found.push(join(folder, entry.name.slice(0, -'.map'.length)))
     }

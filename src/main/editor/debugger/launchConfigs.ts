@@ -6,7 +6,7 @@ import { isRecord, listOf } from '../../../shared/record'
 import { answered, failure } from '../../../shared/result'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { textOf } from '../../workspace/files/textFormat'
-import { notePlace } from '../../workspace/folders/ownNotes'
+import { notePath } from '../../workspace/folders/ownNotes'
 import { saveText } from '../../workspace/history/saveText'
 import { fillVariables } from './launchVariables'
 
@@ -39,7 +39,7 @@ export async function addLaunchConfigs(
   configs: LaunchConfig[],
 ): ReturnType<DebugApi['addLaunchConfigs']> {
   return answered(async () => {
-    const path = notePlace(folder, '.vscode', 'launch.json')
+    const path = notePath(folder, '.vscode', 'launch.json')
     let text = (await textAt(path)) ?? emptyFile
     configsIn(text)
     const hasList = Array.isArray((parse(text) as Record<string, unknown>).configurations)

@@ -56,7 +56,7 @@ function watching(bridge: Bridge, done: (action: () => Promise<unknown>) => Prom
       bridge.send(window, 'fsBridge', 'onFileChanged', { path, type, event })
     }
     watches.start(window, folder, (onEnd) =>
-      watchFolder(root, { onChanges: (changes) => changes.forEach(onChange), onEnd, everything: true }),
+      watchFolder(root, { onChanges: (changes) => changes.forEach(onChange), onEnd, withGenerated: true }),
     )
   }
   return {

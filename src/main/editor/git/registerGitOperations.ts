@@ -6,7 +6,7 @@ import type { PartOf } from '../../../shared/hostApi/hostApi'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { DesktopShell } from '../../desktop/DesktopShell'
-import { absolutePath, placeIn } from '../../workspace/folders/pathRules'
+import { absolutePath, pathOfNewEntry } from '../../workspace/folders/pathRules'
 import { literalPath, runGit } from '../../workspace/runGit'
 import { refuseMarkedConflicts } from './refuseMarkedConflicts'
 import {
@@ -225,7 +225,7 @@ async function clone(
   if (!parent) return { canceled: true as const }
   const last = address.split(/[/\\:]/).findLast(Boolean) ?? ''
   const name = last.replace(/\.git$/, '') || 'repo'
-  const path = placeIn(parent, name)
+  const path = pathOfNewEntry(parent, name)
   let said = ''
   const onOutput = (text: string) => {
     said = (said + text).slice(-200)

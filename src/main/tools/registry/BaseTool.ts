@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import type { BackupDiff } from '../../../shared/agent/work'
 import { isRecord } from '../../../shared/record'
 import { expandHomePath } from '../../base/files/paths'
-import { startOfPath } from '../../workspace/folders/pathRules'
+import { folderOfRelativePath } from '../../workspace/folders/pathRules'
 import { getToolNotes } from './toolExamples'
 import { FILE_WRITE_TOOLS } from './toolNames'
 import type {
@@ -78,7 +78,9 @@ export abstract class BaseTool {
   effects(args: ToolArgs, context: ToolContext): CallEffects {
     const file = FILE_WRITE_TOOLS.has(this.name) && (args.path ?? args.filePath ?? args.file)
     const writes =
-      typeof file === 'string' ? [resolve(startOfPath(file, context, 'write'), expandHomePath(file))] : []
+      typeof file === 'string'
+        ? [resolve(folderOfRelativePath(file, context, 'write'), expandHomePath(file))]
+        : []
     return { ...NO_EFFECTS, writes, mayWriteAnything: true, usesNetwork: true }
   }
 

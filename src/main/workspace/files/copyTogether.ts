@@ -6,18 +6,18 @@ import { isNamedInside, isSubPath } from '../../base/files/paths'
 import { copyInto, isCopy } from './entryActions'
 
 /**
- * Copies files with their places to one another, so that a page finds its pictures. Where something else has one of the
- * places, all go into a folder of their own.
+ * Copies files and keeps their paths relative to one another, so that a copied page still finds its pictures. If a
+ * different file already exists at one of the target paths, all files are copied into a new subfolder.
  */
 export async function copyTogether(sources: readonly string[], folder: string): Promise<CopiedTogether> {
-  await stat(folder) // one that has gone is not brought back
-  const outside = sources.filter((source) => !isSubPath(folder, source)) // whatever links call it
+  await stat(folder) // throws if the folder no longer exists, instead of creating it again
+  const outside = sources.filter((source) => !isSubPath(folder, source)) // resolves links
   const common = commonFolder(outside)
   const files = outside.map((source) => ({
     source,
     place: common ? relative(common, source) : basename(source),
   }))
-  const home = common && files.length > 1 ? await freeHome(files, folder, basename(common)) : folder
+  const home = common && files.length > 1 ? await freeTargetFolder(files, folder, basename(common)) : folder
   const failed: CopiedTogether['failed'] = []
   for (const { source, place } of files)
     try {
@@ -30,7 +30,7 @@ export async function copyTogether(sources: readonly string[], folder: string): 
   return { ownFolder: home === folder ? undefined : basename(home), failed }
 }
 
-/** The lowest one that holds them all. A whole disk is none. */
+/** Returns the deepest folder that contains all files; undefined if that is the root of a disk. */
 function commonFolder([first = '', ...others]: readonly string[]): string | undefined {
   let folder = dirname(first)
   while (!others.every((path) => isNamedInside(folder, path)) && dirname(folder) !== folder)
@@ -43,7 +43,7 @@ interface PlacedFile {
   place: string
 }
 
-async function freeHome(files: PlacedFile[], folder: string, name: string): Promise<string> {
+async function freeTargetFolder(files: PlacedFile[], folder: string, name: string): Promise<string> {
   const fits = async (home: string) => {
     for (const { source, place } of files)
       if (!(await isFreeFor(source, join(home, place), folder))) return false
@@ -56,7 +56,7 @@ async function freeHome(files: PlacedFile[], folder: string, name: string): Prom
   }
 }
 
-/** Also where it was copied before; not where a link leads out of the folder. */
+/** Whether the target doesn't exist or is already a copy of the source. False if a link leads out of the folder. */
 async function isFreeFor(source: string, target: string, folder: string): Promise<boolean> {
   if (!isSubPath(folder, target)) return false
   try {

@@ -1,12 +1,12 @@
 const UNITS = 0x10000
-/** Codes of four bytes stand in one order for the characters that no two bytes stand for. */
+/** The number of four-byte codes for characters below U+10000; the others have codes of one or two bytes. */
 const FOUR_BYTE_UNITS = 39_420
-/** Where in that order those begin that take two units of a text. */
+/** The index of the four-byte code of U+10000, the first character that takes two UTF-16 units. */
 const FIRST_PAIR = 189_000
 
 let codes: Uint32Array | undefined
 
-/** The text in the encoding of older Chinese programs: GBK, with four bytes for what that lacks. */
+/** Encodes a text as GB18030: the GBK of older Chinese programs, with four-byte codes for all other characters. */
 export function encodeGb18030(text: string): Buffer {
   codes ??= readCodes()
   const bytes = Buffer.allocUnsafe(text.length * 4)
@@ -25,7 +25,7 @@ export function encodeGb18030(text: string): Buffer {
   return bytes.subarray(0, length)
 }
 
-/** Node reads the encoding but doesn't write it: the table is what it reads, turned round. */
+/** Builds the encoding table by decoding every code, because Node can decode GB18030 but not encode it. */
 function readCodes(): Uint32Array {
   const decoder = new TextDecoder('gb18030')
   const found = new Uint32Array(UNITS)
@@ -33,7 +33,7 @@ function readCodes(): Uint32Array {
   for (let index = 0; index < FOUR_BYTE_UNITS; index++) writeFourBytes(long, index * 4, index)
   const longOnes = decoder.decode(long)
   for (let at = 0; at < longOnes.length; at++) found[longOnes.charCodeAt(at)] = long.readUInt32BE(at * 4)
-  // Where two codes stand for one character, the lower one comes last and counts.
+  // Where two codes stand for one character, the lower code is written last and is used.
   const short: number[] = []
   for (let first = 0xfe; first > 0x80; first--)
     for (let second = 0xfe; second >= 0x40; second--) if (second !== 0x7f) short.push(first, second)

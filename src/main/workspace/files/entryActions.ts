@@ -9,14 +9,14 @@ export async function createEmptyFile(path: string): Promise<void> {
   })
 }
 
-/** Answers whether the folder is new. */
+/** Creates a folder with its parents, and returns whether it is new. */
 export async function createFolder(path: string): Promise<boolean> {
   return (await mkdir(path, { recursive: true })) !== undefined
 }
 
 /**
- * Copies a file into a folder under its own name and answers its new path. A file of that name is replaced, or with
- * `keepsBoth` the copy gets a number.
+ * Copies a file into a folder under its own name and returns the new path. An existing file of that name is
+ * overwritten, or with `keepsBoth` the copy gets a number.
  */
 export async function copyInto(source: string, folder: string, keepsBoth = false): Promise<string> {
   const target = await targetOf(source, folder)
@@ -28,11 +28,11 @@ export async function copyInto(source: string, folder: string, keepsBoth = false
 
 async function copyBeside(source: string, target: string): Promise<string> {
   const { dir, name, ext } = parse(target)
-  const taken = new Set((await readdir(dir)).map(folded))
+  const taken = new Set((await readdir(dir)).map(foldCase))
   for (let number = 1; ; number++) {
     const path = number === 1 ? target : join(dir, `${name} (${number})${ext}`)
-    if (taken.has(folded(basename(path)))) {
-      if (await isCopy(source, path)) return path // it was copied before
+    if (taken.has(foldCase(basename(path)))) {
+      if (await isCopy(source, path)) return path // an earlier copy
       continue
     }
     try {
@@ -44,12 +44,12 @@ async function copyBeside(source: string, target: string): Promise<string> {
   }
 }
 
-/** Many systems take names that differ only in this for the same. */
-const folded = (name: string): string => name.normalize().toLowerCase()
+/** Normalizes a name for comparison: many file systems ignore case and Unicode normalization. */
+const foldCase = (name: string): string => name.normalize().toLowerCase()
 
 /**
- * `moved` is false when the file was there already, or its source could not be removed. With `keepsBoth` the name is a
- * free one; the source goes only once another file holds all that it does.
+ * Moves a file into a folder. `moved` is false if the file was already there or its source couldn't be removed. With
+ * `keepsBoth` the file gets a free name. The source is removed only once the copy has the same content.
  */
 export async function moveInto(
   source: string,
@@ -62,7 +62,7 @@ export async function moveInto(
     await copyFile(source, path, constants.COPYFILE_EXCL).catch((error: NodeJS.ErrnoException) => {
       throw error.code === 'EEXIST' ? new Error(`目标文件夹中已存在同名文件：${basename(path)}`) : error
     })
-  const isWhole = await isCopy(source, path) // whoever writes to the source may have gone on
+  const isWhole = await isCopy(source, path) // another program may have changed the source meanwhile
   const moved =
     isWhole &&
     (await unlink(source).then(
@@ -72,7 +72,7 @@ export async function moveInto(
   return { path, moved }
 }
 
-/** Whether both hold the same. What can't be read is no copy. */
+/** Whether both files have the same content; false if one can't be read. */
 export async function isCopy(source: string, path: string): Promise<boolean> {
   try {
     const [{ size }, copy] = await Promise.all([stat(source), stat(path)])
@@ -97,7 +97,7 @@ async function targetOf(source: string, folder: string): Promise<string> {
 }
 
 async function isSameFile(source: string, target: string): Promise<boolean> {
-  const exactly = { bigint: true } as const // rounded, two files' numbers may be the same
+  const exactly = { bigint: true } as const // as ordinary numbers, large inode numbers are rounded and could look equal
   const [from, to] = await Promise.all([stat(source, exactly), stat(target, exactly).catch(() => undefined)])
   return to !== undefined && from.ino === to.ino && from.dev === to.dev
 }

@@ -1,6 +1,6 @@
 type LineEnd = '\n' | '\r\n'
 
-/** The line end that a text mostly has, as its beginning shows. */
+/** Returns the line end that most lines at the beginning of a text have. */
 export function lineEndOf(text: string): LineEnd {
   const beginning = text.slice(0, 100_000)
   const all = beginning.split('\n').length - 1
@@ -17,7 +17,7 @@ export function indentOf(line: string): string {
   return /^[ \t]*/.exec(line)![0]
 }
 
-/** Gives a line end to lines that lack one because they stood last, and the last line the end that is wanted. */
+/** Joins lines, adding missing line ends. `endsWithLineEnd` says whether the last line gets one. */
 export function joinLines(lines: readonly string[], lineEnd: LineEnd, endsWithLineEnd: boolean): string {
   const text = lines.map((line) => (line.endsWith('\n') ? line : line + lineEnd)).join('')
   return endsWithLineEnd ? text : text.replace(/\r?\n$/, '')

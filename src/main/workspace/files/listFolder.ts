@@ -4,18 +4,21 @@ import { join } from 'node:path'
 import { SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
 
 interface FolderList {
-  /** All entries found, of which `entries` holds the first ones. */
+  /** The number of all entries found; `entries` holds the first ones of them. */
   total: number
   entries: string[]
 }
 
-/** Lists level by level, so that a short list shows the whole folder's shape. Links are not entered. */
+/**
+ * Lists a folder level by level, so that a short list still shows the whole folder's structure. Links are not
+ * followed.
+ */
 export async function listFolder(options: {
   folder: string
-  /** Levels below the folder; with 1 nothing is skipped. */
+  /** How many levels to list. With 1, all entries are listed, generated folders too. */
   depth: number
   limit: number
-  /** Is asked about paths relative to the folder, with "/" between their parts. */
+  /** Whether to leave out an entry. The path is relative to the folder, with "/" as separator. */
   ignored: (path: string) => boolean
   signal?: AbortSignal
 }): Promise<FolderList> {
@@ -45,6 +48,6 @@ async function readSorted(folder: string, required: boolean): Promise<Dirent[]> 
     return entries.sort((a, b) => (a.name < b.name ? -1 : 1))
   } catch (error) {
     if (required) throw error
-    return [] // a folder that may not be read, or that went meanwhile
+    return [] // a subfolder that can't be read, or was deleted meanwhile
   }
 }

@@ -2,7 +2,7 @@ import { open } from 'node:fs/promises'
 import { requireFile } from './requireFile'
 import { textOf } from './textFormat'
 
-/** The first characters of a file, however long it is; empty when it can't be read. */
+/** Returns the first characters of a file; an empty text if it can't be read. */
 export async function readBeginning(path: string, length: number): Promise<string> {
   try {
     await requireFile(path)
@@ -14,6 +14,6 @@ export async function readBeginning(path: string, length: number): Promise<strin
       await file.close()
     }
   } catch {
-    return '' // there is no such file, or it may not be read
+    return '' // the file doesn't exist or can't be read
   }
 }

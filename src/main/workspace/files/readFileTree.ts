@@ -3,9 +3,9 @@ import type { FileTreeNode } from '../../../shared/hostApi/workspace'
 import { readFolder } from './readFolder'
 
 const mostInFolder = 500
-/** Folders below the one that was asked for. */
+/** Levels below the requested folder. */
 const deepestLevel = 5
-/** More would neither reach the page in time nor be looked through. */
+/** Limits the size of the answer: the page couldn't show more in time. */
 const mostInTree = 50_000
 const readAtOnce = 32
 
@@ -14,7 +14,7 @@ interface Place {
   children: FileTreeNode[]
 }
 
-/** What lies below a folder; empty when it can't be read. Links to folders are shown but not followed. */
+/** Returns the tree below a folder; empty if it can't be read. Links to folders are shown but not followed. */
 export async function readFileTree(folder: string): Promise<FileTreeNode[]> {
   const root: Place = { path: folder, children: [] }
   let level = [root]
@@ -31,7 +31,7 @@ export async function readFileTree(folder: string): Promise<FileTreeNode[]> {
   return root.children
 }
 
-/** Lists a folder, and answers the folders in it that can be gone into. */
+/** Adds a folder's entries to its `children`, and returns the subfolders that are to be read next. */
 async function fill({ path: parent, children }: Place): Promise<Place[]> {
   const read = await readFolder(parent).catch(() => undefined)
   if (!read) return []

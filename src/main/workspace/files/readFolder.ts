@@ -6,11 +6,11 @@ import { isKeptByPrograms, isShown } from '../folders/skippedFolders'
 const { compare } = new Intl.Collator(undefined, { numeric: true })
 
 interface ReadFolder extends FolderContent {
-  /** Those of the folders that are links to one. */
+  /** The names in `folders` that are links. */
   links: Set<string>
 }
 
-/** What lies in one folder, for the user's eyes. */
+/** Lists one folder for the page: folders and files, each sorted by name. */
 export async function readFolder(folder: string, withHidden = false): Promise<ReadFolder> {
   const isListed = withHidden ? (name: string) => !isKeptByPrograms(name) : isShown
   const read: ReadFolder = { folders: [], files: [], links: new Set() }
@@ -24,12 +24,12 @@ export async function readFolder(folder: string, withHidden = false): Promise<Re
     ;(leadsToFolder ? read.folders : read.files).push(name)
     if (leadsToFolder) read.links.add(name)
   }
-  // Of a large folder the plain order, found first, saves half the time.
+  // In large folders, sorting by code units first halves the time of the collator's sort.
   for (const names of [read.folders, read.files]) names.sort().sort(compare)
   return read
 }
 
 async function followed(folder: string, name: string) {
-  const target = await stat(join(folder, name)).catch(() => undefined) // it leads nowhere
+  const target = await stat(join(folder, name)).catch(() => undefined) // undefined for a broken link
   return { name, leadsToFolder: target?.isDirectory() ?? false }
 }

@@ -6,15 +6,15 @@ const LINE_FEED = 10
 
 interface LineRange {
   totalLines: number
-  /** The lines asked for, as the file has them, with their line ends. */
+  /** The requested lines with their line ends; shorter than `length` if they exceed `maxLength`. */
   content: string
-  /** How long they are, also when that is more than `content` holds. */
+  /** The number of characters in all requested lines. */
   length: number
-  /** How they are written; missing when they show only in part. */
+  /** The encoding of the lines; undefined if some bytes couldn't be decoded. */
   encoding?: TextFormat['encoding']
 }
 
-/** Reads `count` lines from line `start` on, piece by piece: a log may be larger than the memory. */
+/** Reads `count` lines beginning with line `start`. The file is streamed, since a log may be larger than the memory. */
 export async function readLineRange(options: {
   path: string
   start: number
@@ -24,7 +24,7 @@ export async function readLineRange(options: {
 }): Promise<LineRange> {
   const { path, start, count, maxLength, signal } = options
   const format = formatOf(await markOf(path))
-  // Its lines don't end with the byte that ends all others, so it goes on as UTF-8.
+  // UTF-16 has no single byte for a line end, so it is converted to UTF-8 first.
   const utf16 = format.encoding.startsWith('UTF-16') ? decoderOf(format) : undefined
   const parts: Buffer[] = []
   let length = 0
@@ -68,7 +68,7 @@ async function markOf(path: string): Promise<Buffer> {
   }
 }
 
-/** Every byte but those that continue a character. */
+/** Counts the characters of a UTF-8 text: every byte except continuation bytes. */
 function countCharacters(bytes: Buffer): number {
   let count = 0
   for (let index = 0; index < bytes.length; index++) if ((bytes[index]! & 0xc0) !== 0x80) count++

@@ -5,14 +5,14 @@ import { decodeText, encodingName } from './textFormat'
 
 const largestFile = 50_000_000
 
-/** `undecodable`: the text shows only a part of the bytes, and saving it would destroy the file. */
+/** `undecodable` means that some bytes couldn't be decoded, so saving `content` would damage the file. */
 interface FileText {
   content: string
   encoding?: string
   undecodable?: true
 }
 
-/** A file's text as it is shown to the user. */
+/** Reads a text file for the editor. */
 export async function readText(path: string): Promise<FileText> {
   const found = await stat(path)
   if (!found.isFile()) throw new Error(`不是文件：${path}`) // a device or pipe may have no end
@@ -22,7 +22,7 @@ export async function readText(path: string): Promise<FileText> {
   return format ? { content: text, encoding: encodingName(format) } : { content: text, undecodable: true }
 }
 
-/** What a file holds; undefined when there is none. */
+/** Returns a file's content; undefined if the file doesn't exist. */
 export async function readBytes(path: string): Promise<Buffer | undefined> {
   if (!(await lstat(path).catch(ignoreAbsent))) return undefined
   await requireFile(path)

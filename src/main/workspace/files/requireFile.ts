@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 
-/** Reading a pipe or a device could wait for ever. */
+/** Throws unless the path is a regular file: reading a pipe or a device could block forever. */
 export async function requireFile(path: string): Promise<void> {
   const found = await stat(path).catch(ignoreAbsent)
   if (!found) throw new Error(`链接指向的文件不存在：${path}`)

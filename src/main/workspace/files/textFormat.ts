@@ -2,14 +2,14 @@ import { TextDecoder } from 'node:util'
 import { isUtf8 } from 'node:buffer'
 import { encodeGb18030 } from './encodeGb18030'
 
-/** How a file writes its text: with this another text is written as the file had it. */
+/** The encoding of a text file, kept so that an edited text is saved the same way. */
 export interface TextFormat {
   encoding: 'UTF-8' | 'UTF-16' | 'UTF-16 BE' | 'GBK'
-  /** Whether it begins with a byte-order mark. */
+  /** Whether the file begins with a byte-order mark. */
   isMarked: boolean
 }
 
-/** As editors name it. */
+/** The encoding's name as editors show it. */
 export const encodingName = ({ encoding, isMarked }: TextFormat): string =>
   encoding === 'UTF-8' && isMarked ? 'UTF-8 with BOM' : encoding === 'UTF-16' ? 'UTF-16 LE' : encoding
 
@@ -18,8 +18,8 @@ const UTF8: TextFormat = { encoding: 'UTF-8', isMarked: false }
 const labels = { 'UTF-8': 'utf-8', 'UTF-16': 'utf-16le', 'UTF-16 BE': 'utf-16be', GBK: 'gb18030' }
 
 /**
- * The text without its byte-order mark. There is no `format` when the bytes are in none of these encodings:
- * the text then shows only a part of them, and writing it back would damage the file.
+ * Decodes a text and removes its byte-order mark. `format` is undefined if the bytes are valid in none of the
+ * supported encodings: the text is then incomplete, and saving it would damage the file.
  */
 export function decodeText(bytes: Uint8Array): { text: string; format?: TextFormat } {
   const format = formatOf(bytes)
@@ -28,12 +28,12 @@ export function decodeText(bytes: Uint8Array): { text: string; format?: TextForm
   return isWhole ? { text, format } : { text }
 }
 
-/** The same text, for those who only read it. */
+/** Decodes a text that is only read, never written back. */
 export function textOf(bytes: Uint8Array): string {
   return decoderOf(formatOf(bytes)).decode(bytes)
 }
 
-/** It leaves out the mark. */
+/** Returns a decoder for the encoding. It removes the byte-order mark. */
 export function decoderOf({ encoding }: TextFormat): TextDecoder {
   return new TextDecoder(labels[encoding])
 }
@@ -46,7 +46,7 @@ export function encodeText(text: string, { encoding, isMarked }: TextFormat = UT
   return encoding === 'UTF-16' ? bytes : bytes.swap16()
 }
 
-/** UTF-16 is known by its mark alone. */
+/** Detects the encoding. UTF-16 is recognized only by its byte-order mark. */
 export function formatOf(bytes: Uint8Array): TextFormat {
   const first = bytes[0]
   const second = bytes[1]
@@ -57,8 +57,8 @@ export function formatOf(bytes: Uint8Array): TextFormat {
 }
 
 /**
- * Its characters have two bytes, of which the second is seldom a letter; in western encodings it often is.
- * A text in UTF-8 that is damaged in places still has many characters that are sound there.
+ * Guesses whether a text that isn't valid UTF-8 is GBK. In GBK the byte after a high byte is seldom an ASCII letter;
+ * in western encodings it often is. If most characters are valid UTF-8, the text is damaged UTF-8.
  */
 function isGbk(text: Uint8Array): boolean {
   const start = text.findIndex((byte) => byte >= 0x80)
@@ -83,12 +83,12 @@ function isGbk(text: Uint8Array): boolean {
 
 const isDigit = (byte = 0) => byte >= 0x30 && byte <= 0x39
 
-/** What GBK lacks, such as an emoji: a digit after each of two high bytes. */
+/** Whether a four-byte GB18030 code begins here (for example an emoji): two high bytes, each followed by a digit. */
 function isFourByteCode(bytes: Uint8Array, at: number): boolean {
   return isDigit(bytes[at + 1]) && bytes[at + 2]! > 0x80 && isDigit(bytes[at + 3])
 }
 
-/** How many bytes a character has in UTF-8 that begins with this one; 0 when none does. */
+/** Returns the length of the UTF-8 character that begins with this byte; 0 if no character does. */
 function utf8Length(byte: number): number {
   if (byte < 0x80) return 1
   if (byte < 0xc2 || byte > 0xf4) return 0

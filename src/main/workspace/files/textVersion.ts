@@ -1,4 +1,4 @@
 import { createHash } from 'node:crypto'
 
-/** Names a text as a file holds it: whoever has read it learns by this whether it is still the same. */
+/** Returns a hash of a text, by which a caller can tell whether the file has changed since it was read. */
 export const textVersion = (text: string): string => createHash('sha1').update(text).digest('base64url')

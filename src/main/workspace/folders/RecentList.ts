@@ -4,7 +4,7 @@ import { StoredList } from '../../base/files/storedList'
 
 const mostEntries = 15
 
-/** What the user opened last, newest first, kept in one file. */
+/** The folders or files that the user opened last, newest first, stored in one file. */
 export class RecentList {
   private readonly entries: StoredList<RecentWorkspace>
 

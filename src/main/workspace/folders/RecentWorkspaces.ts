@@ -11,26 +11,26 @@ import { RecentList } from './RecentList'
 
 const ownDataText = '这里是 Quorvel 自己的数据，不能作为工作文件夹'
 
-interface Surroundings {
+interface Services {
   bridge: Bridge
   shell: DesktopShell
-  /** Menus list the recent workspaces. */
+  /** Redraws the application menu, which lists the recent workspaces. */
   redrawMenus(): unknown
 }
 
-/** The folders that the user works in, and the dialogs that open them. */
+/** Manages the folders that the user opened last, and shows the dialogs that open one. */
 export class RecentWorkspaces {
   private readonly list = new RecentList(join(userDataFolder(), 'recent-workspaces.json'))
 
-  constructor(private readonly around: Surroundings) {}
+  constructor(private readonly services: Services) {}
 
   getRecent(): Promise<RecentWorkspace[]> {
     return this.list.all()
   }
 
-  /** A folder dialog that remembers nothing. */
+  /** Shows a folder dialog without adding the chosen folder to the recent workspaces. */
   async chooseFolder(title = '选择文件夹'): Promise<Workspace | null> {
-    const path = await this.around.shell.chooseFolder({ title, canCreate: true })
+    const path = await this.services.shell.chooseFolder({ title, canCreate: true })
     return path === null ? null : { path, name: basename(path) || path }
   }
 
@@ -38,14 +38,14 @@ export class RecentWorkspaces {
     const folder = await this.chooseFolder('打开文件夹')
     if (!folder) return null
     if (isClosed(folder.path)) {
-      await this.around.shell.messageBox({ text: ownDataText, detail: folder.path, buttons: ['好'] })
+      await this.services.shell.messageBox({ text: ownDataText, detail: folder.path, buttons: ['好'] })
       return null
     }
     await this.rememberWorkspace(folder)
     return folder
   }
 
-  /** Opens a folder of the list again. False when it is gone; then it leaves the list. */
+  /** Opens a recent workspace again. Returns false and removes it from the list if the folder no longer exists. */
   async reopen({ path, name }: Workspace): Promise<boolean> {
     const exists = isFolder(path) && !isClosed(path)
     if (exists) await this.rememberWorkspace({ path, name })
@@ -57,10 +57,10 @@ export class RecentWorkspaces {
     if (isClosed(path)) throw new Error(`${ownDataText}：${path}`)
     await this.list.add(path, name)
     await setDefaultWorkspacePath(path)
-    this.tell()
+    this.notifyWindows()
   }
 
-  /** A folder just made becomes a workspace, unless it is only a part of one. */
+  /** Adds a newly created folder to the recent workspaces, unless it lies inside one of them. */
   async rememberNewFolder(path: string): Promise<void> {
     const name = basename(path)
     const isPart = (await this.list.all()).some((workspace) => isSubPath(workspace.path, path))
@@ -68,12 +68,12 @@ export class RecentWorkspaces {
   }
 
   async remove(path: string): Promise<void> {
-    await this.list.remove(path).catch(() => {}) // the log has it, and the entry does no harm
-    this.tell()
+    await this.list.remove(path).catch(() => {}) // the error is logged, and a stale entry does no harm
+    this.notifyWindows()
   }
 
-  private tell(): void {
-    const { bridge, shell, redrawMenus } = this.around
+  private notifyWindows(): void {
+    const { bridge, shell, redrawMenus } = this.services
     redrawMenus()
     for (const window of shell.windows()) bridge.send(window, 'workspace', 'onRecentUpdated')
   }

@@ -8,7 +8,7 @@ import { readJsonSync, writeJson } from '../../base/files/jsonFile'
 
 let current: string | undefined
 
-/** The folder that the user opened last, while it exists; else the documents folder. */
+/** Returns the folder that the user opened last; the documents folder if that one no longer exists. */
 export function getDefaultWorkspacePath(): string {
   return (current ??= savedFolder() ?? documentsWorkspace())
 }
@@ -31,13 +31,13 @@ function isSaved(value: unknown): value is { path: string } {
   return isRecord(value) && typeof value.path === 'string'
 }
 
-/** Where those work who have chosen no folder. */
+/** Returns the folder for tasks whose user has chosen none, and creates it if needed. */
 export function documentsWorkspace(): string {
   const folder = documentsFolder()
   try {
-    mkdirSync(folder, { recursive: true }) // a fresh account has none, and commands start in it
+    mkdirSync(folder, { recursive: true }) // commands need an existing folder to start in
   } catch {
-    // Whoever uses the folder says what is wrong with it.
+    // The first write into the folder reports the error.
   }
   return folder
 }

@@ -2,10 +2,10 @@ import { dirname } from 'node:path'
 import { isAccessRefused, type WithFolderGrantRetry } from './folderGrant'
 import type { PathUse } from './pathRules'
 
-/** A tool's call ends after 90 s, so its question must close before. */
+/** Closes the question before the tool call reaches its own time limit of 90 s. */
 const QUESTION_MS = 60_000
 
-/** The folders for which a task has asked, each with its question, which settles when it is answered. */
+/** The folders for which a task has asked the user. Each promise settles once the user has answered. */
 export type FolderQuestions = Map<string, Promise<void>>
 
 export type FolderAccess = <Answer>(
@@ -13,7 +13,7 @@ export type FolderAccess = <Answer>(
   action: () => Promise<Answer>,
 ) => Promise<Answer>
 
-/** Asks the user for access when the system refuses it, once for each folder of a task. */
+/** Asks the user for access when the system denies it, once per folder and task. */
 export function createFolderAccess(withGrant: WithFolderGrantRetry): FolderAccess {
   return async ({ path, use, asked = new Map() }, action) => {
     try {

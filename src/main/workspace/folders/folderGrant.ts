@@ -2,8 +2,8 @@ import { dirname } from 'node:path'
 import type { DesktopShell } from '../../desktop/DesktopShell'
 
 /**
- * Runs an action on a path. When the system refuses access, the user is asked to choose the folder, and
- * the action runs once more. `reason` says what needs the access; `signal` closes the question.
+ * Runs an action on a path. If the system denies access, asks the user to choose the folder and runs the action once
+ * more. `reason` tells the user what needs the access; aborting `signal` closes the question.
  */
 export type WithFolderGrantRetry = <Answer>(
   reason: string,
@@ -12,7 +12,7 @@ export type WithFolderGrantRetry = <Answer>(
   signal?: AbortSignal,
 ) => Promise<Answer>
 
-/** Only macOS gives access to what the user chooses; elsewhere the question would change nothing. */
+/** Only macOS grants access to a folder because the user chooses it in a dialog. */
 const grantsByChoosing = process.platform === 'darwin'
 
 export function createFolderGrant(
@@ -39,7 +39,7 @@ export function createFolderGrant(
   }
 }
 
-/** Whether an error says that the system refused the access. */
+/** Whether an error means that the system denied access. */
 export function isAccessRefused(error: unknown): error is Error {
   if (!(error instanceof Error)) return false
   const { code } = error as NodeJS.ErrnoException

@@ -9,7 +9,7 @@ let root: string
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'output-'))
   process.env.QUORVEL_USER_DATA = root
-  writeFileSync(join(root, 'file'), '') // nobody, not even root, can write below a file
+  writeFileSync(join(root, 'file'), '') // a folder below a file can't be created, not even by root
 })
 afterEach(() => {
   delete process.env.QUORVEL_USER_DATA

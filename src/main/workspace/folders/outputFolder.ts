@@ -14,10 +14,10 @@ export function outputFolderOf(workspace: string): string {
 
 interface OutputDir {
   dir: string
-  /** Both true when another folder than the wanted one serves. */
+  /** Both are true if another folder is used than the requested one. */
   fallback: boolean
   fallbackUsed: boolean
-  /** For the user, when the wanted folder could not be used. */
+  /** Tells the user why the requested folder isn't used. */
   reason?: string
 }
 
@@ -28,7 +28,7 @@ export type ResolveOutputDir = (
 
 const questionMs = 60_000
 
-/** Finds a folder that a task can write its files to. The answer never throws. */
+/** Creates a function that finds a writable folder for a task's files. It never rejects. */
 export function createOutputDirResolver(shell: Pick<DesktopShell, 'chooseFolder'>): ResolveOutputDir {
   const grants = new Grants(join(userDataFolder(), 'output-dir-grants.json'))
   const questions = new Map<string, Promise<string | null>>()
@@ -66,7 +66,7 @@ export function createOutputDirResolver(shell: Pick<DesktopShell, 'chooseFolder'
   }
 }
 
-/** A task id comes from outside and must not lead to another folder. */
+/** Makes a task id safe as a folder name: it comes from outside and could contain "../". */
 function taskFolderName(taskId: string | undefined): string | undefined {
   const name = taskId?.replace(/[^A-Za-z0-9._-]/g, '_')
   return name && name !== '.' && name !== '..' ? name : undefined
@@ -94,7 +94,7 @@ async function askForFolder(
       signal: AbortSignal.timeout(questionMs),
     })
   } catch {
-    return null // without a dialog the task goes on in the fallback folder
+    return null // no dialog could be shown: use the default folder
   }
 }
 
@@ -102,7 +102,7 @@ async function isUsable(folder: string): Promise<boolean> {
   try {
     await mkdir(folder, { recursive: true })
     await access(folder, constants.W_OK)
-    // Windows only knows after a trial.
+    // On Windows, `access` doesn't check permissions, so try to create a folder.
     if (process.platform === 'win32') await rmdir(await mkdtemp(join(folder, '.quorvel-')))
     return true
   } catch {
@@ -110,7 +110,7 @@ async function isUsable(folder: string): Promise<boolean> {
   }
 }
 
-/** Gives the user back the right to write to a folder of their own. */
+/** Adds the missing write permission to a folder that the user owns. */
 async function makeWritable(folder: string): Promise<boolean> {
   if (process.platform === 'win32') return false
   try {
@@ -123,7 +123,7 @@ async function makeWritable(folder: string): Promise<boolean> {
   }
 }
 
-/** The folders that the user chose in place of others, by the folder that was wanted. */
+/** The folders that the user chose as replacements, stored by the folder that couldn't be written to. */
 class Grants {
   constructor(private readonly file: string) {}
 
@@ -144,6 +144,6 @@ class Grants {
   }
 
   private async write(entries: Iterable<[string, string]>): Promise<void> {
-    await writeJson(this.file, Object.fromEntries(entries)).catch(() => {}) // asked again next time
+    await writeJson(this.file, Object.fromEntries(entries)).catch(() => {}) // the user is asked again next time
   }
 }

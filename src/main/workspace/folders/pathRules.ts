@@ -13,7 +13,7 @@ import {
 import { outputPlace } from '../../base/program/outputPlace'
 import { getDefaultWorkspacePath } from './defaultWorkspace'
 
-// Every rule about where something may be read, written or deleted: for a task and its tools, then for the page.
+// Every rule about which paths may be read, written or deleted: first for tasks and their tools, then for the page.
 
 const systemFolders =
   process.platform === 'win32'
@@ -27,12 +27,12 @@ const systemFolders =
 
 export type PathUse = 'read' | 'write' | 'delete'
 
-/** Where a task works, as its tools know it. */
+/** The folders that a task works in. */
 export interface WorkPlace {
   workspacePath?: string
-  /** The folder that the last `cd` has set: relative paths start here. */
+  /** The folder that the last `cd` has set. Relative paths start here. */
   currentCwd?: string
-  /** Folders that the user allowed beside the workspace. */
+  /** Folders outside the workspace that the user has allowed. */
   allowedPaths?: readonly string[]
 }
 
@@ -40,7 +40,7 @@ export function workspaceOf(place: WorkPlace): string {
   return place.workspacePath || getDefaultWorkspacePath()
 }
 
-/** Whether the path lies in the workspace (the default one when none is given) or in an allowed folder. */
+/** Whether the path lies in the workspace (by default the last opened folder) or in an allowed folder. */
 export function isPathAllowed(
   path: string,
   workspace: string | undefined,
@@ -51,13 +51,13 @@ export function isPathAllowed(
   return [folder, ...allowed.filter(Boolean)].some((inside) => isSubPath(inside, target)) && !isClosed(target)
 }
 
-/** What another process keeps for itself; the command's own name for itself is "self". */
+/** Private entries of other processes in /proc. A command's own entries are named "self". */
 const otherProcess = /^\/proc\/(?!self\/|thread-self\/)[^/]+\/(?:task\/[^/]+\/)?(?:environ|mem|fd)(?:\/|$)/
 
 /**
- * Whether a place is closed to the agent's tools and commands, to reading too: with the program's own data, the
- * address that it printed or another process's memory they could consent in the user's place. The documents that it
- * made for the user are no such data.
+ * Whether tools and commands may not even read a path. With the program's own data, the file with its address, or
+ * another process's memory, the agent could give consent in the user's place. The folder of finished documents lies
+ * within the program's data but is open.
  */
 export function isClosed(path: string): boolean {
   const target = resolve(expandHomePath(path))
@@ -68,7 +68,7 @@ export function isClosed(path: string): boolean {
   )
 }
 
-/** What package managers and the like have installed below the home folder, or can fetch again. */
+/** Paths below the home folder where package managers and similar programs install or cache files. */
 const installedAtHome = new RegExp(
   `^(?:\\.(?:${[
     'nvm|fnm|volta|asdf|mise|sdkman|pyenv|rbenv|nodenv|rustup|cargo|bun|deno|yarn|npm|pnpm-store|m2|gradle|ivy2|nuget|dotnet',
@@ -78,16 +78,16 @@ const installedAtHome = new RegExp(
     '|',
   )})|(?:ana|mini)conda\\d?|mini(?:forge|mamba)\\d?|go/(?:pkg|bin)|Library/(?:Caches|Fonts|Android|pnpm)|Applications|AppData/Local/(?:Programs|npm-cache|pnpm|pip))(?:/|$)`,
 )
-/** Some of them keep passwords there, too. */
+/** Files in these folders that may contain passwords. */
 const keepsPassword =
   /(?:credentials(?:\.toml)?|settings(?:-security)?\.xml|gradle\.properties|nuget\.config)$/i
 
-/** Whether a place is the user's own: no part of the system, no installed program, and nothing that every task may read. */
+/** Whether a path holds the user's own data: not the system, installed programs, or files that every task may read. */
 export function isPersonal(path: string): boolean {
   const target = realPathOf(resolve(expandHomePath(path)))
   const home = realPathOf(homeFolder())
   const isTemporary = [tmpdir(), '/tmp'].some((folder) => realPathOf(folder) === target)
-  if (isNamedInside(target, home)) return !isTemporary // where tests have their home
+  if (isNamedInside(target, home)) return !isTemporary // a home folder below /tmp, as tests have, is personal
   if (isReadEverywhere(path)) return false
   if (isNamedInside(home, target)) {
     const name = relative(home, target).split(sep).join('/')
@@ -101,7 +101,7 @@ export function isPersonal(path: string): boolean {
   return !shared.some((folder) => isNamedInside(folder, target) || isNamedInside(realPathOf(folder), target))
 }
 
-/** A tool was to use a path outside the task's folders. */
+/** Thrown when a tool is called with a path outside the task's folders. */
 export class OutsidePathError extends Error {
   constructor(
     readonly path: string,
@@ -116,14 +116,14 @@ function outsideWorkspaceText(path: string, workspace: string): string {
 }
 
 /**
- * The absolute path that a file tool uses for this argument; throws the refusal. Whoever judges a
- * call before it runs asks here too, so that guard and tool mean the same file.
+ * Returns the absolute path that a file tool uses for an argument; throws if the path isn't allowed. Code that checks
+ * a call before it runs uses this function too, so that both mean the same file.
  */
 export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): string {
   const workspace = workspaceOf(place)
   const allowed = place.allowedPaths ?? []
-  const target = resolve(startOfPath(path, place, use), expandHomePath(path))
-  // A link may be deleted, wherever it points: what counts is the folder that holds it.
+  const target = resolve(folderOfRelativePath(path, place, use), expandHomePath(path))
+  // A link may be deleted wherever it points: only the folder that contains the link matters.
   const judged = use === 'delete' ? dirname(target) : target
   if (isClosed(target)) throw new Error(`只有用户自己能打开这里，任务不能读取或修改：${path}`)
   if (!isPathAllowed(judged, workspace, allowed)) {
@@ -139,17 +139,17 @@ export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): s
   return target
 }
 
-/** A path as it works in a later call: relative to the current folder, else absolute. */
+/** Returns a path that works as an argument of a later call: relative to the current folder if possible. */
 export function listedPath(path: string, place: WorkPlace): string {
   const base = currentFolder(place)
   return isNamedInside(base, path) ? relative(base, path).split(sep).join('/') || '.' : path
 }
 
-/** What a task may need wherever it works. A skill's guide names further files beside it. */
+/** Whether every task may read the path: npm's error logs, skills with their files, and finished documents. */
 const isReadEverywhere = (path: string): boolean =>
   isNpmErrorLog(realPathOf(path)) || isSubPath(skillLibrary(), path) || isSubPath(ownOutputFolder(), path)
 
-/** Whether the path is a log that npm wrote about a failure, or the folder of such logs: tools may read them anywhere. */
+/** Whether the path is npm's error log, or the folder of these logs. */
 export function isNpmErrorLog(path: string): boolean {
   const absolute = resolve(path).replaceAll('\\', '/')
   return (
@@ -159,10 +159,10 @@ export function isNpmErrorLog(path: string): boolean {
 }
 
 /**
- * Whether a task may be given a folder for its work: an error text that was pasted into a goal names
- * folders too, and nobody means to hand over the whole home folder.
+ * Whether a folder that is named in a goal may become a task's workspace. A pasted error text names folders too, and
+ * the user doesn't mean to hand over a system folder or the whole home folder.
  */
-export function mayBeWorkedIn(folder: string): boolean {
+export function canBeWorkspace(folder: string): boolean {
   const path = resolve(folder)
   const isSystemFolder = systemFolders.some((system) => isSubPath(system, path))
   const holdsHome = isSubPath(path, homeFolder())
@@ -172,15 +172,18 @@ export function mayBeWorkedIn(folder: string): boolean {
   return path !== parse(path).root && !isSystemFolder && !holdsHome && !isOwn && !isHidden
 }
 
-/** A path as the page names it; a relative one would mean a place that depends on how the program was started. */
+/**
+ * Checks and resolves a path from the page. Relative paths are refused: they would depend on the program's start
+ * folder.
+ */
 export function absolutePath(path: string): string {
   const expanded = expandHomePath(path)
   if (!expanded || !isAbsolute(expanded)) throw new Error(`不是完整路径：${path}`)
   return resolve(expanded)
 }
 
-/** Where the page may put a new entry: below its folder, whatever its name holds. */
-export function placeIn(folder: string, name: string): string {
+/** Returns the path for a new entry that the page creates; throws if the name leads out of the folder. */
+export function pathOfNewEntry(folder: string, name: string): string {
   const parent = absolutePath(folder)
   const path = resolve(parent, name)
   if (!name.trim() || path === parent) throw new Error('请输入名称')
@@ -188,22 +191,26 @@ export function placeIn(folder: string, name: string): string {
   return path
 }
 
-/** What the page may delete: not a whole disk, nor a folder that the user's home or the program's own data lie in. */
+/**
+ * Whether the page may delete a path: no whole disk, and no folder that contains the home folder or the program's
+ * data.
+ */
 export function mayDelete(path: string): boolean {
   return dirname(path) !== path && ![homeFolder(), userDataFolder()].some((folder) => isSubPath(path, folder))
 }
 
-/** The folder that the last `cd` has set, at first the workspace. */
+/** The folder that the last `cd` has set; the workspace if there was none. */
 export function currentFolder(place: WorkPlace): string {
   return resolve(expandHomePath(place.currentCwd || workspaceOf(place)))
 }
 
 /**
- * The folder in which a relative path starts: the current one. Many models go on naming `web/…` from the workspace after
- * a `cd web`, so a path whose first folder is only in the workspace starts there. A write may also be the first one in a
- * new folder, such as `src`: it only starts there for the current folder's own name or that of another package.
+ * Returns the folder in which a relative path starts, usually the current one. After `cd web`, many models still
+ * write paths such as `web/index.html`, so a path whose first folder exists only in the workspace starts there. A
+ * write may also create a new folder, such as `src`; there, the workspace is used only if the first folder contains
+ * the current folder or is a package.
  */
-export function startOfPath(path: string, place: WorkPlace, use: PathUse = 'read'): string {
+export function folderOfRelativePath(path: string, place: WorkPlace, use: PathUse = 'read'): string {
   const current = currentFolder(place)
   const workspace = resolve(expandHomePath(workspaceOf(place)))
   const [first = ''] = path.split(/[\\/]/)

@@ -9,15 +9,15 @@ import { ignoreAbsent } from '../../base/files/fileEntry'
 import { copiesIn, copyHash } from '../snapshots/CopyStore'
 import { longestKept } from '../snapshots/limits'
 
-/** What lay at a path at one moment. */
+/** The state of a path at one time. */
 export interface Version {
-  /** The name of its copy; absent where none could be kept. */
+  /** The name of the copy; undefined if none could be made. */
   copy?: string
-  /** Where it pointed, when it was a link. */
+  /** The target, if the path was a link. */
   link?: string
   isFolder?: true
   mode?: number
-  /** By these a file is known again without reading it. Times in milliseconds. */
+  /** Used to recognize an unchanged file without reading it. Times in milliseconds. */
   size?: number
   modified?: number
   inode?: number
@@ -27,31 +27,31 @@ export interface Version {
 export interface Change {
   id: string
   path: string
-  /** Empty when the user changed the file. */
+  /** Empty if the user made the change. */
   taskId: string
   time: number
-  /** When its write was done; in this run of the program only. */
+  /** When the write ended. May be undefined after a restart. */
   ended?: number
-  /** When it was taken over from where earlier versions of the program kept it. */
+  /** When the change was imported from the backups of earlier program versions. */
   adopted?: number
-  /** Null when there was no file. */
+  /** Null if the file didn't exist. */
   before: Version | null
-  /** Null when the file was deleted; absent until the write is done, and for good when the program was killed in it. */
+  /** Null if the file was deleted. Undefined until the write ends, and forever if the program was killed during it. */
   after?: Version | null
-  /** Where the file lay before a command moved it, and the rights and the date that it had there. */
+  /** The path from which a command moved the file, and the mode and modification time that it had there. */
   movedFrom?: string
   former?: { mode: number; modified: number }
-  /** What one command has changed bears the same number, and goes back as a whole. */
+  /** An id that all changes of one command share: they are undone together. */
   command?: string
-  /** A folder, or the mere date of a file, that came along with other changes and goes back with them. */
+  /** A folder or modification time that changed along with other changes, and is restored with them. */
   isSide?: true
 }
 
 type Line = { change: Change } | { after: [id: string, after: Version | null] } | { gone: string[] }
 
 /**
- * The one record of what was changed in the user's files, by whom and when, with a copy of each version. It lies
- * outside the user's folders, and keeps everything for 14 days.
+ * The record of all changes to the user's files: who made them and when, with a copy of each version. It is stored
+ * outside the user's folders, and each change is kept for 14 days.
  */
 export class ChangeLog {
   private readonly byId = new Map<string, Change>()
@@ -70,7 +70,7 @@ export class ChangeLog {
     return this.opened
   }
 
-  /** The oldest first. */
+  /** Returns the changes of a path, oldest first. */
   of(path: string): readonly Change[] {
     return this.byPath.get(path) ?? []
   }
@@ -87,14 +87,17 @@ export class ChangeLog {
     return `${Date.now()}-${randomBytes(4).toString('hex')}`
   }
 
-  /** The newest one counts as such, also when the clock was set back. */
+  /**
+   * Returns the current time, or a later one if the clock was set back, so that the newest change has the latest
+   * time.
+   */
   newTime(): number {
     return (this.lastTime = Math.max(Date.now(), this.lastTime + 1))
   }
 
   async add(changes: readonly Change[]): Promise<void> {
     if (changes.length === 0) return
-    for (const change of changes) this.note(change)
+    for (const change of changes) this.addToIndex(change)
     await this.write(changes.map((change) => ({ change })))
   }
 
@@ -106,11 +109,11 @@ export class ChangeLog {
   async drop(changes: readonly Change[]): Promise<void> {
     if (changes.length === 0) return
     const gone = changes.map(({ id }) => id)
-    this.forget(gone)
+    this.removeFromIndex(gone)
     await this.write([{ gone }])
   }
 
-  /** The names of all copies that an undo needs. */
+  /** Returns the names of all copies that an undo needs. */
   copies(): string[] {
     return [...this.byId.values()].flatMap(({ before, after }) =>
       [before?.copy, after?.copy].filter((copy) => copy !== undefined),
@@ -121,12 +124,12 @@ export class ChangeLog {
     return join(copiesIn(this.place), name)
   }
 
-  /** Keeps a file of the user, in the store that snapshots share. */
+  /** Copies a file into the store, which snapshots use too, and returns the copy's name. */
   async copy(file: string): Promise<string> {
     const fresh = this.copyPath(`new-${this.newId()}`)
     try {
       await copyFile(file, fresh, constants.COPYFILE_FICLONE)
-      await chmod(fresh, 0o600) // it may hold keys
+      await chmod(fresh, 0o600) // the file may contain keys
       const hash = copyHash()
       for await (const piece of createReadStream(fresh)) hash.update(piece as Buffer)
       const name = hash.digest('hex')
@@ -138,23 +141,23 @@ export class ChangeLog {
     }
   }
 
-  /** Keeps a file that is about to be deleted as it is, without a copy. */
-  async take(file: string): Promise<string> {
+  /** Keeps a file that is about to be deleted: by a hard link if possible, else by a copy. */
+  async keepDeleted(file: string): Promise<string> {
     const name = this.newId()
     const isLinked = await link(file, this.copyPath(name)).then(
       () => true,
-      () => false, // it lies on another disk
+      () => false, // the file is on another disk
     )
     return isLinked ? name : this.copy(file)
   }
 
   async dropOld(now = Date.now()): Promise<void> {
     const isOld = ({ time, adopted = time }: Change) => adopted < now - longestKept
-    this.forget([...this.byId.values()].filter(isOld).map(({ id }) => id))
+    this.removeFromIndex([...this.byId.values()].filter(isOld).map(({ id }) => id))
     await this.rewrite()
   }
 
-  /** What an undo replaces or removes is kept here. */
+  /** The folder for files that an undo has replaced or removed. */
   replacedFolder(): string {
     return join(this.place, 'replaced')
   }
@@ -168,20 +171,20 @@ export class ChangeLog {
   private async read(): Promise<void> {
     await mkdir(copiesIn(this.place), { recursive: true, mode: 0o700 })
     const text = (await readFile(join(this.place, 'log'), 'utf8').catch(ignoreAbsent)) ?? ''
-    for (const line of text.split('\n')) this.follow(parseLine(line))
+    for (const line of text.split('\n')) this.apply(parseLine(line))
   }
 
-  private follow(line: Line | undefined): void {
+  private apply(line: Line | undefined): void {
     if (!line) return
-    if ('change' in line) this.note(line.change)
-    else if ('gone' in line) this.forget(line.gone)
+    if ('change' in line) this.addToIndex(line.change)
+    else if ('gone' in line) this.removeFromIndex(line.gone)
     else {
       const change = this.byId.get(line.after[0])
       if (change) change.after = line.after[1]
     }
   }
 
-  private note(change: Change): void {
+  private addToIndex(change: Change): void {
     if (this.byId.has(change.id)) return
     this.lastTime = Math.max(this.lastTime, change.time)
     this.byId.set(change.id, change)
@@ -190,7 +193,7 @@ export class ChangeLog {
     else changes.splice(changes.findLastIndex(({ time }) => time <= change.time) + 1, 0, change)
   }
 
-  private forget(ids: readonly string[]): void {
+  private removeFromIndex(ids: readonly string[]): void {
     const paths = new Set<string>()
     for (const id of ids) {
       const change = this.byId.get(id)
@@ -206,7 +209,7 @@ export class ChangeLog {
 
   private write(lines: Line[]): Promise<void> {
     const text = lines.map((line) => `${JSON.stringify(line)}\n`).join('')
-    // A crash or a full disk may have left half a line, which this one must not continue.
+    // Begin with a line break, since a crash or a full disk may have left an incomplete line.
     return this.writes.run('log', () => appendFile(join(this.place, 'log'), `\n${text}`, { mode: 0o600 }))
   }
 

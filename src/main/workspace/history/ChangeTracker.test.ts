@@ -46,7 +46,7 @@ const newTracker = () => new ChangeTracker(snapshots, join(root, 'data/running')
 const track = (taskId: string) => newTracker().begin(call(taskId))
 const undo = (changes: TrackedChange[]) =>
   getBackupService().undo(changes.map(({ path, backupId }) => ({ filePath: path, backupId: backupId! })))
-/** Each file and folder with its rights, its date and its content. */
+/** Lists each file and folder with its mode, modification time and content. */
 const tree = (folder = workspace): string[] =>
   readdirSync(folder).flatMap((name) => {
     const path = join(folder, name)
@@ -57,7 +57,7 @@ const tree = (folder = workspace): string[] =>
   })
 const run = (command: string) => execFileSync('sh', ['-c', command], { cwd: workspace })
 
-it('takes what a command did into the history, and nothing of what others wrote meanwhile', async () => {
+it('records what a command changed, but not what others wrote meanwhile', async () => {
   const end = await track('task')
   run('> 论文.docx; rm data.csv; echo new > new.txt; ln -sf data.csv link; echo appended >> shared.txt')
   await changeFile(join(workspace, 'notes.md'), { taskId: 'other' }, () => ({ text: 'by a tool\n' }))
@@ -71,7 +71,7 @@ it('takes what a command did into the history, and nothing of what others wrote 
     'modified shared.txt',
     'modified 论文.docx',
   ])
-  run('rm -rf .git') // and whatever else happens later
+  run('rm -rf .git') // an undo doesn't need the repository
   expect(await undo(changes)).toMatchObject({ left: [] })
   for (const name of ['论文.docx', 'data.csv', 'shared.txt']) expect(text(name)).toBe(`${name}\nlast line\n`)
   expect(existsSync(join(workspace, 'new.txt'))).toBe(false)
@@ -79,7 +79,7 @@ it('takes what a command did into the history, and nothing of what others wrote 
   expect(text('notes.md')).toBe('by a tool\n')
 })
 
-it('gives back a file whose rights were taken away, and says what no text can name', async () => {
+it('restores permissions, and reports files whose names are no valid text', async () => {
   const end = await track('task')
   run('chmod 000 notes.md; chmod +x data.csv; printf x > "$(printf \'\\377\')"')
   const { changes, problems } = await end()
@@ -92,7 +92,7 @@ it('gives back a file whose rights were taken away, and says what no text can na
   expect(text('notes.md')).toBe('notes.md\nlast line\n')
 })
 
-it('two commands at once each keep what was theirs', async () => {
+it('tells the changes of two simultaneous commands apart', async () => {
   const endFirst = await track('first')
   run('echo 1 > one.txt')
   const endSecond = await track('second')
@@ -101,7 +101,7 @@ it('two commands at once each keep what was theirs', async () => {
   const first = await endFirst()
   const names = ({ changes }: typeof first) => changes.map(({ path }) => path.slice(workspace.length + 1))
   expect(names(second)).toEqual(['one.txt', 'two.txt'])
-  // What the second one left is its own change; of the first nothing more can be told apart there.
+  // Both commands changed one.txt. Its last state belongs to the second, so no change is left for the first.
   expect(names(first)).toEqual([])
 })
 
@@ -118,7 +118,7 @@ it.each([
   'mv notes.md t; mkdir notes.md; mv t notes.md/; rm data.csv; mkdir data.csv',
   'touch -d 2001-01-01 *.md',
   'mkdir -p new/folder',
-])('a command goes back as a whole, with dates, rights and folders: %s', async (command) => {
+])('undoes a whole command, with modification times, permissions and folders: %s', async (command) => {
   run(
     'mkdir sub empty; echo "echo" > sub/run.sh; chmod 755 sub/run.sh; chmod 750 sub; chmod 711 empty; chmod 444 data.csv',
   )
@@ -136,7 +136,7 @@ it.each([
 const otherDisk = '/dev/shm'
 const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev
 
-it.skipIf(!hasOtherDisk)('brings back without a copy what a command has moved to another disk', async () => {
+it.skipIf(!hasOtherDisk)('undoes a move to another disk without a copy', async () => {
   const card = mkdtempSync(join(otherDisk, 'card-'))
   try {
     run(
@@ -168,7 +168,7 @@ it.skipIf(!hasOtherDisk)('brings back without a copy what a command has moved to
   }
 })
 
-it('keeps what an undo replaces or removes, also what somebody else wrote', async () => {
+it('keeps files that an undo replaces or removes, also if others have changed them', async () => {
   const end = await track('task')
   run('echo a > made.txt; echo by hand >> notes.md')
   const { changes } = await end()
@@ -180,7 +180,7 @@ it('keeps what an undo replaces or removes, also what somebody else wrote', asyn
   expect(existsSync(join(workspace, 'made.txt'))).toBe(false)
 })
 
-it('loses no moved file that can not go back', async () => {
+it('does not lose a moved file that cannot be moved back', async () => {
   run('mkdir sub; echo moved > sub/a.txt')
   const end = await track('task')
   run('mv sub/a.txt notes.md; rmdir sub')
@@ -196,7 +196,7 @@ it('loses no moved file that can not go back', async () => {
   expect([text('sub/a.txt'), text('notes.md')]).toEqual(['moved\n', 'notes.md\nlast line\n'])
 })
 
-it('leaves what somebody saves while an undo is under way', async () => {
+it('keeps a text that is saved during an undo', async () => {
   run('for i in $(seq 100 299); do echo old > $i; done')
   const end = await track('task')
   run('for i in $(seq 100 299); do echo new > $i; done')
@@ -208,7 +208,7 @@ it('leaves what somebody saves while an undo is under way', async () => {
   expect([text('298'), text('299')]).toEqual(['old\n', 'by hand'])
 })
 
-it('leaves what only another running command names to that one, and marks what may be of either', async () => {
+it('assigns a change to the command that names the file, and marks changes that either may have made', async () => {
   const tracker = newTracker()
   const endFirst = await tracker.begin(call('first', ['one.txt', 'both.txt']))
   const endSecond = await tracker.begin(call('second', ['two.txt', 'both.txt']))
@@ -223,11 +223,11 @@ it('leaves what only another running command names to that one, and marks what m
   expect(await told(endSecond)).toEqual([['two.txt', false]])
 })
 
-it('finds after a kill what a command had changed, and marks what came later', async () => {
+it('recovers the changes of a command after the program was killed, and marks later changes', async () => {
   const before = tree()
   const end = await track('killed')
   run('echo cut > notes.md; rm data.csv')
-  await end() // recorded, but never told
+  await end() // recorded, but not reported to the page
   const [note] = readdirSync(join(root, 'data/running'))
   const minuteAgo = new Date(Date.now() - 60_000)
   utimesSync(join(root, 'data/running', note!), minuteAgo, minuteAgo)
@@ -246,7 +246,7 @@ it('finds after a kill what a command had changed, and marks what came later', a
   expect(readdirSync(join(root, 'data/running'))).toEqual([])
 })
 
-it('lets go of deleted files at once', async () => {
+it('frees the space of deleted files on request', async () => {
   const tracker = newTracker()
   const end = await tracker.begin(call('task'))
   run('rm data.csv')

@@ -9,7 +9,7 @@ import type { SnapshotStore } from '../snapshots/SnapshotStore'
 import type { Change } from './ChangeLog'
 import { type CommandChange, getBackupService } from './FileBackupService'
 
-/** The call of a tool that runs a command, as the page knows it. */
+/** Identifies the tool call that runs a command. */
 export interface TrackedCall {
   taskId: string
   toolName: string
@@ -18,11 +18,11 @@ export interface TrackedCall {
 
 interface Place extends TrackedCall {
   folders: string[]
-  /** The files and folders that the command names: of a very large folder only these are kept. */
+  /** The files and folders that the command line names. In a very large folder, only these are recorded. */
   named: string[]
 }
 
-/** All that it takes to find out later what a command has changed, also after the program was killed. */
+/** All data needed to find out what a command has changed, even after the program was killed. */
 interface RunningCommand extends Place {
   begun: number
   snapshot: Snapshot
@@ -32,29 +32,31 @@ export interface TrackedChange {
   path: string
   kind: FoundChange['kind']
   movedFrom?: string
-  /** Absent where nothing could be kept: then it can't be undone. */
+  /** Undefined if no copy could be kept; then the change can't be undone. */
   backupId?: string
   isFolder?: true
-  /** How much of a deleted file is still held for its undo. */
+  /** The size of the copy that is kept of a deleted file. */
   heldBytes?: number
-  /** It was made after the program had been killed, perhaps by the user. */
+  /** Made after the program was killed, possibly by the user. */
   isLater?: true
-  /** Another task's command was running too, and may have made it. */
+  /** Possibly made by a command of another task that ran at the same time. */
   isShared?: true
 }
 
 export interface TrackedChanges {
   changes: TrackedChange[]
-  /** For the user: why some changes may not be undone. */
+  /** Messages for the user about changes that may not be undoable. */
   problems: string[]
 }
 
-const aliveEveryMs = 1000
-const prunedEveryMs = 3_600_000
-/** What changes so soon after the program has died is still the command's. */
-const soonMs = 5000
+const heartbeatMs = 1000
+const pruneEveryMs = 3_600_000
+/** Changes this soon after the program was killed still count as the command's. */
+const graceMs = 5000
 
-/** Takes what commands, code and foreign tools change into the history, as if a tool had written it. */
+/**
+ * Records what commands, code and external tools change in files, so that it can be undone like a tool's own change.
+ */
 export class ChangeTracker {
   private readonly running = new Map<string, RunningCommand>()
   private heartbeat: NodeJS.Timeout | undefined
@@ -62,40 +64,43 @@ export class ChangeTracker {
 
   constructor(
     private readonly snapshots: SnapshotStore,
-    /** A note lies here for each running command; it outlives a program that is killed. */
+    /** A folder with a file for each running command. These files remain if the program is killed. */
     private readonly notes: string,
   ) {}
 
-  /** The first look at a folder takes a while: begun early, no command waits for it. */
+  /** Takes a first snapshot early: it is slow, and the first command would have to wait for it. */
   prepare(folders: string[]): void {
     void this.snapshots.take(folders)
   }
 
-  /** The program ends: whether the page hears of a change from now on is unsure, so the next start tells it again. */
+  /** Called when the program exits. The page may miss further changes, so the next start reports them again. */
   close(): void {
     this.isClosing = true
   }
 
-  /** Whether all that lies in these folders now can be brought back. */
+  /** Whether the whole current content of these folders could be restored. */
   async keeps(folders: string[]): Promise<boolean> {
     return (await this.snapshots.take(folders)).isWhole
   }
 
-  /** Makes room at once: what these changes have deleted is gone for good. */
+  /** Frees disk space: deletes the copies of these changes, which can't be undone afterwards. */
   async release(backupIds: readonly string[]): Promise<void> {
     await this.snapshots.release(await getBackupService().release(backupIds))
   }
 
-  /** To be called before the command; the function that it returns, after it, and `forget` once the page was told. */
+  /**
+   * Starts to track a command; called before it runs. The returned function is called after the command and returns
+   * its changes. Their `forget` is called once the page has received them.
+   */
   async begin(place: Place): Promise<() => Promise<TrackedChanges & { forget(): Promise<void> }>> {
     const begun = Date.now()
     const snapshot = await this.snapshots.take(place.folders, { onlyPaths: place.named })
     const command = { ...place, begun, snapshot }
     const note = join(this.notes, `${begun}-${randomBytes(4).toString('hex')}.json`)
     await mkdir(this.notes, { recursive: true })
-    await writeFile(note, JSON.stringify(command), { mode: 0o600 }).catch(warn) // a full disk
+    await writeFile(note, JSON.stringify(command), { mode: 0o600 }).catch(warn) // for example if the disk is full
     this.running.set(note, command)
-    this.heartbeat ??= setInterval(() => this.noteAlive(), aliveEveryMs).unref()
+    this.heartbeat ??= setInterval(() => this.touchNotes(), heartbeatMs).unref()
     return async () => {
       const changes = await this.changesOf(command)
       this.running.delete(note)
@@ -107,45 +112,45 @@ export class ChangeTracker {
     }
   }
 
-  /** What commands have changed that the end of the program has cut off. Nothing of them may run any more. */
+  /** Reports the changes of commands that ran when the program was killed. None of them may still be running. */
   async recover(tell: (call: TrackedCall, changes: TrackedChanges) => Promise<void>): Promise<void> {
     for (const name of await readdir(this.notes).catch(() => [])) {
       const note = join(this.notes, name)
       if (this.running.has(note)) continue
       const command = await readFile(note, 'utf8').then(readCommand, () => undefined)
       const { mtimeMs: lastAlive } = await stat(note)
-      if (command) await tell(command, await this.changesOf(command, lastAlive + soonMs))
+      if (command) await tell(command, await this.changesOf(command, lastAlive + graceMs))
       await rm(note, { force: true })
     }
   }
 
-  /** Drops old copies now and from time to time. To be called after `recover`, which may need them. */
+  /** Deletes old copies now and at intervals. Called after `recover`, which may need them. */
   startPruning(): void {
     const prune = () => void this.prune().catch(warn)
     prune()
-    setInterval(prune, prunedEveryMs).unref()
+    setInterval(prune, pruneEveryMs).unref()
   }
 
   async prune(): Promise<void> {
     const begun = [...this.running.values()].map(({ begun }) => begun)
-    const since = Math.min(Date.now() - prunedEveryMs, ...begun)
+    const since = Math.min(Date.now() - pruneEveryMs, ...begun)
     await this.snapshots.prune({ needed: await getBackupService().dropOld(), since })
   }
 
-  private noteAlive(): void {
+  private touchNotes(): void {
     const now = new Date()
-    for (const note of this.running.keys()) utimes(note, now, now).catch(() => {}) // it has just ended
+    for (const note of this.running.keys()) utimes(note, now, now).catch(() => {}) // the command has just ended
   }
 
   private async changesOf(command: RunningCommand, until = Infinity): Promise<TrackedChanges> {
     const problems = [...command.snapshot.problems]
     try {
       const found = await this.snapshots.changesSince(command.snapshot)
-      // No text names such a file, so nobody could choose it.
+      // The page can't show such a name, so the user couldn't select the file.
       const named = found.flatMap((change) => (hasName(change) ? [change] : []))
       if (named.length < found.length)
         problems.push(`有 ${found.length - named.length} 个文件的名称无法识别，改动不能撤销`)
-      const own = named.filter(({ path }) => !this.isOthers(path, command)).toSorted(byPath)
+      const own = named.filter(({ path }) => !this.isOnlyNamedByOthers(path, command)).toSorted(byPath)
       return { changes: await this.record(own, command, until), problems }
     } catch (error) {
       return { changes: [], problems: [...problems, `无法记下命令改动了什么：${messageOf(error)}`] }
@@ -164,7 +169,7 @@ export class ChangeTracker {
       isCutOff: until < Infinity,
     }))
       if (!change.isSide) recorded.set(change.path, change)
-    const others = this.othersThan(command)
+    const others = this.commandsOfOtherTasks(command)
     return found.flatMap((change): TrackedChange | [] => {
       const { path, kind, from, after, isSide } = change
       const record = recorded.get(path)
@@ -186,11 +191,13 @@ export class ChangeTracker {
   }
 
   /** Whether only another task's running command names the path. */
-  private isOthers(path: string, command: RunningCommand): boolean {
-    return !isNamedBy(command, path) && this.othersThan(command).some((other) => isNamedBy(other, path))
+  private isOnlyNamedByOthers(path: string, command: RunningCommand): boolean {
+    return (
+      !isNamedBy(command, path) && this.commandsOfOtherTasks(command).some((other) => isNamedBy(other, path))
+    )
   }
 
-  private othersThan({ taskId }: RunningCommand): RunningCommand[] {
+  private commandsOfOtherTasks({ taskId }: RunningCommand): RunningCommand[] {
     return [...this.running.values()].filter((other) => other.taskId !== taskId)
   }
 }
@@ -203,7 +210,7 @@ function hasName(change: FoundChange): change is NamedChange {
   return typeof change.path === 'string' && typeof (change.from?.path ?? '') === 'string'
 }
 
-/** Whether there is something to go back to. */
+/** Whether there is a former state that can be restored. */
 function isKept({ kind, before }: FoundChange): boolean {
   if (kind === 'added' || kind === 'moved') return true
   return before !== undefined && ('link' in before || 'isFolder' in before || before.copy !== undefined)

@@ -30,7 +30,7 @@ afterEach(() => {
 const text = () => readFileSync(file, 'utf8')
 const lines = (changed: Record<number, string> = {}) =>
   Array.from({ length: 20 }, (_, at) => `${changed[at] ?? `line ${at}`}\n`).join('')
-/** A task writes one line anew. */
+/** Replaces one line as a task does. */
 const change = async (at: number, line: string, taskId = 'task') => {
   const edit = (before = '') => ({ text: before.split('\n').with(at, line).join('\n') })
   return (await changeFile(file, { taskId }, edit)).backupId!
@@ -38,7 +38,7 @@ const change = async (at: number, line: string, taskId = 'task') => {
 
 const undo = (...ids: string[]) => backups.undo(ids.map((backupId) => ({ filePath: file, backupId })))
 
-it('takes back just one change: what the user and other tasks wrote elsewhere stays', async () => {
+it('undoes one change and keeps what the user and other tasks wrote elsewhere in the file', async () => {
   const first = await change(2, 'by the first task', 'first')
   const second = await change(10, 'by the second task', 'second')
   await saveText(file, text().replace('line 18', 'by hand'))
@@ -50,7 +50,7 @@ it('takes back just one change: what the user and other tasks wrote elsewhere st
   expect(text()).toBe(lines({ 18: 'by hand' }))
 })
 
-it('takes back several changes in whatever order they are told', async () => {
+it('undoes several changes in any order', async () => {
   await change(1, 'earlier', 'earlier')
   const first = await change(2, 'one')
   const second = await change(2, 'one and two')
@@ -60,7 +60,7 @@ it('takes back several changes in whatever order they are told', async () => {
   expect(text()).toBe(lines({ 1: 'earlier', 8: 'by another' }))
 })
 
-it('asks before it replaces what others wrote at the same place, and keeps that', async () => {
+it('asks before it overwrites changes by others in the same lines, and keeps a copy of them', async () => {
   const id = await change(2, 'by the task')
   const byHand = lines({ 2: 'by hand', 12: 'elsewhere' })
   await saveText(file, byHand)
@@ -75,9 +75,9 @@ it('asks before it replaces what others wrote at the same place, and keeps that'
   expect(await undo(backupId!)).toMatchObject({ left: [{ changedSince: true }] })
 })
 
-it('does not count a backup whose write never came', async () => {
+it('ignores a backup whose write never happened', async () => {
   const before = await change(2, 'changed')
-  await backups.backup(file, 'killed') // and then the program was killed
+  await backups.backup(file, 'killed') // the program was killed before the write
   expect(await backups.getTaskBackupCount(file, 'task')).toEqual({ total: 1, task: 1, history: 0 })
   await change(5, 'later')
   expect(await backups.getTaskBackupCount(file, 'task')).toEqual({ total: 2, task: 2, history: 0 })
@@ -85,7 +85,7 @@ it('does not count a backup whose write never came', async () => {
   expect(text()).toBe(lines({ 5: 'later' }))
 })
 
-it("keeps the user's savings as one change, only for the open workspace, and not those of the program", async () => {
+it('combines the saves of the user into one change, and records only files in the open workspace', async () => {
   const id = await change(2, 'by the task')
   for (let time = 0; time < 5; time++) await saveText(file, lines({ 2: 'by the task', 9: `${time}` }))
   expect(await backups.getTaskBackupCount(file, 'task')).toEqual({ total: 1, task: 1, history: 0 })
@@ -102,7 +102,7 @@ it("keeps the user's savings as one change, only for the open workspace, and not
   expect([existsSync(other), await backups.getDiff(other)]).toEqual([true, undefined])
 })
 
-it('takes over what earlier versions kept in the workspace', async () => {
+it('imports backups that earlier program versions kept in the workspace', async () => {
   const id = '1700000000000-0a1b2c3d'
   const folder = join(root, '.rezazevar/backups/0123')
   mkdirSync(folder, { recursive: true })
@@ -119,16 +119,16 @@ it('takes over what earlier versions kept in the workspace', async () => {
   expect([text(), statSync(file).mode & 0o777]).toEqual(['long ago', 0o640])
 })
 
-it('writes on where earlier backups can not be taken over', async () => {
+it('still writes a file if its earlier backups cannot be imported', async () => {
   const folder = join(root, '.rezazevar/backups/0123')
-  mkdirSync(join(folder, '1.undone'), { recursive: true }) // no file, so it can't be copied
+  mkdirSync(join(folder, '1.undone'), { recursive: true }) // a folder in place of a file can't be copied
   writeFileSync(join(folder, 'index.json'), JSON.stringify({ file, backups: [] }))
   await undo(await change(2, 'changed'))
   expect(text()).toBe(lines())
   expect(existsSync(join(folder, 'index.json'))).toBe(true)
 })
 
-it('keeps the next change when a full disk has cut the last line off', async () => {
+it('reads the change that follows an incomplete line in the log', async () => {
   const place = join(root, 'log')
   const log = new ChangeLog(place)
   await log.open()
@@ -139,7 +139,7 @@ it('keeps the next change when a full disk has cut the last line off', async () 
   expect(reopened.get('next')).toMatchObject({ path: file })
 })
 
-it('forgets changes after 14 days, and keeps the same text once', async () => {
+it('forgets changes after 14 days, and stores the same text once', async () => {
   const id = await change(2, 'changed')
   await undo(id)
   const again = await change(2, 'changed')

@@ -15,21 +15,21 @@ import { type Change, ChangeLog, type Version } from './ChangeLog'
 import { fileQueue } from './fileQueue'
 import { undoChanges, type UndoOutcome } from './undoChanges'
 
-/** What the user saves within this time is one change: a hundred savings must not push out those of tasks. */
+/** All saves of the user within this time count as one change. */
 const USER_CHANGE_MS = 600_000
-/** No page shows the text of a larger file. */
+/** The page shows no diff of larger files. */
 const longestShown = 5_000_000
 
-/** How many changes of tasks a file has gone through: of the current one, and of earlier ones. */
+/** The number of changes that tasks made to a file: the current task (`task`) and earlier ones (`history`). */
 interface BackupCounts {
   total: number
   task: number
   history: number
 }
 
-/** What a command has done to one file or folder; nothing before it, or after it, where there was none. */
+/** What a command did to one file or folder. `before` and `after` are undefined if the path didn't exist then. */
 export interface CommandChange {
-  /** The entry itself, links on the way to it followed. */
+  /** The path, with links in its parent folders resolved. */
   path: string
   before?: Kept
   after?: Kept
@@ -41,13 +41,13 @@ interface Command {
   taskId: string
   /** When the command began. */
   begun: number
-  /** The program ended while it took in what the command had done: some of that is recorded already. */
+  /** The program was killed while it recorded the command's changes, so some of them may be recorded already. */
   isCutOff?: boolean
 }
 
 let service: FileBackupService | undefined
 
-/** Called once at start-up. */
+/** Creates the service; called once at startup. */
 export function initFileBackupService(folder = join(userDataFolder(), 'history')): FileBackupService {
   return (service = new FileBackupService(folder))
 }
@@ -57,11 +57,11 @@ export function getBackupService(): FileBackupService {
   return service
 }
 
-/** Whether a file was there before its latest change. */
-export const wasThereBefore = async (path: string): Promise<boolean> =>
+/** Whether a file existed before its latest change. */
+export const existedBefore = async (path: string): Promise<boolean> =>
   (await service?.latestChange(path))?.before != null
 
-/** Keeps what each write replaced, so that it can be undone, also after a restart. */
+/** Keeps the former content of every file that is written, so that changes can be undone, even after a restart. */
 export class FileBackupService {
   private readonly log: ChangeLog
   private readonly adoptions = new KeyedQueue()
@@ -71,7 +71,10 @@ export class FileBackupService {
     this.log = new ChangeLog(folder)
   }
 
-  /** To be called before a write or, with `isDeletion`, before the file goes. Without a task it is the user's. */
+  /**
+   * Records a file's content; called before a write or, with `isDeletion`, a deletion. An empty task id means the
+   * user.
+   */
   async backup(path: string, taskId = '', isDeletion = false): Promise<string> {
     const file = entryPathOf(path)
     const latest = (await this.changesAt(file)).at(-1)
@@ -84,22 +87,22 @@ export class FileBackupService {
     return id
   }
 
-  /** Notes the file as the write left it. */
+  /** Records the file's content after the write. */
   async saveAfter(id: string): Promise<void> {
     await this.log.open()
     const change = this.log.get(id)
     if (change) await this.log.end(change, await this.versionAt(change.path))
   }
 
-  /** Forgets the backup of a write that failed, if that left the file as it was. */
+  /** Forgets the backup of a failed write if the file is unchanged. */
   async discard(id: string): Promise<void> {
     const change = this.log.get(id)
     if (change && !change.after && (await this.isAsBefore(change))) await this.log.drop([change])
   }
 
   /**
-   * Takes in what a command has done. What others have written since it began is not its doing. Returns the changes
-   * that are its own.
+   * Records what a command did, and returns the changes that belong to it. Changes that others have recorded since
+   * the command began are left out.
    */
   async record(found: readonly CommandChange[], { taskId, begun, isCutOff }: Command): Promise<Change[]> {
     await this.log.open()
@@ -108,7 +111,7 @@ export class FileBackupService {
     const known: Change[] = []
     const changes: Change[] = []
     for (const { path, before, after, from, isSide } of found) {
-      // A write that is under way there belongs to its own task.
+      // Wait for a write that is in progress: it belongs to its own task.
       await fileQueue.drained(path)
       const others = this.log.of(path).filter(({ time, ended = time }) => ended > begun)
       const same = others.find((change) => isLeftBy(change, after))
@@ -127,14 +130,17 @@ export class FileBackupService {
     return [...known, ...changes]
   }
 
-  /** What one write changed, the newest when no id is given; undefined when that can't be told. */
+  /** Returns the diff of one change, by default the newest; undefined if a version is missing. */
   async getDiff(path: string, id?: string): Promise<BackupDiff | undefined> {
     const changes = await this.historyOf(path)
     const change = id === undefined ? changes.at(-1) : changes.find((change) => change.id === id)
     return change && this.diffOver(change, change)
   }
 
-  /** What a task has made of a file until now, and whether there was none before; undefined when that can't be told. */
+  /**
+   * Returns everything that a task has changed in a file, and whether the task created it; undefined if a version is
+   * missing.
+   */
   async getTaskDiff(
     path: string,
     taskId: string,
@@ -144,7 +150,7 @@ export class FileBackupService {
     return diff && { ...diff, isNewFile: first.before === null && first.movedFrom === undefined }
   }
 
-  /** What a task has made of a file by one change up to another; undefined when that can't be told. */
+  /** Returns the diff from before the first change to after the last one; undefined if a version is missing. */
   async getDiffOver(path: string, firstId: string, lastId: string): Promise<BackupDiff | undefined> {
     const changes = await this.historyOf(path)
     const [first, last] = [firstId, lastId].map((id) => changes.find((change) => change.id === id))
@@ -155,14 +161,14 @@ export class FileBackupService {
     return (await this.historyOf(path)).at(-1)
   }
 
-  /** How many changes of tasks can be undone. */
+  /** Counts the changes by tasks that can be undone. */
   async getTaskBackupCount(path: string, taskId: string): Promise<BackupCounts> {
     const changes = (await this.historyOf(path)).filter((change) => change.taskId)
     const task = changes.filter((change) => change.taskId === taskId).length
     return { total: changes.length, task, history: changes.length - task }
   }
 
-  /** Takes these changes back as one. `mayReplace`: also where others have changed the same place since. */
+  /** Undoes changes together. With `mayReplace`, this includes lines that others have changed since. */
   async undo(
     changes: readonly { filePath: string; backupId: string }[],
     mayReplace = false,
@@ -175,7 +181,7 @@ export class FileBackupService {
     )
   }
 
-  /** Forgets deletions. Returns the copies that nobody needs any more. */
+  /** Forgets deletions. Returns the names of the copies that are no longer needed. */
   async release(ids: readonly string[]): Promise<string[]> {
     await this.log.open()
     const changes = ids.flatMap((id) => this.log.get(id) ?? [])
@@ -184,20 +190,23 @@ export class FileBackupService {
     return changes.flatMap(({ before }) => before?.copy ?? []).filter((copy) => !needed.has(copy))
   }
 
-  /** Takes a change back only while nothing newer is there. */
+  /** Undoes a change only if it is the newest one of the file. Returns whether it was undone. */
   async undoLatest(path: string, id: string): Promise<boolean> {
     if ((await this.historyOf(path)).at(-1)?.id !== id) return false
     return (await undoChanges(this.log, [id])).undone.length > 0
   }
 
-  /** Forgets changes after 14 days. Returns the copies that the others need. */
+  /** Forgets changes after 14 days. Returns the names of the copies that the other changes need. */
   async dropOld(): Promise<string[]> {
     await this.log.open()
     await this.log.dropOld()
     return this.log.copies()
   }
 
-  /** A link has a history of its own where it was itself what changed. */
+  /**
+   * Returns the changes of a path. For a link, these are changes of the link itself or, if there are none, of its
+   * target.
+   */
   private async historyOf(path: string): Promise<Change[]> {
     const entry = entryPathOf(path)
     const changes = await this.changesAt(entry)
@@ -205,7 +214,7 @@ export class FileBackupService {
     return changes.length > 0 || file === entry ? changes : this.changesAt(file)
   }
 
-  /** Oldest first. A backup whose write never came, since the program was killed before it, is no change. */
+  /** Returns changes, oldest first. Skips backups whose write never happened because the program was killed. */
   private async changesAt(file: string): Promise<Change[]> {
     await this.adopt(dirname(file))
     const all = this.log.of(file).filter(({ isSide }) => !isSide)
@@ -223,21 +232,21 @@ export class FileBackupService {
     await this.adoptions.run('', () => adoptFormerBackups(this.log, join(folder, 'file'), this.stuckBackups))
   }
 
-  /** Whether a file still is, or was at a later time, as it was before the change. */
+  /** Whether a file has the same content as before the change, now or in a later version. */
   private async isAsBefore({ path, before }: Change, later?: Version | null): Promise<boolean> {
     const now = later === undefined ? await bytesAt(path) : await this.bytesOf(later)
     const then = await this.bytesOf(before)
     return now && then ? now.equals(then) : now === then
   }
 
-  /** Whether a saving of the user only goes on with the latest one. */
+  /** Whether a save by the user continues the latest change instead of starting a new one. */
   private async isContinued({ taskId, time, path, after }: Change): Promise<boolean> {
     if (taskId || !after || Date.now() - time > USER_CHANGE_MS) return false
     const [now, then] = [await bytesAt(path), await this.bytesOf(after)]
     return now !== undefined && then !== undefined && now.equals(then)
   }
 
-  /** The folders that have yet to be made for a file: they go with it. */
+  /** Returns changes for the missing parent folders of a new file: they are created and undone together with it. */
   private async newFolders(file: string, taskId: string): Promise<Change[]> {
     const folders: Change[] = []
     for (let path = dirname(file); !(await lstat(path).catch(ignoreAbsent)); path = dirname(path))
@@ -248,7 +257,7 @@ export class FileBackupService {
     return folders
   }
 
-  /** With a copy, unless the latest change has left one that still holds. */
+  /** Records a file's state with a copy. Reuses the copy of the latest change if the file hasn't changed since. */
   private async versionAt(file: string, latest?: Change, isDeletion = false): Promise<Version | null> {
     const found = await lstat(file).catch(ignoreAbsent)
     if (!found || found.isDirectory()) return null
@@ -256,13 +265,13 @@ export class FileBackupService {
     const { mode, size, mtimeMs: modified, ino: inode } = found
     const known = latest?.after
     const isKnown = known?.copy && known.inode === inode && known.modified === modified && known.size === size
-    // Snapshots have no copy of such a file, which would share it.
+    // Snapshots don't copy files this large, so there is no copy to share.
     const isTaken = isDeletion && found.nlink === 1 && size > usualLimits.fileBytes
-    const copy = isKnown ? known.copy : await (isTaken ? this.log.take(file) : this.log.copy(file))
+    const copy = isKnown ? known.copy : await (isTaken ? this.log.keepDeleted(file) : this.log.copy(file))
     return { copy, mode: mode & 0o7777, size, modified, inode }
   }
 
-  /** What a version held, or where a link pointed; undefined when there was nothing, or its copy has gone. */
+  /** Returns a version's content or a link's target; undefined if there was no file or its copy was deleted. */
   private async bytesOf(version: Version | null): Promise<Buffer | undefined> {
     if (version?.link !== undefined) return Buffer.from(version.link)
     return version?.copy === undefined
@@ -270,18 +279,18 @@ export class FileBackupService {
       : readFile(this.log.copyPath(version.copy)).catch(ignoreAbsent)
   }
 
-  /** Up to the file as it is now when no last change is given. */
+  /** Compares with the current file if `last` is undefined. */
   private async diffOver(first: Change, last?: Change): Promise<BackupDiff | undefined> {
     const before = await this.bytesShown(first.before)
     const after =
       last?.after === undefined
-        ? await bytesAt(first.path).then(orNothing, () => undefined) // closed to us
+        ? await bytesAt(first.path).then(orNull, () => undefined) // not readable
         : await this.bytesShown(last.after)
     if (before === undefined || after === undefined) return undefined
     return shownTexts(first.path, before ?? undefined, after ?? undefined)
   }
 
-  /** Null where there was nothing, and undefined when the copy has been cleared away. */
+  /** Returns null if there was no file, and undefined if its copy was deleted. */
   private async bytesShown(version: Version | null): Promise<Buffer | null | undefined> {
     if (!version || version.isFolder) return null
     const isShown = version.link !== undefined || (version.copy && (version.size ?? 0) <= longestShown)
@@ -289,7 +298,7 @@ export class FileBackupService {
   }
 }
 
-/** Whether a change has left a file as it is after a command. */
+/** Whether a recorded change left the file in the state that was found after a command. */
 function isLeftBy({ after: left }: Change, after: Kept | undefined): boolean {
   if (!left || !after) return left === null && !after
   if ('link' in after) return left.link === String(after.link)
@@ -307,11 +316,13 @@ function versionOf(kept: Kept | undefined): Version | null {
   return { ...(copy !== undefined && { copy }), mode, size, modified, inode }
 }
 
-/** A zero says that it is no text. */
+/** A NUL byte marks the content as binary. */
 const noText = Buffer.from('\0')
-const orNothing = (bytes: Buffer | undefined) => bytes ?? null
+const orNull = (bytes: Buffer | undefined) => bytes ?? null
 
-/** What the page compares: of an office file its words. One that came or went is not read. */
+/**
+ * Returns the texts that the page compares. Office files are converted to text, unless they were created or deleted.
+ */
 async function shownTexts(file: string, before?: Buffer, after?: Buffer): Promise<BackupDiff> {
   if (!isReadableDocument(file) || extname(file).toLowerCase() === '.pdf')
     return { original: before ? textOf(before) : '', modified: after ? textOf(after) : '' }
@@ -321,7 +332,7 @@ async function shownTexts(file: string, before?: Buffer, after?: Buffer): Promis
   return { original, modified }
 }
 
-/** What a file holds, or where a link points. */
+/** Returns a file's content or a link's target. */
 async function bytesAt(path: string): Promise<Buffer | undefined> {
   const found = await lstat(path).catch(ignoreAbsent)
   if (!found || found.isDirectory()) return undefined

@@ -5,7 +5,7 @@ import { readJson } from '../../base/files/jsonFile'
 import { isSubPath } from '../../base/files/paths'
 import type { Change, ChangeLog, Version } from './ChangeLog'
 
-/** What earlier versions of the program noted before each write, beside its copies in the workspace. */
+/** An entry in the backup index that earlier program versions kept in the workspace. */
 interface FormerBackup {
   id: string
   taskId: string
@@ -21,8 +21,9 @@ interface FormerIndex {
 }
 
 /**
- * Takes over what earlier versions kept inside the folders above a file, so that it can still be undone. What can't be
- * taken over is noted in `stuck` and stays as it is: no write may fail because of it.
+ * Imports the backups that earlier program versions kept in the folders above a file, so that those changes can still
+ * be undone. Folders that can't be imported are added to `stuck` and left unchanged: no write may fail because of
+ * them.
  */
 export async function adoptFormerBackups(log: ChangeLog, file: string, stuck: Set<string>): Promise<void> {
   for (
@@ -43,7 +44,7 @@ async function adopt(log: ChangeLog, former: string): Promise<void> {
   for (const { name } of entriesIn(former).filter((entry) => entry.isDirectory())) {
     const folder = join(former, name)
     const index = await readJson(join(folder, 'index.json'), isIndex)
-    if (!index || !isSubPath(dirname(dirname(former)), index.file)) continue // a stranger's project may name any file
+    if (!index || !isSubPath(dirname(dirname(former)), index.file)) continue // a downloaded project may name any file
     const changes: Change[] = []
     for (const { id, taskId, time, existed, mode, link } of index.backups) {
       if (log.get(id)) continue
@@ -53,7 +54,7 @@ async function adopt(log: ChangeLog, former: string): Promise<void> {
         return found?.isFile() ? { copy: await log.copy(path), size: found.size, mode } : undefined
       }
       const before = existed ? (link === undefined ? await copyOf('before') : { link }) : null
-      if (before === undefined) continue // its copy is lost
+      if (before === undefined) continue // the copy is missing
       const after = await copyOf('after')
       const change = { id, path: index.file, taskId, time, adopted: Date.now(), before }
       changes.push({ ...change, ...(after && { after }) })
@@ -63,12 +64,12 @@ async function adopt(log: ChangeLog, former: string): Promise<void> {
       if (kept.includes('.undone')) await log.keepReplaced(join(folder, kept))
     await rm(folder, { recursive: true })
   }
-  if (entriesIn(former).some((entry) => entry.isDirectory())) return // what can't be read stays
+  if (entriesIn(former).some((entry) => entry.isDirectory())) return // keep what couldn't be read
   await rm(former, { recursive: true, force: true })
-  await rmdir(dirname(former)).catch(() => {}) // the project's own notes may lie there
+  await rmdir(dirname(former)).catch(() => {}) // the folder may contain other files of the program
 }
 
-/** Ids become parts of paths, and a project may come from anywhere. */
+/** Checks the ids, because they become parts of paths and a project may come from anywhere. */
 function isIndex(value: unknown): value is FormerIndex {
   const index = value as Partial<FormerIndex> | null
   return (

@@ -7,23 +7,23 @@ import { readBytes } from '../files/readText'
 import { decodeText, encodeText } from '../files/textFormat'
 import { type FileBackupService, getBackupService } from './FileBackupService'
 
-/** For whom a file changes, and whose history keeps what it was. */
+/** Who changes a file, and how the change is recorded. */
 export interface Changer {
-  /** Absent when the user changes it. */
+  /** Undefined if the user makes the change. */
   taskId?: string
-  /** For a file that belongs to no workspace. */
+  /** Whether to keep no former content, for example outside the workspace. */
   withoutHistory?: boolean
   signal?: AbortSignal
-  /** Gets the text as it is and as it would become. With it, nothing is written. */
+  /** Receives the current and the new text. If it is set, nothing is written. */
   onPreview?: (diff: { original: string; modified: string }) => void
 }
 
 type Changed<Answer> = Omit<Answer, 'text'> & { backupId?: string }
 
 /**
- * The one road of every change to a text. `edit` gets it as it is now (undefined when there is no file) and
- * may refuse; the new text is written in the file's own encoding. Only a whole new text may take the place of
- * what can't be read.
+ * Changes a text file. Every change to a text goes through this function. `edit` receives the current text (undefined
+ * if the file doesn't exist) and may throw to refuse. The result is written in the file's own encoding. A file that
+ * can't be decoded is only written if `isWhole` says that the new text replaces all of it.
  */
 export function changeFile<Answer extends { text: string }>(
   path: string,
@@ -43,7 +43,7 @@ export function changeFile<Answer extends { text: string }>(
   })
 }
 
-/** The same for a file that is no text. */
+/** Changes a binary file like `changeFile` changes a text. */
 export function changeBytes<Answer>(
   path: string,
   by: Changer,
@@ -57,13 +57,13 @@ export function changeBytes<Answer>(
   })
 }
 
-/** Replaces a whole file that is no text. Returns what undoes it. */
+/** Replaces a whole binary file. Returns the id of its backup. */
 export function replaceBytes(path: string, bytes: Buffer, by: Changer): Promise<string | undefined> {
   const file = realPathOf(path)
   return fileQueue.run(file, () => withBackup(file, by, () => writeWhole(file, bytes)))
 }
 
-/** Deletes one file, or a link and not what it points to. */
+/** Deletes a file, or a link without its target. */
 export function deleteFile(path: string, by: Changer): Promise<Changed<{ deleted: true }>> {
   const file = entryPathOf(path)
   return fileQueue.run(file, async () => {
@@ -75,7 +75,7 @@ export function deleteFile(path: string, by: Changer): Promise<Changed<{ deleted
   })
 }
 
-/** Without its backup a write doesn't happen; only where no backup service runs is it left out. */
+/** Writes only if the backup succeeds, and returns the backup's id. Skips the backup if no service was created. */
 async function withBackup(
   file: string,
   { taskId, withoutHistory, signal }: Changer,
@@ -91,7 +91,7 @@ async function withBackup(
     if (id) await backups!.discard(id)
     throw error
   }
-  // The undo works without this copy too; it then asks first.
+  // An undo works without this copy too, but has to ask the user first.
   if (id)
     await backups!.saveAfter(id).catch((error) => console.warn('[FileBackup] 无法保存写入后的副本', error))
   return id

@@ -1,4 +1,4 @@
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 
-/** Changes of the user's files, by their real paths: the agent's tools, undo and the editor wait for each other. */
+/** Runs changes of the same file one after another. Used by the agent's tools, undo and the editor, with real paths. */
 export const fileQueue = new KeyedQueue()

@@ -1,9 +1,9 @@
 import { longestKept } from '../snapshots/limits'
 
-/** Less is not worth a word. */
+/** Smaller copies are not mentioned. */
 const leastTold = 10_000_000
 
-/** What a model is told that deletes files to make room; undefined where little is held. */
+/** Tells a model that deletes files to free space how much the copies for undo still take; undefined for little. */
 export function heldNote(bytes: number): string | undefined {
   if (bytes < leastTold) return undefined
   const until = new Date(Date.now() + longestKept).toLocaleDateString('zh-CN')

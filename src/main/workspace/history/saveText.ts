@@ -4,7 +4,7 @@ import { textVersion } from '../files/textVersion'
 import { getDefaultWorkspacePath } from '../folders/defaultWorkspace'
 import { type Changer, changeFile } from './changeFile'
 
-/** The file no longer holds the text that was to be replaced. */
+/** Thrown if the file no longer contains the text that was to be replaced. */
 export class ChangedMeanwhile extends Error {
   constructor(readonly found: 'nothing' | 'another') {
     super(found === 'nothing' ? '磁盘上的文件已被删除或移走' : '磁盘上的文件已被更改')
@@ -12,15 +12,15 @@ export class ChangedMeanwhile extends Error {
 }
 
 /**
- * Saves a text as the user has it on the screen, and answers its version. The last of several savings counts. With
- * `replaces`, the version that the user began with, no other is written over, and a file that has gone stays gone.
+ * Saves a text from the editor and returns its version. With `replaces`, the version that the user started from, the
+ * save fails if the file was changed or deleted since. Without it, the last save wins.
  */
 export async function saveText(path: string, text: string, replaces?: string): Promise<string> {
   const save = (before: string | undefined) => {
     if (replaces !== undefined) requireVersion(before, replaces)
     return { text, version: textVersion(text) }
   }
-  const { version } = await changeFile(path, userChanging(path), save, { isWhole: true })
+  const { version } = await changeFile(path, asUserChange(path), save, { isWhole: true })
   return version
 }
 
@@ -29,8 +29,8 @@ function requireVersion(text: string | undefined, version: string): void {
   if (textVersion(text) !== version) throw new ChangedMeanwhile('another')
 }
 
-/** The user's changes are kept for the open workspace: not those of other files, nor of the program's notes there. */
-export function userChanging(path: string): Changer {
+/** Records the user's changes only in the open workspace, and not those of the program's own files there. */
+export function asUserChange(path: string): Changer {
   const workspacePath = getDefaultWorkspacePath()
   const isKept = isSubPath(workspacePath, path) && !isSubPath(join(workspacePath, '.rezazevar'), path)
   return { withoutHistory: !isKept }

@@ -2,12 +2,12 @@ import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { runGit } from '../runGit'
 
-/** So many files are enough to find the commit that holds the changes of all. */
+/** Enough files to find the commit that contains all changes. */
 const mostFiles = 200
 
 /**
- * Runs an undo, and returns the commit that still holds what it has taken back: undoing changes the file on the disk,
- * never the repository.
+ * Runs an undo. Also returns the commit that still contains the undone changes, if there is one: an undo changes the
+ * files on the disk, but never the repository.
  */
 export async function undoBesideGit<Undone>(
   all: readonly string[],
@@ -24,7 +24,7 @@ export async function undoBesideGit<Undone>(
   return { undone, ...(commit && { commit }) }
 }
 
-/** Those that differ from what is committed; undefined outside a repository. */
+/** Returns the files that differ from the last commit; undefined outside a repository. */
 async function changedFiles(files: readonly string[]): Promise<Set<string> | undefined> {
   const status = await git(files, 'status', '--porcelain', '-z', '--no-renames', '--untracked-files=all')
   return status === undefined ? undefined : new Set(status.split('\0').map((line) => line.slice(3)))
@@ -36,7 +36,7 @@ async function git(files: readonly string[], ...args: string[]): Promise<string 
   return runGit(args, { folder: nearestFolder(first), paths: files, timeoutMs: 5000 }).catch(() => undefined)
 }
 
-/** The file may have gone with its folder. */
+/** Returns the nearest existing parent folder, since the file may have been deleted with its folder. */
 function nearestFolder(file: string): string {
   let folder = dirname(file)
   while (!existsSync(folder) && dirname(folder) !== folder) folder = dirname(folder)

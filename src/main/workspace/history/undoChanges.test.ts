@@ -17,7 +17,7 @@ afterAll(() => {
   rmSync(root, { recursive: true })
 })
 
-/** Each path with its rights, its date and what it holds. */
+/** Lists each path with its mode, modification time and content. */
 const tree = (folder: string): string[] =>
   readdirSync(folder).flatMap((name) => {
     const path = join(folder, name)
@@ -27,7 +27,7 @@ const tree = (folder: string): string[] =>
     return `${path} ${mode} ${Math.round(mtimeMs)} ${readFileSync(path, 'utf8')}`
   })
 
-/** The same numbers for the same seed, so that a failure can be looked into. */
+/** Returns the same random numbers for the same seed, so that a failure can be reproduced. */
 function randomNumbers(seed: number): (below: number) => number {
   let state = seed
   return (below) => {
@@ -36,7 +36,7 @@ function randomNumbers(seed: number): (below: number) => number {
   }
 }
 
-/** Does one random thing to the files below a folder. */
+/** Performs one random file operation below a folder. */
 function act(folder: string, random: (below: number) => number): void {
   const pick = <Item>(items: readonly Item[]) => items[Math.floor(random(items.length))]!
   const paths = readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => join(folder, name))
@@ -60,12 +60,12 @@ function act(folder: string, random: (below: number) => number): void {
   try {
     pick(actions)()
   } catch {
-    // a folder can't go into itself, nor a file where a folder is
+    // for example moving a folder into itself, or a file over a folder
   }
 }
 
 it.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
-  'takes back what commands did: %i',
+  'undoes random commands, seed %i',
   async (seed) => {
     const random = randomNumbers(seed)
     const folder = join(root, String(seed))
@@ -80,7 +80,7 @@ it.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
         ...{ taskId: 'task', toolName: 'shell-exec', toolCallId },
         ...{ folders: [folder], named: [] },
       })
-      writeFileSync(join(folder, toolCallId), '') // so that each has something to take back
+      writeFileSync(join(folder, toolCallId), '') // so that each command has something to undo
       for (let count = random(8); count > 0; count--) act(folder, random)
       for (const { path, backupId = '' } of (await end()).changes) changes.push({ filePath: path, backupId })
     }

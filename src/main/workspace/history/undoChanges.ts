@@ -23,28 +23,30 @@ import { decodeText, encodeText, textOf } from '../files/textFormat'
 import type { Change, ChangeLog, Version } from './ChangeLog'
 import { fileQueue } from './fileQueue'
 
-/** A change that still stands after an undo. */
+/** A change that an undo has not reverted. */
 export interface LeftChange {
   id: string
   error: string
-  /** Others have changed the same place, and the user has to say whether that may go too. */
+  /** Others have changed the same lines since, and the user must confirm that those changes may be lost. */
   changedSince?: true
 }
 
 export interface UndoOutcome {
-  /** The changes that were taken back. */
+  /** The changes that were reverted. */
   undone: Change[]
   left: LeftChange[]
-  /** Where everything lies that the undo has replaced or removed. */
+  /** The file or folder that contains everything the undo has replaced or removed. */
   kept?: string
 }
 
-/** What will lie at a path: what lies somewhere now, a kept version, a text, or nothing. */
+/**
+ * The planned content of a path: the file that is now at another path, a stored version, a text, or null for no file.
+ */
 type Planned = { at: string } | { version: Version } | { text: Buffer } | null
 
 /**
- * Takes changes back as one: first it is worked out what will lie at each path, then the disk follows. What others
- * have changed in the files stays, except at the same place when the user allows that.
+ * Reverts changes together: first plans the content of each path, then changes the files. Changes by others are kept,
+ * unless they are in the same lines and `mayReplace` is set.
  */
 export async function undoChanges(
   log: ChangeLog,
@@ -56,9 +58,9 @@ export async function undoChanges(
   const paths = changes.flatMap(({ path, movedFrom }) =>
     movedFrom === undefined ? [path] : [path, movedFrom],
   )
-  return whileAlone([...new Set(paths)].toSorted(), async () => {
+  return withFilesLocked([...new Set(paths)].toSorted(), async () => {
     const undo = new Undo(log, mayReplace)
-    // Another undo may have been quicker.
+    // Another undo may have reverted some of them meanwhile.
     for (const command of newestFirst(changes.filter(({ id }) => log.get(id)))) await undo.plan(command)
     const outcome = await undo.carryOut()
     const unknown = ids.filter((id) => !changes.some((change) => change.id === id))
@@ -69,7 +71,7 @@ export async function undoChanges(
   })
 }
 
-/** What one command has changed goes back at once. */
+/** Groups the changes by command, since a command is reverted as a whole. The newest group comes first. */
 function newestFirst(changes: readonly Change[]): Change[][] {
   const groups = new Map<string, Change[]>()
   for (const change of changes.toSorted((a, b) => b.time - a.time)) {
@@ -84,9 +86,9 @@ class Undo {
   private readonly taken = new Map<string, Change[]>()
   private readonly left: LeftChange[] = []
   private kept: { folder: string; files: string[] } | undefined
-  /** How each path was when the undo was planned: what somebody writes there later is noticed. */
+  /** The state of each path when the undo was planned, by which later writes of others are noticed. */
   private readonly seen = new Map<string, string>()
-  /** Files that could not be moved back: nothing may take their place. */
+  /** Files that couldn't be moved back, so nothing may overwrite them. */
   private readonly stuck = new Set<string>()
 
   constructor(
@@ -98,24 +100,24 @@ class Undo {
     const results = new Map<string, Planned>()
     const moves = new Map<Change, Planned>()
     for (const change of changes) {
-      if (isNewFolder(change)) continue // it goes once it is empty
+      if (isNewFolder(change)) continue // it is removed once it is empty
       const here = await this.contentAt(change.path)
       if (change.movedFrom !== undefined) {
-        // An undo that was cut off may have moved it back already.
+        // An earlier, interrupted undo may have moved the file back already.
         const isBack =
           !here && (await this.isVersion(await this.contentAt(change.movedFrom), change.after ?? null))
         if (here) moves.set(change, here)
         if (here || isBack) results.set(change.path, change.before && { version: change.before })
-        else this.leave(change, '文件已经不在移动后的位置')
+        else this.skip(change, '文件已经不在移动后的位置')
         continue
       }
-      const restored = await this.without(change, here)
+      const restored = await this.contentWithout(change, here)
       if (restored !== undefined) results.set(change.path, restored)
       else if (this.mayReplace) results.set(change.path, change.before && { version: change.before })
-      else this.leaveChanged(change)
+      else this.skipConflict(change)
     }
     for (const [path, content] of results) await this.requireCopy(path, content, changes, results, moves)
-    await this.clearWay(results, moves)
+    await this.skipBlockedMoves(results, moves)
     for (const [path, content] of results) this.planned.set(path, content)
     for (const [{ movedFrom = '' }, content] of moves) this.planned.set(movedFrom, content)
     for (const change of changes)
@@ -141,7 +143,7 @@ class Undo {
       }
     }
     const closeFolders = await openFolders([...open.keys(), ...sources])
-    await sideBySide([...open.keys()], (path) =>
+    await inParallel([...open.keys()], (path) =>
       attempt(path, async () => {
         if (open.get(path) !== null || sources.has(path)) return
         await this.keep(path, top, true)
@@ -159,11 +161,11 @@ class Undo {
       content !== null && 'version' in content && content.version.isFolder === true
     for (const folder of [...open].filter(isFolder).toSorted(([a], [b]) => a.length - b.length))
       await write(folder)
-    await sideBySide(
+    await inParallel(
       [...open].filter((entry) => !isFolder(entry)),
       write,
     )
-    await this.giveBackDates()
+    await this.restoreMovedFiles()
     await closeFolders()
     return this.end()
   }
@@ -177,16 +179,19 @@ class Undo {
     return found && !found.isDirectory() ? { at: path } : null
   }
 
-  /** What the path would hold without this change; undefined when others changed the same place. */
-  private async without({ before, after = null }: Change, here: Planned): Promise<Planned | undefined> {
+  /** Returns the content of a path without this change; undefined if others have changed the same lines. */
+  private async contentWithout(
+    { before, after = null }: Change,
+    here: Planned,
+  ): Promise<Planned | undefined> {
     if (before?.isFolder || (await this.isVersion(here, after))) return before && { version: before }
-    if (await this.isVersion(here, before)) return here // somebody has brought it back already
+    if (await this.isVersion(here, before)) return here // the former content was restored already
     const [now, old, changed] = [
       await this.bytesOf(here),
-      await this.bytesKept(before),
-      await this.bytesKept(after),
+      await this.storedBytes(before),
+      await this.storedBytes(after),
     ]
-    const text = takeBack(now, old, changed, this.mayReplace)
+    const text = revertText(now, old, changed, this.mayReplace)
     return text && { text }
   }
 
@@ -201,26 +206,26 @@ class Undo {
       const found = await lstat(here.at)
       if (found.isSymbolicLink()) return version.link === (await readlink(here.at))
       if (version.size !== undefined && version.size !== found.size) return false
-      // A large file has no copy, and another number on another disk.
+      // A large file has no copy, and its inode number changes on another disk.
       const isSameFile = version.inode === found.ino || version.copy === undefined
       if (isSameFile && version.modified === found.mtimeMs) return true
     }
-    const [one, other] = [await this.bytesOf(here), await this.bytesKept(version)]
+    const [one, other] = [await this.bytesOf(here), await this.storedBytes(version)]
     return one !== undefined && other !== undefined && one.equals(other)
   }
 
   private async bytesOf(here: Planned): Promise<Buffer | undefined> {
     if (!here) return undefined
     if ('text' in here) return here.text
-    return 'version' in here ? this.bytesKept(here.version) : readAsOwner(here.at)
+    return 'version' in here ? this.storedBytes(here.version) : readAsOwner(here.at)
   }
 
-  private async bytesKept(version: Version | null): Promise<Buffer | undefined> {
+  private async storedBytes(version: Version | null): Promise<Buffer | undefined> {
     if (version?.copy === undefined) return undefined
     return readFile(this.log.copyPath(version.copy)).catch(ignoreAbsent)
   }
 
-  /** A change stands as long as nothing can take its place. */
+  /** Skips a change if there is no copy of the former content. */
   private async requireCopy(
     path: string,
     content: Planned,
@@ -236,17 +241,17 @@ class Undo {
     const change = changes.find((each) => each.path === path)!
     results.delete(path)
     moves.delete(change)
-    this.leave(change, '没有这个文件以前的副本，无法恢复')
+    this.skip(change, '没有这个文件以前的副本，无法恢复')
   }
 
-  /** A file that was moved goes back only where nothing lies in its place. */
-  private async clearWay(results: Map<string, Planned>, moves: Map<Change, Planned>): Promise<void> {
+  /** Skips a moved file if another file now has its former path. */
+  private async skipBlockedMoves(results: Map<string, Planned>, moves: Map<Change, Planned>): Promise<void> {
     for (let isSettled = false; !isSettled;) {
       isSettled = true
       for (const change of moves.keys()) {
         const place = change.movedFrom!
         const there = results.has(place) ? results.get(place)! : await this.contentAt(place)
-        // Where names differ by case alone, the old one may lead to the moved file itself.
+        // On a case-insensitive disk, the former path may lead to the moved file itself.
         if (
           !there ||
           (this.mayReplace && !results.has(place)) ||
@@ -255,13 +260,16 @@ class Undo {
           continue
         moves.delete(change)
         results.delete(change.path)
-        this.leaveChanged(change)
+        this.skipConflict(change)
         isSettled = false
       }
     }
   }
 
-  /** Keeps what the undo is about to replace or remove. To be called right before that, since others go on writing. */
+  /**
+   * Keeps a copy of a file that is about to be replaced or removed. Called right before that, since others may still
+   * write.
+   */
   private async keep(path: string, top: string, isRemoved = false): Promise<void> {
     const found = await lstat(path).catch(ignoreAbsent)
     if (!found || found.isDirectory()) return
@@ -269,14 +277,14 @@ class Undo {
     this.kept ??= { folder: join(this.log.replacedFolder(), this.log.newId()), files: [] }
     const place = join(this.kept.folder, relative(top, path))
     await mkdir(dirname(place), { recursive: true, mode: 0o700 })
-    // Only a file that nobody writes to any more may share its content with the kept one.
+    // A hard link is safe only if nobody writes to the file any more.
     const isShared = (isRemoved || found.isSymbolicLink()) && (await link(path, place).then(always, never))
     if (found.isSymbolicLink() && !isShared) await symlink(await readlink(path), place)
     else if (!isShared) await copyAsOwner(path, place, found.mode)
     this.kept.files.push(place)
   }
 
-  /** By way of other names where files have changed places with one another. */
+  /** Moves files back. Files that have swapped paths are moved by way of temporary names. */
   private async move(open: Map<string, Planned>, top: string, attempt: Attempt): Promise<void> {
     const waiting = new Map(
       [...open].flatMap(([to, content]) => (content && 'at' in content ? [[to, content.at]] : [])),
@@ -286,7 +294,7 @@ class Undo {
       const sources = new Set(waiting.values())
       const free = [...waiting].filter(([to]) => !sources.has(to))
       for (const [to] of free) waiting.delete(to)
-      await sideBySide(free, async ([to, from]) => {
+      await inParallel(free, async ([to, from]) => {
         await attempt(to, async () => {
           await this.makeFolder(dirname(to))
           await this.keep(to, top)
@@ -309,8 +317,8 @@ class Undo {
   }
 
   /**
-   * Moves files aside that lie where a folder has to be, or have to go where a folder lies now. Returns what puts them
-   * into their places once the others have moved.
+   * Moves a file to a temporary name if a folder needs its path, or if a folder is at the path that it must go back
+   * to. Returns a function that completes these moves after all others.
    */
   private async stepAside(
     waiting: Map<string, string>,
@@ -346,15 +354,15 @@ class Undo {
     }
   }
 
-  /** A file that was moved may have other rights since, and another disk may know its date less exactly. */
-  private async giveBackDates(): Promise<void> {
+  /** Restores the mode and the exact modification time of moved files; some disks store times less precisely. */
+  private async restoreMovedFiles(): Promise<void> {
     const moved = [...new Set([...this.taken.values()].flat())]
-    await sideBySide(moved, async ({ movedFrom = '', former, after }) => {
+    await inParallel(moved, async ({ movedFrom = '', former, after }) => {
       const found = former && (await lstat(movedFrom).catch(ignoreAbsent))
       if (!found?.isFile()) return
       const mode = found.mode & 0o7777
       if (mode === after?.mode && mode !== former!.mode) await chmod(movedFrom, former!.mode)
-      if (isLeftAs(found, after)) await giveDate(movedFrom, former!)
+      if (isLeftAs(found, after)) await setModifiedTime(movedFrom, former!)
     })
   }
 
@@ -371,18 +379,18 @@ class Undo {
     const isUntouched = found?.ino === inode && found?.mtimeMs === modified && found?.size === size
     if (found?.isFile() && isUntouched && mode !== undefined) return chmod(path, mode)
     await this.makeFolder(dirname(path))
-    // A folder that stands in the way is only taken away when nothing lies in it.
+    // A folder at this path may be removed only if it contains no files.
     if (found?.isDirectory()) await removeEmpty(path)
     else if (found?.isSymbolicLink() || (found && link !== undefined)) await unlink(path)
     if (link !== undefined) return symlink(link, path)
-    // A file that was closed to its owner can't be written before it is open again.
+    // The owner may lack the permission to write to the file.
     if (found?.isFile()) await chmod(path, found.mode | 0o600)
     await writeWhole(path, piecesOf(this.log.copyPath(copy!)), mode)
     if (mode !== undefined) await chmod(path, mode)
-    await giveDate(path, content.version)
+    await setModifiedTime(path, content.version)
   }
 
-  /** Folders that went with their files come back with the rights that they had. */
+  /** Creates a folder and its missing parents. `settleFolders` restores their permissions later. */
   private async makeFolder(path: string): Promise<void> {
     if (await lstat(path).catch(ignoreAbsent)) return
     await this.makeFolder(dirname(path))
@@ -395,22 +403,24 @@ class Undo {
     const failed = new Set(this.left.map(({ id }) => id))
     const undone = [...new Set([...this.taken.values()].flat())].filter(({ id }) => !failed.has(id))
     await this.log.drop(undone)
-    await this.log.drop(await this.settleFolders(undone))
+    await this.log.drop(await this.restoreFolders(undone))
     const { folder, files = [] } = this.kept ?? {}
     return { undone, left: this.left, ...(folder && { kept: files.length === 1 ? files[0] : folder }) }
   }
 
-  /** Folders follow their files: those that were made for them go when they are empty, those that went come back. */
-  private async settleFolders(undone: readonly Change[]): Promise<Change[]> {
+  /**
+   * Reverts changes of folders after their files: removes new folders that are empty, and creates deleted ones again.
+   */
+  private async restoreFolders(undone: readonly Change[]): Promise<Change[]> {
     const settled: Change[] = []
     for (const command of newestFirst(undone.filter(({ command }) => command !== undefined))) {
       const changes = this.log.ofCommand(command[0]!.command!)
       const isWhole = changes.every(({ isSide }) => isSide)
-      // A later command may have changed the rights of the same folders.
+      // A later command may have changed the permissions of the same folders.
       const folders = command.filter(({ before, after }) => (before ?? after)?.isFolder)
-      // The deepest first: a folder may be closed to its owner.
+      // Deepest first, because a folder may lose the permission to change its content.
       const all = [...(isWhole ? changes : []), ...folders].toSorted((a, b) => b.path.length - a.path.length)
-      for (const change of all) await settle(change)
+      for (const change of all) await restoreSideChange(change)
       if (isWhole) settled.push(...changes)
     }
     const isSettled = new Set(settled)
@@ -427,23 +437,23 @@ class Undo {
     return settled
   }
 
-  private leave({ id }: Change, error: string): void {
+  private skip({ id }: Change, error: string): void {
     this.left.push({ id, error })
   }
 
-  private leaveChanged({ id }: Change): void {
+  private skipConflict({ id }: Change): void {
     this.left.push({ id, error: new ChangedSince().message, changedSince: true })
   }
 
   private fail(path: string, error: unknown): void {
     for (const change of this.taken.get(path) ?? [])
       if (this.left.some(({ id }) => id === change.id)) continue
-      else if (error instanceof ChangedSince) this.leaveChanged(change)
-      else this.leave(change, messageOf(error))
+      else if (error instanceof ChangedSince) this.skipConflict(change)
+      else this.skip(change, messageOf(error))
   }
 }
 
-/** Notes why a step has failed, and goes on. */
+/** Runs a step and records its error, if any. */
 type Attempt = (path: string, step: () => Promise<void>) => Promise<void>
 
 class ChangedSince extends Error {
@@ -461,7 +471,7 @@ function isAt(content: Planned, path: string): boolean {
   return content !== null && 'at' in content && content.at === path
 }
 
-/** Empty when there is no file. */
+/** Returns a text that changes with the file; empty if there is no file. */
 function stateOf(found: Stats | undefined): string {
   return found && !found.isDirectory() ? `${found.ino} ${found.size} ${found.mtimeMs}` : ''
 }
@@ -472,12 +482,12 @@ async function isSameFile(one: Planned, other: Planned): Promise<boolean> {
   return a.ino === b.ino && a.dev === b.dev && a.nlink === 1
 }
 
-/** A film fits into no buffer. */
+/** Reads a file in pieces, because a large one doesn't fit into memory. */
 const piecesOf = (path: string): AsyncIterable<Buffer> => ({
   [Symbol.asyncIterator]: () => createReadStream(path, { highWaterMark: 1 << 20 })[Symbol.asyncIterator](),
 })
 
-/** Lets files come and go in folders that are closed to their owner. The function that it returns closes them again. */
+/** Makes folders writable if they are not. The returned function restores their permissions. */
 async function openFolders(files: readonly string[]): Promise<() => Promise<void>> {
   const opened = new Map<string, number>()
   for (const folder of new Set(files.map((file) => dirname(file)))) {
@@ -488,35 +498,35 @@ async function openFolders(files: readonly string[]): Promise<() => Promise<void
     if (isNowOpen) opened.set(folder, found.mode)
   }
   return async () => {
-    for (const [folder, mode] of opened) await chmod(folder, mode).catch(never) // gone meanwhile
+    for (const [folder, mode] of opened) await chmod(folder, mode).catch(never) // deleted meanwhile
   }
 }
 
-/** Brings back a folder that went with its files, and its rights, or the mere date of a file. */
-async function settle({ path, before, after }: Change): Promise<void> {
+/** Restores a folder with its permissions, or the modification time of a file. */
+async function restoreSideChange({ path, before, after }: Change): Promise<void> {
   const found = await lstat(path).catch(ignoreAbsent)
   if (before && !before.isFolder) {
-    if (isLeftAs(found, after)) await giveDate(path, before)
+    if (isLeftAs(found, after)) await setModifiedTime(path, before)
     return
   }
   if (found && !found.isDirectory()) return
-  if (!before) return void (await rmdir(path).catch(never)) // others have files there now
+  if (!before) return void (await rmdir(path).catch(never)) // it stays if others have files in it
   await mkdir(path, { recursive: true }).catch(never)
   if (before.mode !== undefined) await chmod(path, before.mode).catch(never)
 }
 
-/** A folder in which others have files stays, and the call fails. */
+/** Removes a folder and its empty subfolders; fails if there is a file in it. */
 async function removeEmpty(folder: string): Promise<void> {
   for (const name of await readdir(folder)) await removeEmpty(join(folder, name))
   await rmdir(folder)
 }
 
-/** Whether a file still has the size and the date that a change has left. */
+/** Whether a file still has the size and modification time that a change left it with. */
 function isLeftAs(found: Stats | undefined, after: Version | null | undefined): boolean {
   return found?.size === after?.size && Math.abs((found?.mtimeMs ?? 0) - (after?.modified ?? 0)) < 1
 }
 
-async function giveDate(path: string, { modified }: { modified?: number }): Promise<void> {
+async function setModifiedTime(path: string, { modified }: { modified?: number }): Promise<void> {
   if (modified !== undefined) await utimes(path, Date.now() / 1000, modified / 1000)
 }
 
@@ -525,7 +535,7 @@ async function remove(path: string): Promise<void> {
   if (found && !found.isDirectory()) await rm(path)
 }
 
-/** With its dates, also to another disk. */
+/** Moves a file, also to another disk, and keeps its modification time. */
 async function moveFile(from: string, to: string): Promise<void> {
   try {
     await rename(from, to)
@@ -538,7 +548,7 @@ async function moveFile(from: string, to: string): Promise<void> {
   }
 }
 
-/** Also a file whose rights were taken away, which then gets none back. */
+/** Reads a file even if its owner lacks the permission, which is added only while reading. */
 async function readAsOwner(path: string): Promise<Buffer | undefined> {
   const { mode } = await lstat(path)
   return asOwner(path, mode, () => readFile(path))
@@ -555,8 +565,11 @@ async function asOwner<Answer>(path: string, mode: number, read: () => Promise<A
   return read().finally(() => chmod(path, mode))
 }
 
-/** A text without the change from `before` to `after`; undefined when others have changed the same lines and may not lose that. */
-function takeBack(
+/**
+ * Returns a text without the change from `before` to `after`; undefined if it conflicts with others and `mayReplace`
+ * is false.
+ */
+function revertText(
   content: Buffer | undefined,
   before: Buffer | undefined,
   after: Buffer | undefined,
@@ -583,8 +596,8 @@ function foldersBetween(top: string, path: string): string[] {
 
 const atOnce = 8
 
-/** Most of the time goes by while the disk writes. */
-async function sideBySide<Item>(items: readonly Item[], work: (item: Item) => Promise<void>): Promise<void> {
+/** Processes items in parallel, because most of the time is spent waiting for the disk. */
+async function inParallel<Item>(items: readonly Item[], work: (item: Item) => Promise<void>): Promise<void> {
   const waiting = items.values()
   const worker = async () => {
     for (const item of waiting) await work(item)
@@ -592,8 +605,15 @@ async function sideBySide<Item>(items: readonly Item[], work: (item: Item) => Pr
   await Promise.all(Array.from({ length: atOnce }, worker))
 }
 
-/** Nobody else changes these files meanwhile. Whoever waits for several takes them in the same order. */
-function whileAlone<Answer>(paths: readonly string[], work: () => Promise<Answer>, at = 0): Promise<Answer> {
+/**
+ * Runs `work` while nobody else changes these files. `paths` must be sorted, so that two calls can't block each
+ * other.
+ */
+function withFilesLocked<Answer>(
+  paths: readonly string[],
+  work: () => Promise<Answer>,
+  at = 0,
+): Promise<Answer> {
   const path = paths[at]
-  return path === undefined ? work() : fileQueue.run(path, () => whileAlone(paths, work, at + 1))
+  return path === undefined ? work() : fileQueue.run(path, () => withFilesLocked(paths, work, at + 1))
 }

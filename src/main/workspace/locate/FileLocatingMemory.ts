@@ -8,7 +8,7 @@ import { agentMemoryFile } from '../../base/program/appFolders'
 interface FileLocatingEntry {
   query: string
   resolved: string
-  /** From the workspace on, so that a copy of the project finds its own file. */
+  /** The path relative to the workspace, so that a copy of the project finds its own file. */
   rel?: string
   mtimeMs: number
   /** An ISO time. */
@@ -18,7 +18,7 @@ interface FileLocatingEntry {
 
 const mostEntries = 500
 
-/** Where a path begins to mean the same in every project. */
+/** Common source folders: of a path with one of them, only the part from there on is remembered. */
 const LOCATE_ANCHOR_DIRS = [
   'src',
   'app',
@@ -32,7 +32,7 @@ const LOCATE_ANCHOR_DIRS = [
   'main',
 ]
 
-/** Where files were found that a model had asked for under a wrong path. */
+/** Remembers where files were found that a model had requested with a wrong path. */
 export class FileLocatingMemory {
   private stored?: StoredList<FileLocatingEntry>
 
@@ -56,7 +56,7 @@ export class FileLocatingMemory {
     await this.list.change((entries) => [entry, ...entries.filter(isOther)].slice(0, mostEntries))
   }
 
-  /** The path found before; nothing when the file has changed since, or isn't there. */
+  /** Returns the path found earlier; undefined if the file has changed since or no longer exists. */
   async lookup(query: string, workspacePath?: string): Promise<string | undefined> {
     const wanted = normalizeQuery(query, workspacePath)
     const known = (await this.list.all()).filter((entry) => entry.query === wanted)
@@ -66,7 +66,7 @@ export class FileLocatingMemory {
     return modifiedAt(path) === undefined ? undefined : path
   }
 
-  /** The home folder is looked up at the first use. */
+  // Created at first use, because the file's place depends on the home folder.
   private get list(): StoredList<FileLocatingEntry> {
     const file = this.file ?? agentMemoryFile('file-locating.json')
     return (this.stored ??= new StoredList(file, isEntry))
@@ -76,8 +76,8 @@ export class FileLocatingMemory {
 export const fileLocatingMemory = new FileLocatingMemory()
 
 /**
- * The part of a path by which other wrong paths to the same file are known. Inside the workspace that is all of it: other
- * packages have files of the same name.
+ * Returns the part of a wrong path by which it is remembered. Inside the workspace that is the whole relative path,
+ * because other packages may have files of the same name.
  */
 export function normalizeQuery(query: string, workspacePath?: string): string {
   if (workspacePath && isNamedInside(workspacePath, query)) return relative(workspacePath, query)

@@ -35,13 +35,13 @@ const mostReverse = 6
 const searchedLength = 20_000
 const shownLength = 6000
 
-/** A file that is bound to another one, as the model is shown it. */
+/** A file that imports or is imported by another one, as text for the model. */
 interface DependencyBlock {
   path: string
   text: string
 }
 
-/** What the files around a file hold: those that it imports, then those that import it. Nothing outside the task's folders. */
+/** Returns previews of the files that a file imports and of those that import it, only from the task's folders. */
 export async function dependencyBlocks(path: string, place: WorkPlace): Promise<DependencyBlock[]> {
   const workspace = workspaceOf(place)
   const name = basename(path)
@@ -56,7 +56,7 @@ export async function dependencyBlocks(path: string, place: WorkPlace): Promise<
   return blocks.filter((block) => block !== undefined)
 }
 
-/** Unlike a picture or a font. */
+/** Whether a file is source code that others can use, unlike a picture or a font. */
 const hasInterface = (file: string) => PREVIEW_SOURCE_EXTENSIONS.has(extname(file))
 
 export function formatDependencyPreview(path: string, blocks: DependencyBlock[]): string {
@@ -91,9 +91,9 @@ async function resolveReverseImports(path: string, root: string): Promise<string
 const readImports = new Map<string, { entry: FileEntry; imports: string }>()
 const mostRemembered = 2000
 
-/** What a file names by a relative path, each in its quotes. It is asked for in each round, and read when it changes. */
+/** Returns the quoted relative paths in a file. They are cached until the file changes. */
 async function nearImports(file: string): Promise<string> {
-  const found = entryAt(file) // its folder was just listed: the system has the answer at hand
+  const found = entryAt(file) // fast, because its folder was just listed
   if (!found) return ''
   const known = readImports.get(file)
   if (known && isUnchanged(known.entry, found)) return known.imports

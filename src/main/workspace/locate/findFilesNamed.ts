@@ -4,7 +4,9 @@ import { listFolder } from '../files/listFolder'
 const deepest = 9
 const mostEntries = 50_000
 
-/** All files in a project with one of these names, the nearest to its top first. Hidden folders, packages and builds hold none. */
+/**
+ * Finds all files in a project with one of these names, top folders first. Skips hidden folders, packages and builds.
+ */
 export async function findFilesNamed(names: string[], folder: string): Promise<Map<string, string[]>> {
   const found = new Map(names.map((name) => [name, [] as string[]]))
   const { entries } = await listFolder({

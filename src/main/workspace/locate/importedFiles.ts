@@ -5,7 +5,7 @@ const relativeImport = /(?:\bfrom|\bimport|\brequire)\s*\(?\s*["'](\.[^"'\n]*)["
 const extensions = ['.ts', '.tsx', '.js', '.jsx', '.mts', '.mjs', '.cts', '.cjs', '.vue']
 const endings = [...extensions, ...extensions.map((extension) => `/index${extension}`)]
 
-/** The files that a source names by relative paths, each once. */
+/** Returns the files that a source file imports by relative paths, without duplicates. */
 export function importedFiles(path: string, text: string): string[] {
   const found = [...text.matchAll(relativeImport)].flatMap(([, specifier = '']) => {
     const target = resolve(dirname(path), specifier)

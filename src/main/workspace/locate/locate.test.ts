@@ -28,7 +28,7 @@ beforeAll(() => {
 })
 afterAll(() => rmSync(dirname(folder), { recursive: true }))
 
-it('shows the files around one, and none outside the workspace', async () => {
+it('previews the files that import or are imported by a file, but none outside the workspace', async () => {
   const preview = async (name: string) =>
     formatDependencyPreview(at(name), await dependencyBlocks(at(name), { workspacePath: folder }))
   const util = await preview('src/util.js')
@@ -53,7 +53,7 @@ it.each([
   expect(normalizeQuery(path, workspace)).toBe(query)
 })
 
-it('remembers where a file was found, as long as it stays as it is', async () => {
+it('remembers where a file was found until the file changes', async () => {
   const file = at('memory.json')
   const memory = new FileLocatingMemory(file)
   await memory.record(at('components/App.tsx'), at('src/components/App.tsx'), folder)

@@ -28,7 +28,7 @@ test('counts every match on all threads, search after search', async () => {
   }
 })
 
-test('a pattern that takes for ever ends with its threads, and the next search works', async () => {
+test('terminates threads that are stuck on a pattern, and the next search works', async () => {
   writeFileSync(join(folder, 'slow.txt'), `${'a'.repeat(50)}!\n`)
   expect(await find('^(a+)+$', { timeoutMs: 500 })).toMatchObject({
     incomplete: expect.stringContaining('0.5 秒'),
@@ -37,7 +37,7 @@ test('a pattern that takes for ever ends with its threads, and the next search w
   expect(await find('file 42$')).toMatchObject({ total: 1, hits: [{ path: '12/42.txt', line: 1 }] })
 })
 
-test('a generated file takes a limited time, and is named when it was searched only in part', async () => {
+test('limits the time for generated files, and names those that were searched only in part', async () => {
   writeFileSync(join(folder, 'a-bundle.js'), 'function(a){return a};'.repeat(40_000))
   writeFileSync(join(folder, 'b.js'), 'function b() { return login }\n')
   expect(await find('function.*return.*login')).toMatchObject({
@@ -64,13 +64,13 @@ test.each<[string, string, number[]]>([
   ['\\p{Script=Han}', 'a\n中', [2]],
   ['(?i)^.*B|c', 'a\nb\nc', [2, 3]],
   ['[$]b|a$', `${'a$b '.repeat(900)}\n${'ab '.repeat(900)}\n${'b'.repeat(2999)}a`, [1, 3]],
-])('%s is held against single lines', (pattern, text, lines) => {
+])('%s is matched against single lines', (pattern, text, lines) => {
   expect(
     new LinePattern(toolPattern(pattern, true)).findIn(text, 9, true)!.matches.map((match) => match.line),
   ).toEqual(lines)
 })
 
-test('a generated file of one long line is searched at once', () => {
+test('searches a generated file of one long line quickly', () => {
   const line = `${'function(a){return a};'.repeat(40_000)}end`
   const matches = (pattern: string) =>
     new LinePattern(toolPattern(pattern, true), Infinity).findIn(line, 1, true)!.total
@@ -79,12 +79,12 @@ test('a generated file of one long line is searched at once', () => {
   ])
 })
 
-test('a match far out in a long line is shown', () => {
+test('shows a match at the end of a long line', () => {
   const [match] = new LinePattern(/needle/).findIn(`${'x'.repeat(5000)}needle`, 1, true)!.matches
   expect(match!.text.slice(...excerptOf(match!, audiences.tools))).toMatch(/needle$/)
 })
 
-test('a search that nobody waits for any more makes room for the next at once', async () => {
+test('an aborted search makes room for the next one at once', async () => {
   const controller = new AbortController()
   const first = find('^file', { signal: controller.signal })
   const second = find('file 42$')

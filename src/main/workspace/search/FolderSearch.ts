@@ -2,57 +2,57 @@ import { once } from 'node:events'
 import type { Worker } from 'node:worker_threads'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { startWorker } from '../../base/processes/startWorker'
-import { NEVER_KEPT } from '../folders/skippedFolders'
+import { PACKAGES_AND_CACHES } from '../folders/skippedFolders'
 import { type FromWorker, type Hit, type SearchRequest, SHARED, type Task, type ToWorker } from './messages'
 
 const THREADS = 4
 const TIME_LIMIT_MS = 20_000
-/** No file and no folder takes longer, unless a pattern tries endless combinations. */
+/** No file or folder takes longer, unless a pattern backtracks endlessly. */
 const LONGEST_SILENCE_MS = 5000
 const KEPT_WARM_MS = 300_000
-/** Threads that are told to stop do so after the file that they are at. */
+/** Threads finish their current file before they stop. */
 const STOPPING_MS = 200
 const MAX_NAMED_FILES = 5
 
 interface SearchResult {
   total: number
-  /** In order of path and line; those in packages and caches follow the others. */
+  /** Sorted by path and line. Hits in packages and caches come last. */
   hits: Hit[]
-  /** Why something may be missing, beside hits above the limit. */
+  /** Why hits may be missing, other than because of the limit. */
   incomplete?: string
 }
 
 interface SearchOptions {
-  /** Only these files of the folder itself. */
+  /** Searches only these files, given by their paths relative to the folder. */
   files?: string[]
   timeoutMs?: number
   signal?: AbortSignal
 }
 
 /**
- * The one search in files, for the agent's tools and the user. It runs in threads of its own: a pattern may take
- * for ever, and then only they end. One search runs at a time, on all threads; they stay for the next one.
+ * Searches in files, for the agent's tools and for the user. It uses its own threads, because a pattern may never end
+ * and a thread can be terminated. One search runs at a time, on all threads, which are then kept for the next one.
  */
 export class FolderSearch {
   private workers: Worker[] = []
   private shared = new Int32Array(new SharedArrayBuffer(8))
   private readonly queue = new KeyedQueue()
   private searches = 0
-  private rest: NodeJS.Timeout | undefined
+  private idleTimer: NodeJS.Timeout | undefined
 
   search(request: SearchRequest, options: SearchOptions = {}): Promise<SearchResult> {
     return this.queue.run('search', () => this.run(request, options))
   }
 
   close(): void {
-    clearTimeout(this.rest)
+    clearTimeout(this.idleTimer)
     for (const worker of this.workers) void worker.terminate()
     this.workers = []
   }
 
   private async run(request: SearchRequest, options: SearchOptions): Promise<SearchResult> {
     options.signal?.throwIfAborted()
-    clearTimeout(this.rest)
+    clearTimeout(this.idleTimer)
     const found: FromWorker = { total: 0, hits: [], partial: [], tooLarge: [] }
     let stopped: string | undefined
     try {
@@ -63,7 +63,7 @@ export class FolderSearch {
       throw error
     }
     if (stopped) this.close()
-    else this.rest = setTimeout(() => this.close(), KEPT_WARM_MS).unref()
+    else this.idleTimer = setTimeout(() => this.close(), KEPT_WARM_MS).unref()
     options.signal?.throwIfAborted()
     const sorted = found.hits.sort(byPlace)
     const hits = [...sorted.filter(isOwn), ...sorted.filter((hit) => !isOwn(hit))].slice(0, request.limit)
@@ -75,13 +75,13 @@ export class FolderSearch {
     this.workers = Array.from({ length: THREADS }, () => {
       const worker = startWorker('folderSearch', this.shared.buffer)
       worker.unref()
-      worker.on('error', () => {}) // one that comes after its search has ended concerns nobody
+      worker.on('error', () => {}) // an error after the end of its search can be ignored
       return worker
     })
     await Promise.all(this.workers.map((worker) => once(worker, 'online')))
   }
 
-  /** Hands out the work until no thread has any; answers why when it ends before. */
+  /** Distributes the work until all threads are idle. Returns the reason if the search ends early. */
   private finish(
     request: SearchRequest,
     options: SearchOptions,
@@ -90,11 +90,11 @@ export class FolderSearch {
     const { timeoutMs = TIME_LIMIT_MS, signal, files } = options
     const search = ++this.searches
     const idle = [...this.workers]
-    const last: Task[] = []
-    const give = (tasks: Task[]) => idle.pop()!.postMessage({ search, request, tasks } satisfies ToWorker)
+    const deferred: Task[] = []
+    const assign = (tasks: Task[]) => idle.pop()!.postMessage({ search, request, tasks } satisfies ToWorker)
     const start = (tasks: Task[]) => {
-      Atomics.store(this.shared, SHARED.waiting, THREADS - 1)
-      give(tasks)
+      Atomics.store(this.shared, SHARED.idleThreads, THREADS - 1)
+      assign(tasks)
     }
     return new Promise((resolve, reject) => {
       const timeText = `搜索超过 ${timeoutMs / 1000} 秒，只包含已搜索到的部分；请缩小目录范围`
@@ -105,7 +105,7 @@ export class FolderSearch {
       )
       let stopping: NodeJS.Timeout | undefined
       const stop = () => {
-        Atomics.store(this.shared, SHARED.stopped, search)
+        Atomics.store(this.shared, SHARED.stoppedSearch, search)
         stopping = setTimeout(() => end(() => reject(signal!.reason as Error)), STOPPING_MS)
       }
       const fail = (error: Error) => end(() => reject(error))
@@ -127,13 +127,13 @@ export class FolderSearch {
           found.partial.push(...news.partial)
           found.tooLarge.push(...news.tooLarge)
           if (request.stopsAtLimit && found.total >= request.limit)
-            Atomics.store(this.shared, SHARED.stopped, search)
-          if (news.spare) give(news.spare)
+            Atomics.store(this.shared, SHARED.stoppedSearch, search)
+          if (news.spare) assign(news.spare)
           if (!news.idle) return
           idle.push(worker)
-          last.push(...(news.last ?? []))
-          if (idle.length < this.workers.length) Atomics.add(this.shared, SHARED.waiting, 1)
-          else if (last.length > 0) start(last.splice(0))
+          deferred.push(...(news.deferred ?? []))
+          if (idle.length < this.workers.length) Atomics.add(this.shared, SHARED.idleThreads, 1)
+          else if (deferred.length > 0) start(deferred.splice(0))
           else end(() => resolve(undefined))
         })
       }
@@ -154,7 +154,7 @@ function someOf(files: string[]): string {
   return files.sort().slice(0, MAX_NAMED_FILES).join('、') + (files.length > MAX_NAMED_FILES ? ' 等' : '')
 }
 
-const isOwn = ({ path }: Hit) => !path.split('/').some((name) => NEVER_KEPT.has(name))
+const isOwn = ({ path }: Hit) => !path.split('/').some((name) => PACKAGES_AND_CACHES.has(name))
 
 function byPlace(a: Hit, b: Hit): number {
   if (a.path !== b.path) return a.path < b.path ? -1 : 1

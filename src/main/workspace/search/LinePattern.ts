@@ -1,8 +1,11 @@
-/** Longer lines are made by programs. `a.*b` would look through all of it after every "a". */
+/** Longer lines are usually generated. In them, `a.*b` would scan the whole rest of the line after every "a". */
 const LONG_LINE = 2000
-/** For all long lines of a search, in each thread. */
+/** The time limit for all long lines of a search, per thread. */
 const LONG_LINES_MS = 1000
-/** Looks around or over line ends: then a match in the whole text says nothing about one in a line. */
+/**
+ * Lookarounds and classes that can match line ends. With them, a test of the whole text says nothing about single
+ * lines.
+ */
 const LOOKS_BEYOND_LINE = /\(\?[=!<]|\[\^\]|\\[SWDn]/
 const WHOLE_WORD = /^\(\?<!\\w\)\(\?:(.*)\)\(\?!\\w\)$/s
 const PLAIN = /^(?:[^\\^$.*+?()[\]{}|]|\\[^\w])*$/
@@ -21,14 +24,14 @@ interface Found {
   isPartial: boolean
 }
 
-/** A regular expression that is held against single lines, in a search of many files. */
+/** A regular expression that is matched against single lines, for searches in many files. */
 export class LinePattern {
   private readonly line: RegExp
-  /** The same for a part of a line that ends before it does. */
+  /** The pattern for a piece of a line that doesn't include its end, so "$" must not match. */
   private readonly part: RegExp
-  /** Finds texts in which no line can match. */
+  /** If this doesn't match a text, none of its lines can match. */
   private readonly text: RegExp | undefined
-  /** Takes no longer in a long line than in many short ones. */
+  /** Whether the pattern is plain text, which is fast to find in a long line too. */
   private readonly isPlain: boolean
   private spentMs = 0
 
@@ -45,8 +48,8 @@ export class LinePattern {
   }
 
   /**
-   * Counts the lines that match and hands back the first `limit` of them. Answers nothing for a text whose long
-   * lines take time, unless it `mayTakeTime`.
+   * Counts the matching lines and returns the first `limit` of them. Returns undefined for a text whose long lines
+   * are slow to search, unless `mayTakeTime` is set.
    */
   findIn(text: string, limit: number, mayTakeTime: boolean): Found | undefined {
     const found: Found = { total: 0, matches: [], isPartial: false }
@@ -66,7 +69,7 @@ export class LinePattern {
     return found
   }
 
-  /** Where the pattern fits in a line, from its first match up to a place. */
+  /** Returns the ranges of a line that match, from its first match up to `end`. */
   rangesIn({ text, at, length }: LineMatch, end: number): [start: number, end: number][] {
     const ranges: [number, number][] = length > 0 ? [[at, at + length]] : []
     if (text.length > LONG_LINE) return ranges
@@ -83,7 +86,7 @@ export class LinePattern {
     return this.line.exec(line)
   }
 
-  /** A match of up to half of `LONG_LINE` is always found, a longer one perhaps. */
+  /** Searches a long line in overlapping pieces. Matches longer than half of `LONG_LINE` may be missed. */
   private firstInParts(line: string, found: Found): RegExpExecArray | null {
     for (let start = 0; start < line.length; start += LONG_LINE / 2) {
       if (this.spentMs > this.longLinesMs) {
@@ -102,7 +105,7 @@ export class LinePattern {
   }
 }
 
-/** Every long line fills one of these blocks. */
+/** Whether a text contains a long line, which always covers at least one of these blocks. */
 function hasLongLine(text: string): boolean {
   const block = LONG_LINE / 2
   for (let at = 0; at + block <= text.length; at += block) {
@@ -112,7 +115,7 @@ function hasLongLine(text: string): boolean {
   return false
 }
 
-/** "$" stands for itself after a backslash and between brackets; anywhere else nothing can match it now. */
+/** Replaces each "$" that means a line end by a pattern that never matches. Escaped and bracketed ones are kept. */
 function withoutLineEnd(source: string): string {
   return source.replace(/\\.|\[(?:\\.|[^\]\\])*\]|\$/gs, (part) => (part === '$' ? '(?!)' : part))
 }

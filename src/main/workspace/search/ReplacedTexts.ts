@@ -1,22 +1,22 @@
 import { textVersion } from '../files/textVersion'
 import { saveText } from '../history/saveText'
 
-/** Of more letters, the replacement can't be taken back. */
-const mostLetters = 50_000_000
+/** If the texts are longer than this in total, the replacement can't be undone. */
+const mostCharacters = 50_000_000
 
-/** What the files of one replacement held before it. */
+/** The former texts of the files that one replacement has changed. */
 export class ReplacedTexts {
   private texts: { path: string; before: string; version: string }[] = []
-  private letters = 0
+  private characters = 0
 
   keep(path: string, before: string, after: string): void {
-    this.letters += before.length
-    if (this.letters > mostLetters) this.texts = []
+    this.characters += before.length
+    if (this.characters > mostCharacters) this.texts = []
     else this.texts.push({ path, before, version: textVersion(after) })
   }
 
-  /** A file that has changed since stays as it is, and counts as an error. */
-  async putBack(): Promise<{ restoredCount: number; errorCount: number }> {
+  /** Restores the texts. A file that has changed since is left as it is and counts as an error. */
+  async restore(): Promise<{ restoredCount: number; errorCount: number }> {
     let restoredCount = 0
     const texts = this.texts.splice(0)
     for (const { path, before, version } of texts)

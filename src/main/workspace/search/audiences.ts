@@ -1,21 +1,21 @@
 import { SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
 import type { LineMatch } from './LinePattern'
-import { reachedIn, type UserReach } from './userReach'
+import { includedIn, type UserReach } from './userReach'
 
 const MAX_SHOWN = 200
 
 interface Audience {
-  /** Which entries of a folder it passes by. */
+  /** Returns a function that says which entries of a folder are skipped. */
   skippedIn: (folder: string, reach: UserReach) => (name: string, isFolder: boolean) => boolean
-  /** Whether the patterns that exclude files exclude folders too. */
+  /** Whether exclude patterns apply to folders too. */
   excludesFolders: boolean
-  /** Bigger files are not looked into. */
+  /** Larger files are not searched. */
   maxFileBytes: number
   /** Whether lines are shown without their indentation. */
   trims: boolean
 }
 
-/** For whom a search is. What the agent's tools and the user's search differ in stands here. */
+/** How searches by the agent's tools and by the user differ. */
 export const audiences = {
   tools: {
     skippedIn: () => (name, isFolder) => isFolder && SKIPPED_BY_TOOLS.has(name),
@@ -25,7 +25,7 @@ export const audiences = {
   },
   user: {
     skippedIn: (folder, reach) => {
-      const isReached = reachedIn(folder, reach)
+      const isReached = includedIn(folder, reach)
       return (name) => !isReached(name)
     },
     excludesFolders: false,
@@ -36,7 +36,7 @@ export const audiences = {
 
 export type AudienceName = keyof typeof audiences
 
-/** The part of a line that is shown of a hit, from a place to another. A long line is cut so that the match is seen. */
+/** Returns the range of a line to show for a hit. A long line is cut around the match. */
 export function excerptOf({ text, at }: LineMatch, { trims }: Audience): [start: number, end: number] {
   const indent = trims ? Math.min(at, text.search(/\S|$/)) : 0
   const start = text.length - indent > MAX_SHOWN && at - indent > MAX_SHOWN - 50 ? at - 50 : indent

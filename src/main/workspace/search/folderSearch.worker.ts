@@ -6,17 +6,17 @@ import { realPathOf } from '../../base/files/paths'
 import { userDataFolder } from '../../base/program/appFolders'
 import { anyGlob, nameMatcher } from '../../base/text/glob'
 import { formatOf, textOf } from '../files/textFormat'
-import { NEVER_KEPT } from '../folders/skippedFolders'
+import { PACKAGES_AND_CACHES } from '../folders/skippedFolders'
 import { audiences, excerptOf } from './audiences'
 import { type LineMatch, LinePattern } from './LinePattern'
 import { type FromWorker, type Hit, type SearchRequest, SHARED, type Task, type ToWorker } from './messages'
 
 const FILES_PER_TASK = 100
 const HITS_EVERY_MS = 100
-const SIGN_OF_LIFE_MS = 500
+const HEARTBEAT_MS = 500
 
 const shared = new Int32Array(workerData as SharedArrayBuffer)
-// One byte more than a file may have shows that it is too big.
+// One byte more than the size limit, to detect files that exceed it.
 const buffer = Buffer.allocUnsafeSlow(
   Math.max(...Object.values(audiences).map((one) => one.maxFileBytes)) + 1,
 )
@@ -26,14 +26,14 @@ interface Search {
   request: SearchRequest
   isExcluded: (path: string) => boolean
   isWanted: (path: string) => boolean
-  /** The program's own data, when it lies below the folder. */
+  /** The path of the program's own data, which is skipped if it lies below the folder. */
   ownData: string
   pattern?: LinePattern
 }
 
 let search: Search | undefined
 let tasks: Task[] = []
-let last: Task[] = []
+let deferred: Task[] = []
 let hits: Hit[] = []
 let partial: string[] = []
 let tooLarge: string[] = []
@@ -51,16 +51,17 @@ parentPort!.on('message', (message: ToWorker) => {
   tasks = message.tasks
   for (
     let task = tasks.pop();
-    task && Atomics.load(shared, SHARED.stopped) !== search.id;
+    task && Atomics.load(shared, SHARED.stoppedSearch) !== search.id;
     task = tasks.pop()
   ) {
-    if (task.files) lookInto(search, task, task.files)
+    if (task.files) searchFilesOf(search, task, task.files)
     else openFolder(search, task.folder)
-    if (tasks.length > 1 && claimWaiting()) report({ spare: tasks.splice(0, Math.ceil(tasks.length / 2)) })
+    if (tasks.length > 1 && reserveIdleThread())
+      report({ spare: tasks.splice(0, Math.ceil(tasks.length / 2)) })
     else reportWhenDue()
   }
-  report({ idle: true, last })
-  last = []
+  report({ idle: true, deferred })
+  deferred = []
 })
 
 function prepare({ search: id, request }: ToWorker): Search {
@@ -86,10 +87,11 @@ function openFolder({ request, isExcluded, isWanted, ownData, pattern }: Search,
     if (isSkipped(entry.name, isFolder) || path === ownData) continue
     if (isFolder) {
       const task = { folder: `${path}/` }
-      if (!excludesFolders || !isExcluded(path)) (NEVER_KEPT.has(entry.name) ? last : tasks).push(task)
+      if (!excludesFolders || !isExcluded(path))
+        (PACKAGES_AND_CACHES.has(entry.name) ? deferred : tasks).push(task)
       continue
     }
-    // Links are found by their name, never read; pipes and devices neither.
+    // Links, pipes and devices are found by name, but their content is never read.
     if ((pattern && !entry.isFile()) || !isWanted(path) || isExcluded(path)) continue
     files.push(entry.name)
     if (files.length < FILES_PER_TASK) continue
@@ -99,7 +101,11 @@ function openFolder({ request, isExcluded, isWanted, ownData, pattern }: Search,
   if (files.length > 0) tasks.push({ folder, files })
 }
 
-function lookInto({ request, pattern }: Search, { folder, isLate = false }: Task, files: string[]): void {
+function searchFilesOf(
+  { request, pattern }: Search,
+  { folder, isPostponed = false }: Task,
+  files: string[],
+): void {
   const { maxFileBytes } = audiences[request.audience]
   for (const name of files) {
     const path = folder + name
@@ -111,9 +117,9 @@ function lookInto({ request, pattern }: Search, { folder, isLate = false }: Task
     const text = readText(`${request.folder}/${path}`, maxFileBytes)
     if (text === 'too large') tooLarge.push(path)
     if (typeof text !== 'object') continue
-    const found = pattern.findIn(text.text, room, isLate)
+    const found = pattern.findIn(text.text, room, isPostponed)
     if (!found) {
-      tasks.unshift({ folder, files: [name], isLate: true })
+      tasks.unshift({ folder, files: [name], isPostponed: true })
       continue
     }
     if (found.isPartial) partial.push(path)
@@ -139,7 +145,7 @@ function add(count: number, found: Hit[]): void {
   hits.push(...found)
 }
 
-/** Nothing for a file that is no text, or can't be read. */
+/** Returns undefined if the file isn't a text or can't be read. */
 function readText(path: string, maxBytes: number): { text: string } | 'too large' | undefined {
   let file: number | undefined
   try {
@@ -155,17 +161,20 @@ function readText(path: string, maxBytes: number): { text: string } | 'too large
   }
 }
 
-function claimWaiting(): boolean {
-  if (Atomics.load(shared, SHARED.waiting) <= 0) return false
-  if (Atomics.sub(shared, SHARED.waiting, 1) > 0) return true
-  Atomics.add(shared, SHARED.waiting, 1)
+function reserveIdleThread(): boolean {
+  if (Atomics.load(shared, SHARED.idleThreads) <= 0) return false
+  if (Atomics.sub(shared, SHARED.idleThreads, 1) > 0) return true
+  Atomics.add(shared, SHARED.idleThreads, 1)
   return false
 }
 
-/** The next file may be one that the pattern gets stuck on. */
+/**
+ * Sends new hits or a sign of life if the last report was some time ago, since the pattern may get stuck on the next
+ * file.
+ */
 function reportWhenDue(): void {
   const now = Date.now()
-  if (hits.length > 0 ? now - hitsReported > HITS_EVERY_MS : now - reported > SIGN_OF_LIFE_MS) report({})
+  if (hits.length > 0 ? now - hitsReported > HITS_EVERY_MS : now - reported > HEARTBEAT_MS) report({})
 }
 
 function report(more: Partial<FromWorker>): void {

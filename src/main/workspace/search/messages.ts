@@ -1,41 +1,41 @@
 import type { AudienceName } from './audiences'
 import type { UserReach } from './userReach'
 
-/** A search of all files below a folder, by name or by what their lines say. Paths are held against globs. */
+/** A search of all files below a folder, by file name or by content. Globs are matched against relative paths. */
 export interface SearchRequest {
   folder: string
   audience: AudienceName
-  /** Of the user's search. */
+  /** Which hidden files a user's search includes. */
   reach?: UserReach
-  /** Only files that fit one of these. */
+  /** Only files that match one of these globs. */
   include?: string[]
   exclude?: string[]
   name?: string
   line?: RegExp
-  /** How many hits are handed back. All are counted, unless the search stops there. */
+  /** The maximum number of hits to return. All hits are counted, unless `stopsAtLimit` is set. */
   limit: number
   stopsAtLimit?: boolean
   withMarks?: boolean
 }
 
 export interface Hit {
-  /** Relative to the folder, with "/" between its parts. */
+  /** Relative to the folder, with "/" as separator. */
   path: string
-  /** Of a hit in a line; `text` shows a part of it. */
+  /** The line number, if the content was searched. `text` is an excerpt of that line. */
   line?: number
   text?: string
-  /** Of its first match, from 0. */
+  /** The start of the first match in the line, counted from 0. */
   column?: number
-  /** Where the pattern fits in `text`, if that was asked for. */
+  /** The ranges in `text` that match, if `withMarks` is set. */
   marks?: [start: number, end: number][]
 }
 
-/** A folder to look through (a path that ends in "/", or the empty text), or some of its files. */
+/** A folder to search (a path that ends with "/", or an empty text for the root), or some of its files. */
 export interface Task {
   folder: string
   files?: string[]
-  /** Files that were put off, since their long lines take time. */
-  isLate?: boolean
+  /** Whether the files were postponed because their long lines are slow to search. */
+  isPostponed?: boolean
 }
 
 export interface ToWorker {
@@ -49,19 +49,19 @@ export interface FromWorker {
   total: number
   /** Files that were searched only in part. */
   partial: string[]
-  /** Texts that were left out for their size. */
+  /** Files that were skipped because of their size. */
   tooLarge: string[]
-  /** Work given away to a thread that has none. */
+  /** Tasks to hand over to an idle thread. */
   spare?: Task[]
-  /** Folders of packages and caches. Their turn comes when all others are done, since the limit may be reached by then. */
-  last?: Task[]
+  /** Folders of packages and caches. They are searched last, since the limit may be reached before. */
+  deferred?: Task[]
   idle?: boolean
 }
 
-/** What all threads see of the search that runs: places in an array of numbers. */
+/** The indexes in an array of numbers that all threads share. */
 export const SHARED = {
-  /** How many threads wait for work; the busy ones read it and give some of theirs away. */
-  waiting: 0,
-  /** The search that has found enough. */
-  stopped: 1,
+  /** The number of idle threads. Busy threads read it and hand over some of their tasks. */
+  idleThreads: 0,
+  /** The number of a search that must stop. */
+  stoppedSearch: 1,
 } as const

@@ -5,11 +5,11 @@ import { isSubPath } from '../../base/files/paths'
 import { startWorker } from '../../base/processes/startWorker'
 import { readText } from '../files/readText'
 import { changeFile } from '../history/changeFile'
-import { userChanging } from '../history/saveText'
+import { asUserChange } from '../history/saveText'
 import { ReplacedTexts } from './ReplacedTexts'
 import { userPattern } from './searchPattern'
 
-/** No text takes longer, unless the pattern tries endless combinations. */
+/** No text takes longer, unless the pattern backtracks endlessly. */
 const longestMs = 5000
 const filesAtOnce = 8
 
@@ -34,7 +34,7 @@ export async function replaceAllFiles(
   return { replacedCount: changed, errorCount: errors.length + paths.length - inside.length }
 }
 
-/** The texts are made in a thread, which ends when the pattern gets stuck; files are only written here. */
+/** Replaces texts in a worker, which can be stopped if the pattern gets stuck. The files are written here. */
 async function replaceInFiles(paths: string[], options: ReplaceOptions, former: ReplacedTexts) {
   const errors: string[] = []
   let changed = 0
@@ -59,8 +59,8 @@ async function replaceIn(path: string, thread: ReplacingThread, former: Replaced
   const replaced = await thread.replace(content)
   if (replaced === content) return false
   let change = { before: content, text: replaced }
-  await changeFile(path, userChanging(path), async (before = '') => {
-    const isSame = before === content // else a task has written the file meanwhile
+  await changeFile(path, asUserChange(path), async (before = '') => {
+    const isSame = before === content // else the file was changed meanwhile
     const text = isSame ? replaced : await thread.replace(before)
     change = { before, text }
     return { text }
@@ -74,7 +74,7 @@ interface Request {
   reject(error: Error): void
 }
 
-/** Answers in the order of the requests, until the pattern gets stuck: then those that are left fail. */
+/** Replaces texts in a worker, in the order of the requests. If the pattern gets stuck, all remaining requests fail. */
 class ReplacingThread {
   private readonly worker: Worker
   private readonly requests: Request[] = []

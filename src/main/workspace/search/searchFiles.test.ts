@@ -22,7 +22,7 @@ function write(files: Record<string, string | Uint8Array>): void {
 
 const read = (name: string) => readFileSync(join(root, name), 'utf8')
 
-it('finds one hit a line, in the files that the tree shows', async () => {
+it('finds one hit per line, in the files that the tree shows', async () => {
   write({
     'a.ts': 'one Price price\r\n  two\r\nthe PRICE  ',
     'deep/1/2/3/4/5.ts': 'price',
@@ -73,7 +73,7 @@ it.each([
   [['**/c.?s', '*.md'], [], ['d.md', 'src/deep/c.ts']],
   [['src/**'], ['**/deep/**'], ['src/b.ts']],
   [[], ['*.ts'], ['d.md']],
-])('searches the files of %j without %j', async (includePatterns, excludePatterns, names) => {
+])('searches files that match %j but not %j', async (includePatterns, excludePatterns, names) => {
   write({ 'a.ts': 'x', 'd.md': 'x', 'src/b.ts': 'x', 'src/deep/c.ts': 'x' })
   const { hits } = await searchFiles(search, root, { query: 'x', includePatterns, excludePatterns })
   expect(hits.map(({ path }) => path.slice(root.length + 1))).toEqual(names)
@@ -86,40 +86,37 @@ it.each([
   [{ includePatterns: ['build/**'] }, ['build/deep/out/web.js']],
   [{ includePatterns: ['.env', 'node_modules/x/*.js'] }, ['.env', 'node_modules/x/x.js']],
   [{ withHidden: true, excludePatterns: ['build', '.github/', 'node_modules'] }, ['.env', 'a.ts']],
-])(
-  'looks into hidden folders when the tree shows them, or when they are named: %j',
-  async (options, names) => {
-    const all = [
-      'a.ts',
-      '.env',
-      '.github/ci.yml',
-      'build/deep/out/web.js',
-      'node_modules/x/x.js',
-      '.git/config',
-    ]
-    write(Object.fromEntries(all.map((name) => [name, 'x'])))
-    for (const files of [undefined, all]) {
-      const { hits } = await searchFiles(search, root, { query: 'x', ...options, files })
-      expect(hits.map(({ path }) => path.slice(root.length + 1))).toEqual(names)
-    }
-  },
-)
+])('searches hidden folders if they are shown or named: %j', async (options, names) => {
+  const all = [
+    'a.ts',
+    '.env',
+    '.github/ci.yml',
+    'build/deep/out/web.js',
+    'node_modules/x/x.js',
+    '.git/config',
+  ]
+  write(Object.fromEntries(all.map((name) => [name, 'x'])))
+  for (const files of [undefined, all]) {
+    const { hits } = await searchFiles(search, root, { query: 'x', ...options, files })
+    expect(hits.map(({ path }) => path.slice(root.length + 1))).toEqual(names)
+  }
+})
 
-it('looks only into the named files, of those that it would look into', async () => {
+it('searches only the given files, without those that a search of the folder leaves out', async () => {
   write({ 'a.ts': 'x', 'src/b.ts': 'x', 'src/c.ts': 'x', 'src/d.md': 'x', '.git/e.ts': 'x' })
   const files = ['src/b.ts', 'src/d.md', '.git/e.ts', 'src/gone.ts', 'src']
   const { hits } = await searchFiles(search, root, { query: 'x', includePatterns: ['*.ts'], files })
   expect(hits.map(({ name }) => name)).toEqual(['b.ts'])
 })
 
-it('stops at 500 hits, and says so', async () => {
+it('stops at 500 hits and reports that', async () => {
   write({ 'a.txt': 'x\n'.repeat(400), 'b.txt': 'x\n'.repeat(400) })
   const { hits, incomplete } = await searchFiles(search, root, { query: 'x' })
   expect(hits).toHaveLength(500)
   expect(incomplete).toContain('500')
 })
 
-it('shows what the project has before the hits in its packages', async () => {
+it('shows hits in the project before hits in its packages', async () => {
   write({ 'src/a.ts': 'x', 'node_modules/x/x.js': 'x\n'.repeat(600) })
   const { hits } = await searchFiles(search, root, { query: 'x', withHidden: true })
   expect([hits.length, hits[0]!.name]).toEqual([500, 'a.ts'])
@@ -132,7 +129,7 @@ it('shows a match far out in a long line', async () => {
   expect([hit!.column, hit!.content.slice(start, end)]).toEqual([1004, 'needle'])
 })
 
-it('gives up on a pattern that would never end, keeps what it found, and damages nothing', async () => {
+it('stops a pattern that never ends, keeps the hits found so far, and damages no file', async () => {
   const trap = `${'a'.repeat(60)}!`
   const names = ['1.txt', '2.txt', '3.txt']
   for (const folder of ['searched', 'replaced'])
@@ -147,7 +144,7 @@ it('gives up on a pattern that would never end, keeps what it found, and damages
     ),
   ])
   expect(hits.map(({ name }) => name)).toEqual(['1.txt'])
-  // Which of the others came before the trap is a matter of chance; each is whole, and counted as it is.
+  // How many files are replaced before the pattern gets stuck varies, but each file is complete and counted correctly.
   const [first, trapped, last] = names.map((name) => read(`replaced/${name}`))
   expect(trapped).toBe(trap)
   const replaced = [first, last].filter((text) => text === 'X').length
@@ -155,7 +152,7 @@ it('gives up on a pattern that would never end, keeps what it found, and damages
   expect(answer).toEqual({ replacedCount: replaced, errorCount: 3 - replaced })
 })
 
-it('replaces all matches and leaves the rest of the bytes as they are', async () => {
+it('replaces all matches and leaves all other bytes unchanged', async () => {
   write({ 'a.txt': '\uFEFFcost: 5\r\ncost: 6\r\n' })
   const file = join(root, 'a.txt')
   expect(await replaceInFile(file, { query: 'cost', replaceText: '$$&' })).toEqual({ replaced: true })
@@ -165,15 +162,15 @@ it('replaces all matches and leaves the rest of the bytes as they are', async ()
   expect(await replaceInFile(file, { query: 'none', replaceText: '' })).toEqual({ replaced: false })
 })
 
-it('takes a replacement back, save where a file has changed since', async () => {
+it('undoes a replacement except in files that have changed since', async () => {
   write({ 'a.txt': '\uFEFFa\r\n', 'b.txt': 'a' })
   const former = new ReplacedTexts()
   const paths = ['a.txt', 'b.txt'].map((name) => join(root, name))
   await replaceAllFiles(root, paths, { query: 'a', replaceText: 'x' }, former)
   write({ 'b.txt': 'mine' })
-  expect(await former.putBack()).toEqual({ restoredCount: 1, errorCount: 1 })
+  expect(await former.restore()).toEqual({ restoredCount: 1, errorCount: 1 })
   expect([read('a.txt'), read('b.txt')]).toEqual(['\uFEFFa\r\n', 'mine'])
-  expect(await former.putBack()).toEqual({ restoredCount: 0, errorCount: 0 })
+  expect(await former.restore()).toEqual({ restoredCount: 0, errorCount: 0 })
 })
 
 it.each([
@@ -182,7 +179,7 @@ it.each([
   ['a\\s+b', '-', 'a\nb a b', 'a\nb -'],
   ['^$', '-', 'a\n\n', 'a\n-\n'],
   ['.', '$&,', '中😀\n', '中,😀,\n'],
-])('replaces %j only where the search has shown it', async (query, replaceText, before, after) => {
+])('replaces %j only in the lines that the search shows', async (query, replaceText, before, after) => {
   write({ 'a.txt': before })
   const options = { query, replaceText, useRegex: true }
   const changed = before.split('\n').flatMap((line, at) => (line === after.split('\n')[at] ? [] : [at + 1]))
@@ -191,7 +188,7 @@ it.each([
   expect(read('a.txt')).toBe(after)
 })
 
-it('replaces in GBK, and refuses files that can not be read whole, lie elsewhere or are missing', async () => {
+it('replaces in GBK texts, and refuses files that are undecodable, missing or outside the folder', async () => {
   const latin = Uint8Array.from([0x67, 0x72, 0xfc, 0x6e, 0x61]) // "grüna"
   write({ 'inside/latin.txt': latin, 'inside/a.txt': 'a', 'outside.txt': 'a' })
   const options = { query: 'a', replaceText: 'b' }

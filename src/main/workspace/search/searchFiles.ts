@@ -4,11 +4,11 @@ import { anyGlob } from '../../base/text/glob'
 import type { FolderSearch } from './FolderSearch'
 import type { SearchRequest } from './messages'
 import { userPattern } from './searchPattern'
-import { isReached, namesIn, withFolders, type UserReach } from './userReach'
+import { isInReach, namesIn, withFolders, type UserReach } from './userReach'
 
 const mostHits = 500
 
-/** The user's search in the files of a folder. */
+/** Searches the files of a folder for the user. */
 export async function searchFiles(
   search: FolderSearch,
   folder: string,
@@ -53,11 +53,11 @@ interface Wanted {
   exclude: string[]
 }
 
-/** Those that a search of the whole folder would look into. */
+/** Returns those of the files that a search of the whole folder would include. */
 function wantedOf(files: string[], { reach, include, exclude }: Wanted): string[] {
   const isIncluded = include.length > 0 ? anyGlob(include) : () => true
   const isExcluded = anyGlob(exclude)
   return files
     .map((path) => path.split(sep).join('/'))
-    .filter((path) => isReached(path, reach) && isIncluded(path) && !isExcluded(path))
+    .filter((path) => isInReach(path, reach) && isIncluded(path) && !isExcluded(path))
 }

@@ -1,15 +1,15 @@
 import { isKeptByPrograms, isShown } from '../folders/skippedFolders'
 
-/** What the user looks into: all that the tree shows, and what they name. */
+/** Which files a user's search includes: those that the file tree shows, and those that the user names. */
 export interface UserReach {
-  /** The tree shows hidden files, too. */
+  /** Whether the file tree shows hidden files. */
   withHidden?: boolean
-  /** Files and folders. All that lies in such a folder is meant. */
+  /** Names of files, and of folders with all their content. */
   named?: readonly string[]
 }
 
-/** Tells which entries of a folder are looked at; the folder is named from the top, with "/" between its parts. */
-export function reachedIn(
+/** Returns a function that says which entries of a folder are included. `folder` is relative, with "/" as separator. */
+export function includedIn(
   folder: string,
   { withHidden = false, named = [] }: UserReach,
 ): (name: string) => boolean {
@@ -17,19 +17,19 @@ export function reachedIn(
   return (name) => named.includes(name) || (showsAll ? !isKeptByPrograms(name) : isShown(name))
 }
 
-export function isReached(path: string, reach: UserReach): boolean {
+export function isInReach(path: string, reach: UserReach): boolean {
   const parts = path.split('/')
-  return parts.every((name, at) => reachedIn(parts.slice(0, at).join('/'), reach)(name))
+  return parts.every((name, at) => includedIn(parts.slice(0, at).join('/'), reach)(name))
 }
 
-/** The parts of patterns that are plain names. */
+/** Returns the parts of patterns that have no wildcards. */
 export const namesIn = (patterns: readonly string[]): string[] =>
   patterns
     .flatMap((pattern) => pattern.split(/[\\/]/))
     .map((part) => part.trim())
     .filter((part) => part !== '' && part !== '.' && !/[*?{}]/.test(part))
 
-/** A plain name may also be that of a folder, with all that it holds. */
+/** Adds a pattern for the content of a folder to each plain name. */
 export const withFolders = (patterns: readonly string[]): string[] =>
   patterns.flatMap((pattern) => {
     const name = pattern

@@ -17,26 +17,26 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import type { FilePath } from './bytePaths'
-import { entryOf, isUnchanged, noteIfFresh } from './fileState'
+import { entryOf, isUnchanged, markIfFresh } from './fileState'
 import type { FileEntry } from './snapshotLog'
 
 const tries = 3
-/** A link that has just taken the file's place is not followed, and a pipe doesn't block. */
-const carefully = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK
+/** Doesn't follow a link that has just replaced the file, and doesn't block on a pipe. */
+const openFlags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK
 const buffer = Buffer.allocUnsafe(1 << 20)
 
-/** A copy is named after its content, so that each version is kept once, whoever asks for it. */
+/** A copy is named after the hash of its content, so that the same content is stored once. */
 export const copyHash = () => createHash('sha256')
 
 export function copiesIn(store: string): string {
   return join(store, 'copies')
 }
 
-/** The copies of the user's files, made as clones where the file system can. Every call blocks. */
+/** The copies of the user's files. They are clones if the file system supports that. All methods block. */
 export class CopyStore {
   private readonly folder: string
   private readonly sizes = new Map<string, number>()
-  /** The devices from which files can't be cloned. */
+  /** Devices whose files can't be cloned into the store. */
   private readonly unclonable = new Set<number>()
 
   constructor(store: string) {
@@ -45,7 +45,7 @@ export class CopyStore {
     for (const { name, size } of this.list()) this.sizes.set(name, size)
   }
 
-  /** Without a look at the disk. */
+  /** Whether the copy exists, without reading the disk. */
   has(name: string, size: number): boolean {
     return this.sizes.get(name) === size
   }
@@ -54,7 +54,7 @@ export class CopyStore {
     return join(this.folder, name)
   }
 
-  /** A machine that lost its power may have lost the copy's content. */
+  /** Whether the copy is complete on the disk. A power failure may have truncated it. */
   isWhole(name: string, size: number): boolean {
     return statSync(this.pathOf(name), { throwIfNoEntry: false })?.size === size
   }
@@ -72,8 +72,8 @@ export class CopyStore {
   }
 
   /**
-   * Copies a file, and returns what it was then. One that changes since it was last `found` is copied again, and marked
-   * when it never rests. Returns undefined when it is no file any more.
+   * Copies a file and returns its state at that time. If the file has changed meanwhile, it is copied again, and
+   * marked as uncertain after several tries. Returns undefined if the path is no longer a file.
    */
   keep(from: FilePath, found: Stats): FileEntry | undefined {
     const fresh = this.pathOf('new')
@@ -87,7 +87,7 @@ export class CopyStore {
           renameSync(fresh, this.pathOf(name))
           this.sizes.set(name, bytes)
           return isWhole
-            ? { ...noteIfFresh(entryOf(after)), copy: name }
+            ? { ...markIfFresh(entryOf(after)), copy: name }
             : { ...entryOf(after), size: bytes, copy: name, isUncertain: true }
         }
         before = after
@@ -103,7 +103,7 @@ export class CopyStore {
   }
 
   private copyOnce(from: FilePath, to: string, { size, dev }: Stats) {
-    const source = openSync(from, carefully)
+    const source = openSync(from, openFlags)
     try {
       if (!this.unclonable.has(dev)) {
         if (isCloned(from, to)) return { after: fstatSync(source), ...hashOf(to) }
@@ -125,7 +125,7 @@ export class CopyStore {
   }
 }
 
-/** Goes on past a size by one piece at most. */
+/** Reads and hashes a file in pieces. Stops after the first piece that exceeds `size`. */
 function readPieces(file: number, size: number, take: (piece: Buffer) => void) {
   const hash = copyHash()
   let bytes = 0

@@ -3,7 +3,7 @@ import { sep } from 'node:path'
 import { isAbsent } from '../../base/files/fileEntry'
 import { pathOf, type FilePath } from './bytePaths'
 import type { CopyStore } from './CopyStore'
-import { entryOf, identityOf, isUnchanged, noteIfFresh } from './fileState'
+import { entryOf, identityOf, isUnchanged, markIfFresh } from './fileState'
 import type { Content, Difference } from './findMoves'
 import { findFolderChanges } from './findFolderChanges'
 import type { Limits } from './limits'
@@ -17,15 +17,17 @@ const writtenWithinMs = 2000
 const dayMs = 86_400_000
 
 interface Place {
-  /** The real path of the folder, with one letter a byte as all paths here. */
+  /** The real path of the folder. All paths in this class have one character per byte. */
   folder: string
-  /** The file that says what lay there at each snapshot. */
+  /** The file that records the content of the folder at each snapshot. */
   log: string
-  /** The program's own data, which is no part of any snapshot. */
+  /** The program's own data, which is never part of a snapshot. */
   ownData: string
 }
 
-/** The snapshots of one folder: a log of what lay there at each of them, with the copies of its files in the common store. */
+/**
+ * The snapshots of one folder: a log of its content at each snapshot. The copies of its files are in a common store.
+ */
 export class FolderSnapshots {
   readonly history: SnapshotHistory
   private isTooLarge = false
@@ -40,12 +42,12 @@ export class FolderSnapshots {
     this.history = new SnapshotHistory(place.log)
   }
 
-  /** Of a folder that is too large, only what lies at the `named` paths is kept. */
+  /** Takes a snapshot. If the folder is too large, only the `named` paths are recorded. */
   take(named: readonly string[]): { snapshot: number; isWhole: boolean; problems: string[] } {
     this.losses = noLosses()
-    this.isTooLarge ||= !this.look(wholeFolder, { named })
+    this.isTooLarge ||= !this.recordChanges(wholeFolder, { named })
     const only = this.isTooLarge ? [...named] : undefined
-    if (only && !this.look(only)) only.length = 0
+    if (only && !this.recordChanges(only)) only.length = 0
     const { snapshot } = this.history.mark(only)
     this.save()
     const folder = pathOf(this.place.folder)
@@ -53,15 +55,18 @@ export class FolderSnapshots {
     return { snapshot, isWhole: !only && !this.isHeavy && this.losses.noRoom === 0, problems }
   }
 
-  /** Files by their absolute paths. Which of them were only moved shows when all folders are put together. */
+  /**
+   * Returns changed files by their absolute paths. Moves between folders are found later, from the changes of all
+   * folders.
+   */
   changesSince(snapshot: number): { files: Difference[]; folders: Change[] } {
     const mark = this.history.marks.find((mark) => mark.snapshot === snapshot)
     if (!mark) throw new Error('这份快照已被清理，无法得知之后的改动')
     const starts = mark.only ?? wholeFolder
-    // When it has grown too large since, what is new is left aside.
-    if (!this.look(starts)) this.look(this.knownFiles(), { mayBeLarge: true })
+    // If the folder has become too large since, new files are ignored.
+    if (!this.recordChanges(starts)) this.recordChanges(this.knownFiles(), { mayBeLarge: true })
     this.save()
-    const isWithin = withinTest(starts)
+    const isWithin = insideTest(starts)
     const paths = [...this.history.paths].filter(
       (path) => this.history.hasChangedSince(path, snapshot) && isWithin(path),
     )
@@ -73,8 +78,8 @@ export class FolderSnapshots {
     }
   }
 
-  /** Keeps what is new below these paths; answers false, and keeps nothing, when that is too much. */
-  private look(
+  /** Records what has changed below these paths. Returns false and records nothing if there are too many files. */
+  private recordChanges(
     starts: readonly string[],
     { mayBeLarge = false, named = [] }: { mayBeLarge?: boolean; named?: readonly string[] } = {},
   ): boolean {
@@ -107,23 +112,23 @@ export class FolderSnapshots {
     })
     if (!isDone) return false
     if (starts === wholeFolder) this.isHeavy = bytes > folderBytes
-    const isNamed = withinTest(named)
+    const isNamed = insideTest(named)
     const isCopied = (path: string, size: number) => !this.isHeavy || size <= smallBytes || isNamed(path)
-    const moved = this.filesGone(seen, new Map(found))
+    const moved = this.missingFiles(seen, new Map(found))
     const room = { bytes: this.copies.freeBytes() - this.limits.spareBytes }
     const entries = found.map(([path, stats]): [string, Entry | null] => {
       if (!stats) return [path, { closed: true }]
-      const known = this.knownElsewhere(path, stats, moved)
+      const known = this.entryOfMoved(path, stats, moved)
       return [path, known ?? (isCopied(path, stats.size) ? this.keep(path, stats, room) : entryOf(stats))]
     })
     for (const [path, entry] of entries) this.history.record(path, entry)
     for (const [path, folder] of folders) this.history.record(path, { folder })
-    this.noteGone(starts, seen)
+    this.recordDeletions(starts, seen)
     return true
   }
 
-  /** The files that no longer lie where they lay, by what they are known again by. */
-  private filesGone(
+  /** Returns the entries of files that are no longer at their paths, by their identity. */
+  private missingFiles(
     seen: ReadonlySet<string>,
     found: ReadonlyMap<string, Stats | undefined>,
   ): Map<string, FileEntry> {
@@ -136,8 +141,8 @@ export class FolderSnapshots {
     return gone
   }
 
-  /** A file that was moved needs no second copy. */
-  private knownElsewhere(
+  /** Returns the entry of a moved file, which needs no second copy. */
+  private entryOfMoved(
     path: string,
     stats: Stats,
     gone: ReadonlyMap<string, FileEntry>,
@@ -145,8 +150,8 @@ export class FolderSnapshots {
     const now = entryOf(stats)
     const old = stats.isFile() ? gone.get(identityOf(now)) : undefined
     if (!old || !this.isCopied(old) || old === this.history.latest(path)) return undefined
-    // Moving it has changed none of the times by which the next writing is seen.
-    return { ...(Date.now() - now.modified > 2000 ? now : noteIfFresh(now)), copy: old.copy }
+    // A move doesn't change the modification time, so an old one still reveals the next write.
+    return { ...(Date.now() - now.modified > 2000 ? now : markIfFresh(now)), copy: old.copy }
   }
 
   private isKnown(path: string, stats: Stats): boolean {
@@ -155,7 +160,7 @@ export class FolderSnapshots {
     return (this.isCopied(entry) || stats.size > this.limits.fileBytes) && isUnchanged(entry, stats)
   }
 
-  /** Whether the copy surely holds what the file does for as long as that is unchanged. */
+  /** Whether the copy certainly has the same content as the file, as long as the file is unchanged. */
   private isCopied({ copy, size, isFresh, isUncertain }: FileEntry): boolean {
     return copy !== undefined && !isFresh && !isUncertain && this.copies.has(copy, size)
   }
@@ -186,15 +191,15 @@ export class FolderSnapshots {
     }
   }
 
-  /** A file that only lost its rights holds what it held. */
+  /** Returns the entry of a file that has only lost its read permission, so its content is known. */
   private knownWithoutReading(path: string, stats: Stats): FileEntry | undefined {
     const old = this.history.latest(path)
     const isSameFile = old && 'size' in old && isUnchanged({ ...old, changed: stats.ctimeMs }, stats)
     return isSameFile && old.copy !== undefined ? { ...entryOf(stats), copy: old.copy } : undefined
   }
 
-  private noteGone(starts: readonly string[], seen: ReadonlySet<string>): void {
-    const isWithin = withinTest(starts)
+  private recordDeletions(starts: readonly string[], seen: ReadonlySet<string>): void {
+    const isWithin = insideTest(starts)
     const isShutAway = (path: string) =>
       foldersAbove(path).some((folder) => seen.has(folder) && isClosed(this.history.latest(folder)))
     for (const path of this.history.paths)
@@ -205,13 +210,13 @@ export class FolderSnapshots {
   private differenceAt(path: string, snapshot: number): Difference | undefined {
     const before = contentOf(this.history.at(path, snapshot))
     const after = contentOf(this.history.latest(path))
-    if (!before && this.history.isShutAway(path, snapshot)) return undefined
+    if (!before && this.history.isInClosedFolder(path, snapshot)) return undefined
     if (!isSame(before, after)) return { path, before, after }
     if (!before || !after || 'link' in before || 'link' in after) return undefined
     if (before.modified === after.modified) return undefined
-    // A date that isn't that of the change itself was set on purpose.
+    // A modification time that differs from the time of the change was set on purpose.
     const isSide = after.changed - after.modified < writtenWithinMs
-    // Builds write the same files again and again.
+    // Builds rewrite the same files again and again.
     if (isSide && after.modified - before.modified < dayMs) return undefined
     return { path, before, after, ...(isSide && { isSide }) }
   }
@@ -224,7 +229,7 @@ export class FolderSnapshots {
     try {
       this.history.save()
     } catch {
-      // The disk is full, as the copies have shown. The log takes it in with the next save.
+      // The disk is full, which was already noticed while copying. The next save writes these lines too.
     }
   }
 
@@ -254,7 +259,7 @@ function hasSameTimes(a: FileEntry, b: FileEntry): boolean {
   return a.modified === b.modified && a.inode === b.inode
 }
 
-function withinTest(starts: readonly string[]): (path: string) => boolean {
+function insideTest(starts: readonly string[]): (path: string) => boolean {
   const places = new Set(starts)
   return (path) => places.has(path) || foldersAbove(path).some((folder) => places.has(folder))
 }

@@ -82,7 +82,7 @@ function tree(folder = bytesOf(project)): string[] {
   })
 }
 
-/** First what is new goes, since it may lie where a folder was. */
+/** Removes new entries first, since they may be in the place of a former folder. */
 function undo(all: Change[]): void {
   const changes = all.filter(({ isSide }) => !isSide)
   const moved = changes.flatMap(({ path, from }, at) =>
@@ -128,7 +128,7 @@ it.each([
   `printf 'other!!!\\n' > notes.md; touch -r run.sh notes.md`,
   `n="$(printf 'odd\\nname \\377')"; mv notes.md "$n"; echo "$n" > run.sh`,
   'mv src/a.js src/tmp; mv src/deep/b.js src/a.js; mv src/tmp src/deep/b.js',
-])('what this changes can all be undone: %s', (command) => {
+])('can undo everything that this changes: %s', (command) => {
   shell(`printf 1 > "$(printf 'old\\nname \\376')"`)
   const before = tree()
   const snapshot = take()
@@ -141,7 +141,7 @@ it.each([
   expect(brief(snapshots.changesSince(snapshot))).toEqual([])
 })
 
-it('knows a moved file again, without a copy of it, also where files change places', () => {
+it('recognizes moved files without a copy, also if files have swapped names', () => {
   snapshots = new SnapshotFolders(store, { ...usualLimits, folderBytes: 10, smallBytes: 0 })
   write({ '1.jpg': 'one', '2.jpg': 'two', '3.jpg': 'three' })
   const before = tree()
@@ -171,7 +171,7 @@ it('knows a moved file again, without a copy of it, also where files change plac
   expect(readdirSync(join(store, 'copies'))).toEqual([])
 })
 
-it('sees a change that follows the last one at once and leaves size and times alike', () => {
+it('detects a change right after a snapshot, even if size and modification time stay the same', () => {
   const file = join(project, 'notes.md')
   const time = new Date(2020, 1)
   for (let round = 0; round < 30; round++) {
@@ -182,13 +182,13 @@ it('sees a change that follows the last one at once and leaves size and times al
   }
 })
 
-it('does not call a file changed that was only touched or written again', () => {
+it('ignores files that were only touched or rewritten', () => {
   const snapshot = take()
   shell('touch run.sh; cp notes.md x; mv x notes.md; git init -q . 2>/dev/null')
   expect(brief(snapshots.changesSince(snapshot))).toEqual([])
 })
 
-it('leaves out packages, caches and ignored builds, but nothing that only the user has', () => {
+it('leaves out packages, caches and ignored build results, but no files that only the user has', () => {
   write({
     '.gitignore': '/dist\n[Bb]in/\n.env\ndata/\n*.log\nbuild\n!web/build\n',
     'node_modules/x/index.js': '1',
@@ -215,20 +215,20 @@ it('leaves out packages, caches and ignored builds, but nothing that only the us
   )
 })
 
-it('calls nothing added or deleted only because the repository ignores other folders than before', () => {
+it('reports no folder as new or deleted only because the ignore rules have changed', () => {
   write({ '.gitignore': 'dist\n', 'dist/a.js': '1', 'build/b.js': '1' })
   const snapshot = take()
   write({ '.gitignore': 'build\n' })
   expect(brief(snapshots.changesSince(snapshot))).toEqual(['modified .gitignore'])
 })
 
-it('never follows a link out, and keeps the copies to their owner', () => {
+it('never follows a link out of the folder, and makes copies readable only for their owner', () => {
   take()
   expect(copies().toSorted()).toEqual(['a\n', 'b\n', 'my notes\n', 'true\n', '甲方\n'])
   expect(lstatSync(store).mode & 0o077).toBe(0)
 })
 
-it('tells of a change to a large file that it can not be undone', () => {
+it('reports a change of a large file without a copy', () => {
   snapshots = new SnapshotFolders(store, { ...usualLimits, fileBytes: 5 })
   const snapshot = take()
   write({ 'notes.md': 'other notes\n', 'src/a.js': 'x\n' })
@@ -238,7 +238,7 @@ it('tells of a change to a large file that it can not be undone', () => {
   expect(code).toMatchObject({ kind: 'modified', before: { mode: 0o644 } })
 })
 
-it('several tasks at once each get what has changed since their own snapshot', () => {
+it('reports to each of several tasks what has changed since its own snapshot', () => {
   const first = take()
   write({ 'src/a.js': '1' })
   const second = take()
@@ -251,14 +251,14 @@ it('several tasks at once each get what has changed since their own snapshot', (
   expect(readFileSync(join(project, 'src/a.js'), 'utf8')).toBe('a\n')
 })
 
-it('covers folders that lie in one another once, and not the program its own data', () => {
+it('covers nested folders once, and leaves out the program data', () => {
   const snapshot = snapshots.take([join(project, 'src'), top, project], [])
   expect(snapshot.folders.map(({ folder }) => folder)).toEqual([top])
   write({ '../data/settings.json': '{}', '../outside/secret.txt': 'x' })
   expect(brief(snapshots.changesSince(snapshot))).toEqual(['modified ../outside/secret.txt'])
 })
 
-it('goes on after a restart, and copies nothing twice', () => {
+it('continues after a restart, and copies nothing twice', () => {
   const snapshot = JSON.parse(JSON.stringify(take()))
   write({ 'notes.md': 'x' })
   const count = copies().length
@@ -268,7 +268,7 @@ it('goes on after a restart, and copies nothing twice', () => {
   expect(copies()).toHaveLength(count + 1)
 })
 
-it('stays usable wherever a kill has cut it off', () => {
+it('stays usable if a kill truncates its log anywhere', () => {
   const before = tree()
   const snapshot = take()
   const log = join(store, 'folders', readdirSync(join(store, 'folders'))[0]!)
@@ -295,7 +295,7 @@ it('stays usable wherever a kill has cut it off', () => {
   }
 })
 
-it('marks a copy of a file that never rests, and copies it again when it does', async () => {
+it('marks the copy of a file that is being written to, and copies it again later', async () => {
   const file = join(project, 'busy.log')
   writeFileSync(file, 'line\n'.repeat(5_000_000))
   const writer = spawn('sh', ['-c', 'while :; do echo line >> busy.log; done'], { cwd: project })
@@ -316,7 +316,7 @@ it('marks a copy of a file that never rests, and copies it again when it does', 
   expect(readFileSync(file, 'utf8')).toBe(text)
 })
 
-it('says so when the disk has no room, and makes up for it when there is', () => {
+it('reports a full disk, and makes the missing copies once there is space', () => {
   snapshots = new SnapshotFolders(store, { ...usualLimits, spareBytes: Infinity })
   const snapshot = take()
   expect(snapshot.problems).toEqual(['磁盘空间不足，有 5 个文件无法撤销'])
@@ -331,7 +331,7 @@ it('says so when the disk has no room, and makes up for it when there is', () =>
   expect(take().problems).toEqual([])
 })
 
-it.skipIf(process.getuid?.() === 0)('says so when it may not read something', () => {
+it.skipIf(process.getuid?.() === 0)('reports files that it may not read', () => {
   chmodSync(join(project, 'notes.md'), 0)
   chmodSync(join(project, 'src/deep'), 0)
   const snapshot = take()
@@ -343,7 +343,7 @@ it.skipIf(process.getuid?.() === 0)('says so when it may not read something', ()
   expect(snapshots.changesSince(snapshot)).toEqual([])
 })
 
-it.skipIf(process.getuid?.() === 0)('knows what a file holds whose rights a command has taken', () => {
+it.skipIf(process.getuid?.() === 0)('knows the content of a file that has lost its read permission', () => {
   const snapshot = take()
   chmodSync(join(project, 'notes.md'), 0)
   const [change] = snapshots.changesSince(snapshot)
@@ -351,7 +351,7 @@ it.skipIf(process.getuid?.() === 0)('knows what a file holds whose rights a comm
   expect(take().problems).toEqual([])
 })
 
-it('keeps only what is named of a folder that is too large, and says so', () => {
+it('records only the named paths of a folder that is too large, and reports that', () => {
   const limits = { ...usualLimits, folderFiles: 8 }
   snapshots = new SnapshotFolders(store, limits)
   const whole = take()
@@ -369,7 +369,7 @@ it('keeps only what is named of a folder that is too large, and says so', () => 
   ])
 })
 
-it('keeps what an undo or a running command needs, and the last look at each folder', () => {
+it('keeps the copies that an undo or a running command needs, and the last snapshot of each folder', () => {
   const first = take()
   write({ 'notes.md': 'second' })
   take()
@@ -392,7 +392,7 @@ it('keeps what an undo or a running command needs, and the last look at each fol
   expect(copies()).toContain('third')
 })
 
-it('lets go of the largest copies when all take too much room, and first of those that can be made anew', () => {
+it('deletes the largest copies if all take too much space, first those that can be made again', () => {
   snapshots = new SnapshotFolders(store, { ...usualLimits, storeBytes: 130 })
   write({ large: 'l'.repeat(100), middle: 'm'.repeat(60), 'small.txt': 's'.repeat(20) })
   take()
@@ -405,7 +405,7 @@ it('lets go of the largest copies when all take too much room, and first of thos
   expect(copies()).toContain('a\n')
 })
 
-it('begins anew when somebody has removed the store', () => {
+it('starts again if the store was deleted', () => {
   take()
   renameSync(store, join(top, 'gone'))
   const snapshot = take()

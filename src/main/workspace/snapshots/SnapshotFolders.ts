@@ -10,20 +10,20 @@ import { longestKept, usualLimits } from './limits'
 import type { Change, Kept, Snapshot } from './snapshot'
 import { SnapshotHistory } from './SnapshotHistory'
 
-/** What must not be dropped yet. */
+/** What must not be deleted yet. */
 export interface Needs {
   /** The copies that an undo needs. */
   needed: readonly string[]
-  /** Commands that began then may still run. */
+  /** The start time of the oldest command that may still be running. */
   since: number
 }
 
-/** The snapshots of all folders, with one store of copies. Every call blocks: they run in a worker. */
+/** The snapshots of all folders, with a common store of copies. All methods block, so they run in a worker. */
 export class SnapshotFolders {
   private readonly open = new Map<string, FolderSnapshots>()
   private copies: CopyStore
 
-  /** The store lies right in the folder of the program's own data, which is no part of any snapshot. */
+  /** `store` must be directly inside the program's own data folder, which is never part of a snapshot. */
   constructor(
     private readonly store: string,
     private readonly limits = usualLimits,
@@ -63,17 +63,17 @@ export class SnapshotFolders {
     return [...files, ...found.flatMap(({ folders }) => folders)]
   }
 
-  /** Makes room at once. A file that has the same content still is copied anew by the next snapshot. */
+  /** Deletes copies to free space. If a file still has the same content, the next snapshot copies it again. */
   release(copies: readonly string[]): void {
     for (const copy of copies) this.copies.remove(copy)
   }
 
   /**
-   * Drops what is older than 14 days and then, while the rest takes too much room, the largest files. Copies that only
-   * snapshots hold go before those that an undo needs, since the next snapshot makes them anew.
+   * Deletes everything older than 14 days and then, if the rest is too large, the largest files. Copies that only
+   * snapshots use are deleted before those that an undo needs, since the next snapshot can make them again.
    */
   prune({ needed, since }: Needs, now = Date.now()): void {
-    // Where earlier versions of the program kept copies of their own.
+    // The folder in which earlier program versions kept copies.
     rmSync(join(dirname(this.store), 'snapshots'), { recursive: true, force: true })
     const isNeeded = new Set(needed)
     const isSeen = new Set<string>()
@@ -85,7 +85,7 @@ export class SnapshotFolders {
     const copies = this.copies.list().filter(({ name, changed }) => {
       if (isNeeded.has(name) || isSeen.has(name)) return true
       if (changed <= since) this.copies.remove(name)
-      else isInUse.add(name) // its change is about to be noted
+      else isInUse.add(name) // its change is about to be recorded
       return changed > since
     })
     const files = [...copies, ...this.replacedFiles(now - longestKept)].toSorted((a, b) => b.size - a.size)
@@ -101,7 +101,7 @@ export class SnapshotFolders {
     }
   }
 
-  /** What undoing has replaced, by its path from the copies. Older things go. */
+  /** Deletes old files that an undo has replaced, and returns the others by their paths relative to the copies. */
   private replacedFiles(since: number): { name: string; size: number }[] {
     const folder = join(this.store, 'replaced')
     if (!existsSync(folder)) return []
@@ -113,7 +113,7 @@ export class SnapshotFolders {
     })
   }
 
-  /** Of each folder the last snapshot stays, so that the next one has less to copy. */
+  /** Deletes old snapshots except the last one of each folder, so that the next snapshot has less to copy. */
   private forgetOld(since: number, now: number): SnapshotHistory[] {
     return readdirSync(this.logs).flatMap((name) => {
       const log = join(this.logs, name)
@@ -143,7 +143,7 @@ export class SnapshotFolders {
 
   private openStore(): CopyStore {
     mkdirSync(this.logs, { recursive: true })
-    chmodSync(this.store, 0o700) // the copies may hold keys
+    chmodSync(this.store, 0o700) // the copies may contain keys
     return new CopyStore(this.store)
   }
 
@@ -159,7 +159,7 @@ export class SnapshotFolders {
   }
 }
 
-/** Without folders that lie in others. */
+/** Removes folders that are inside others. */
 function outermost(folders: readonly string[]): string[] {
   const all = [...new Set(folders)]
   return all.filter((folder) => !all.some((other) => other !== folder && isNamedInside(other, folder)))

@@ -1,14 +1,14 @@
 import { appendToLog, readLog, replaceLog, type Entry, type LogLine, type Mark } from './snapshotLog'
 
 interface Version {
-  /** The last snapshot that does not see it; 0 when all do. */
+  /** The last snapshot before this version; 0 if there was none. */
   after: number
   entry: Entry | null
 }
 
-/** What lay at each path of a folder at each of its snapshots. */
+/** Records the state of each path of a folder at each snapshot. */
 export class SnapshotHistory {
-  /** The oldest first. */
+  /** Oldest first. */
   marks: Mark[] = []
   private readonly versions = new Map<string, Version[]>()
   private unsaved: LogLine[] = []
@@ -53,14 +53,14 @@ export class SnapshotHistory {
     return mark
   }
 
-  /** What can't be written now, since the disk is full, goes out with the next save. */
+  /** Appends new lines to the log. If the disk is full, the next call writes them too. */
   save(): void {
     if (this.unsaved.length === 0) return
     appendToLog(this.file, this.unsaved)
     this.unsaved = []
   }
 
-  /** Drops all snapshots up to a time, and what only they have seen. Answers whether `rewrite` must make it last. */
+  /** Deletes all snapshots up to a time. Returns true if `rewrite` must be called to shorten the log too. */
   forget(until: number): boolean {
     const kept = this.marks.filter(({ snapshot }) => snapshot > until)
     if (kept.length === this.marks.length) return false
@@ -68,7 +68,7 @@ export class SnapshotHistory {
     const first = kept[0]?.snapshot ?? Infinity
     for (const [path, versions] of this.versions) {
       const seen = versions.filter((_, at) => (versions[at + 1]?.after ?? Infinity) >= first)
-      const isGone = seen.length === 1 && (seen[0]?.entry === null || this.isShutAway(path, first))
+      const isGone = seen.length === 1 && (seen[0]?.entry === null || this.isInClosedFolder(path, first))
       if (isGone) this.versions.delete(path)
       else this.versions.set(path, seen)
     }
@@ -80,12 +80,12 @@ export class SnapshotHistory {
     this.unsaved = []
   }
 
-  /** Whether the path lay in a folder then whose content wasn't looked at. */
-  isShutAway(path: string, snapshot: number): boolean {
+  /** Whether the content of a parent folder was not recorded in a snapshot. */
+  isInClosedFolder(path: string, snapshot: number): boolean {
     return foldersAbove(path).some((folder) => isClosed(this.at(folder, snapshot)))
   }
 
-  /** The copies that a snapshot since then has seen, or any when no time is given. */
+  /** Returns the names of the copies that belong to any snapshot since a time. */
   copies(since = 0): string[] {
     return [...this.versions.values()].flatMap((versions) =>
       versions.flatMap(({ entry }, at) => {
@@ -116,7 +116,7 @@ export function isClosed(entry: Entry | null): boolean {
   return entry !== null && 'closed' in entry
 }
 
-/** From the nearest up to the whole folder, which is the empty path. */
+/** Returns the parent folders of a path, from the nearest to the root, which is an empty text. */
 export function foldersAbove(path: string): string[] {
   const folders: string[] = []
   for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1))

@@ -11,10 +11,10 @@ afterAll(() => {
   rmSync(top, { recursive: true })
 })
 
-/** The whole tests build the worker before they run. */
+/** A complete test run builds the worker first. */
 const isBuilt = existsSync('out/main/snapshots.worker.js')
 
-it.skipIf(!isBuilt)('serves several tasks at once, also with names that are no text', async () => {
+it.skipIf(!isBuilt)('serves several tasks at once, also with names that are no valid text', async () => {
   const folders = ['a', 'b', 'c'].map((name) => join(top, name))
   const changed = await Promise.all(
     folders.map(async (folder) => {
@@ -31,7 +31,7 @@ it.skipIf(!isBuilt)('serves several tasks at once, also with names that are no t
   await store.prune({ needed: [], since: Date.now() })
 })
 
-it.skipIf(!isBuilt)('lets a command run when nothing can be kept, and says so', async () => {
+it.skipIf(!isBuilt)('lets a command run if no snapshot can be stored, and reports that', async () => {
   writeFileSync(join(top, 'file'), '')
   const blocked = new SnapshotStore(join(top, 'file/snapshots'))
   const snapshot = await blocked.take([top])
@@ -40,7 +40,7 @@ it.skipIf(!isBuilt)('lets a command run when nothing can be kept, and says so', 
   blocked.close()
 })
 
-it.skipIf(!isBuilt)('leaves no one waiting when it ends, and can begin anew', async () => {
+it.skipIf(!isBuilt)('settles all requests when it closes, and can be used again', async () => {
   const snapshot = await store.take([top])
   const cut = store.take([top])
   store.close()

@@ -4,7 +4,7 @@ import { startWorker } from '../../base/processes/startWorker'
 import type { FilePath } from './bytePaths'
 import type { Change, Kept, Snapshot } from './snapshot'
 import type { Needs } from './SnapshotFolders'
-import type { Answer, Order } from './snapshots.worker'
+import type { SnapshotResponse, SnapshotRequest } from './snapshots.worker'
 
 const keptWarmMs = 300_000
 const closed = new Error('程序正在退出')
@@ -15,21 +15,21 @@ interface Waiting {
 }
 
 /**
- * Keeps the state of folders, so that whatever a command changes in them can be seen and undone. The work is
- * done in a thread of its own, one order after another.
+ * Takes snapshots of folders, so that everything a command changes in them can be found and undone. The work is done
+ * in a worker, one request after another.
  */
 export class SnapshotStore {
   private worker: Worker | undefined
   private readonly waiting = new Map<number, Waiting>()
-  private orders = 0
-  private rest: NodeJS.Timeout | undefined
+  private lastId = 0
+  private idleTimer: NodeJS.Timeout | undefined
 
-  /** The folder lies right in that of the program's own data. */
+  /** `folder` must be directly inside the program's own data folder. */
   constructor(private readonly folder: string) {}
 
   /**
-   * Never fails: what can't be kept is told in the snapshot's problems. Of a folder that is too large to be
-   * copied, only the files and folders in `onlyPaths` are kept.
+   * Takes a snapshot. Never fails: what can't be kept is listed in the snapshot's `problems`. In a folder that is too
+   * large, only `onlyPaths` are recorded.
    */
   async take(
     folders: readonly string[],
@@ -42,7 +42,7 @@ export class SnapshotStore {
     }
   }
 
-  /** By all that has changed the folders meanwhile. Fails when the snapshot has been dropped. */
+  /** Returns all changes since a snapshot, whoever made them. Fails if the snapshot was deleted. */
   async changesSince(since: Snapshot): Promise<Change[]> {
     if (since.folders.length === 0) return []
     return ((await this.ask({ kind: 'changes', since })) as Change[]).map(afterTransfer)
@@ -58,17 +58,17 @@ export class SnapshotStore {
     })
   }
 
-  /** Whatever is under way stops; the store stays usable. */
+  /** Stops all work in progress. The store can still be used afterwards. */
   close(): void {
-    clearTimeout(this.rest)
+    clearTimeout(this.idleTimer)
     void this.worker?.terminate()
     this.end(closed)
   }
 
-  private ask(order: Order): Promise<unknown> {
-    clearTimeout(this.rest)
+  private ask(order: SnapshotRequest): Promise<unknown> {
+    clearTimeout(this.idleTimer)
     this.worker ??= this.start()
-    const id = ++this.orders
+    const id = ++this.lastId
     return new Promise((resolve, reject) => {
       this.waiting.set(id, { resolve, reject })
       this.worker!.postMessage({ id, order })
@@ -78,12 +78,12 @@ export class SnapshotStore {
   private start(): Worker {
     const worker = startWorker('snapshots', this.folder)
     worker.unref()
-    worker.on('message', ({ id, answer }: { id: number; answer: Answer }) => {
+    worker.on('message', ({ id, answer }: { id: number; answer: SnapshotResponse }) => {
       const waiting = this.waiting.get(id)
       this.waiting.delete(id)
       if ('error' in answer) waiting?.reject(new Error(answer.error))
       else waiting?.resolve(answer.value)
-      if (this.waiting.size === 0) this.rest = setTimeout(() => this.close(), keptWarmMs).unref()
+      if (this.waiting.size === 0) this.idleTimer = setTimeout(() => this.close(), keptWarmMs).unref()
     })
     worker.on('error', (error) => this.end(error))
     return worker
@@ -96,7 +96,7 @@ export class SnapshotStore {
   }
 }
 
-/** What was a buffer in the worker arrives as plain bytes. */
+/** Converts byte arrays back to buffers, because a message from a worker loses the type. */
 function afterTransfer({ path, from, before, after, ...change }: Change): Change {
   const pathOf = (path: FilePath) => (typeof path === 'string' ? path : Buffer.from(path))
   const kept = (there: Kept | undefined) => (there && 'link' in there ? { link: pathOf(there.link) } : there)

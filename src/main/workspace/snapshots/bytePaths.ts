@@ -1,11 +1,11 @@
 import { isUtf8 } from 'node:buffer'
 
-/** As `fs` takes it: a text, or bytes where a name is no valid text. */
+/** A path as `fs` accepts it: a string, or bytes if a name is not valid UTF-8. */
 export type FilePath = string | Buffer
 
 const beyondAscii = /[\x80-\xff]/
 
-/** One letter for each byte: a form that no name gets lost in. */
+/** Returns a path with one character per byte, which preserves every name. */
 export function bytesOf(path: FilePath): string {
   return (typeof path === 'string' ? Buffer.from(path) : path).toString('latin1')
 }

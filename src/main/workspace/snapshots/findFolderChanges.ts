@@ -5,14 +5,14 @@ import type { Entry } from './snapshotLog'
 
 type FolderChange = Pick<Change, 'kind' | 'before' | 'after' | 'isSide'> & { path: string }
 
-/** Folders that came, went or got other rights. Most did so with their files, and go back with them. */
+/** Finds folders that are new, deleted, or have other permissions. Most of them have changed along with their files. */
 export function findFolderChanges(
   paths: readonly string[],
   files: readonly Difference[],
   history: SnapshotHistory,
   snapshot: number,
 ): FolderChange[] {
-  // Also where a file took the folder's place, or the other way round: the user sees one change there.
+  // Includes paths where a file has replaced a folder or the reverse, because the user sees one change there.
   const withFiles = new Set(files.flatMap(({ path }) => [path, ...foldersAbove(path)]))
   const isNew = (path: string) =>
     modeOf(history.at(path, snapshot)) === undefined && modeOf(history.latest(path)) !== undefined
@@ -21,8 +21,8 @@ export function findFolderChanges(
     modeOf(history.at(path, snapshot)) !== undefined && history.latest(path) === null
   return paths.flatMap((path): FolderChange | [] => {
     const [before, after] = [modeOf(history.at(path, snapshot)), modeOf(history.latest(path))]
-    if (before === after || (before === undefined && history.isShutAway(path, snapshot))) return []
-    // What a folder that isn't looked into holds is unknown, not new or gone.
+    if (before === after || (before === undefined && history.isInClosedFolder(path, snapshot))) return []
+    // The content of a folder that wasn't read is unknown, so it is neither new nor deleted.
     if (isClosed(history.at(path, snapshot)) || isClosed(history.latest(path))) return []
     const kind = before === undefined ? 'added' : after === undefined ? 'deleted' : 'modified'
     const isAlong = kind === 'added' && withFolders.has(path)

@@ -5,28 +5,28 @@ import type { FileEntry, LinkEntry } from './snapshotLog'
 
 export type Content = FileEntry | LinkEntry
 
-/** What lay at a path before and after. */
+/** The state of a path before and after. */
 export interface Difference {
   path: string
   before?: Content
   after?: Content
-  /** The file holds what it held, and was only touched or written again. */
+  /** The file's content is the same, and only its modification time has changed. */
   isSide?: true
 }
 
 interface Found extends Difference {
   kind: Change['kind']
-  /** Where a moved file lay, and what it was there. */
+  /** The former path of a moved file, and its state there. */
   source?: { path: string; before: FileEntry }
 }
 
 type Moved = Map<Difference, Difference>
 
-/** Tells moved files from those that were deleted and made: the same file lies elsewhere, and its old place is another's. */
+/** Finds out which files were moved. Each looks like a deleted file and a new one. */
 export function findMoves(differences: readonly Difference[]): Found[] {
   const sources: Moved = new Map()
   findRenamed(differences, sources)
-  findCarriedOver(differences, sources)
+  findMovedToOtherDisk(differences, sources)
   const movedAway = new Set(sources.values())
   return differences.flatMap((difference): Found | [] => {
     const { path, after } = difference
@@ -53,7 +53,7 @@ function findRenamed(differences: readonly Difference[], sources: Moved): void {
     const source = now === undefined ? undefined : gone.get(now)
     if (!source || source === difference) continue
     sources.set(difference, source)
-    gone.delete(now!) // of several names for one file, one is the moved one
+    gone.delete(now!) // if the file now has several names, only one of them counts as moved
   }
 }
 
@@ -61,8 +61,8 @@ function identity(content: Content | undefined): string | undefined {
   return content && 'size' in content ? identityOf(content) : undefined
 }
 
-/** On its way to another disk a file is copied, with its name and date, and then deleted. */
-function findCarriedOver(differences: readonly Difference[], sources: Moved): void {
+/** Finds files that were moved to another disk: they were copied with name and modification time, and then deleted. */
+function findMovedToOtherDisk(differences: readonly Difference[], sources: Moved): void {
   const movedAway = new Set(sources.values())
   const gone = new Map<string, Difference[]>()
   for (const difference of differences) {
@@ -77,7 +77,7 @@ function findCarriedOver(differences: readonly Difference[], sources: Moved): vo
     const found = (key === undefined ? [] : (gone.get(key) ?? [])).filter(({ before }) =>
       isCopy(before as FileEntry, difference.after as FileEntry),
     )
-    const [source] = found.toSorted((a, b) => endAlike(b, difference) - endAlike(a, difference))
+    const [source] = found.toSorted((a, b) => commonEndLength(b, difference) - commonEndLength(a, difference))
     if (!source) continue
     sources.set(difference, source)
     const others = gone.get(key!)!
@@ -97,8 +97,8 @@ function isCopy(before: FileEntry, after: FileEntry): boolean {
   return before.copy === undefined || after.copy === undefined || before.copy === after.copy
 }
 
-/** Files of one name are told apart by the folders that moved along with them. */
-function endAlike({ path: one }: Difference, { path: other }: Difference): number {
+/** Returns the length of the common end of two paths, to match files of the same name that moved with their folders. */
+function commonEndLength({ path: one }: Difference, { path: other }: Difference): number {
   let length = 0
   while (length < one.length && one.at(-1 - length) === other.at(-1 - length)) length++
   return length

@@ -1,18 +1,18 @@
-/** An undo is possible for 14 days. */
+/** A change can be undone for 14 days. */
 export const longestKept = 14 * 86_400_000
 
 export interface Limits {
-  /** Of a folder with more only what a command names is looked at. */
+  /** If a folder has more files, only the paths that a command names are recorded. */
   folderFiles: number
-  /** A folder with more is not copied whole. */
+  /** If a folder has more bytes, only its small files are copied. */
   folderBytes: number
-  /** Of such a folder, files up to this size are copied all the same. */
+  /** The maximum size of a small file. */
   smallBytes: number
   /** Larger files are never copied. */
   fileBytes: number
-  /** All copies together, and what undoing has replaced. */
+  /** The maximum size of all copies and of the files that an undo has replaced. */
   storeBytes: number
-  /** How much of the disk stays free for others. */
+  /** The disk space that always stays free. */
   spareBytes: number
 }
 

@@ -1,28 +1,28 @@
 import type { FilePath } from './bytePaths'
 
-/** The state of some folders at one moment. Plain data: it can be stored, and asked about after a restart. */
+/** The state of some folders at one time. It is plain data, and can be stored and used after a restart. */
 export interface Snapshot {
   folders: { folder: string; snapshot: number }[]
-  /** Everything is kept but what is too large for that, made again by programs, or a repository's own. */
+  /** Whether everything was kept, apart from large files, generated files and git's own files. */
   isWhole: boolean
-  /** For the user: why some changes may not be undone. Empty when all can. */
+  /** Messages for the user about changes that may not be undoable. */
   problems: string[]
 }
 
 export interface Change {
-  /** Bytes where the name is no valid text. */
+  /** Bytes if a name is not valid text. */
   path: FilePath
   kind: 'added' | 'modified' | 'deleted' | 'moved'
-  /** Where a moved file lay before, with the rights and the date that it had there. */
+  /** The former path of a moved file, with the mode and modification time that it had there. */
   from?: { path: FilePath; mode: number; modified: number }
-  /** What lay there; absent when there was nothing, or when it was moved elsewhere. */
+  /** The former state; undefined if nothing existed there, or if it was moved elsewhere. */
   before?: Kept
   after?: Kept
-  /** A folder that came or went with other changes, or a file of which only the date is new. */
+  /** A folder that has changed along with others, or a file of which only the modification time has changed. */
   isSide?: true
 }
 
-/** A copy lasts until the store drops its snapshot. */
+/** The recorded state of a path. Its copy exists until the store deletes the snapshot. */
 export type Kept = KeptFile | KeptFolder | { link: FilePath }
 
 interface KeptFolder {
@@ -31,7 +31,7 @@ interface KeptFolder {
 }
 
 interface KeptFile {
-  /** The name of its copy. Absent where none could be kept: then a change can't be undone. */
+  /** The name of the copy. If it is undefined, a change can't be undone. */
   copy?: string
   /** The file's access rights. */
   mode: number

@@ -1,23 +1,23 @@
 import { closeSync, fstatSync, ftruncateSync, openSync, readFileSync, renameSync, writeSync } from 'node:fs'
 import { isRecord } from '../../../shared/record'
 
-/** What lay at a path. */
+/** The state of a path. */
 export type Entry = FileEntry | LinkEntry | FolderEntry | ClosedFolder
 
 export interface FileEntry {
   size: number
   mode: number
-  /** By these a change is found. Times in milliseconds. */
+  /** Used to detect changes. Times in milliseconds. */
   inode: number
   modified: number
   changed: number
-  /** When it was made; a moved file keeps it, and a new one that got its number doesn't. */
+  /** The creation time. It distinguishes a moved file from a new file that has reused its inode number. */
   born?: number
-  /** The name of its copy; none of a file that is too large or that couldn't be copied. */
+  /** The name of the copy; undefined if the file is too large or couldn't be copied. */
   copy?: string
-  /** It went on changing while it was copied. */
+  /** Whether the file changed while it was copied. */
   isUncertain?: true
-  /** Changed so shortly before the copy that its times may not tell of the next change. */
+  /** Whether the file changed so shortly before it was copied that its times may not reveal the next change. */
   isFresh?: true
 }
 
@@ -26,28 +26,28 @@ export interface LinkEntry {
 }
 
 export interface FolderEntry {
-  /** Its access rights. */
+  /** The access permissions. */
   folder: number
 }
 
-/** A folder whose content isn't known. */
+/** A folder whose content is not recorded. */
 export interface ClosedFolder {
   closed: true
 }
 
 export interface Mark {
-  /** Its time in milliseconds, which is its number too: no two are the same. */
+  /** The time in milliseconds, which is also the unique number of the snapshot. */
   snapshot: number
-  /** Only these paths were looked at; all when absent. */
+  /** If set, only these paths were recorded. */
   only?: string[]
 }
 
-/** A path is what the entry says from here on; null when nothing lies there. */
+/** A snapshot, or the new state of a path, which is null if nothing exists there. */
 export type LogLine = Mark | [path: string, entry: Entry | null]
 
 /**
- * The lines of a log, as far as they are whole: a program that was killed may leave half a line, and
- * that is cut off.
+ * Reads the complete lines of a log. If a killed program has left an incomplete line at the end, it is removed from
+ * the file.
  */
 export function readLog(file: string): LogLine[] {
   const log = openSync(file, 'a+', 0o600)
@@ -78,7 +78,7 @@ function readLine(text: string): LogLine | undefined {
   }
 }
 
-/** All lines or, when the disk is full, none. */
+/** Appends all lines or, if the disk is full, none. */
 export function appendToLog(file: string, lines: readonly LogLine[]): void {
   const log = openSync(file, 'a', 0o600)
   const { size } = fstatSync(log)

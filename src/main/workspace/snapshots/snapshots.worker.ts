@@ -3,21 +3,21 @@ import { messageOf } from '../../../shared/result'
 import type { Change, Snapshot } from './snapshot'
 import { type Needs, SnapshotFolders } from './SnapshotFolders'
 
-export type Order =
+export type SnapshotRequest =
   | { kind: 'take'; folders: readonly string[]; named: readonly string[] }
   | { kind: 'changes'; since: Snapshot }
   | { kind: 'release'; copies: readonly string[] }
   | { kind: 'prune'; needs: Needs }
 
-export type Answer = { value: Snapshot | Change[] | undefined } | { error: string }
+export type SnapshotResponse = { value: Snapshot | Change[] | undefined } | { error: string }
 
 let snapshots: SnapshotFolders | undefined
 
-parentPort!.on('message', ({ id, order }: { id: number; order: Order }) => {
-  parentPort!.postMessage({ id, answer: carryOut(order) })
+parentPort!.on('message', ({ id, order }: { id: number; order: SnapshotRequest }) => {
+  parentPort!.postMessage({ id, answer: handle(order) })
 })
 
-function carryOut(order: Order): Answer {
+function handle(order: SnapshotRequest): SnapshotResponse {
   try {
     snapshots ??= new SnapshotFolders(workerData as string)
     if (order.kind === 'take') return { value: snapshots.take(order.folders, order.named) }

@@ -2,24 +2,24 @@ import { lstatSync, readdirSync, realpathSync, type Stats } from 'node:fs'
 import { dirname } from 'node:path'
 import { isAbsent } from '../../base/files/fileEntry'
 import { pathOf } from './bytePaths'
-import { isIgnoredBuild, isMarked, isNeverKept, readIgnoreRules, type IgnoreRules } from './leftOut'
+import { isIgnoredBuild, hasMarkerFile, isPackageOrCache, readIgnoreRules, type IgnoreRules } from './leftOut'
 
 interface Walk {
-  /** Absolute. As all paths here with one letter a byte. */
+  /** An absolute path. All paths here have one character per byte. */
   folder: string
-  /** Below the folder; the empty path is the folder itself. */
+  /** Paths relative to the folder; an empty text is the folder itself. */
   starts: readonly string[]
-  /** An absolute path that is passed by: the program's own data. */
+  /** The absolute path of the program's own data, which is skipped. */
   ownData: string
-  /** Gets each file and link, and says whether to go on. */
+  /** Called for each file and link. Returns whether to continue. */
   onFile(path: string, stats: Stats): boolean
-  /** Gets each folder below that is looked into. */
+  /** Called for each subfolder that is entered. */
   onFolder(path: string, stats: Stats): void
-  /** Gets each folder whose content isn't looked at: it is of no worth, or may not be read. */
+  /** Called for each folder that is not entered, because it can't be read (`isRefused`) or isn't worth keeping. */
   onClosed(path: string, isRefused: boolean): void
 }
 
-/** Passes all files below a folder whose loss would hurt, until told to stop; then it answers false. Blocks. */
+/** Visits all files below a folder that are worth keeping. Returns false if `onFile` has stopped the walk. Blocks. */
 export function walkFolder(walk: Walk): boolean {
   const leadsOut = outsideTest(walk.folder)
   return walk.starts.every((start) => leadsOut(start) || visit(walk, start, []))
@@ -32,14 +32,14 @@ function visit(walk: Walk, path: string, rules: IgnoreRules): boolean {
     walk.onClosed(path, isRefused)
     return true
   }
-  if (isNeverKept(name)) return close(false)
+  if (isPackageOrCache(name)) return close(false)
   const stats = statsAt(place)
   if (stats === 'refused') return close(true)
   if (!stats?.isDirectory()) return !isKept(stats) || walk.onFile(path, stats)
   if (place === walk.ownData || isIgnoredBuild(path, name, rules)) return close(false)
   const names = namesIn(place)
   if (names === 'refused') return close(true)
-  if (path && isMarked(names)) return close(false)
+  if (path && hasMarkerFile(names)) return close(false)
   if (path) walk.onFolder(path, stats)
   const below = path && `${path}/`
   const inside = names.includes('.gitignore') ? [...rules, ...readIgnoreRules(walk.folder, below)] : rules
@@ -67,7 +67,7 @@ function namesIn(folder: string): string[] | 'refused' {
   }
 }
 
-/** Whether a link on the way to a path leads elsewhere. */
+/** Returns a function that says whether a path leads out of the folder by a link. */
 function outsideTest(folder: string): (path: string) => boolean {
   const known = new Map<string, boolean>()
   return (path) => {
@@ -82,6 +82,6 @@ function realBytes(path: string): string {
   try {
     return realpathSync.native(pathOf(path), 'latin1')
   } catch {
-    return path // gone: nothing will be found there
+    return path // the folder no longer exists, so nothing will be found there
   }
 }

@@ -3,16 +3,16 @@ import { dirname, join, resolve } from 'node:path'
 import { entryAt } from '../../base/files/fileEntry'
 import { homeFolder } from '../../base/program/appFolders'
 
-/** They name the programs of a project, or were written when those were installed. */
+/** Files that name the programs of a project, or that were written when its packages were installed. */
 const manifests =
   `package.json package-lock.json yarn.lock pnpm-lock.yaml node_modules/.package-lock.json node_modules/.yarn-integrity
   node_modules/.modules.yaml tsconfig.json pyproject.toml setup.py go.mod Cargo.toml pom.xml build.gradle
   build.gradle.kts Makefile`.split(/\s+/)
 
 /**
- * Whether a project was written on this machine, as far as the disk can tell. In a repository somebody must have
- * committed here: git notes that beside the history, and a clone brings no such notes. Without one, its manifests must
- * not come out of an archive, which gives new files their old dates.
+ * Guesses whether a project was created on this machine. In a repository, somebody must have committed here: git
+ * records that outside the history, so a clone doesn't have it. Without a repository, the manifests must not come
+ * from an archive, which gives new files old modification times.
  */
 export function isMadeHere(folder: string): boolean {
   const repository = repositoryOf(folder)
@@ -24,8 +24,8 @@ export function isMadeHere(folder: string): boolean {
 }
 
 /**
- * The folder in which git keeps the nearest repository; that of a worktree lies in the main one. A repository of the
- * whole home folder says nothing of a project in it.
+ * Returns the folder in which git stores the nearest repository; for a worktree, that of the main repository. A
+ * repository of the whole home folder is ignored, because it says nothing about a project in it.
  */
 function repositoryOf(folder: string): string | undefined {
   for (let at = resolve(folder); ; at = dirname(at)) {
@@ -47,13 +47,13 @@ function hasCommits(repository: string): boolean {
   }
 }
 
-/** Its content is older than the file: it was unpacked or copied. */
+/** Whether a file's content is older than the file, because it was unpacked or copied. */
 function isUnpacked(file: string): boolean {
   const found = entryAt(file)
   return found !== undefined && found.birthtimeMs - found.mtimeMs > 1000
 }
 
-/** Empty when there is no such file. */
+/** Returns an empty text if the file doesn't exist. */
 function textOf(file: string): string {
   try {
     return statSync(file).isFile() ? readFileSync(file, 'utf8') : ''

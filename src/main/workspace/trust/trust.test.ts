@@ -52,7 +52,7 @@ const decide = (decisions: Record<string, boolean>) =>
     .collection('settings')
     .create({ id: TRUSTED_FOLDERS, value: JSON.stringify(decisions) })
 
-/** Ways to have git run a program when somebody only looks. */
+/** Repositories that make git run a program when somebody only reads their state. */
 const traps: [name: string, set: () => string | void][] = [
   [
     'a filter',
@@ -101,7 +101,7 @@ const traps: [name: string, set: () => string | void][] = [
   ],
 ]
 
-it.each(traps)('looking at a repository runs no program of its own: %s', async (_name, set) => {
+it.each(traps)('reading the state of a repository runs none of its programs: %s', async (_name, set) => {
   const place = join(folder, set() ?? '')
   const look = () => runGit(['status', '--porcelain'], { folder: place }).catch(() => '')
   await look()
@@ -110,7 +110,7 @@ it.each(traps)('looking at a repository runs no program of its own: %s', async (
   expect(existsSync(proof)).toBe(true)
 })
 
-it('a commit runs the hooks of a trusted repository, is refused in another, and never stores what a filter should have changed', async () => {
+it('a commit runs the hooks of a trusted repository only, and never skips a required filter', async () => {
   commit({ '.gitattributes': '*.bin filter=x', 'a.txt': '1' })
   write({ '.git/hooks/pre-commit': `#!/bin/sh\ntouch '${proof}'`, 'a.txt': '2' })
   const change = (...args: string[]) => runGit([...identity, ...args], { folder, isChange: true })
@@ -127,7 +127,7 @@ it('a commit runs the hooks of a trusted repository, is refused in another, and 
   expect(String(git(folder, 'show', 'HEAD:a.bin'))).toBe('b')
 })
 
-it('changes no files that a repository claims elsewhere', async () => {
+it('does not change files that a repository claims outside its folder', async () => {
   const outer = folder
   writeFileSync(join(outer, 'mine'), 'mine')
   folder = join(outer, 'unpacked')
@@ -139,7 +139,7 @@ it('changes no files that a repository claims elsewhere', async () => {
   expect(readFileSync(join(outer, 'mine'), 'utf8')).toBe('mine')
 })
 
-it('runs the programs of a project that was made here or is trusted', async () => {
+it('runs the programs of a project that was created here or is trusted', async () => {
   const cases: [string, (at: string) => void, boolean][] = [
     ['new', () => write({ 'package.json': '{}' }), true],
     ['committed', () => commit({ 'package.json': '{}' }), true],

@@ -5,7 +5,7 @@ import { userDataFolder } from '../../base/program/appFolders'
 import { RecordStore } from '../../storage/records/recordStore'
 import { isMadeHere } from './isMadeHere'
 
-/** What the user has said about a folder or the nearest one around it; undefined when they were never asked. */
+/** Returns the user's decision about a folder or its nearest parent; undefined if the user was never asked. */
 export async function trustIn(folder: string): Promise<boolean | undefined> {
   const settings = new RecordStore(join(userDataFolder(), 'database')).collection('settings')
   const stored = await settings.findById(TRUSTED_FOLDERS)
@@ -15,8 +15,8 @@ export async function trustIn(folder: string): Promise<boolean | undefined> {
 }
 
 /**
- * Whether the program may, by itself, start programs that a project brings along, such as its linter. Commands that the
- * user or the agent runs don't ask here: they have guards of their own.
+ * Whether the program may start programs that belong to a project, such as its linter, without being asked to.
+ * Commands of the user or the agent don't call this function: they have their own checks.
  */
 export async function mayRunProgramsOf(folder: string): Promise<boolean> {
   return (await trustIn(folder)) ?? isMadeHere(folder)

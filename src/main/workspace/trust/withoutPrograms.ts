@@ -1,8 +1,8 @@
 /**
- * Settings with which a repository names programs for git to run, and what stands in for them. Filters and hooks are the
- * common ones; the others serve signing, merging and the way to a server.
+ * Repository settings that name a program for git to run, each with a harmless replacement. The most common ones are
+ * filters and hooks; the others are used for signing, merging and server connections.
  */
-const standIns: [setting: RegExp, value: string][] = [
+const replacements: [setting: RegExp, value: string][] = [
   [/^filter\..+\.(?:clean|smudge|process)$/, ''],
   [/^core\.(?:askpass|gitproxy|alternaterefscommand)$/, ''],
   [/^core\.sshcommand$/, 'ssh'],
@@ -13,7 +13,7 @@ const standIns: [setting: RegExp, value: string][] = [
   [/^gpg\.x509\.program$/, 'gpgsm'],
   [/^gpg\.ssh\.program$/, 'ssh-keygen'],
   [/^gpg\.ssh\.defaultkeycommand$/, ''],
-  [/^merge\..+\.driver$/, 'false'], // which leaves a conflict for the user
+  [/^merge\..+\.driver$/, 'false'], // leaves a conflict for the user to resolve
   [/^remote\..+\.uploadpack$/, 'git-upload-pack'],
   [/^remote\..+\.receivepack$/, 'git-receive-pack'],
   [/^http\.(?:.+\.)?sslverify$/, 'true'],
@@ -23,16 +23,16 @@ const standIns: [setting: RegExp, value: string][] = [
 ]
 
 /**
- * Returns git settings that keep a repository's own programs from running. `listed` is what git prints of the settings:
- * scope and name in turn, each followed by a NUL. What the user has set for all repositories stays. A change that needs a
- * filter fails without it, or git would store another content.
+ * Returns git settings that prevent a repository from running its own programs. `listed` is the output of `git
+ * config`: scope and name alternate, each followed by a NUL. Settings that the user has made for all repositories
+ * stay in effect. A change fails if it needs a filter, because git would otherwise store different content.
  */
 export function withoutPrograms(listed: string, isChange: boolean): string[] {
   const parts = listed.split('\0')
   const own = parts.filter((_, at) => at % 2 === 1 && /^(?:local|worktree)$/.test(parts[at - 1]!))
   const settings = new Set<string>()
   for (const name of own) {
-    const [, value] = standIns.find(([setting]) => setting.test(name)) ?? []
+    const [, value] = replacements.find(([setting]) => setting.test(name)) ?? []
     if (value === undefined) continue
     settings.add(`${name}=${value}`)
     const filter = /^filter\..+\./.exec(name)

@@ -4,26 +4,26 @@ import { basename, join, relative } from 'node:path'
 import { isFolder } from '../../base/files/fileEntry'
 import type { Unsubscribe } from '../../../shared/result'
 
-/** A project of 50,000 files has more than 5000; each costs half a kilobyte. */
+/** A project of 50,000 files has more than 5000 folders. Each watch takes half a kilobyte. */
 const mostFolders = 20_000
 
 interface Watched {
   watcher: FSWatcher
-  /** The folders in it, by their names. */
+  /** The watched subfolders by name. */
   inner: Map<string, Watched>
-  isLeft: boolean
+  isClosed: boolean
 }
 
 interface Options {
-  /** Told a path relative to the root. */
+  /** Receives a path relative to the root. */
   onChange(event: 'rename' | 'change', path: string): void
-  /** The root has gone. */
+  /** Called when the root was deleted. */
   onEnd(): void
-  /** Whether a folder in a folder is watched, too. */
-  enters(folder: string, name: string): boolean
+  /** Whether to watch a subfolder too. */
+  includes(folder: string, name: string): boolean
 }
 
-/** Watches a folder and those in it, each by itself: Linux knows no other way. */
+/** Watches a folder and its subfolders with one watcher each, because Linux can't watch recursively. */
 export class FolderWatchers {
   private count = 0
 
@@ -32,68 +32,72 @@ export class FolderWatchers {
     private readonly options: Options,
   ) {}
 
-  /** Throws when the root can't be watched. */
+  /** Throws if the root can't be watched. */
   start(): Unsubscribe {
-    const top = this.enter(this.root, () => {
-      if (top.isLeft) return
-      this.leave(top)
+    const top = this.watchOne(this.root, () => {
+      if (top.isClosed) return
+      this.close(top)
       this.options.onEnd()
     })
-    this.enterBelow(top, this.root).catch(() => {}) // what is watched so far stays watched
+    this.watchSubfolders(top, this.root).catch(() => {}) // the folders watched so far stay watched
     return () => {
-      if (!top.isLeft) this.leave(top)
+      if (!top.isClosed) this.close(top)
     }
   }
 
-  private enter(folder: string, onGone: () => void): Watched {
+  private watchOne(folder: string, onGone: () => void): Watched {
     const watcher = watch(folder, (event, name) => {
       if (!name) return
-      // So a folder tells of its own end.
+      // A deleted folder reports its own name.
       if (name === basename(folder) && !existsSync(folder)) return onGone()
       this.options.onChange(event, relative(this.root, join(folder, name)))
-      if (event === 'rename' && this.options.enters(folder, name)) this.enterAnew(watched, folder, name)
+      if (event === 'rename' && this.options.includes(folder, name))
+        this.watchNewFolder(watched, folder, name)
     })
     watcher.on('error', onGone)
-    const watched: Watched = { watcher, inner: new Map(), isLeft: false }
+    const watched: Watched = { watcher, inner: new Map(), isClosed: false }
     this.count++
     return watched
   }
 
-  private leave(watched: Watched): void {
-    watched.isLeft = true
+  private close(watched: Watched): void {
+    watched.isClosed = true
     watched.watcher.close()
     this.count--
-    for (const inner of watched.inner.values()) this.leave(inner)
+    for (const inner of watched.inner.values()) this.close(inner)
   }
 
-  private leaveInner({ inner }: Watched, name: string): void {
+  private closeSubfolder({ inner }: Watched, name: string): void {
     const left = inner.get(name)
     inner.delete(name)
-    if (left) this.leave(left)
+    if (left) this.close(left)
   }
 
-  private async enterInner(parent: Watched, folder: string, name: string): Promise<void> {
+  private async watchSubfolder(parent: Watched, folder: string, name: string): Promise<void> {
     const path = join(folder, name)
-    const watched = this.enter(path, () => {
-      if (parent.inner.get(name) === watched) this.leaveInner(parent, name)
+    const watched = this.watchOne(path, () => {
+      if (parent.inner.get(name) === watched) this.closeSubfolder(parent, name)
     })
     parent.inner.set(name, watched)
-    await this.enterBelow(watched, path)
+    await this.watchSubfolders(watched, path)
   }
 
-  private async enterBelow(watched: Watched, folder: string): Promise<void> {
+  private async watchSubfolders(watched: Watched, folder: string): Promise<void> {
     for (const entry of await readdir(folder, { withFileTypes: true })) {
       const { name } = entry
-      if (!entry.isDirectory() || !this.options.enters(folder, name) || watched.inner.has(name)) continue
-      if (watched.isLeft || this.count >= mostFolders) return
-      await this.enterInner(watched, folder, name).catch(() => {}) // gone meanwhile, or not readable
+      if (!entry.isDirectory() || !this.options.includes(folder, name) || watched.inner.has(name)) continue
+      if (watched.isClosed || this.count >= mostFolders) return
+      await this.watchSubfolder(watched, folder, name).catch(() => {}) // deleted meanwhile, or not readable
     }
   }
 
-  /** What came may be another folder of the same name; thousands may come at once, and most are files. */
-  private enterAnew(parent: Watched, folder: string, name: string): void {
-    this.leaveInner(parent, name)
-    if (parent.isLeft || this.count >= mostFolders || !isFolder(join(folder, name))) return
-    this.enterInner(parent, folder, name).catch(() => {}) // removed again, or the system allows no more watches
+  /**
+   * Watches a new folder, which may have replaced another one of the same name. Returns quickly for the many new
+   * files.
+   */
+  private watchNewFolder(parent: Watched, folder: string, name: string): void {
+    this.closeSubfolder(parent, name)
+    if (parent.isClosed || this.count >= mostFolders || !isFolder(join(folder, name))) return
+    this.watchSubfolder(parent, folder, name).catch(() => {}) // deleted again, or the system allows no more watches
   }
 }

@@ -1,11 +1,11 @@
 import type { Unsubscribe } from '../../../shared/result'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 
-/** What each window watches: every folder once, as it was named, until the window closes. */
+/** The folders that each window watches until it closes. Each folder is watched once per window. */
 export class WindowWatches {
   private readonly watches = new Map<ShellWindow, Map<string, Unsubscribe>>()
 
-  /** `watch` begins to watch, and is told how to say that the folder has gone. */
+  /** Calls `watch` unless the window watches the folder already. `watch` calls `onEnd` when the folder was deleted. */
   start(window: ShellWindow, folder: string, watch: (onEnd: () => void) => Unsubscribe): void {
     const started = this.of(window)
     if (!started.has(folder))

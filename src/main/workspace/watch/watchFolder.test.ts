@@ -6,20 +6,20 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { watchFolder } from './watchFolder'
 
 let root: string
-let told: string[]
+let reported: string[]
 let ended: boolean
 let stop = () => {}
-const start = (everything?: true) =>
+const start = (withGenerated?: true) =>
   watchFolder(root, {
-    onChanges: (changes) => told.push(...changes.map(({ filename }) => filename)),
+    onChanges: (changes) => reported.push(...changes.map(({ filename }) => filename)),
     onEnd: () => (ended = true),
-    everything,
+    withGenerated,
   })
 beforeEach(async () => {
   root = mkdtempSync(join(tmpdir(), 'watch-'))
   for (const folder of ['src/deep', 'node_modules/x', '.git/objects', '.rezazevar/backups/x'])
     mkdirSync(join(root, folder), { recursive: true })
-  told = []
+  reported = []
   ended = false
   stop = start()
   await wait(200)
@@ -30,55 +30,55 @@ afterEach(() => {
 })
 
 const write = (name: string) => writeFileSync(join(root, name), String(Math.random()))
-const untilTold = (name: string) => vi.waitFor(() => expect(told).toContain(name))
+const untilReported = (name: string) => vi.waitFor(() => expect(reported).toContain(name))
 
-it('tells once of each change, also in folders made, moved or replaced later', async () => {
+it('reports each change once, also in folders that are created or moved later', async () => {
   for (let times = 0; times < 20; times++) write('src/deep/a.ts')
-  await untilTold('src/deep/a.ts')
-  expect(told).toEqual(['src/deep/a.ts'])
+  await untilReported('src/deep/a.ts')
+  expect(reported).toEqual(['src/deep/a.ts'])
 
   mkdirSync(join(root, 'new/inner'), { recursive: true })
-  await untilTold('new')
+  await untilReported('new')
   await wait(100)
   write('new/inner/b.ts')
-  await untilTold('new/inner/b.ts')
+  await untilReported('new/inner/b.ts')
 
   renameSync(join(root, 'new'), join(root, 'moved'))
-  await untilTold('moved')
+  await untilReported('moved')
   await wait(100)
   write('moved/inner/c.ts')
-  await untilTold('moved/inner/c.ts')
-  expect(told).not.toContain('new/inner/c.ts')
+  await untilReported('moved/inner/c.ts')
+  expect(reported).not.toContain('new/inner/c.ts')
 })
 
-it('leaves out what tools write, but tells of a new git state', async () => {
+it('ignores generated files, but reports a new git state', async () => {
   write('node_modules/x/index.js')
   write('.rezazevar/backups/x/index.json')
   write('.git/objects/1234')
   write('.git/index.lock')
   write('.git/index')
-  await untilTold('.git/index')
-  expect(told).toEqual(['.git/index'])
+  await untilReported('.git/index')
+  expect(reported).toEqual(['.git/index'])
 })
 
-it('is silent after its end, and says when a folder can not be watched', async () => {
+it('reports nothing after it was stopped, and throws if a folder cannot be watched', async () => {
   write('a.ts')
   stop()
   await wait(300)
-  expect(told).toEqual([])
+  expect(reported).toEqual([])
   rmSync(root, { recursive: true })
   expect(start).toThrow('ENOENT')
 })
 
-it('tells of what tools write where that is wanted', async () => {
+it('reports generated files on request', async () => {
   stop()
   stop = start(true)
   await wait(200)
   write('node_modules/x/index.js')
-  await untilTold('node_modules/x/index.js')
+  await untilReported('node_modules/x/index.js')
 })
 
-it('says when its folder has gone', async () => {
+it('reports that its folder was deleted', async () => {
   rmSync(root, { recursive: true })
   await vi.waitFor(() => expect(ended).toBe(true))
 })

@@ -8,63 +8,63 @@ import { FolderWatchers } from './FolderWatchers'
 
 type Change = Pick<FileChange, 'event' | 'filename'>
 
-/** A change of the same file within this time is told once. */
-const gatherMs = 100
-/** More at once would hold up what else the page is told. */
-const mostTogether = 1000
-/** The history of changes grows with every write, and is nothing to look at. */
+/** Changes of the same file within this time are reported once. */
+const collectMs = 100
+/** Larger events would delay other events for the page. */
+const mostPerEvent = 1000
+/** Written with every change by earlier program versions, and of no interest to users. */
 const backups = join('.rezazevar', 'backups')
 
 interface WatchOptions {
   onChanges: (changes: Change[]) => void
-  /** The folder has gone: nothing more will come. */
+  /** Called when the folder was deleted. No further changes are reported. */
   onEnd: () => void
-  /** Also what tools write. */
-  everything?: boolean
+  /** Whether to report generated files too. */
+  withGenerated?: boolean
 }
 
 /**
- * Tells of changes below a folder, but not of those in generated folders and backups; of git's own only what a new
- * state of the project shows in. Throws when the folder can't be watched.
+ * Reports changes below a folder, except in generated folders and backups. Of git's own files, only those are
+ * reported that show a new state of the repository. Throws if the folder can't be watched.
  */
-export function watchFolder(folder: string, { onChanges, onEnd, everything }: WatchOptions): Unsubscribe {
+export function watchFolder(folder: string, { onChanges, onEnd, withGenerated }: WatchOptions): Unsubscribe {
   const waiting = new Map<string, Change>()
   let timer: NodeJS.Timeout | undefined
-  const tell = () => {
+  const report = () => {
     timer = undefined
     const changes = [...waiting.values()]
     waiting.clear()
-    for (let from = 0; from < changes.length; from += mostTogether)
-      onChanges(changes.slice(from, from + mostTogether))
+    for (let from = 0; from < changes.length; from += mostPerEvent)
+      onChanges(changes.slice(from, from + mostPerEvent))
   }
-  const gather = (event: Change['event'], filename: string) => {
-    if (!everything && !isTold(filename)) return
-    // A file that is made is also written to.
+  const collect = (event: Change['event'], filename: string) => {
+    if (!withGenerated && !isReported(filename)) return
+    // A new file also reports a write: keep the event of its creation.
     if (event === 'rename' || !waiting.has(filename)) waiting.set(filename, { event, filename })
-    timer ??= setTimeout(tell, gatherMs)
+    timer ??= setTimeout(report, collectMs)
   }
-  const enters = everything ? () => true : mayEnter
+  const includes = withGenerated ? () => true : isWatched
   const stop =
     process.platform === 'linux'
-      ? new FolderWatchers(folder, { onChange: gather, onEnd, enters }).start()
-      : watchWhole(folder, { gather, onEnd })
+      ? new FolderWatchers(folder, { onChange: collect, onEnd, includes }).start()
+      : watchWhole(folder, { collect, onEnd })
   return () => {
     clearTimeout(timer)
     stop()
   }
 }
 
-/** Whether a watched folder tells of changes of this file. */
-export const tellsOf = (folder: string, path: string): boolean =>
-  isSubPath(folder, path) && isTold(relative(folder, path))
+/** Whether `watchFolder` reports changes of this file. */
+export const reportsChangesOf = (folder: string, path: string): boolean =>
+  isSubPath(folder, path) && isReported(relative(folder, path))
 
 interface Watching {
-  gather: (event: Change['event'], filename: string) => void
+  collect: (event: Change['event'], filename: string) => void
   onEnd: () => void
 }
 
-function watchWhole(folder: string, { gather, onEnd }: Watching): Unsubscribe {
-  const watcher = watch(folder, { recursive: true }, (event, name) => name && gather(event, name))
+function watchWhole(folder: string, { collect, onEnd }: Watching): Unsubscribe {
+  const watcher = watch(folder, { recursive: true }, (event, name) => name && collect(event, name))
   watcher.on('error', () => {
     watcher.close()
     onEnd()
@@ -72,12 +72,12 @@ function watchWhole(folder: string, { gather, onEnd }: Watching): Unsubscribe {
   return () => watcher.close()
 }
 
-function mayEnter(folder: string, name: string): boolean {
+function isWatched(folder: string, name: string): boolean {
   if (join(basename(folder), name) === backups) return false
   return basename(folder) !== '.git' && (name === '.git' || !isGenerated(name))
 }
 
-function isTold(filename: string): boolean {
+function isReported(filename: string): boolean {
   if (filename.startsWith(backups)) return false
   const names = filename.split(sep)
   const generated = names.findIndex(isGenerated)

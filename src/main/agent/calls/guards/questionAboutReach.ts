@@ -6,7 +6,7 @@ import { literalPattern } from '../../../base/text/literalPattern'
 import { environment } from '../../../tools/commands/reach/namedPaths'
 import { nameInFolder } from '../../../tools/registry/consentToDelete'
 import type { Permissions, Reach, Sending } from '../../../tools/registry/types'
-import { mayBeWorkedIn } from '../../../workspace/folders/pathRules'
+import { canBeWorkspace } from '../../../workspace/folders/pathRules'
 
 /** The places that a task may use without a question. */
 export interface KnownPlaces {
@@ -61,7 +61,7 @@ function withFoldersAbove(path: string): string[] {
 /** Whoever has allowed one file of a folder is asked for the folder next, and then no more. */
 function placeOf(path: string, { permissions: { reads } }: KnownPlaces): string {
   const folder = dirname(path)
-  return mayBeWorkedIn(folder) && reads.some((allowed) => dirname(allowed) === folder) ? folder : path
+  return canBeWorkspace(folder) && reads.some((allowed) => dirname(allowed) === folder) ? folder : path
 }
 
 function maySend({ to, what = [], isAlwaysAsked }: Sending, known: KnownPlaces): boolean {

@@ -1,7 +1,7 @@
 import { dirname, parse } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
 import { isSubPath } from '../../../base/files/paths'
-import { isPathAllowed, mayBeWorkedIn } from '../../../workspace/folders/pathRules'
+import { isPathAllowed, canBeWorkspace } from '../../../workspace/folders/pathRules'
 import { projectRootOf } from '../../../workspace/locate/projectRootOf'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
@@ -54,5 +54,5 @@ export function folderToOpen(path: string): string | undefined {
   if (isFolder(folder)) folder = projectRootOf(folder)
   else while (!isFolder(dirname(folder))) folder = dirname(folder)
   const isInvented = !isFolder(folder) && dirname(folder) === parse(folder).root
-  return mayBeWorkedIn(folder) && !isInvented ? folder : undefined
+  return canBeWorkspace(folder) && !isInvented ? folder : undefined
 }

@@ -3,7 +3,7 @@ import type { PlanStep, Requirement, ToolExecutionRecord } from '../../../../sha
 import { isRecord, type JsonRecord, parseRecord } from '../../../../shared/record'
 import type { AgentState } from '../state/AgentState'
 import { shortenTexts } from '../../../base/text/shortenTexts'
-import { mayBeWorkedIn } from '../../../workspace/folders/pathRules'
+import { canBeWorkspace } from '../../../workspace/folders/pathRules'
 
 /** What a node knows of its task when it saves; the rest is taken from the task's state. */
 export type CheckpointPart = Partial<TaskCheckpoint> & { taskId: string }
@@ -27,7 +27,7 @@ export function restoreCheckpoint(record: unknown, reply = ''): Partial<AgentSta
     ...openRequirements(requirements, countOf(record.currentRequirementIndex)),
     ...(plan.length > 0 && { plan }),
     ...(record.goal && { goal: record.goal }),
-    ...(isListOf(allowedPaths, isText) && { allowedPaths: allowedPaths.filter(mayBeWorkedIn) }),
+    ...(isListOf(allowedPaths, isText) && { allowedPaths: allowedPaths.filter(canBeWorkspace) }),
     requirementRetryCount: countOf(record.requirementRetryCount),
     toolExecutions: isListOf(toolExecutions, isStoredExecution) ? toolExecutions.map(restoreExecution) : [],
   }

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { startWorker } from '../../../base/processes/startWorker'
-import { wasThereBefore } from '../../../workspace/history/FileBackupService'
+import { existedBefore } from '../../../workspace/history/FileBackupService'
 import type { FormatIssue } from './findings'
 
 export interface FileToCheck {
@@ -25,7 +25,7 @@ const longestAgo = 900_000
 
 async function isOlder(path: string): Promise<boolean> {
   const { mtimeMs } = await stat(path)
-  return Date.now() - mtimeMs > longestAgo || (await wasThereBefore(path))
+  return Date.now() - mtimeMs > longestAgo || (await existedBefore(path))
 }
 
 function check(file: FileToCheck): Promise<FormatIssue[]> {

@@ -21,7 +21,7 @@ const find = async (query: string, withHidden?: boolean) =>
     return `${place.slice(0, -name.length)}${name}:${positions.join()}`
   })
 
-test('files are found by name, then by folder, also in deep packages, and new ones soon', async () => {
+test('finds files by name, then by path, also deep in a folder, and new files soon after', async () => {
   const deep = 'src/main/java/com/example/shop/order/'
   for (const name of ['Order.java', 'OrderItem.java', 'Recorder.java', 'Cart.java']) write(deep + name)
   for (const name of ['b.md', 'a.md', '.env', 'node_modules/order.js', '.cache/order']) write(name)
@@ -44,7 +44,7 @@ test('files are found by name, then by folder, also in deep packages, and new on
   await vi.waitFor(async () => expect(await find('brandnew')).toHaveLength(1), 5000)
 })
 
-test('files of a build are found with hidden files, or behind the name of their folder', async () => {
+test('finds build results if hidden files are shown or the query names their folder', async () => {
   write('build/webpack.config.js')
   expect(await find('webpack')).toEqual([])
   expect(await find('webpack', true)).toEqual(['build/webpack.config.js:0,1,2,3,4,5,6'])
@@ -53,7 +53,7 @@ test('files of a build are found with hidden files, or behind the name of their 
   expect((await find('', true)).at(-1)).toBe('node_modules/order.js:')
 })
 
-test('what was asked when it closes fails, and the next question starts it again', async () => {
+test('closing rejects open queries, and the next query starts a new worker', async () => {
   const asked = names.find(folder, 'cart')
   names.close()
   await expect(asked).rejects.toThrow('已停止')

@@ -2,30 +2,30 @@ import { basename, join } from 'node:path'
 import type { Worker } from 'node:worker_threads'
 import type { FoundFiles } from '../../../../shared/hostApi/workspace'
 import { startWorker } from '../../../base/processes/startWorker'
-import type { Answer, Question } from './fileNames.worker'
+import type { NameQueryResult, NameQuery } from './fileNames.worker'
 
 const KEPT_MS = 600_000
 
-interface Asked {
+interface OpenQuery {
   folder: string
   resolve(found: FoundFiles): void
   reject(error: Error): void
 }
 
-/** Finds files by name while one types. Their list is kept in a thread for as long as someone asks now and then. */
+/** Finds files by name while the user types. A worker keeps the file lists until nobody has searched for some time. */
 export class FileNames {
   private worker: Worker | undefined
-  private readonly asked = new Map<number, Asked>()
-  private questions = 0
-  private rest: NodeJS.Timeout | undefined
+  private readonly openQueries = new Map<number, OpenQuery>()
+  private lastId = 0
+  private idleTimer: NodeJS.Timeout | undefined
 
   find(folder: string, query: string, withHidden = false): Promise<FoundFiles> {
-    clearTimeout(this.rest)
-    this.rest = setTimeout(() => this.close(), KEPT_MS).unref()
+    clearTimeout(this.idleTimer)
+    this.idleTimer = setTimeout(() => this.close(), KEPT_MS).unref()
     this.worker ??= this.start()
-    const id = ++this.questions
-    this.worker.postMessage({ id, folder, query, withHidden } satisfies Question)
-    return new Promise((resolve, reject) => this.asked.set(id, { folder, resolve, reject }))
+    const id = ++this.lastId
+    this.worker.postMessage({ id, folder, query, withHidden } satisfies NameQuery)
+    return new Promise((resolve, reject) => this.openQueries.set(id, { folder, resolve, reject }))
   }
 
   close(): void {
@@ -35,10 +35,10 @@ export class FileNames {
   private start(): Worker {
     const worker = startWorker('fileNames', undefined)
     worker.unref()
-    worker.on('message', ({ id, files, isReading }: Answer) => {
-      const question = this.asked.get(id)
-      if (!question) return // the thread is being ended
-      this.asked.delete(id)
+    worker.on('message', ({ id, files, isReading }: NameQueryResult) => {
+      const question = this.openQueries.get(id)
+      if (!question) return // the worker is being terminated
+      this.openQueries.delete(id)
       const found = files.map(({ path, positions }) => ({
         name: basename(path),
         path: join(question.folder, path),
@@ -52,10 +52,10 @@ export class FileNames {
   }
 
   private end(error: Error): void {
-    clearTimeout(this.rest)
+    clearTimeout(this.idleTimer)
     void this.worker?.terminate()
     this.worker = undefined
-    for (const { reject } of this.asked.values()) reject(error)
-    this.asked.clear()
+    for (const { reject } of this.openQueries.values()) reject(error)
+    this.openQueries.clear()
   }
 }

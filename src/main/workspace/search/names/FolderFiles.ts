@@ -1,19 +1,19 @@
 import type { Dirent } from 'node:fs'
 import { entriesIn, isFile } from '../../../base/files/fileEntry'
 import { takeTurns } from '../../../base/processes/takeTurns'
-import { BUILD_FOLDERS, isGenerated, NEVER_KEPT } from '../../folders/skippedFolders'
-import { reachedIn, type UserReach } from '../userReach'
+import { BUILD_FOLDERS, isGenerated, PACKAGES_AND_CACHES } from '../../folders/skippedFolders'
+import { includedIn, type UserReach } from '../userReach'
 
 const MOST_FILES = 500_000
 const FRESH_MS = 1000
-/** A folder that takes long is read less often. */
+/** A list stays fresh for this many times the time it took to read, so that slow folders are read less often. */
 const SHARE_OF_TIME = 10
 const order = new Intl.Collator()
 
-/** The files of a folder that someone may want to open, in the tree's order: relative paths with "/" between their parts. */
+/** The files of a folder that a user may open, in the order of the file tree: relative paths with "/" as separator. */
 export class FolderFiles {
   paths: string[] = []
-  /** Ends when the folder has been read to its end. */
+  /** Resolves when the folder has been read completely; undefined if it isn't being read. */
   reading: Promise<void> | undefined
   private freshUntil = 0
 
@@ -22,7 +22,7 @@ export class FolderFiles {
     private readonly reach: UserReach,
   ) {}
 
-  /** Reads the folder anew if some time has gone by. Until that is done, `paths` are those of before. */
+  /** Reads the folder again unless the list is fresh. Until that is done, `paths` keeps the former list. */
   refresh(): void {
     const began = Date.now()
     if (this.reading || began < this.freshUntil) return
@@ -36,22 +36,22 @@ export class FolderFiles {
   private async read(): Promise<void> {
     const isFirst = this.paths.length === 0
     const found: string[] = []
-    if (isFirst) this.paths = found // what is known so far is better than nothing
-    /** From the last: folders to look into, and files whose turn comes when those before them are done. */
+    if (isFirst) this.paths = found // a partial list is better than none
+    /** A stack of folders to read and of sorted files to add. The last entry is next. */
     const waiting: (string | string[])[] = ['']
-    const letOthers = takeTurns() // such as questions for names
+    const yieldToMessages = takeTurns() // so that the worker can process messages meanwhile
     for (let next = waiting.pop(); next !== undefined && found.length < MOST_FILES; next = waiting.pop()) {
       if (typeof next === 'string') this.list(next, waiting)
       else for (const path of next) found.push(path)
-      await letOthers()
+      await yieldToMessages()
     }
     this.paths = found
   }
 
-  /** Packages and caches come after all others. */
+  /** Adds the entries of a folder to `waiting`. Packages and caches are put at the end. */
   private list(place: string, waiting: (string | string[])[]): void {
-    const isReached = reachedIn(place, this.reach)
-    const isWanted = (name: string) => isReached(name) || isOffered(name)
+    const isReached = includedIn(place, this.reach)
+    const isWanted = (name: string) => isReached(name) || isFoundByName(name)
     const entries = entriesIn(`${this.folder}/${place}`).filter(({ name }) => isWanted(name))
     const named = (wanted: Dirent[]) => wanted.map(({ name }) => place + name).sort(order.compare)
     const folders = named(entries.filter((entry) => entry.isDirectory()))
@@ -61,13 +61,13 @@ export class FolderFiles {
           entry.isFile() || (entry.isSymbolicLink() && isFile(`${this.folder}/${place}${entry.name}`)),
       ),
     )
-    const isLast = (folder: string) => NEVER_KEPT.has(folder.slice(place.length, -1))
+    const isLast = (folder: string) => PACKAGES_AND_CACHES.has(folder.slice(place.length, -1))
     const next = folders.reverse().map((folder) => `${folder}/`)
     waiting.unshift(...next.filter(isLast))
     waiting.push(files, ...next.filter((folder) => !isLast(folder)))
   }
 }
 
-/** Whoever types the name of `.env` or `.github` means them, also while the tree leaves them out. */
-const isOffered = (name: string): boolean =>
-  name.startsWith('.') && !isGenerated(name) && !NEVER_KEPT.has(name) && !BUILD_FOLDERS.has(name)
+/** Whether a hidden entry such as `.env` or `.github` is found by name, although the file tree doesn't show it. */
+const isFoundByName = (name: string): boolean =>
+  name.startsWith('.') && !isGenerated(name) && !PACKAGES_AND_CACHES.has(name) && !BUILD_FOLDERS.has(name)

@@ -4,13 +4,13 @@ const MOST_SHOWN = 80
 
 export interface NamedFile {
   path: string
-  /** The letters of its name that were asked for. */
+  /** The indexes of the matched characters in the file's name. */
   positions: number[]
 }
 
 /**
- * The files whose names fit a query best. If they are few, those follow whose folders have a part of it. Without a
- * query, the first files.
+ * Returns the files whose names match a query best. If there are few, files whose whole paths match follow. Without a
+ * query, returns the first files.
  */
 export function bestNames(paths: string[], query: string): NamedFile[] {
   if (!query) return paths.slice(0, MOST_SHOWN).map((path) => ({ path, positions: [] }))

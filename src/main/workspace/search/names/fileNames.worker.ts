@@ -1,20 +1,20 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort } from 'node:worker_threads'
 import { bestNames, type NamedFile } from './bestNames'
-import { isGenerated, NEVER_KEPT } from '../../folders/skippedFolders'
+import { isGenerated, PACKAGES_AND_CACHES } from '../../folders/skippedFolders'
 import { FolderFiles } from './FolderFiles'
 
-/** Then the first files of a large folder are shown, although others are still to come. */
+/** After this time, the files found so far are returned while the rest of a large folder is still being read. */
 const LONGEST_WAIT_MS = 300
 
-export interface Question {
+export interface NameQuery {
   id: number
   folder: string
   query: string
   withHidden: boolean
 }
 
-export interface Answer {
+export interface NameQueryResult {
   id: number
   files: NamedFile[]
   isReading: boolean
@@ -22,9 +22,9 @@ export interface Answer {
 
 const folders = new Map<string, FolderFiles>()
 
-parentPort!.on('message', (question: Question) => void answer(question))
+parentPort!.on('message', (question: NameQuery) => void answer(question))
 
-async function answer({ id, folder, query, withHidden }: Question): Promise<void> {
+async function answer({ id, folder, query, withHidden }: NameQuery): Promise<void> {
   const reach = { withHidden, named: skippedFoldersIn(query) }
   const key = JSON.stringify([folder, reach])
   const known = folders.get(key)
@@ -32,13 +32,17 @@ async function answer({ id, folder, query, withHidden }: Question): Promise<void
   folders.set(key, files)
   files.refresh()
   if (!known) await Promise.race([files.reading, wait(LONGEST_WAIT_MS)])
-  const found: Answer = { id, files: bestNames(files.paths, query), isReading: Boolean(files.reading) }
+  const found: NameQueryResult = {
+    id,
+    files: bestNames(files.paths, query),
+    isReading: Boolean(files.reading),
+  }
   parentPort!.postMessage(found)
 }
 
-/** A folder that is otherwise passed by is looked into once the query goes on behind its name. */
+/** Returns folders that are usually skipped but named in the query, as in "build/web". They are searched too. */
 const skippedFoldersIn = (query: string): string[] =>
   query
     .split(/[\\/]/)
     .slice(0, -1)
-    .filter((name) => isGenerated(name) || NEVER_KEPT.has(name))
+    .filter((name) => isGenerated(name) || PACKAGES_AND_CACHES.has(name))
