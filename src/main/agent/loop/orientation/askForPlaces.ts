@@ -1,3 +1,4 @@
+import { makePlaces } from '../../../tools/commands/sandbox/makePlaces'
 import { placeToOpen } from '../../../tools/commands/sandbox/places'
 import { runningTask } from '../../task/runningTasks'
 import type { LoopRun } from '../LoopRun'
@@ -31,7 +32,10 @@ async function askFor(
     timeout: { ms: answerMs, notice: `命令不使用 ${place}` },
   })
   const isAllowed = choiceIndex === 0
-  if (isAllowed) runningTask(task.taskId)?.permissions[use].push(place)
+  if (isAllowed) {
+    runningTask(task.taskId)?.permissions[use].push(place)
+    makePlaces([place])
+  }
   const content = isAllowed
     ? `用户允许命令${isReading ? '读取' : '读取和修改'} ${place}：请把没有完成的部分再执行一次。`
     : `用户没有允许命令使用 ${place}。请换一种做法；做不到的部分如实说明。`

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import type { Judgement } from '../guards/judgeCommand'
 import type { Command, CommandPlace } from '../types'
 import type { Confinement } from './landlock'
@@ -38,17 +39,23 @@ export async function confinementOf(
   const changes = [...(permissions?.changes ?? []), ...(permits?.changes ?? [])]
   const reads = [...(permissions?.reads ?? []), ...(permits?.reads ?? [])]
   return {
-    made: makePlaces(changes),
+    made: makePlaces(permits?.changes ?? []),
     settings: placeSettings(text, folder),
-    writable: [
+    writable: outermost([
       ...[workspace, ...allowedPaths, ...(outputDir ? [outputDir] : [])],
       ...repositoryFolders(workspace),
       ...changes,
       ...temporaryPlaces(),
       ...cacheFolders(text),
-    ],
+    ]),
     closed: closedFolders(),
     // Who may read the home folder may not read the keys in it: they have a question of their own.
     readable: [...sharedFolders(), ...reads.filter(secretFolderOf)],
   }
+}
+
+/** Leaves out what lies in another of the folders: a command could have put a link there, which would open its target. */
+function outermost(places: readonly string[]): string[] {
+  const paths = places.map((place) => resolve(place))
+  return paths.filter((path) => !paths.some((other) => path.startsWith(`${other}/`)))
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
@@ -90,6 +90,10 @@ it('opens just the path that the user has agreed to', async () => {
   const permits = { changes: [inHome('Documents/thesis.txt')] }
   expect(await run(write('thesis.txt'), permits)).toMatchObject({ success: true })
   expect(await run(write('other.txt'), permits)).toMatchObject({ blocked: inHome('Documents/other.txt') })
+  // A link in the project opens nothing.
+  symlinkSync(home, join(workspace, '.quorvel-output'))
+  const context = { workspacePath: workspace, outputDir: join(workspace, '.quorvel-output') }
+  expect(await tool.execute({ command: write('other.txt') }, context)).toMatchObject({ success: false })
   // Who may look through the home folder doesn't get the keys in it.
   expect(await run(hidden('cat ~/.ssh/id_rsa'), { reads: [home] })).toMatchObject({ success: false })
 })
