@@ -16,7 +16,7 @@ import { checkWorkspaceWrites } from './checkWorkspaceWrites'
 import { findClosed } from './findClosed'
 import { findLoss } from './findLoss'
 
-type Question = Pick<ConsentRequest, 'reason' | 'deletes' | 'isUndoable' | 'permits'>
+type Question = Pick<ConsentRequest, 'reason' | 'deletes' | 'permits' | 'isUndoable' | 'losesNothing'>
 
 export type Judgement =
   | { kind: 'allowed' }
@@ -45,17 +45,20 @@ export async function judgeCommand(command: Command, place: CommandPlace): Promi
   const closed = findClosed(own, { text: typeof command === 'string' ? '' : command.code, folder })
   if (closed) return refused(`命令被安全策略拦截：只有用户自己能打开 ${closed}`)
   if (!isFolder(folder)) return missingFolder(folder)
-  const loss = await findLoss(all, place)
+  const found = await findLoss(all, place)
+  const loss = found?.kind === 'confirm' ? found : undefined
   const harm =
-    blocked(loss?.kind === 'block' ? loss.reason : undefined) ??
+    blocked(found?.kind === 'block' ? found.reason : undefined) ??
     blocked(checkAppSelfCommand(own, folder)) ??
     blocked(checkEntryOverwrite(own, workspace)) ??
     blocked(checkDangerousSql(own), '（高危 SQL）')
   if (harm) return refused(harm)
   const needs = await findNeeds(all, place)
-  if (!loss || !needs)
-    return loss || needs ? { reason: '', ...loss, ...needs, kind: 'ask' } : { kind: 'allowed' }
-  return { ...loss, ...needs, kind: 'ask', reason: `${loss.reason}；${needs.reason}`, isUndoable: false }
+  if (!needs) return loss ? { ...loss, kind: 'ask' } : { kind: 'allowed' }
+  if (!loss) return { ...needs, kind: 'ask', losesNothing: true }
+  const changes = [...(loss.permits?.changes ?? []), ...(needs.permits?.changes ?? [])]
+  const reason = `${loss.reason}；${needs.reason}`
+  return { ...loss, kind: 'ask', reason, permits: { ...needs.permits, changes }, isUndoable: false }
 }
 
 /** What the user is asked before the command runs; nothing when it may run unasked, or not at all. */
@@ -68,8 +71,8 @@ export async function consentFor(command: Command, place: CommandPlace): Promise
 export function consentTo(command: Command, { folder }: CommandPlace, question: Question): ConsentRequest {
   const subject =
     typeof command === 'string' ? command : (command.code ?? [command.program, ...command.args].join(' '))
-  const { reason, deletes, permits, isUndoable } = question
-  return { reason, deletes, permits, isUndoable, subject, folder }
+  const { reason, deletes, permits, isUndoable, losesNothing } = question
+  return { reason, deletes, permits, isUndoable, losesNothing, subject, folder }
 }
 
 const longestScript = 300_000

@@ -71,7 +71,7 @@ export async function findNeeds(
       told.add(`${what}（${closed.map(shown).join('、')}）`)
     }
   }
-  return told.size > 0 ? { reason: `命令要用到工作区以外的${[...told].join('、')}`, permits } : undefined
+  return told.size > 0 ? { reason: `命令要用到工作区以外的：${[...told].join('、')}`, permits } : undefined
 }
 
 const shown = (path: string) => (isNamedInside(homeFolder(), path) ? path.replace(homeFolder(), '~') : path)

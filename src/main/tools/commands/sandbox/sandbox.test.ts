@@ -122,7 +122,11 @@ it('asks once a task for the keys with which git signs in', async () => {
   const ask = (command: string, permits = {}) =>
     tool.consentFor({ command }, { workspacePath: workspace, permissions: permitting(permits) })
   const permits = { reads: [inHome('.ssh')] }
-  expect(await ask('git fetch')).toMatchObject({ reason: expect.stringContaining('~/.ssh'), permits })
+  expect(await ask('git fetch')).toMatchObject({
+    reason: expect.stringContaining('~/.ssh'),
+    permits,
+    losesNothing: true,
+  })
   expect(await ask('git commit -m "fetch and push"')).toBeUndefined()
   expect(await ask('git ls-remote https://example.com/a/b.git')).toBeUndefined()
   expect(await ask('git fetch', permits)).toBeUndefined()
