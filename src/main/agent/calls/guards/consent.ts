@@ -13,7 +13,9 @@ export const consent: Guard = async (call, around) => {
   const needed = await tool.consentFor(args, context)
   const reach = await tool.reachOf(args, context)
   const reaching = questionAboutReach(reach, await knownPlaces(call, around))
-  if (!reaching) context.permissions?.reads.push(...reach.reads) // the user has named them, or allowed them before
+  const { reads = [] } = context.permissions ?? {}
+  // What the user has named is open to the task's commands as if they had been asked.
+  if (!reaching) reads.push(...reach.reads.filter((path) => !reads.includes(path)))
   if (needed)
     return { kind: 'ask', ...(reaching ? withReach(needed, reaching) : needed), isDestructive: true }
   if (reaching)
