@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 
 const STORAGE_KEY = 'quorvel.usage.v1'
-const MOST_RECORDS = 2000
+const MAX_RECORDS = 2000
 
 interface UsageTally {
   totalTokens: number
@@ -43,7 +43,7 @@ function withRequest(tally: UsageTally, tokens: number, ts: number): UsageTally 
     totalTokens: tally.totalTokens + tokens,
     totalRequests: tally.totalRequests + 1,
     balanceTokens: Math.max(0, tally.balanceTokens - tokens),
-    records: [...tally.records, { ts, tokens }].slice(-MOST_RECORDS),
+    records: [...tally.records, { ts, tokens }].slice(-MAX_RECORDS),
   }
 }
 

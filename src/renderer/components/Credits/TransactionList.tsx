@@ -7,7 +7,7 @@ import { Spinner } from '../controls/Spinner'
 import { Tabs } from '../controls/layout/Tabs'
 import { formatTime, isIncome, isSpending, kindLabel, total } from './creditRecords'
 import { formatNumber } from '../../../shared/text/formatNumber'
-import { MOST_ROWS, type Credits } from './useCredits'
+import { MAX_ROWS, type Credits } from './useCredits'
 
 const CREDIT_TX_FILTERS = [
   { id: 'all', label: '全部', isShown: () => true },
@@ -46,7 +46,7 @@ export function TransactionList({ credits }: { credits: Credits }) {
           {isLoading && '加载中…'}
           {!isLoading &&
             (hasMore
-              ? `加载更多（已显示 ${transactions.length} 条，最多 ${MOST_ROWS} 条）`
+              ? `加载更多（已显示 ${transactions.length} 条，最多 ${MAX_ROWS} 条）`
               : '已显示全部记录')}
         </Button>
       )}

@@ -11,7 +11,7 @@ import {
 } from '../../services/creditsClient'
 
 const ROWS_AT_ONCE = 50
-export const MOST_ROWS = 200
+export const MAX_ROWS = 200
 
 interface CreditRecords {
   transactions: CreditTransaction[]
@@ -52,10 +52,10 @@ export function useCredits() {
     packs,
     refreshedAt: refreshedAt ?? getCachedBalance()?.at,
     state,
-    hasMore: transactions.length >= limit && limit < MOST_ROWS,
+    hasMore: transactions.length >= limit && limit < MAX_ROWS,
     hasLoadedMore: limit > ROWS_AT_ONCE,
     refresh: () => load(limit),
-    loadMore: () => load(Math.min(limit + ROWS_AT_ONCE, MOST_ROWS)),
+    loadMore: () => load(Math.min(limit + ROWS_AT_ONCE, MAX_ROWS)),
   }
 }
 

@@ -4,7 +4,7 @@ import { messageOf } from '../../../shared/result'
 import { fileExtensionOf, languageForFileName } from '../../fileTypes/fileTypes'
 
 /** One that dies over and over is left alone. */
-const MOST_ENDS = 3
+const MAX_ENDS = 3
 const WITHIN_MS = 180_000
 
 const configs = hostApi.lsp.configs()
@@ -59,7 +59,7 @@ export function serverEnded(sessionId: string): boolean {
   sessions.get(folder)?.delete(serverId)
   const lately = [...(ends.get(serverId) ?? []), Date.now()].filter((at) => at > Date.now() - WITHIN_MS)
   ends.set(serverId, lately)
-  if (lately.length < MOST_ENDS) return true
+  if (lately.length < MAX_ENDS) return true
   sessions.get(folder)?.set(serverId, Promise.resolve(undefined))
   noteProblem(serverId, `语言服务器 ${command} 接连退出，已不再启动`)
   return false

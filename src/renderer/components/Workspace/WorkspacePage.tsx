@@ -38,16 +38,16 @@ serveOpenFiles()
 const folderOfUnsaved = lookAfterTabs()
 
 interface WorkspacePageProps {
-  /** Its keys act only then. */
+  /** Whether the page is visible. Its keyboard shortcuts work only then. */
   isShown: boolean
   onOpenSettings?(): void
-  /** In which the chat works. */
+  /** The folder that the chat works in. */
   chatWorkspace?: Workspace | null
-  /** Stands at the right. */
+  /** Shown at the right of the editor. */
   chatPanel?: ReactNode
 }
 
-/** The code editor: a folder, its open files, and what is done with them. */
+/** The code editor page: an open folder with its files, terminals, Git and debugger. */
 export function WorkspacePage({ isShown, onOpenSettings, chatWorkspace, chatPanel }: WorkspacePageProps) {
   const folder = useFolder(({ folder }) => folder)
   useMenuCommands(WORKSPACE_COMMANDS, isShown)

@@ -3,7 +3,7 @@ import { parseRecord } from '../../../shared/record'
 import { changeSetting, getSetting, subscribeSettings } from '../../storage/settingsDb'
 
 const SETTING = 'artifact_places'
-const MOST_PLACES = 1000
+const MAX_PLACES = 1000
 
 type PlaceNow = (path: string) => string
 let read: { stored: string | null; placeNow: PlaceNow } | undefined
@@ -21,7 +21,7 @@ export const useArtifactPlaces = (): PlaceNow => useSyncExternalStore(subscribeS
 
 export const rememberPlaces = (brought: [from: string, to: string][]): Promise<void> =>
   changeSetting(SETTING, (stored) =>
-    JSON.stringify(Object.fromEntries([...entriesOf(stored), ...brought].slice(-MOST_PLACES))),
+    JSON.stringify(Object.fromEntries([...entriesOf(stored), ...brought].slice(-MAX_PLACES))),
   )
 
 /** A document that is written again lies where it did at first, whatever was done with it before. */

@@ -6,7 +6,7 @@ import { forgetPlace } from './artifactPlaces'
 
 const SETTING = 'pending_artifacts_v1'
 /** Each holds its whole preview, and every start reads them all. */
-const MOST_ARTIFACTS = 200
+const MAX_ARTIFACTS = 200
 
 /** A file that a task or a chat produced, as the artifacts panel lists it. */
 export interface ChatArtifact extends Partial<ArtifactInfo> {
@@ -36,7 +36,7 @@ export function withArtifact(artifacts: ChatArtifact[], info: ArtifactInfo): Cha
   const at = info.path ? artifacts.findIndex(({ path }) => path === info.path) : -1
   if (at >= 0) return artifacts.with(at, { ...artifacts[at]!, ...info })
   const lastNumber = Math.max(0, ...artifacts.map(({ id }) => Number(/^art-(\d+)$/.exec(id)?.[1] ?? 0)))
-  return [...artifacts, { id: `art-${lastNumber + 1}`, ...info }].slice(-MOST_ARTIFACTS)
+  return [...artifacts, { id: `art-${lastNumber + 1}`, ...info }].slice(-MAX_ARTIFACTS)
 }
 
 const readArtifacts = (stored: string | null) => parseList(stored) as ChatArtifact[]

@@ -8,13 +8,13 @@ import { DEMO_AUTOMATIONS } from './demoAutomations'
 import { StoredList } from './StoredList'
 
 const PASS_EVERY_MS = 15_000
-const MOST_LOGS = 500
+const MAX_LOGS = 500
 /** Leaves room for what the user begins. */
-const MOST_AT_ONCE = 3
+const MAX_AT_ONCE = 3
 /** All of it stands in the conversation. */
 const LONGEST_OUTPUT = 10_000
 /** After so many failures in a row a schedule stops. */
-const MOST_FAILURES = 3
+const MAX_FAILURES = 3
 const SEEDED = 'quorvel_automations_seeded_v1'
 
 export interface RunOutcome {
@@ -211,7 +211,7 @@ export class AutomationScheduler {
 
   private runDue(): void {
     for (const id of this.due) {
-      if (this.running.size >= MOST_AT_ONCE) return
+      if (this.running.size >= MAX_AT_ONCE) return
       this.due.delete(id)
       if (this.getAutomation(id)?.status === 'active') void this.execute(id, 'scheduled')
     }
@@ -222,7 +222,7 @@ export class AutomationScheduler {
     if (!automation || !this.runner || this.running.has(id)) return
     this.due.delete(id) // the user was faster
     const log = newLog(automation, trigger)
-    void this.logs.change((list) => [log, ...list].slice(0, MOST_LOGS))
+    void this.logs.change((list) => [log, ...list].slice(0, MAX_LOGS))
     this.update(id, { lastRun: log.startedAt, lastRunStatus: 'running', missedAt: undefined })
     const running = this.runner.run(automation, trigger, (place) => {
       this.replaceLog(log.id, place)
@@ -253,7 +253,7 @@ export class AutomationScheduler {
         failures: status === 'success' ? 0 : failures + Number(hasFailed),
       }
       const isOn = hasFailed && automation.status === 'active'
-      const isOver = isOn && (next.failures >= MOST_FAILURES || computeNextRun(next) === null)
+      const isOver = isOn && (next.failures >= MAX_FAILURES || computeNextRun(next) === null)
       return {
         ...next,
         lastRunStatus: status,

@@ -5,7 +5,7 @@ import { isRecord, parseList, parseRecord, textOf } from '../../../shared/record
 
 const COLLECTION = 'agent_checkpoints'
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000
-const MOST_KEPT = 50
+const MAX_KEPT = 50
 
 export type ListedCheckpoint = Pick<TaskCheckpoint, 'taskId' | 'goal' | 'savedAt' | 'conversationId'> & {
   id: string
@@ -77,7 +77,7 @@ async function prune(): Promise<void> {
   const newest = (items as (StoredRecord & { savedAt?: number })[]).toSorted(
     (a, b) => (b.savedAt ?? 0) - (a.savedAt ?? 0),
   )
-  const kept = newest.slice(0, MOST_KEPT).filter(({ savedAt = 0 }) => Date.now() - savedAt <= KEPT_MS)
+  const kept = newest.slice(0, MAX_KEPT).filter(({ savedAt = 0 }) => Date.now() - savedAt <= KEPT_MS)
   for (const { id } of newest.slice(kept.length)) await hostApi.database.delete(COLLECTION, id)
 }
 

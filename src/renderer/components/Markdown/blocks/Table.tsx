@@ -31,12 +31,12 @@ export function Table({ parts }: { parts: Tokens.Table[] }) {
   )
 }
 
-const MOST_ROWS = 100
+const MAX_ROWS = 100
 
 /** What came at once may be long, too. */
 function inShortParts(part: Tokens.Table): Tokens.Table[] {
-  if (part.rows.length <= MOST_ROWS) return [part]
-  return inParts(part.rows, MOST_ROWS).map((rows) => ({
+  if (part.rows.length <= MAX_ROWS) return [part]
+  return inParts(part.rows, MAX_ROWS).map((rows) => ({
     ...part,
     rows,
     raw: rows.flatMap((row) => row.map(({ text }) => text)).join('\n'),

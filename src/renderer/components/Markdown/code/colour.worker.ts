@@ -7,7 +7,7 @@ import { answerWith } from '../workerCalls'
 import type { ColourQuestion, Run } from './useColours'
 import { languages } from './languages'
 
-const MOST_BLOCKS = 200
+const MAX_BLOCKS = 200
 
 const highlighter = createHighlighterCore({
   themes: [githubLight, oneDarkPro],
@@ -34,7 +34,7 @@ answerWith(async ({ text, language, block, part }: ColourQuestion): Promise<Run[
   const ends = endsOfParts.get(key) ?? []
   const { tokens, grammarState } = codeToTokens(text, { ...colours, lang, grammarState: ends[part - 1] })
   ends[part] = grammarState
-  keepLatest(endsOfParts, key, ends, MOST_BLOCKS)
+  keepLatest(endsOfParts, key, ends, MAX_BLOCKS)
   return joined(
     tokens.flatMap((line, at) => [
       ...(at > 0 ? [{ text: '\n' }] : []),

@@ -28,7 +28,7 @@ interface Coloured {
 
 /** For code that scrolls back into view: it would else be without colours for a moment. */
 const latest = new Map<string, Coloured>()
-const MOST_KEPT = 500
+const MAX_KEPT = 500
 
 const keyOf = ({ text, language, part }: ColourQuestion) => `${language} ${part} ${text}`
 
@@ -52,7 +52,7 @@ export function useColours(question: ColourQuestion): Run[] {
         if (runs.length === 0) continue
         const answer = { text: asked.text, runs }
         setColoured(answer)
-        keepLatest(latest, keyOf(asked), answer, MOST_KEPT)
+        keepLatest(latest, keyOf(asked), answer, MAX_KEPT)
       }
       isAsking.current = false
     })()

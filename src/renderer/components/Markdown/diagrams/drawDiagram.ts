@@ -12,7 +12,7 @@ const ask = askedOf<DiagramQuestion, string>(
 )
 
 const latest = new Map<string, string>()
-const MOST_KEPT = 50
+const MAX_KEPT = 50
 
 const keyOf = ({ source, isLight }: DiagramQuestion) => `${isLight} ${source}`
 
@@ -22,7 +22,7 @@ export const drawnBefore = (question: DiagramQuestion): string | undefined => la
 /** The SVG of a diagram. Rejects with what is wrong in its source. */
 export async function drawDiagram(question: DiagramQuestion): Promise<string> {
   const svg = drawnBefore(question) ?? sanitiseSvg(await ask(question))
-  keepLatest(latest, keyOf(question), svg, MOST_KEPT)
+  keepLatest(latest, keyOf(question), svg, MAX_KEPT)
   return svg
 }
 

@@ -2,10 +2,10 @@ import { answerOf } from '../../../storage/indexedDb'
 import { pageDatabase } from '../../../storage/pageDatabase'
 import { keepLatest } from '../../../../shared/keepLatest'
 
-const MOST_ENTRIES = 300
-const MOST_UNFINISHED = 30
-const MOST_STORED = 120
-const MOST_STORED_LENGTH = 1_500_000
+const MAX_ENTRIES = 300
+const MAX_UNFINISHED = 30
+const MAX_STORED = 120
+const MAX_STORED_LENGTH = 1_500_000
 const WRITE_DELAY_MS = 800
 
 const VERSION_KEY = 'version'
@@ -24,7 +24,7 @@ export const cachedRender = (key: string): string | undefined => entriesOf(key).
 
 export function keepRender(key: string, html: string): void {
   const entries = entriesOf(key)
-  keepLatest(entries, key, html, entries === markdownRenderCache ? MOST_ENTRIES : MOST_UNFINISHED)
+  keepLatest(entries, key, html, entries === markdownRenderCache ? MAX_ENTRIES : MAX_UNFINISHED)
   if (entries === markdownRenderCache) scheduleMarkdownCachePersist()
 }
 
@@ -39,9 +39,9 @@ async function store(): Promise<void> {
   timer = undefined
   let length = 0
   const kept: [string, string][] = []
-  for (const entry of [...markdownRenderCache].slice(-MOST_STORED)) {
+  for (const entry of [...markdownRenderCache].slice(-MAX_STORED)) {
     length += entry[0].length + entry[1].length
-    if (length > MOST_STORED_LENGTH && kept.length > 0) break
+    if (length > MAX_STORED_LENGTH && kept.length > 0) break
     kept.push(entry)
   }
   await database.run('readwrite', async (renders) => {

@@ -14,7 +14,7 @@ import { useTabs } from '../tabs/useTabs'
 import './breadcrumbs.css'
 import { segmentsOf, type Segment } from './segments'
 
-/** Where the active file lies. */
+/** Shows the path of the active file. Each folder in it opens a menu with its siblings. */
 export function Breadcrumbs() {
   const folder = useFolder(({ folder }) => folder?.path)
   const path = useTabs(({ tabs, activeTabId }) => tabs.find(({ id }) => id === activeTabId)?.path)
@@ -41,11 +41,11 @@ function FileSegment({ name, path }: Segment) {
   )
 }
 
-/** The page would wait for more. */
-const MOST_SHOWN = 200
+/** A longer menu would make the page slow. */
+const MAX_SHOWN = 200
 const nothing: FolderContent = { folders: [], files: [] }
 
-/** Opens the entries that lie beside it. */
+/** Opens a menu with the files and folders beside this one. */
 function FolderSegment({ name, path }: Segment) {
   const [{ folders, files }, setContent] = useState(nothing)
   const parent = parentOf(path)
@@ -72,10 +72,10 @@ function FolderSegment({ name, path }: Segment) {
       onOpen={() => void read()}
       menu={
         <>
-          {entries.slice(0, MOST_SHOWN).map(entry)}
-          {entries.length > MOST_SHOWN && (
+          {entries.slice(0, MAX_SHOWN).map(entry)}
+          {entries.length > MAX_SHOWN && (
             <MenuItem
-              label={`还有 ${entries.length - MOST_SHOWN} 项，在资源管理器中查看`}
+              label={`还有 ${entries.length - MAX_SHOWN} 项，在资源管理器中查看`}
               onChoose={() => void reveal(path)}
             />
           )}
@@ -88,7 +88,7 @@ function FolderSegment({ name, path }: Segment) {
   )
 }
 
-/** A folder that the file tree leaves out has those beside it that it leaves out, too. */
+/** Lists a folder's siblings. If the folder itself is a hidden one, hidden siblings are listed too. */
 async function readSiblings(parent: string, name: string): Promise<FolderContent> {
   const content = await hostApi.workspace.listFolder(parent, areHiddenShown())
   if ('error' in content) throw new Error(content.error)
@@ -97,6 +97,6 @@ async function readSiblings(parent: string, name: string): Promise<FolderContent
   return 'error' in whole ? content : whole
 }
 
-/** What lies elsewhere is shown by the system's own file manager. */
+/** Shows an entry in the explorer, or in the system's file manager if it lies outside the open folder. */
 const reveal = (path: string): Promise<void> =>
   pathFrom(folderPath() ?? '', path) === null ? showInFolder(path) : revealInExplorer(path)

@@ -6,7 +6,10 @@ export interface Segment {
   isFile: boolean
 }
 
-/** The way from the open folder to a file in it, or from the disk to one elsewhere. */
+/**
+ * Returns the segments of a path, relative to the open folder if the file lies in it, else from the root of
+ * the disk.
+ */
 export function segmentsOf(path: string, folder: string): Segment[] {
   const way = pathFrom(folder, path) ?? path
   const names = way.split(/[\\/]/).filter(Boolean)

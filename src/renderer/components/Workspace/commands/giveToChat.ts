@@ -4,9 +4,9 @@ import { activeEditor } from '../editor/editorActions'
 import { activeTab } from '../tabs/useTabs'
 import { activeTerminal, screenOf } from '../terminals/terminals'
 
-const MOST_LINES = 300
+const MAX_LINES = 300
 
-/** Gives the chat what it asks for: the marked code, or the text of the terminal in front. */
+/** Passes the selected code, or the text of the active terminal, to the chat. */
 export function giveToChat({ part, give }: EditorWish): void {
   if (part === 'code') {
     const editor = activeEditor()
@@ -17,6 +17,6 @@ export function giveToChat({ part, give }: EditorWish): void {
     return
   }
   const terminal = activeTerminal()
-  const content = (terminal && screenOf(terminal.id)?.readText(MOST_LINES)) ?? ''
+  const content = (terminal && screenOf(terminal.id)?.readText(MAX_LINES)) ?? ''
   if (content.trim()) give({ path: '终端输出.txt', name: '终端输出.txt', content })
 }

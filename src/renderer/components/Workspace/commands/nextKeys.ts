@@ -3,14 +3,17 @@ import { activeEditor } from '../editor/editorActions'
 import { showBottomTab, toggleBottom } from '../layout/useLayout'
 import { screenOf, useTerminals } from '../terminals/terminals'
 
-/** What is typed right after a command is meant for what the command shows, and never changes the text. */
+/**
+ * Returns a command that shows a view and focuses its field before the next key press, so that the user can
+ * type at once.
+ */
 
 export const showAndFocus = (show: () => void, field: string) => () => {
   flushSync(show)
   document.querySelector<HTMLElement>(field)?.focus()
 }
 
-/** Called from within the terminal, it hides it, and one is back in the text. */
+/** Shows and focuses the terminal. If the terminal has the focus, hides it and focuses the editor. */
 export function toggleTerminal(): void {
   if (document.activeElement?.closest('.terminal-view')) {
     toggleBottom()
@@ -20,7 +23,9 @@ export function toggleTerminal(): void {
   screenOf(useTerminals.getState().activeId ?? '')?.focus()
 }
 
-/** The dialog takes its time to come. */
+/**
+ * Takes the focus from the editor while a dialog opens, so that keys pressed meanwhile don't change the text.
+ */
 export const withDialog = (act: () => unknown) => async () => {
   const focused = document.activeElement as HTMLElement | null
   focused?.blur()

@@ -45,11 +45,11 @@ const withActiveTab = (act: (id: string) => unknown) => () => {
   const { activeTabId } = useTabs.getState()
   return activeTabId ? act(activeTabId) : undefined
 }
-/** It lies over the open folder. */
+/** The palette is part of the page that shows an open folder. */
 const palette = (mode: 'commands' | 'files') => () => {
   if (folderPath()) togglePalette(mode)
 }
-/** Their shells begin in the open folder. */
+/** Terminals start in the open folder, so these commands need one. */
 const amongTerminals = (act: () => Promise<unknown>) => () => {
   if (!folderPath()) return showToast('请先打开一个文件夹')
   showBottomTab('terminal')
@@ -57,10 +57,10 @@ const amongTerminals = (act: () => Promise<unknown>) => () => {
 }
 const split = (splitMode: SplitMode) => () => useTabs.setState({ splitMode })
 
-/** By the ids that the menu sends: what the editor does while it is shown. The palette offers most of them, too. */
+/** The editor's commands, by the ids that the menu bar sends. The command palette offers most of them too. */
 export const WORKSPACE_COMMANDS = {
   ...editorCommands,
-  // What was opened lately comes with its path.
+  // A recently opened folder or file is passed with its path.
   'file:open-folder': ({ path, name }: Record<string, unknown> = {}) =>
     path ? openFolder({ path: String(path), name: String(name) }) : withDialog(openFolderDialog)(),
   'file:new': () => openUntitledTab(),

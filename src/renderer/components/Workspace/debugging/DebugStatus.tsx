@@ -5,7 +5,7 @@ import { startDebugging } from './debugging'
 import { useLaunchConfigs } from './launchConfigs'
 import { useDebug } from './useDebug'
 
-/** Starts a configuration, or says which one runs. */
+/** Status bar item that names the running debug configuration and offers the others. */
 export function DebugStatus() {
   const running = useDebug(({ config }) => config)
   const { configs } = useLaunchConfigs()

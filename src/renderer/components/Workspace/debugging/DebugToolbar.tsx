@@ -18,7 +18,7 @@ const STEPS: { icon: IconName; label: string; act(): Promise<void> }[] = [
   { icon: 'ArrowUpFromDot', label: '单步跳出 (Shift+F11)', act: stepOut },
 ]
 
-/** Floats over the editor while a program is debugged. */
+/** The buttons that float over the editor while a program is debugged. */
 export function DebugToolbar() {
   const { state, config } = useDebug()
   if (state !== 'running' && state !== 'paused') return null

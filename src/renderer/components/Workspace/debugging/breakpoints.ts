@@ -6,7 +6,7 @@ import { useDebug, type EditorBreakpoint } from './useDebug'
 export const WHY_UNBOUND =
   '程序没有载入这里的代码。如果它运行的是编译后的文件，请在编译时打开 source map，或者把断点设在编译后的文件里'
 
-/** Sets one, or takes it away. */
+/** Adds a breakpoint, or removes the one on this line. */
 export async function toggleBreakpoint(filePath: string, line: number): Promise<void> {
   const isIt = (point: EditorBreakpoint) => point.filePath === filePath && point.line === line
   useDebug.setState(({ breakpoints }) => ({
@@ -19,7 +19,10 @@ export async function toggleBreakpoint(filePath: string, line: number): Promise<
 
 const turns = new KeyedQueue()
 
-/** All of a file, after those that were sent before: else some of these would stay. Answers where they stand. */
+/**
+ * Sends all breakpoints of a file to the debugger and returns their states. Requests for the same file run
+ * one after another, because each replaces the whole list.
+ */
 export const sendBreakpoints = (filePath: string): Promise<DebugBreakpoint[]> =>
   turns.run(filePath, async () => {
     const { sessionId, breakpoints } = useDebug.getState()
@@ -38,14 +41,14 @@ export function markBound(filePath: string, line: number, isBound: boolean): voi
   }))
 }
 
-/** The program has ended. Answers those that it had no code for, from its start to its end. */
+/** Resets the breakpoints after the program has ended. Returns those for which it never loaded any code. */
 export function releaseBreakpoints(): EditorBreakpoint[] {
   const { breakpoints } = useDebug.getState()
   useDebug.setState({ breakpoints: breakpoints.map(({ filePath, line }) => ({ filePath, line })) })
   return breakpoints.filter(({ isBound }) => isBound === false)
 }
 
-/** Breakpoints go with their lines when the text changes: `lines` are those of the file, in the same order. */
+/** Moves a file's breakpoints when its text changes. `lines` are their new lines, in the same order. */
 export function moveBreakpoints(filePath: string, lines: number[]): void {
   useDebug.setState(({ breakpoints }) => {
     const others = breakpoints.filter((point) => point.filePath !== filePath)
@@ -55,7 +58,7 @@ export function moveBreakpoints(filePath: string, lines: number[]): void {
   })
 }
 
-/** They also go with a file, or a folder around it, that gets another name. */
+/** Updates the breakpoints when a file, or a folder that contains it, is renamed. */
 export function followRename(from: string, to: string): void {
   useDebug.setState(({ breakpoints }) => ({
     breakpoints: breakpoints.map((point) => ({ ...point, filePath: movedPath(point.filePath, from, to) })),

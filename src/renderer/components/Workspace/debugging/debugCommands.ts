@@ -7,7 +7,7 @@ import { continueDebugging, startDebugging } from './debugging'
 import { selectedLaunchConfig } from './launchConfigs'
 import { useDebug } from './useDebug'
 
-/** One key starts a program and has it go on. */
+/** Starts the selected configuration, or continues a paused program. */
 export async function startOrContinue(change: Partial<LaunchConfig> = {}): Promise<void> {
   const { state } = useDebug.getState()
   if (state === 'paused') return continueDebugging()
@@ -17,7 +17,7 @@ export async function startOrContinue(change: Partial<LaunchConfig> = {}): Promi
   else showToast('请先在运行面板中选择或添加配置')
 }
 
-/** At the cursor. */
+/** Toggles the breakpoint on the cursor's line. */
 export async function toggleBreakpointHere(): Promise<void> {
   const path = activeTab()?.path
   const line = activeEditor()?.getPosition()?.lineNumber

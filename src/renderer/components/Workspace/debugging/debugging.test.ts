@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import type { DebugApi, DebugStateEvent, LaunchConfig } from '../../../../shared/hostApi/debug'
 import { useFolder } from '../folder/useFolder'
 
-// They bring the code editor along.
+// These modules would import the whole code editor.
 vi.mock('../tabs/openFile', () => ({ openPathInTab: vi.fn() }))
 vi.mock('../tabs/saveTab', () => ({ saveSilently: async () => {} }))
 const toasts: string[] = []

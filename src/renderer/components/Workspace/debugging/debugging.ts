@@ -19,21 +19,21 @@ import { useDebug } from './useDebug'
 
 const nothingPaused = { callStack: [], frameId: null, variables: [] }
 
-/** Heard before the answer that names their session. */
+/** Events that arrive before `debug.start` has returned the id of their session. */
 let early: DebugStateEvent[] = []
 let starting: ReturnType<typeof hostApi.debug.start> | undefined
 
-/** A program waits at its first line until they stand. */
+/** The result of sending the breakpoints. The program waits at its first line until they are set. */
 let placedBreakpoints: Promise<DebugBreakpoint[]> = Promise.resolve([])
 
-/** In place of what this page debugs now. */
+/** Starts a configuration and stops the program that this page is debugging. */
 export async function startDebugging(config: LaunchConfig, file = activeTab()?.path): Promise<void> {
   const folder = folderPath()
   const { state, sessionId: former } = useDebug.getState()
   if (!folder || state === 'starting') return
   early = []
   useDebug.setState({ state: 'starting', sessionId: null, config, file, ...nothingPaused })
-  showBottomTab('debug-console') // where it prints
+  showBottomTab('debug-console')
   starting = startInPlaceOf(former, folder, config, file)
   const started = await starting
   if (!started.success) {
@@ -43,7 +43,7 @@ export async function startDebugging(config: LaunchConfig, file = activeTab()?.p
   }
   useDebug.setState({ state: 'running', sessionId: started.sessionId })
   placedBreakpoints = placeBreakpoints()
-  for (const event of early) void follow(event) // at once, so that none overtakes another
+  for (const event of early) void follow(event) // all at once, so that they stay in order
   showToast(former ? `↻ 已重启: ${config.name}` : `▶ 调试已启动: ${config.name}`)
   if (config.type !== 'node' && useDebug.getState().breakpoints.length > 0)
     appendDebugOutput('[调试] 断点只在类型为 node 的配置里起作用\n', 'system')
@@ -51,7 +51,7 @@ export async function startDebugging(config: LaunchConfig, file = activeTab()?.p
 
 async function startInPlaceOf(former: string | null, folder: string, config: LaunchConfig, file?: string) {
   try {
-    await saveSilently() // what was just typed is to run
+    await saveSilently() // the program should run with the latest changes
     if (former) await hostApi.debug.stop(former)
     return await hostApi.debug.start(folder, config, file)
   } catch (error) {
@@ -65,11 +65,11 @@ async function placeBreakpoints(): Promise<DebugBreakpoint[]> {
 }
 
 export async function stopDebugging(): Promise<void> {
-  await starting // until then, nobody knows its session
+  await starting // the session's id is unknown until then
   const { sessionId } = useDebug.getState()
   if (!sessionId) return
   await hostApi.debug.stop(sessionId)
-  // One that had ended before tells nothing more.
+  // A session that had already ended sends no "stopped" event.
   if (useDebug.getState().sessionId === sessionId) forget()
 }
 
@@ -89,10 +89,10 @@ export const stepOver = step('stepOver')
 export const stepInto = step('stepInto')
 export const stepOut = step('stepOut')
 
-/** The runtime's own code has none. */
+/** Returns whether a frame has a source file; the runtime's internal code has none. */
 const isInFile = ({ source }: DebugCallFrame) => /^(?:[a-z]:)?[\\/]/i.test(source.path)
 
-/** Shows the frame's line and what can be named there. */
+/** Selects a stack frame, shows its line in the editor and loads its variables. */
 export async function lookAtFrame(frameId: string, isUnasked = false): Promise<void> {
   const { sessionId, callStack } = useDebug.getState()
   const frame = callStack.find(({ id }) => id === frameId)
@@ -101,12 +101,12 @@ export async function lookAtFrame(frameId: string, isUnasked = false): Promise<v
   const { name, path } = frame.source
   if (isInFile(frame)) void openPathInTab(path, name, { line: frame.line, column: frame.column, isUnasked })
   const variables = await hostApi.debug.getVariables(sessionId, frameId)
-  // The frames of the next pause have the same ids.
+  // The frames of the next pause may have the same ids, so compare the whole call stack.
   const now = useDebug.getState()
   if (now.callStack === callStack && now.frameId === frameId) useDebug.setState({ variables })
 }
 
-/** Undefined where nothing can be asked. */
+/** Evaluates an expression in the selected frame. Returns undefined if the program isn't paused. */
 export async function evaluate(expression: string): Promise<string | undefined> {
   const { sessionId, frameId } = useDebug.getState()
   if (!sessionId || !frameId) return undefined
@@ -114,7 +114,7 @@ export async function evaluate(expression: string): Promise<string | undefined> 
 }
 
 export function followDebugging(): Unsubscribe {
-  const ends = [
+  const unsubscribes = [
     hostApi.debug.onStateChange((event) => void follow(event)),
     hostApi.debug.onBreakpointBound(({ sessionId, filePath, line }) => {
       if (sessionId === useDebug.getState().sessionId) markBound(filePath, line, true)
@@ -124,7 +124,7 @@ export function followDebugging(): Unsubscribe {
       void hostApi.debug.acknowledge(sessionId, text.length)
     }),
   ]
-  return () => ends.forEach((end) => end())
+  return () => unsubscribes.forEach((unsubscribe) => unsubscribe())
 }
 
 async function follow(event: DebugStateEvent): Promise<void> {
@@ -140,7 +140,10 @@ async function follow(event: DebugStateEvent): Promise<void> {
   if (frame) await lookAtFrame(frame.id, true)
 }
 
-/** It has only begun, and the user waits for it at a breakpoint further on. */
+/**
+ * Returns whether the program is paused at its first line only to wait for its breakpoints, and should
+ * continue.
+ */
 async function isOnItsWay({ callFrames }: PauseData): Promise<boolean> {
   const placed = await placedBreakpoints
   const [frame] = callFrames

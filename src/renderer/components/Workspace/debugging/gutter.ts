@@ -12,13 +12,13 @@ const { GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS } = monaco.editor.MouseTargetTy
 
 interface Marks {
   breakpoints: string[]
-  /** The line at which the program stands. */
+  /** The line at which the program is paused. */
   paused: string[]
 }
 
 const marks = new Map<Model, Marks>()
 
-/** Breakpoints beside the lines of all editors, there to be set and taken away. */
+/** Shows breakpoints in the gutter of all editors, and toggles them on click. */
 export function serveGutters(): Unsubscribe {
   const listen = (editor: monaco.editor.ICodeEditor) =>
     editor.onMouseDown(({ target }) => {

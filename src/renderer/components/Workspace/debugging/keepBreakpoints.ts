@@ -6,19 +6,19 @@ import { useDebug, type EditorBreakpoint } from './useDebug'
 
 const settingOf = (folder: string) => `editor.breakpoints:${folder}`
 
-/** Each folder brings back its own. */
+/** Saves the breakpoints of each folder, and loads them when the folder is opened. */
 export function keepBreakpoints(): Unsubscribe {
   let shown: string | undefined
   const enter = async () => {
     const folder = folderPath()
     if (folder === shown) return
-    shown = undefined // nothing is written over what is stored until that is read
+    shown = undefined // prevents saving before the stored breakpoints have been loaded
     await hydrateSettings()
     if (folder !== folderPath()) return
     useDebug.setState({ breakpoints: folder ? read(folder) : [] })
     shown = folder
   }
-  const ends = [
+  const unsubscribes = [
     useFolder.subscribe(() => void enter()),
     useDebug.subscribe(({ breakpoints }, before) => {
       if (!shown || breakpoints === before.breakpoints) return
@@ -27,7 +27,7 @@ export function keepBreakpoints(): Unsubscribe {
     }),
   ]
   void enter()
-  return () => ends.forEach((end) => end())
+  return () => unsubscribes.forEach((unsubscribe) => unsubscribe())
 }
 
 function read(folder: string): EditorBreakpoint[] {

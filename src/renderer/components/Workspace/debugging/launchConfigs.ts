@@ -12,13 +12,13 @@ import { useDebug } from './useDebug'
 interface LaunchConfigs {
   configs: LaunchConfig[]
   selected: number
-  /** The name of the one that the user has picked. */
+  /** The name of the configuration that the user has selected. */
   picked?: string
-  /** Why the folder's own can't be read. */
+  /** Why the folder's launch.json can't be read. */
   error?: string
 }
 
-/** What can be started in the open folder: what its launch.json says, else what the folder offers. */
+/** The configurations of the open folder's launch.json, or generated ones if it has none. */
 export const useLaunchConfigs = create<LaunchConfigs>()(() => ({ configs: [], selected: 0 }))
 
 export const selectedLaunchConfig = (): LaunchConfig | undefined => {
@@ -30,7 +30,7 @@ export const pickLaunchConfig = (index: number): void =>
   useLaunchConfigs.setState(({ configs }) => ({ selected: index, picked: configs[index]?.name }))
 
 export function followLaunchConfigs(): Unsubscribe {
-  const ends = [
+  const unsubscribes = [
     useFolder.subscribe(({ folder }, before) => {
       if (folder?.path === before.folder?.path) return
       useLaunchConfigs.setState({ configs: [], selected: 0, picked: undefined })
@@ -39,13 +39,14 @@ export function followLaunchConfigs(): Unsubscribe {
     onFilesChanged((paths) => {
       if ([...paths].some((path) => /launch\.json$|^package\.json$/.test(path))) void load()
     }),
-    // A program that is open offers itself, save where only a step has led there.
+    // The active file may be a program that can be started. While debugging, the active file changes with
+    // each step and is ignored.
     useTabs.subscribe((now, before) => {
       if (pathInFront(now) !== pathInFront(before) && useDebug.getState().state === 'idle') void load()
     }),
   ]
   void load()
-  return () => ends.forEach((end) => end())
+  return () => unsubscribes.forEach((unsubscribe) => unsubscribe())
 }
 
 const pathInFront = ({ tabs, activeTabId }: ReturnType<typeof useTabs.getState>) =>
@@ -89,7 +90,8 @@ async function load(): Promise<void> {
   let configs = own && 'configurations' in own ? own.configurations : []
   if (folder && configs.length === 0) configs = await hostApi.debug.generateBuiltin(folder, file)
   if (mine !== newest) return
-  // The one that was picked stays so, wherever it stands now; else the open program is meant.
+  // Keep the user's selection, even if its index has changed; else select the configuration for the active
+  // file.
   const { picked } = useLaunchConfigs.getState()
   const pickedAt = configs.findIndex(({ name }) => name === picked)
   const openAt = configs.findIndex(({ program }) => file !== undefined && program === file)

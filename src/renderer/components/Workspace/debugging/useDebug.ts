@@ -4,29 +4,29 @@ import type { DebugCallFrame, DebugVariable, LaunchConfig } from '../../../../sh
 export interface EditorBreakpoint {
   filePath: string
   line: number
-  /** Whether the program that is debugged has loaded code for it; undefined while there is none. */
+  /** Whether the running program has loaded code for this line; undefined while no program runs. */
   isBound?: boolean
 }
 
 interface Debugging {
-  /** "starting" until the program runs; "idle" while there is none. */
+  /** "starting" until the program runs; "idle" when there is none. */
   state: 'idle' | 'starting' | 'running' | 'paused'
-  /** The program that this page has started; another window's is its own. */
+  /** The debug session that this window has started. Other windows have their own. */
   sessionId: string | null
   config: LaunchConfig | null
-  /** Which was open when it started: a restart runs the same one. */
+  /** The file that was active at the start. A restart uses it again. */
   file?: string
   breakpoints: EditorBreakpoint[]
-  /** Expressions whose values are shown at each pause. */
+  /** Expressions that are evaluated at each pause. */
   watches: string[]
-  /** Of a pause, the innermost first. */
+  /** The frames of the current pause, the innermost first. */
   callStack: DebugCallFrame[]
-  /** The frame that is looked at. */
+  /** The selected stack frame. */
   frameId: string | null
   variables: DebugVariable[]
 }
 
-/** One debugged program a page, whichever view is shown. */
+/** The state of the debugger. Each window debugs one program at a time. */
 export const useDebug = create<Debugging>()(() => ({
   state: 'idle',
   sessionId: null,

@@ -4,10 +4,10 @@ import { serveGutters } from './gutter'
 import { keepBreakpoints } from './keepBreakpoints'
 import { followLaunchConfigs } from './launchConfigs'
 
-/** Breakpoints, sessions and what can be started, also while their view is hidden. */
+/** Keeps the debugger's state up to date, even while its view is hidden. */
 export function useDebugging(): void {
   useEffect(() => {
-    const ends = [keepBreakpoints(), serveGutters(), followDebugging(), followLaunchConfigs()]
-    return () => ends.forEach((end) => end())
+    const unsubscribes = [keepBreakpoints(), serveGutters(), followDebugging(), followLaunchConfigs()]
+    return () => unsubscribes.forEach((unsubscribe) => unsubscribe())
   }, [])
 }

@@ -3,7 +3,9 @@ import { useActiveTab } from '../tabs/useTabs'
 import { openPane } from './openPane'
 import { TabCover } from './TabCover'
 
-/** One view of the active tab. Its editor stays while other things than text cover it. */
+/**
+ * Shows the active tab. The text editor stays in the page while an image or another non-text tab covers it.
+ */
 export function EditorPanel() {
   const host = useRef<HTMLDivElement>(null)
   const pane = useRef<ReturnType<typeof openPane>>(null)
@@ -16,7 +18,7 @@ export function EditorPanel() {
   const isCovered = tab !== undefined && tab.kind !== 'text'
   return (
     <div className="editor-panel">
-      {/* The second class gives the menu of a right click its colours. */}
+      {/* The second class gives the editor's context menu its colours. */}
       <div ref={host} className="editor-text monaco-component" data-covered={isCovered || undefined} />
       {isCovered && <TabCover tab={tab} />}
     </div>

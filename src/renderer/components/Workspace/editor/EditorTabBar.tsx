@@ -22,7 +22,7 @@ export function EditorTabBar() {
     return () => observer.disconnect()
   }, [])
   useEffect(() => {
-    const at = tabs.findIndex(({ id }) => id === activeTabId) // others may come before it
+    const at = tabs.findIndex(({ id }) => id === activeTabId)
     showTab(bar.current!.children[at])
   }, [tabs, activeTabId])
   return (
@@ -55,7 +55,7 @@ const showTab = (tab: Element | null | undefined) =>
 
 interface TabProps {
   tab: EditorTab
-  /** Tells it from another of its name. */
+  /** The name of the file's folder, shown if another tab has the same file name. */
   folder?: string
   isActive: boolean
   onMenu(at: MouseEvent): void
@@ -68,7 +68,7 @@ function Tab({ tab, folder, isActive, onMenu }: TabProps) {
       className="editor-tab"
       data-active={isActive || undefined}
       title={isGone ? `${path}（已不在磁盘上）` : (path ?? name)}
-      onMouseDown={(event) => event.button === 1 && event.preventDefault()} // no scrolling by the wheel's press
+      onMouseDown={(event) => event.button === 1 && event.preventDefault()} // prevents scrolling by a middle click
       onAuxClick={(event) => event.button === 1 && void requestCloseTab(id)}
       onContextMenu={(event) => {
         event.preventDefault()
@@ -100,7 +100,7 @@ function Tab({ tab, folder, isActive, onMenu }: TabProps) {
   )
 }
 
-/** The folder of a file that has a namesake among the tabs. */
+/** Returns the name of a file's folder if another open file has the same name. */
 function folderToTell({ id, name, path }: EditorTab, tabs: EditorTab[]): string | undefined {
   const hasNamesake = tabs.some((other) => other.name === name && other.id !== id)
   return path && hasNamesake ? fileNameOf(path.slice(0, -name.length)) : undefined

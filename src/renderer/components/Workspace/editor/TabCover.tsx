@@ -9,7 +9,7 @@ const ExtensionDetail = lazy(async () => ({
   default: (await import('../extensions/market/ExtensionDetail')).ExtensionDetail,
 }))
 
-/** What stands in the editor's place for a tab that isn't text. */
+/** Covers the text editor for tabs that aren't text, such as images. */
 export function TabCover({ tab }: { tab: EditorTab }) {
   if (tab.kind === 'image') return <Picture {...tab} />
   if (tab.kind === 'binary') return <Binary {...tab} />

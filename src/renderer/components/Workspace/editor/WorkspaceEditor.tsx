@@ -6,7 +6,7 @@ import { EditorTabBar } from './EditorTabBar'
 import { useTabKeys } from './useTabKeys'
 import './editor.css'
 
-/** The open files, in one pane or two. Both show the active tab: each its own stretch of it. */
+/** The editor in one or two panes. Both show the active tab, each with its own scroll position. */
 export function WorkspaceEditor() {
   const splitMode = useTabs(({ splitMode }) => splitMode)
   const [share, setShare] = useState(50)

@@ -4,13 +4,13 @@ import './ownActions'
 
 type Editor = monaco.editor.IStandaloneCodeEditor
 
-/** Those of the panes, the one last worked in first. */
+/** The text editors of all panes, the last focused one first. */
 let editors: Editor[] = []
 
-/** The editor that commands concern: that of the pane last worked in. */
+/** Returns the editor that commands act on: the last focused one. */
 export const activeEditor = (): Editor | undefined => editors[0]
 
-/** Commands concern it from now on while it is worked in. */
+/** Adds a pane's editor to those that commands can act on. */
 export function joinEditors(editor: Editor): void {
   const others = () => editors.filter((other) => other !== editor)
   editors = [...editors, editor]
@@ -18,13 +18,15 @@ export function joinEditors(editor: Editor): void {
   editor.onDidDispose(() => (editors = others()))
 }
 
-/** Of the pane that the element belongs to. */
+/** Focuses the editor of the pane that contains the element. */
 export function focusEditorOf(element: HTMLElement): void {
   const pane = element.closest('.editor-pane')
   editors.find((editor) => pane?.contains(editor.getContainerDomNode()))?.focus()
 }
 
-/** What the menu's entries do in the editor: the widget's own actions, and those below. */
+/**
+ * The editor action for each of the menu's entries. Monaco has most of them; `ownActions.ts` adds the rest.
+ */
 export const MENU_ACTION_MAP = {
   'edit:find': 'actions.find',
   'edit:replace': 'editor.action.startFindReplaceAction',
@@ -54,7 +56,7 @@ export const MENU_ACTION_MAP = {
   'go:previous-problem': 'editor.action.marker.prevInFiles',
 } as const
 
-/** Runs one of the widget's actions, or an own one, in the editor last worked in. */
+/** Runs an action in the last focused editor. */
 export function runEditorAction(id: string): void {
   const editor = activeEditor()
   if (!editor?.getModel()) return

@@ -10,24 +10,27 @@ import { rememberEdit, visit } from './visited'
 type Editor = monaco.editor.IStandaloneCodeEditor
 type Model = monaco.editor.ITextModel
 
-/** In a longer text the widget's search for pairs of brackets holds up each key. */
-const MOST_WITH_PAIRS = 500_000
+/** In a longer text, Monaco's search for matching brackets delays every key press. */
+const MAX_WITH_PAIRS = 500_000
 const NO_PAIRS = { bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false } }
 
-/** A narrower pane has no room to spare. */
-const LEAST_WITH_MINIMAP_PX = 560
+/** A narrower pane has no room for the minimap. */
+const MIN_WITH_MINIMAP_PX = 560
 
 interface Pane {
-  /** Shows a tab's text, as it was left; of a tab without one nothing. */
+  /**
+   * Shows a tab's text with its last scroll position and selection. The editor is empty for a tab without
+   * text.
+   */
   show(tab?: EditorTab): void
   close(): void
 }
 
-/** One view of the open texts, in an element of the page. It lasts while they change. */
+/** Creates a text editor in `host`. It is reused for all tabs that are shown there. */
 export function openPane(host: HTMLElement): Pane {
   const editor = monaco.editor.create(host, editorOptions)
   const views = new WeakMap<Model, monaco.editor.ICodeEditorViewState | null>()
-  /** None while a text is being put in: the cursor's way to its place is nobody's doing. */
+  /** Undefined while the text is being replaced, because the cursor's moves don't come from the user then. */
   let tabId: string | undefined
 
   const tellCursor = () => {
@@ -39,7 +42,7 @@ export function openPane(host: HTMLElement): Pane {
     visit(tabId, cursor)
   }
   editor.onDidLayoutChange(({ width }) => {
-    editor.updateOptions({ minimap: { enabled: width >= LEAST_WITH_MINIMAP_PX } })
+    editor.updateOptions({ minimap: { enabled: width >= MIN_WITH_MINIMAP_PX } })
   })
   joinEditors(editor)
   addToAiChatAction(editor, shownFile)
@@ -56,7 +59,7 @@ export function openPane(host: HTMLElement): Pane {
     tabId = undefined
     const before = editor.getModel()
     if (before) views.set(before, editor.saveViewState())
-    const isLong = model !== null && model.getValueLength() > MOST_WITH_PAIRS
+    const isLong = model !== null && model.getValueLength() > MAX_WITH_PAIRS
     if (isLong) model.updateOptions(NO_PAIRS)
     editor.updateOptions({ matchBrackets: isLong ? 'never' : 'always' })
     editor.setModel(model)
@@ -75,7 +78,7 @@ export function openPane(host: HTMLElement): Pane {
       const model = (tab && modelOf(tab.id)) ?? null
       const readOnly = tab?.readOnly
       editor.updateOptions({ readOnly: Boolean(readOnly), readOnlyMessage: { value: readOnly ?? '' } })
-      if (model === editor.getModel()) return // whoever types in the find bar goes on there
+      if (model === editor.getModel()) return // keeps the focus in the find bar
       changeText(tab?.id, model)
       if (model && editor === activeEditor() && isFocusFree(host)) editor.focus()
     },
@@ -83,7 +86,7 @@ export function openPane(host: HTMLElement): Pane {
       stopListening()
       const wasActive = editor === activeEditor()
       editor.dispose()
-      if (wasActive && isFocusFree(host)) activeEditor()?.focus() // that of the other pane
+      if (wasActive && isFocusFree(host)) activeEditor()?.focus() // the editor of the other pane
     },
   }
 }
@@ -101,7 +104,7 @@ function reveal(editor: Editor, { line, column, end }: Place): void {
   editor.revealRangeInCenterIfOutsideViewport(range)
 }
 
-/** Only in the pane last worked in. */
+/** Moves the cursor to the requested place, if this is the last focused pane. */
 function goToWanted(editor: Editor): void {
   const { wanted } = usePlaces.getState()
   if (!wanted || editor !== activeEditor()) return
@@ -114,7 +117,7 @@ const isTypingElsewhere = () =>
   Boolean(document.activeElement?.matches('input, textarea')) &&
   !document.activeElement!.closest('.editor-area')
 
-/** Whoever writes or chooses elsewhere on the page goes on there. */
+/** Returns whether the editor may take the focus: it may not while the user types elsewhere on the page. */
 function isFocusFree(host: HTMLElement): boolean {
   const { activeElement } = document
   return activeElement === document.body || Boolean(host.closest('.editor-area')?.contains(activeElement))

@@ -9,7 +9,7 @@ type Editor = monaco.editor.ICodeEditor
 const { KeyCode, KeyMod } = monaco
 const isMac = hostApi.platform === 'darwin'
 
-/** What the menu offers and the widget lacks. */
+/** Actions that the menu offers and Monaco lacks. */
 const OWN_ACTIONS: { id: string; label: string; key?: number; run(editor: Editor): void }[] = [
   { id: 'quorvel.titleCase', label: '转换为首字母大写', run: capitalizeWords },
   { id: 'quorvel.toggleWordWrap', label: '切换自动换行', run: toggleWordWrap },
@@ -32,14 +32,15 @@ const OWN_ACTIONS: { id: string; label: string; key?: number; run(editor: Editor
 for (const { key, ...action } of OWN_ACTIONS)
   monaco.editor.addEditorAction({ ...action, keybindings: key ? [key] : [] })
 
-// In a browser the widget also binds Ctrl+F12, which is 转到实现, and its menu would show that key here.
+// In a browser, Monaco also binds Ctrl+F12 to this action and would show that key in its menu, but Ctrl+F12
+// is 转到实现 here.
 monaco.editor.addKeybindingRule({
   keybinding: KeyCode.F12,
   command: 'editor.action.revealDefinition',
   when: 'editorTextFocus',
 })
 
-/** The widget has a palette of its own, in its context menu and at F1. */
+/** Replaces Monaco's own command palette (F1 and the context menu) with the program's. */
 export const OPENS_PALETTE = 'editor.action.quickCommand'
 monaco.editor.registerCommand(OPENS_PALETTE, () => togglePalette('commands'))
 

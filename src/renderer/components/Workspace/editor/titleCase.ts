@@ -1,3 +1,3 @@
-/** Each run of letters begins with a capital, and goes on in small ones. */
+/** Capitalizes each word and puts its other letters in lower case. */
 export const titleCase = (text: string): string =>
   text.replace(/[A-Za-z\u00C0-\u024F]+/g, (word) => word[0]!.toUpperCase() + word.slice(1).toLowerCase())

@@ -1,7 +1,7 @@
 import { useEffect, type RefObject } from 'react'
 import { useTabs } from '../tabs/useTabs'
 
-/** Ctrl+Tab goes round the tabs, while they are in sight. All other keys of the editor stand in the menu. */
+/** Switches tabs with Ctrl+Tab while the editor is visible. The menu handles all other shortcuts. */
 export function useTabKeys(area: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {

@@ -2,18 +2,18 @@ import { openPathInTab } from '../tabs/openFile'
 import { revealPlace, type Place } from '../tabs/places'
 import { tabById, useTabs } from '../tabs/useTabs'
 
-/** Fewer lines apart are the same place. */
+/** Cursor positions that are fewer lines apart count as the same place. */
 const NEAR_LINES = 10
-const MOST_KEPT = 50
+const MAX_KEPT = 50
 
 interface Stop {
   tabId: string
-  /** Opens the file again if its tab is closed by then. */
+  /** Opens the file again if its tab has been closed. */
   path?: string
   place: Place
 }
 
-/** Where the user has been, in order, and which of them is here. */
+/** The places that the user has visited, in order, and the index of the current one. */
 let stops: Stop[] = []
 let here = -1
 let lastEdit: Stop | null = null
@@ -25,14 +25,14 @@ function areNear(one: Stop | undefined, other: Stop): boolean {
   return Boolean(isSameFile) && Math.abs(one!.place.line - other.place.line) < NEAR_LINES
 }
 
-/** The cursor has come there. A jump is a new stop, and those that came after the last one are forgotten. */
+/** Records the cursor's place. A jump adds a new place and removes those that "forward" would lead to. */
 export function visit(tabId: string, place: Place): void {
   const stop = stopAt(tabId, place)
   if (areNear(stops[here], stop)) {
     stops[here] = stop
     return
   }
-  stops = [...stops.slice(0, here + 1), stop].slice(-MOST_KEPT)
+  stops = [...stops.slice(0, here + 1), stop].slice(-MAX_KEPT)
   here = stops.length - 1
 }
 
@@ -40,7 +40,7 @@ export function rememberEdit(tabId: string, place: Place): void {
   lastEdit = stopAt(tabId, place)
 }
 
-/** From a picture, or when all is closed, to the text that was left last. */
+/** Goes to the previous place, or to the current one if its tab isn't active. */
 export const goBack = (): void => {
   const isThere = useTabs.getState().activeTabId === stops[here]?.tabId
   goTo(isThere ? here - 1 : here)

@@ -15,12 +15,12 @@ import { useTree } from './tree/useTree'
 
 interface ExplorerMenuProps {
   at: { clientX: number; clientY: number }
-  /** That of the open folder itself, where no other was pointed at. */
+  /** The folder itself if the user clicked beside its entries. */
   entry: EntryRow
   onClose(): void
 }
 
-/** What can be done with an entry, and with all that are marked with it. */
+/** The context menu of an entry. Its commands apply to all selected entries if this one is selected. */
 export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
   const { kind, path, name } = entry
   const isRoot = useTree(({ root }) => path === root)

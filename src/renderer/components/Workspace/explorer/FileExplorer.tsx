@@ -26,7 +26,7 @@ import { ROW_HEIGHT, rowId, TreeRow } from './TreeRow'
 import { followChanges, refreshTree, showRoot, useTree } from './tree/useTree'
 import './explorer.css'
 
-/** The open folder's files. */
+/** The file tree of the open folder. */
 export function FileExplorer() {
   const folder = useFolder(({ folder }) => folder)
   const path = folder?.path
@@ -102,7 +102,7 @@ function Rows() {
   useInSight(list)
 
   const [first] = rows
-  if (!first) return null // it is being read
+  if (!first) return null // the folder is still being read
   if (first.kind === 'note' && first.path === root)
     return <Nothing icon="Inbox" title={first.text === '空目录' ? '空项目' : first.text} />
   return (
@@ -125,7 +125,7 @@ function Rows() {
   )
 }
 
-/** Scrolls to the entry that the keys have come to, that is to be shown or that is to get a name. */
+/** Scrolls to the current entry, to one that should be revealed, or to the field for a new name. */
 function useInSight(list: RefObject<HTMLElement | null>): void {
   const current = useSelection(({ current }) => current)
   const revealed = useSelection(({ revealed }) => revealed)
@@ -138,7 +138,7 @@ function useInSight(list: RefObject<HTMLElement | null>): void {
   }, [list, current, revealed, isNew])
 }
 
-/** By the keys or the menu bar. Elsewhere, a paste gives the paths as text. */
+/** Copies or cuts the selected entries. The system's clipboard gets their paths as text. */
 function takeCurrent(event: ClipboardEvent, transfer: Transfer): void {
   const entry = currentEntry()
   if (!entry || event.target instanceof HTMLInputElement) return

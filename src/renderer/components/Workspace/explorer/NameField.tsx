@@ -5,13 +5,13 @@ import { isComposing } from '../../controls/isComposing'
 interface NameFieldProps {
   initial?: string
   label: string
-  /** Answers whether the name was taken; if not, the user can mend it. */
+  /** Returns whether the name was accepted; if not, the field stays open. */
   onName(name: string): Promise<boolean>
-  /** Nothing more is typed. `isLeft`: the user has gone elsewhere already. */
+  /** Called when editing ends. `isLeft`: the focus has already moved elsewhere. */
   onClose(isLeft: boolean): void
 }
 
-/** Enter or leaving the field takes the name, Escape drops it. */
+/** A text field for an entry's name. Enter or leaving the field confirms the name, Escape cancels. */
 export function NameField({ initial = '', label, onName, onClose }: NameFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   const [name, setName] = useState(initial)
@@ -19,7 +19,7 @@ export function NameField({ initial = '', label, onName, onClose }: NameFieldPro
   const isLeft = () => document.activeElement !== field.current
 
   const settle = async (takes: boolean) => {
-    if (isSettled.current) return // leaving it after Enter, or because it goes
+    if (isSettled.current) return // blur also follows Enter and the removal of the field
     isSettled.current = true
     const wanted = name.trim()
     const isDone = !takes || !wanted || wanted === initial || (await onName(wanted))
@@ -27,7 +27,7 @@ export function NameField({ initial = '', label, onName, onClose }: NameFieldPro
     else isSettled.current = false
   }
   const onKeyDown = (event: KeyboardEvent) => {
-    event.stopPropagation() // the tree's keys rest meanwhile
+    event.stopPropagation() // the tree must not handle these keys
     if (isComposing(event)) return
     if (event.key === 'Enter' || event.key === 'Escape') void settle(event.key === 'Enter')
   }
@@ -49,7 +49,7 @@ export function NameField({ initial = '', label, onName, onClose }: NameFieldPro
   )
 }
 
-/** The ending mostly stays as it is. */
+/** Returns the length of the part to select: users mostly keep the extension. */
 function lengthWithoutExtension(name: string): number {
   const extension = fileExtensionOf(name)
   return extension ? name.length - extension.length - 1 : name.length

@@ -8,7 +8,7 @@ interface TreeIconProps {
   isOpen: boolean
 }
 
-/** An entry's icon, as the user has the file tree drawn. */
+/** An entry's icon in the icon theme that the user has chosen. */
 export function TreeIcon({ name, isFolder, isOpen }: TreeIconProps) {
   const theme = useIconTheme()
   const badge = theme === 'badge' ? fileBadgeFor(name, isFolder) : undefined

@@ -80,7 +80,7 @@ function Entry({ entry }: { entry: EntryRow }) {
   )
 }
 
-/** Where the name of a new entry is typed. */
+/** The row in which the user types the name of a new entry. */
 function NewEntry({ level }: { level: number }) {
   const naming = useTree(({ naming }) => naming)
   if (!naming || naming.kind === 'rename') return null

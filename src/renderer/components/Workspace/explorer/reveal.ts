@@ -5,7 +5,7 @@ import { areHiddenShown, setHiddenShown } from '../folder/hiddenFiles'
 import { entriesShown, select, useSelection } from './tree/selection'
 import { refreshTree, showRoot, unfold, useTree } from './tree/useTree'
 
-/** Shows an entry of the open folder in the explorer: unfolds what it lies in, scrolls there and lets it light up. */
+/** Shows an entry in the explorer: unfolds its parent folders, scrolls to it and highlights it. */
 export async function revealInExplorer(path: string): Promise<void> {
   const root = folderPath()
   if (!root || !pathFrom(root, path)) return

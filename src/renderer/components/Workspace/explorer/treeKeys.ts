@@ -9,7 +9,7 @@ import { clearClipboard } from './actions/transfer'
 import { fold, unfold, useTree } from './tree/useTree'
 
 const PAGE_ROWS = 20
-/** Letters typed within this time belong to one name. */
+/** Letters typed within this time belong to the same search. */
 const WORD_MS = 700
 
 const STEPS: Record<string, (at: number, count: number) => number> = {
@@ -21,7 +21,7 @@ const STEPS: Record<string, (at: number, count: number) => number> = {
   End: (_, count) => count - 1,
 }
 
-/** By the key with its modifiers; "Mod" is the system's key for commands. */
+/** Actions by key with modifiers. "Mod" is Cmd on macOS and Ctrl elsewhere. */
 const ACTIONS: Record<string, (entry: EntryRow) => unknown> = {
   Enter: openEntry,
   ' ': openEntry,
@@ -36,7 +36,7 @@ const ACTIONS: Record<string, (entry: EntryRow) => unknown> = {
   ArrowLeft: stepOut,
 }
 
-/** What the keys do while the tree has the focus. */
+/** Handles the keys of the file tree. */
 export function onTreeKey(event: KeyboardEvent): void {
   const entry = currentEntry()
   const step = STEPS[event.key]
@@ -53,7 +53,7 @@ export const isCommand = ({ metaKey, ctrlKey }: { metaKey: boolean; ctrlKey: boo
 
 function nameOfKeys(event: KeyboardEvent): string {
   const modifiers = [isCommand(event) && 'Mod', event.altKey && 'Alt', event.shiftKey && 'Shift']
-  // With Alt, a Mac's keyboard writes other letters.
+  // With Alt, macOS reports another letter in `event.key`.
   const key = /^Key(.)$/.exec(event.code)?.[1]?.toLowerCase() ?? event.key
   return [...modifiers.filter(Boolean), key].join('+')
 }
@@ -86,7 +86,7 @@ function stepOut({ path }: EntryRow): void {
 let letters = ''
 let typedAt = 0
 
-/** Goes to the next entry whose name begins with what is typed. */
+/** Selects the next entry whose name starts with the typed letters. */
 function findByLetters(letter: string): void {
   const isNewWord = Date.now() - typedAt > WORD_MS
   typedAt = Date.now()

@@ -8,9 +8,9 @@ interface ExtensionRowProps {
   extension:
     InstalledExtension | (Omit<InstalledExtension, 'name'> & { icon?: string; publisherName: string })
   isDisabled?: boolean
-  /** Stands at the left of its last line. */
+  /** Shown at the left of the last line. */
   facts: ReactNode
-  /** What can be done besides installing and uninstalling. */
+  /** Further buttons beside the install button. */
   children?: ReactNode
 }
 

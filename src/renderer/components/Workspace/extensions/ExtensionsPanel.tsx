@@ -7,11 +7,11 @@ import { useInstalledExtensions } from './useExtensions'
 import { changeQuery, searchMarket, useMarket } from './market/useMarket'
 import './extensions.css'
 
-/** Extensions of the editor: those that are there, and those that can be had. */
+/** The side bar's view of the editor's extensions: the installed ones, and those of the marketplace. */
 export function ExtensionsPanel() {
   const [tab, setTab] = useState<'installed' | 'marketplace'>('installed')
   const installed = useInstalledExtensions()
-  useEffect(() => void searchMarket(), []) // it is there when one turns to it
+  useEffect(() => void searchMarket(), []) // loads the marketplace before the user opens its tab
   return (
     <div className="extensions">
       <header>

@@ -5,11 +5,11 @@ import { installExtension, uninstallExtension, useInstalledExtension, useWorkOn 
 
 interface InstallButtonProps {
   extension: Pick<InstalledExtension, 'id' | 'displayName'>
-  /** Says of what it speaks, where that isn't plain. */
+  /** Adds the word "扩展" to the label, for use outside a list of extensions. */
   isAlone?: boolean
 }
 
-/** Installs an extension, or removes it. */
+/** Installs or uninstalls an extension. */
 export function InstallButton({ extension, isAlone }: InstallButtonProps) {
   const isInstalled = useInstalledExtension(extension.id) !== undefined
   const work = useWorkOn(extension.id)

@@ -5,7 +5,10 @@ import { changeSetting, getSetting, subscribeSettings } from '../../../storage/s
 
 const SETTING = 'extensions-enabled'
 
-/** Gallery and package may write "<publisher>.<name>" in different letters. */
+/**
+ * Compares ids without regard to case: the gallery and the package may write "<publisher>.<name>"
+ * differently.
+ */
 export const isSameId = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase()
 
 const idsIn = (text: string | null) => parseList(text).filter((id) => typeof id === 'string')
@@ -16,7 +19,7 @@ export const isExtensionEnabled = (id: string): boolean =>
 export const useIsEnabled = (id: string): boolean =>
   useSyncExternalStore(subscribeSettings, () => isExtensionEnabled(id))
 
-/** Tells whenever an extension is switched on or off, in whichever window. */
+/** Calls the listener when an extension is enabled or disabled, in any window. */
 export function onEnabledChange(listener: () => void): Unsubscribe {
   let last = getSetting(SETTING)
   return subscribeSettings(() => {

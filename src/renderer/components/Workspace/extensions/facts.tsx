@@ -1,19 +1,19 @@
 import { useState } from 'react'
 import { Icon } from '../../../theme/Icon'
 
-const MOST_STARS = 5
+const MAX_STARS = 5
 
 export function Stars({ rating }: { rating: number }) {
   const filled = Math.round(rating)
   return (
     <span className="extension-stars" role="img" aria-label={`评分 ${rating.toFixed(1)}`}>
       {'★'.repeat(filled)}
-      <i>{'★'.repeat(MOST_STARS - filled)}</i>
+      <i>{'★'.repeat(MAX_STARS - filled)}</i>
     </span>
   )
 }
 
-/** Its own picture, if that can be had. */
+/** The extension's icon, or a default one if it can't be loaded. */
 export function ExtensionIcon({ address, size }: { address?: string; size: number }) {
   const [missing, setMissing] = useState('')
   return (

@@ -5,7 +5,7 @@ const PREFIX = 'ext:'
 
 export const extensionIdOf = (tabId: string): string => tabId.slice(PREFIX.length)
 
-/** Shows what there is to know of an extension in a tab, or the tab that does. */
+/** Opens a tab with the details of an extension, or activates it if it is open. */
 export function openExtension({ id, displayName }: Pick<InstalledExtension, 'id' | 'displayName'>): void {
   const tabId = PREFIX + id.toLowerCase()
   if (tabById(tabId)) return useTabs.setState({ activeTabId: tabId })

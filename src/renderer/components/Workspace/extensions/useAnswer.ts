@@ -1,6 +1,9 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 
-/** Asks anew for each other question; undefined until the answer is there. */
+/**
+ * Returns the result of an asynchronous request; undefined until it has arrived. A new `question` sends a new
+ * request.
+ */
 export function useAnswer<Answer>(question: string, ask: () => Promise<Answer>): Answer | undefined {
   const [last, setLast] = useState<{ question: string; answer: Answer }>()
   const begin = useEffectEvent(ask)

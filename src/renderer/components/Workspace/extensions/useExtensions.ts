@@ -8,19 +8,19 @@ import { isSameId, onEnabledChange, setExtensionEnabled } from './enabled'
 type Named = Pick<InstalledExtension, 'id' | 'displayName'>
 
 interface Extensions {
-  /** Missing until they have been read. */
+  /** Undefined until the list has been read. */
   installed?: InstalledExtension[]
-  /** What is being done with an extension, in words, by its id in small letters. */
+  /** The text for a running installation or removal, by the extension's id in lower case. */
   working: Record<string, string | undefined>
 }
 
 const useExtensions = create<Extensions>()(() => ({ working: {} }))
 
-/** Undefined until they have been read. */
+/** Returns the installed extensions; undefined until the list has been read. */
 export function useInstalledExtensions(): InstalledExtension[] | undefined {
   useEffect(() => {
     void readInstalled()
-    return onEnabledChange(() => void readInstalled()) // as another window's installing does
+    return onEnabledChange(() => void readInstalled()) // installing in another window enables the extension
   }, [])
   return useExtensions(({ installed }) => installed)
 }

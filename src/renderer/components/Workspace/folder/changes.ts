@@ -7,7 +7,7 @@ import { useFolder } from './useFolder'
 const BURST_MS = 300
 const LOOK_AGAIN_MS = 2000
 
-/** `cameOrWent`: those of the paths that were made, removed or renamed, rather than written to. */
+/** `cameOrWent`: those of the paths that were created, removed or renamed, not only written to. */
 type Listener = (paths: Set<string>, cameOrWent: Set<string>) => void
 
 const listeners = new Set<Listener>()
@@ -16,15 +16,15 @@ let cameOrWent = new Set<string>()
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /**
- * Told what has changed in the open folder, whoever did it: relative paths, once for a burst of changes. An empty one is
- * the folder itself, which was gone and is there again.
+ * Calls the listener with the relative paths that have changed in the open folder, once per burst of changes.
+ * An empty path stands for the folder itself, which was missing and exists again.
  */
 export function onFilesChanged(listener: Listener): Unsubscribe {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
 
-/** Watches the open folder, whichever it is, for as long as the component is shown. */
+/** Watches the open folder while the component is mounted. */
 export function useFolderWatch(): void {
   const path = useFolder(({ folder }) => folder?.path)
   useEffect(() => {
@@ -43,7 +43,7 @@ export function useFolderWatch(): void {
       if (isGone) again = setTimeout(() => void watch(true), LOOK_AGAIN_MS)
     }
     void watch()
-    const stopLooking = onFilesChanged(() => void watch()) // it may have gone with all that is in it
+    const stopLooking = onFilesChanged(() => void watch()) // the folder itself may have been removed
     return () => {
       isLeft = true
       clearTimeout(again)

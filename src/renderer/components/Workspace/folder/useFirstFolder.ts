@@ -10,18 +10,19 @@ const SETTING = 'editor.folder'
 
 interface FirstFolder {
   isShown: boolean
-  /** In which text waits to be saved. */
+  /** The folder that has unsaved text from the last session. */
   unsaved: Promise<Workspace | null>
-  /** In which the chat works. */
+  /** The folder that the chat works in. */
   chatFolder?: Workspace | null
 }
 
 /**
- * The editor begins in the folder where text waits to be saved, else in the chat's, else in the one that was open last.
- * It goes along with the chat until the user opens another there. A window of its own has its folder in its address.
+ * Opens a folder when the editor is shown: the one with unsaved text, else the chat's, else the last one. It
+ * follows the chat's folder until the user opens another. A separate editor window takes its folder from its
+ * address.
  */
 export function useFirstFolder({ isShown, unsaved, chatFolder }: FirstFolder): void {
-  /** The last that was opened by itself. */
+  /** The last folder that was opened automatically. */
   const own = useRef<string>(undefined)
   const isFirst = useRef(true)
   const enter = useEffectEvent(async () => {

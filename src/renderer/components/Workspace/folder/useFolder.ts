@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 
-/** The folder that the editor works in. */
+/** The folder that is open in the editor. */
 export const useFolder = create<{ folder: Workspace | null }>()(() => ({ folder: null }))
 
 export const openFolder = (folder: Workspace): void => useFolder.setState({ folder })
@@ -12,5 +12,5 @@ export async function openFolderDialog(): Promise<void> {
   if (folder) openFolder(folder)
 }
 
-/** The path that operations and events name it by, to the letter. */
+/** Returns the open folder's path, exactly as file operations and events use it. */
 export const folderPath = () => useFolder.getState().folder?.path

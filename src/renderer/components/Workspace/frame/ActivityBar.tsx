@@ -2,7 +2,7 @@ import { Icon } from '../../../theme/Icon'
 import { SIDE_VIEWS } from './sideViews'
 import { showSidebarView, toggleSidebar, useSideView } from '../layout/useLayout'
 
-/** Chooses what the side bar shows; the button of the shown view hides it. */
+/** Buttons for the side bar's views. The button of the visible view hides the side bar. */
 export function ActivityBar() {
   const shownId = useSideView()
   return (

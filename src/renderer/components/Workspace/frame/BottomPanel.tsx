@@ -14,7 +14,7 @@ const choices = BOTTOM_PANEL_TABS.map(({ id, label, Count }) => ({
   ),
 }))
 
-/** Terminals, problems and what else stands under the editor. */
+/** The panel under the editor: terminals, problems, output and others. */
 export function BottomPanel() {
   const bottomTab = useLayout(({ bottomTab }) => bottomTab)
   const { View } = BOTTOM_PANEL_TABS.find(({ id }) => id === bottomTab)!

@@ -3,7 +3,7 @@ import type { EditorTab } from '../tabs/useTabs'
 import { INDENTATIONS, indentationOf, LINE_ENDINGS, useModelFormat } from './modelFormat'
 import { StatusMenu } from '../layout/StatusMenu'
 
-/** How the text is indented and written, and the ways to change it; nothing for a tab without one. */
+/** Shows a text's indentation, encoding and line endings, with menus to change them. */
 export function FormatStatus({ id, encoding = 'UTF-8' }: EditorTab) {
   const format = useModelFormat(id)
   if (!format) return null

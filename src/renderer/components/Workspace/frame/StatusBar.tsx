@@ -12,7 +12,7 @@ import { FormatStatus } from './FormatStatus'
 import { useLayout } from '../layout/useLayout'
 import './statusBar.css'
 
-/** One line under everything: where one is, and how the text is written. */
+/** The status bar: the Git branch, problems, the cursor's position and the format of the text. */
 export function StatusBar() {
   const tab = useActiveTab()
   const language = tab?.language ?? ''
@@ -54,7 +54,7 @@ const refreshWorkspace = () => {
   void refreshGit()
 }
 
-/** Empties what stands in front under the editor. */
+/** Clears the visible tab of the bottom panel. */
 function ClearStatus() {
   const shownId = useLayout(({ bottomTab, isBottomShown }) => isBottomShown && bottomTab)
   const tab = BOTTOM_PANEL_TABS.find(({ id }) => id === shownId)

@@ -3,7 +3,7 @@ import { showBesideEditor, useBesideEditor } from '../../Documents/besideEditor'
 import { DocxPreview } from '../../Documents/DocxPreview'
 import { Handle, within } from '../../controls/layout/Handle'
 
-/** The last Word document that was made while the editor was open, until it is closed. */
+/** Shows the last Word document that was created while the editor was open. */
 export function WordPreview() {
   const document = useBesideEditor(({ document }) => document)
   const [width, setWidth] = useState(400)

@@ -15,13 +15,13 @@ interface BottomTab {
   id: BottomTabId
   label: string
   View: ComponentType
-  /** Empties it, if the user can. */
+  /** Clears the view, if it can be cleared. */
   clear?(): void
-  /** The number on its button, such as of changes: a `Count`. */
+  /** The number on the tab's button, such as the count of problems. */
   Count?: ComponentType
 }
 
-/** In the order in which they stand. */
+/** The tabs of the bottom panel, from left to right. */
 export const BOTTOM_PANEL_TABS: BottomTab[] = [
   { id: 'problems', label: '问题', View: ProblemsPanel, Count: ProblemCount },
   { id: 'output', label: '输出', View: OutputPanel, clear: clearOutput },

@@ -15,7 +15,7 @@ export const LINE_ENDINGS = ['LF', 'CRLF'] as const
 
 export const indentationOf = ({ size, isTab }: Indentation): string => `${isTab ? '制表符' : '空格'}: ${size}`
 
-/** How a tab's text is indented and ends its lines, and how to change it. */
+/** Returns the indentation and line endings of a tab's text, and functions that change them. */
 export function useModelFormat(tabId: string) {
   const model = modelOf(tabId)
   const subscribe = (tell: () => void) => {
@@ -35,13 +35,13 @@ export function useModelFormat(tabId: string) {
     lineEnding,
     setIndentation: ({ size, isTab = false }: Indentation) =>
       model.updateOptions({ tabSize: size, indentSize: size, insertSpaces: !isTab }),
-    /** The text's own indents. */
+    /** Rewrites the indentation of the existing text. */
     convertIndentation: (to: 'spaces' | 'tabs') => {
       const action = to === 'spaces' ? 'editor.action.indentationToSpaces' : 'editor.action.indentationToTabs'
       const editor = monaco.editor.getEditors().find((editor) => editor.getModel() === model)
       void editor?.getAction(action)?.run()
     },
-    /** The last step that undoing takes back. */
+    /** Can be undone. */
     setLineEnding: (ending: (typeof LINE_ENDINGS)[number]) => {
       const { LF, CRLF } = monaco.editor.EndOfLineSequence
       model.pushEOL(ending === 'LF' ? LF : CRLF)

@@ -12,11 +12,11 @@ interface SideView {
   icon: IconName
   label: string
   View: ComponentType
-  /** The number on its button, such as of changes: a `Count`. */
+  /** The number on the view's button, such as the count of changes. */
   Count?: ComponentType
 }
 
-/** In the order in which their buttons stand in the activity bar. */
+/** The side bar's views, in the order of their buttons. */
 export const SIDE_VIEWS: SideView[] = [
   { id: 'explorer', icon: 'Files', label: '资源管理器', View: FileExplorer },
   { id: 'search', icon: 'Search', label: '搜索', View: SearchPanel },

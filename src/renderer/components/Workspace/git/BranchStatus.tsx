@@ -4,7 +4,7 @@ import { StatusMenu } from '../layout/StatusMenu'
 import { checkoutBranch } from './actions/branches'
 import { useGit } from './useGit'
 
-/** The branch in the status bar, and the way to the others. */
+/** Shows the Git branch in the status bar, with a menu to switch. */
 export function BranchStatus() {
   const branch = useGit(({ branch }) => branch)
   const others = useGit(({ branches }) => branches).filter((name) => name !== branch)

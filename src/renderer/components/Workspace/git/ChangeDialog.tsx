@@ -6,7 +6,7 @@ import { folderPath } from '../folder/useFolder'
 import { isConflicted } from './files'
 import { openChanged } from './openChanged'
 
-const MOST_LINES = 3000
+const MAX_LINES = 3000
 
 interface Patch {
   title: string
@@ -18,7 +18,7 @@ interface ChangeDialogProps {
   onClose(): void
 }
 
-/** The changed lines of a file. */
+/** Shows a file's changed lines. */
 export function ChangeDialog({ file, onClose }: ChangeDialogProps) {
   const [patches, setPatches] = useState<Patch[]>()
   useEffect(() => void readPatches(file).then(setPatches), [file])
@@ -37,12 +37,12 @@ export function ChangeDialog({ file, onClose }: ChangeDialogProps) {
         <section key={title} className="git-patch">
           <h3>{title}</h3>
           <pre tabIndex={0}>
-            {lines.slice(0, MOST_LINES).map((line, at) => (
+            {lines.slice(0, MAX_LINES).map((line, at) => (
               <span key={at} data-kind={line[0]}>
                 {line || ' '}
               </span>
             ))}
-            {lines.length > MOST_LINES && <span>… 还有 {lines.length - MOST_LINES} 行</span>}
+            {lines.length > MAX_LINES && <span>… 还有 {lines.length - MAX_LINES} 行</span>}
           </pre>
         </section>
       ))}
@@ -68,7 +68,7 @@ async function readPatches(file: GitFile): Promise<Patch[]> {
     }))
 }
 
-/** Without the head, which names the file again; of a file that isn't text there is no more. */
+/** Returns the changed lines of a patch without its header, or the last line if the file is binary. */
 function changedLines(patch: string): string[] {
   const lines = patch.trimEnd().split('\n')
   const first = lines.findIndex((line) => line.startsWith('@@'))

@@ -17,7 +17,7 @@ const actions: Record<FileAction, { icon: IconName; label: string; run(file: Git
   discard: { icon: 'RotateCcw', label: '丢弃更改', run: discard },
 }
 
-/** A row of the list of changes. */
+/** A row in the list of changes. */
 export function ChangedFile({ file, onShow }: { file: GitFile; onShow(file: GitFile): void }) {
   const { path, from, index } = file
   const at = path.lastIndexOf('/') + 1

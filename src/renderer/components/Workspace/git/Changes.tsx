@@ -16,8 +16,8 @@ import { EVERYTHING, stage, unstage } from './actions/staging'
 import { useGit } from './useGit'
 
 const ROW_HEIGHT = 24
-/** More of them scroll by themselves. */
-const MOST_ROWS = 18
+/** A longer list gets its own scroll bar. */
+const MAX_ROWS = 18
 
 export function Changes() {
   const files = useGit(({ files }) => files)
@@ -32,7 +32,7 @@ export function Changes() {
       <VirtualList
         items={rows}
         rowHeight={ROW_HEIGHT}
-        style={{ flex: 'none', height: Math.min(rows.length, MOST_ROWS) * ROW_HEIGHT }}
+        style={{ flex: 'none', height: Math.min(rows.length, MAX_ROWS) * ROW_HEIGHT }}
       >
         {(row) =>
           'id' in row ? (
@@ -49,7 +49,7 @@ export function Changes() {
 
 const begun = { merge: '合并', rebase: '变基', 'cherry-pick': '拣选', revert: '撤销提交' }
 
-/** git waits for the user, also when nothing is left to solve. */
+/** Shown while a merge, rebase or similar operation is unfinished, even if no conflicts are left. */
 function Unfinished({ hasConflicts }: { hasConflicts: boolean }) {
   const unfinished = useGit(({ unfinished }) => unfinished)
   if (!unfinished && !hasConflicts) return null

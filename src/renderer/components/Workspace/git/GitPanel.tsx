@@ -15,14 +15,15 @@ import { Reset } from './Reset'
 import { refreshGit, useGit } from './useGit'
 import './git.css'
 
-/** What git knows of the open folder, and the everyday work with it. */
+/** The side bar's Git view of the open folder. */
 export function GitPanel() {
   const isRepo = useGit(({ isRepo }) => isRepo)
   useEffect(() => void refreshGit(), [])
   if (isRepo === undefined) return <p className="git-note">加载 Git 状态...</p>
   if (!isRepo) return <NoRepository />
   return (
-    // What a terminal did is seen, too, also where git's own files lie above the open folder.
+    // Refresh when the pointer enters, to show what was changed in a terminal. The file watcher misses that
+    // if .git lies above the open folder.
     <div className="git-panel" onPointerEnter={() => void refreshGit()}>
       <Header />
       <CommitBox />
@@ -67,5 +68,5 @@ function Header() {
   )
 }
 
-/** How many files have changed. */
+/** The number of changed files. */
 export const ChangeCount = () => <Count value={useGit(({ files }) => files.length)} />

@@ -21,7 +21,7 @@ const modes = [
   },
 ] as const
 
-/** Takes the branch back to an earlier commit. */
+/** Resets the branch to an earlier commit. */
 export function Reset() {
   const [mode, setMode] = useState<GitResetMode>('mixed')
   const [target, setTarget] = useState('')

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { Icon } from '../../../theme/Icon'
 
-/** As the user has left them, by title. */
+/** Which sections are open, by title. Kept while the panel is hidden. */
 const opened = new Map<string, boolean>()
 
 interface SectionProps {
@@ -9,12 +9,12 @@ interface SectionProps {
   title: string
   count?: number
   isOpenAtFirst?: boolean
-  /** Stands at the end of its head. */
+  /** Shown at the end of the section's title. */
   action?: ReactNode
   children: ReactNode
 }
 
-/** A part of the panel that can be closed. */
+/** A collapsible section of the Git panel. */
 export function Section({ id, title, count, isOpenAtFirst = true, action, children }: SectionProps) {
   return (
     <details
@@ -27,7 +27,7 @@ export function Section({ id, title, count, isOpenAtFirst = true, action, childr
         <Icon name="ChevronRight" size={12} />
         {title}
         {count !== undefined && <data>{count}</data>}
-        {/* What it does is no click on the head. */}
+        {/* A click on the action must not collapse the section. */}
         {action && <span onClick={(event) => event.preventDefault()}>{action}</span>}
       </summary>
       {children}
@@ -35,7 +35,7 @@ export function Section({ id, title, count, isOpenAtFirst = true, action, childr
   )
 }
 
-/** Opens a part and scrolls to it. */
+/** Opens a section and scrolls to it. */
 export function showSection(id: string): void {
   const section = document.getElementById(id) as HTMLDetailsElement
   section.open = true

@@ -6,7 +6,7 @@ export interface ChangeList {
   files: GitFile[]
 }
 
-/** Each file is in one list: what is staged in part, with that. Empty ones are left out. */
+/** Groups the files for display. A partly staged file is listed as staged. Empty groups are left out. */
 export function changeLists(files: GitFile[]): ChangeList[] {
   const listOf = (file: GitFile) => {
     if (isConflicted(file)) return 'conflicts'
@@ -17,16 +17,19 @@ export function changeLists(files: GitFile[]): ChangeList[] {
     .filter(({ files }) => files.length > 0)
 }
 
-/** Both sides have changed it, and git leaves it to the user. */
+/** Returns whether both sides of a merge have changed the file and the user must resolve the conflict. */
 export const isConflicted = ({ index, working_dir }: GitFile): boolean => /U|AA|DD/.test(index + working_dir)
 
-/** The letter of a kind of change; "U" also stands for files that git doesn't know. */
+/** Returns the letter for the kind of change; "U" stands for conflicts and untracked files. */
 export function letterOf(file: GitFile): string {
   if (isConflicted(file) || file.index === '?') return 'U'
   return file.index === ' ' ? file.working_dir : file.index
 }
 
-/** What can be done with a file: "more" stages the rest of one that is staged in part. */
+/**
+ * Returns the actions for a file. "more" stages the rest of a partly staged file; "settle" marks a conflict
+ * as resolved.
+ */
 export function actionsFor(file: GitFile): FileAction[] {
   if (isConflicted(file)) return ['settle']
   if (file.index === '?') return ['stage']
@@ -36,6 +39,6 @@ export function actionsFor(file: GitFile): FileAction[] {
 
 export type FileAction = 'stage' | 'unstage' | 'discard' | 'settle' | 'more'
 
-/** git names a file by the way from the folder, which may lead out of it. */
+/** Returns a file's absolute path. Git's paths are relative to the folder and may start with "..". */
 export const fullPath = (folder: string, path: string): string =>
   path.split('/').reduce((at, name) => (name === '..' ? parentOf(at) : pathIn(at, name)), folder)

@@ -4,38 +4,38 @@ import type { GitFile, GitLogEntry, GitRemote, GitUnfinished } from '../../../..
 import { onFilesChanged } from '../folder/changes'
 import { folderPath, useFolder } from '../folder/useFolder'
 
-const MOST_COMMITS = 10
+const MAX_COMMITS = 10
 
 interface Git {
-  /** Missing until it is known. */
+  /** Undefined until it is known. */
   isRepo?: boolean
-  /** Why git can't look into the folder. */
+  /** Why Git can't read the folder. */
   error?: string
   branch: string
   branches: string[]
-  /** Commits that are not pushed. */
+  /** The number of commits that haven't been pushed. */
   ahead: number
   files: GitFile[]
-  /** What git has begun and the user is to finish. */
+  /** A merge or similar operation that the user has to finish. */
   unfinished?: GitUnfinished
-  /** The newest first. */
+  /** The newest commits, the newest first. */
   log: GitLogEntry[]
   remotes: GitRemote[]
 }
 
 const nothing: Git = { branch: '', branches: [], ahead: 0, files: [], log: [], remotes: [] }
 
-/** How the open folder stands, as git sees it. */
+/** The Git state of the open folder. */
 export const useGit = create<Git>()(() => nothing)
 
 let reading = Promise.resolve()
 let next: Promise<void> | undefined
 
-/** Reads all of it anew. One reading follows the other; all that ask meanwhile share the next. */
+/** Reads the Git state again. Only one read runs at a time; all calls made meanwhile share the next one. */
 export function refreshGit(): Promise<void> {
   next ??= reading.then(() => {
     next = undefined
-    reading = read().catch(() => {}) // what is known stays
+    reading = read().catch(() => {}) // keeps the last known state
     return reading
   })
   return next
@@ -52,11 +52,11 @@ async function read(): Promise<void> {
     git.status(folder),
     git.branch(folder),
     git.ahead(folder),
-    git.log(folder, MOST_COMMITS),
+    git.log(folder, MAX_COMMITS),
     git.remoteList(folder),
   ])
   if (folder !== folderPath()) return
-  // What can't be read stays as it was.
+  // Values that can't be read keep their last state.
   useGit.setState({
     isRepo,
     error,
@@ -68,7 +68,7 @@ async function read(): Promise<void> {
   })
 }
 
-/** Keeps it true for as long as the component is shown, whoever changes the folder. */
+/** Keeps the Git state up to date while the component is mounted. */
 export function useGitWatch(): void {
   const path = useFolder(({ folder }) => folder?.path)
   useEffect(() => {

@@ -9,13 +9,19 @@ import { tabById } from '../tabs/useTabs'
 import { documents, type Document } from '../../LanguageClient/documents'
 import { applyTextEdits, groupWorkspaceEdits, toEditorEdits } from './workspaceEdits'
 
-/** The open texts as they stand when a server is asked for changes: what is typed later moves the places. */
+/**
+ * The open documents with their versions at the time of a request. Positions in the result are wrong if a
+ * text has changed since.
+ */
 export type Versions = Map<Document, number>
 
 export const versionsNow = (): Versions =>
   new Map(Array.from(documents.values(), (document) => [document, document.model.getVersionId()]))
 
-/** Makes the changes that a server has worked out, in open, hidden and closed files, and says what it couldn't. */
+/**
+ * Applies a language server's changes to open and closed files, and tells the user which files could not be
+ * changed.
+ */
 export async function applyWorkspaceEdit(edit: WorkspaceEdit, versions: Versions): Promise<void> {
   const changes = [...groupWorkspaceEdits(edit)].filter(([, edits]) => edits.length > 0)
   const open = new Map(Array.from(versions.keys(), (document) => [document.path, document]))
@@ -25,7 +31,7 @@ export async function applyWorkspaceEdit(edit: WorkspaceEdit, versions: Versions
   const problems: string[] = []
   const note = (path: string, problem: string | undefined) =>
     problem && problems.push(`${fileNameOf(path)}（${problem}）`)
-  // Before anyone can type on.
+  // Change the open files first and synchronously, before the user can type again.
   for (const [path, edits] of changes) if (open.has(path)) note(path, changeOpen(open.get(path)!, edits))
   const closed = changes.filter(([path]) => !open.has(path))
   for (const [path, edits] of closed) note(path, await changeClosed(path, edits))
@@ -39,13 +45,13 @@ const hasChanged = (document: Document | undefined, versions: Versions) =>
 function changeOpen({ id, model }: Document, edits: TextEdit[]): string | undefined {
   const { readOnly } = tabById(id) ?? {}
   if (readOnly) return readOnly
-  model.pushStackElement() // undone as one
+  model.pushStackElement() // makes all edits one undo step
   model.pushEditOperations(null, toEditorEdits(edits), () => null)
   model.pushStackElement()
   return undefined
 }
 
-/** Answers why it couldn't. */
+/** Changes a file on disk. Returns an error message if that fails. */
 async function changeClosed(path: string, edits: TextEdit[]): Promise<string | undefined> {
   if (!isInFolder(path, folderPath()) || /[\\/]\.\.([\\/]|$)/.test(path)) return '不在打开的文件夹内'
   if (modelForPath(path)) return '文件过长'

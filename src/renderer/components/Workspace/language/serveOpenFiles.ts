@@ -18,7 +18,7 @@ import { forgetProblems, lspStopWorkspace } from '../../LanguageClient/servers'
 import { openTargetsInTabs } from './targets'
 import { askForTrust, trustIn } from './trust'
 
-/** Has language servers know the open files of a trusted folder, for as long as the page lives. */
+/** Connects the open files of a trusted folder to language servers, as long as the page is open. */
 export function serveOpenFiles(): void {
   hostApi.lsp.onMessage(showInOutput)
   useTabs.subscribe(followTabs)
@@ -36,7 +36,7 @@ function showInOutput({ message: { method, params } }: LspMessageEvent): void {
     appendOutput((params as LogMessageParams).message)
 }
 
-/** Starts what could not be started, such as a server that was installed meanwhile. */
+/** Tries again to start language servers that failed, for example after the user has installed one. */
 export function tryAgain(): void {
   forgetProblems()
   for (const document of documents.values()) if (!document.sessionId) connect(document)

@@ -2,7 +2,7 @@ import { monaco } from '../../CodeEditor/monaco'
 import { modelForPath, pathOfModel } from '../tabs/models'
 import { openPathInTab } from '../tabs/openFile'
 
-/** Of the text in its tab, if it has one. */
+/** Returns the URI of the file's open model, or else a file URI. */
 export const uriOfPath = (path: string): monaco.Uri => modelForPath(path)?.uri ?? monaco.Uri.file(path)
 
 function pathOfUri(uri: monaco.Uri): string | undefined {
@@ -10,7 +10,7 @@ function pathOfUri(uri: monaco.Uri): string | undefined {
   return (model && pathOfModel(model)) ?? (uri.scheme === 'file' ? uri.fsPath : undefined)
 }
 
-/** Has places in other files shown in a tab; the editor itself knows only its own text. */
+/** Opens definitions in other files in a tab. Monaco itself can only show places in its current text. */
 export function openTargetsInTabs(): void {
   monaco.editor.registerEditorOpener({
     openCodeEditor(source, uri, at) {

@@ -6,24 +6,27 @@ import { changeSetting, getSetting, hydrateSettings, subscribeSettings } from '.
 import { askToChoose } from '../../controls/overlays/ask'
 import { useFolder } from '../folder/useFolder'
 
-/** Whether programs that a folder brings along may run; undefined while the user hasn't said. */
+/** Returns whether programs from the folder may run; undefined if the user hasn't decided. */
 export function trustIn(folder: string): boolean | undefined {
   const nearest = nearestDecision(folder, trustDecisions(getSetting(TRUSTED_FOLDERS)))
   if (nearest?.isTrusted) return true
   return nearest?.folder === folder ? false : undefined
 }
 
-/** Trust holds for the folders within it, too; of those in others the user is asked again. */
+/** Stores the user's decision. Trust also applies to subfolders; distrust only to the folder itself. */
 export const setTrust = (folder: string, isTrusted: boolean): Promise<void> =>
   changeSetting(TRUSTED_FOLDERS, (stored) => JSON.stringify({ ...parseRecord(stored), [folder]: isTrusted }))
 
-/** In the open folder. */
+/** Returns whether the open folder is trusted. */
 export function useTrust(): boolean | undefined {
   const path = useFolder(({ folder }) => folder?.path)
   return useSyncExternalStore(subscribeSettings, () => (path === undefined ? undefined : trustIn(path)))
 }
 
-/** Once for a folder; whoever closes the question unanswered is asked when it is opened again. */
+/**
+ * Asks whether to trust a folder, unless the user has decided before. If the dialog is closed without an
+ * answer, it appears again the next time.
+ */
 export async function askForTrust(folder: string): Promise<void> {
   await hydrateSettings()
   if (trustIn(folder) !== undefined) return

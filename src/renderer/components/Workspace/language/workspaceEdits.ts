@@ -5,7 +5,10 @@ import { toEditorRange } from '../../LanguageClient/positions'
 export const toEditorEdits = (edits: readonly TextEdit[] | null | undefined) =>
   (edits ?? []).map(({ range, newText }) => ({ range: toEditorRange(range), text: newText }))
 
-/** The edits of each file, by its path. What a server says in both of its forms counts once. */
+/**
+ * Returns the edits of each file, by path. Edits that the server sends in both of its formats are included
+ * once.
+ */
 export function groupWorkspaceEdits({
   changes = {},
   documentChanges = [],
@@ -18,7 +21,7 @@ export function groupWorkspaceEdits({
   for (const [uri, edits] of Object.entries(changes)) add(uri, edits)
   const known = new Set([...byPath].flatMap(([path, edits]) => edits.map((edit) => keyOf(path, edit))))
   for (const change of documentChanges) {
-    if (!('textDocument' in change)) continue // a file made, renamed or deleted
+    if (!('textDocument' in change)) continue // a file is created, renamed or deleted
     const { uri } = change.textDocument
     const edits = change.edits.filter((edit): edit is TextEdit => 'newText' in edit)
     add(
@@ -32,7 +35,9 @@ export function groupWorkspaceEdits({
 const keyOf = (path: string, { range: { start, end }, newText }: TextEdit) =>
   JSON.stringify([path, start.line, start.character, end.line, end.character, newText])
 
-/** All edits count places in the text as it was. Of several at one place, the first comes first. */
+/**
+ * Applies edits whose positions all refer to the original text. Edits at the same position keep their order.
+ */
 export function applyTextEdits(text: string, edits: readonly TextEdit[]): string {
   const lineStarts = [0, ...Array.from(text.matchAll(/\n/g), ({ index }) => index + 1)]
   const offsetOf = ({ line, character }: TextEdit['range']['start']) =>

@@ -6,11 +6,11 @@ import './sideHeader.css'
 interface SideHeaderProps {
   title: string
   icon?: IconName
-  /** Stands at its end: states, and what can be done with all of the view. */
+  /** Shown at the end of the line: states and buttons for the whole view. */
   children?: ReactNode
 }
 
-/** The first line of a view in the side bar. */
+/** The title bar of a view in the side bar. */
 export const SideHeader = ({ title, icon, children }: SideHeaderProps) => (
   <header className="side-header">
     {icon && <Icon name={icon} size={15} />}

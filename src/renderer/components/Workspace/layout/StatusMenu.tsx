@@ -7,7 +7,7 @@ interface StatusMenuProps {
   children: ReactNode
 }
 
-/** An item of the status bar that opens a list. */
+/** A status bar item that opens a menu. */
 export function StatusMenu({ label, title, children }: StatusMenuProps) {
   return (
     <MenuButton kind="quiet" className="status-item" menuClass="status-menu" title={title} menu={children}>

@@ -5,15 +5,15 @@ export interface PaletteCommand {
   id: string
   label: string
   category: string
-  /** Of the menu's entry that does the same, written as there. */
+  /** The shortcut of the menu item that runs the same command, in the menu's notation. */
   keys?: string
   run(): unknown
 }
 
-/** A list of one's own that the palette offers, while it is open. */
+/** Commands that replace the palette's usual ones while the user picks one of them. */
 export const usePickList = create<{ commands: PaletteCommand[] | null }>()(() => ({ commands: null }))
 
-/** Lets the user choose one, which is then run. */
+/** Opens the palette with these commands; the chosen one is run. */
 export function pickFrom(commands: PaletteCommand[]): void {
   useLayout.setState({ palette: null })
   usePickList.setState({ commands })

@@ -4,16 +4,16 @@ export type SideViewId = 'explorer' | 'search' | 'scm' | 'run' | 'extensions'
 export type BottomTabId = 'problems' | 'output' | 'debug-console' | 'terminal' | 'ports' | 'webview'
 
 interface Layout {
-  /** The view in the side bar, also while that is hidden. */
+  /** The side bar's view, kept while the side bar is hidden. */
   activeActivity: SideViewId
   hideExplorer: boolean
   isBottomShown: boolean
   bottomTab: BottomTabId
-  /** Which list the palette offers, while it is open. */
+  /** The list that the open palette shows; null while it is closed. */
   palette: 'commands' | 'files' | null
 }
 
-/** What of the workspace is in sight. Every start of the page begins with these. */
+/** Which parts of the editor page are visible. Not stored between sessions. */
 export const useLayout = create<Layout>()(() => ({
   activeActivity: 'explorer',
   hideExplorer: false,
@@ -22,7 +22,7 @@ export const useLayout = create<Layout>()(() => ({
   palette: null,
 }))
 
-/** What the side bar shows; null while it is hidden. */
+/** Returns the side bar's view; null while the side bar is hidden. */
 export const useSideView = (): SideViewId | null =>
   useLayout(({ activeActivity, hideExplorer }) => (hideExplorer ? null : activeActivity))
 

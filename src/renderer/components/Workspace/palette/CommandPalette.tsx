@@ -12,7 +12,7 @@ import { closePalette, usePickList, type PaletteCommand } from '../layout/pickFr
 import { useFoundFiles } from './useFoundFiles'
 import './palette.css'
 
-/** A field over the page that finds a file or a command by some of its letters. */
+/** A dialog that finds files and commands by some of their letters. */
 export function CommandPalette() {
   const mode = useLayout(({ palette }) => palette)
   const own = usePickList(({ commands }) => commands)
@@ -22,7 +22,7 @@ export function CommandPalette() {
 
 interface PaletteProps {
   commands: PaletteCommand[]
-  /** Until the user types ">". */
+  /** Lists files until the user types ">". */
   findsFiles?: boolean
 }
 
@@ -37,7 +37,7 @@ function Palette({ commands, findsFiles = false }: PaletteProps) {
   const found = useFoundFiles(name, isForFiles)
   const entries = isForFiles ? fileEntries(found.files ?? [], Number(line)) : commandEntries(commands, query)
 
-  // Closed before it goes, it gives the focus back.
+  // Closing the dialog before it is removed returns the focus to the element that had it.
   useLayoutEffect(() => {
     const element = dialog.current!
     element.showModal()
@@ -50,7 +50,7 @@ function Palette({ commands, findsFiles = false }: PaletteProps) {
   }
   const choose = (entry: PaletteEntry | undefined) => {
     if (!entry) return
-    flushSync(closePalette) // gone, with the focus given back, before the entry opens something of its own
+    flushSync(closePalette) // returns the focus before the command opens something else
     void entry.run()
   }
   const complete = (entry: PaletteEntry | undefined) => {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { commandEntries } from './entries'
 
-// They bring the code editor along.
+// These modules would import the whole code editor.
 vi.mock('../tabs/openFile', () => ({}))
 vi.mock('../editor/editorActions', () => ({}))
 vi.stubGlobal('hostApi', { platform: 'linux' })

@@ -6,19 +6,19 @@ import { activeEditor } from '../editor/editorActions'
 import { openPathInTab } from '../tabs/openFile'
 import type { PaletteCommand } from '../layout/pickFrom'
 
-const MOST_SHOWN = 80
-/** Puts what only its category fits below the rest. */
+const MAX_SHOWN = 80
+/** The score of commands of which only the category matches. They are listed last. */
 const CATEGORY_ONLY = -60
 
-/** A row of the palette. */
+/** A row of the command palette. */
 export interface PaletteEntry {
   key: string
   label: string
-  /** The letters of the label that were asked for. */
+  /** The matched letters of the label. */
   marks: TextRange[]
   category?: string
   shortcut?: string
-  /** Where a file lies. */
+  /** The folder of a file. */
   place?: string
   run(): unknown
 }
@@ -32,10 +32,10 @@ export function commandEntries(commands: PaletteCommand[], query: string): Palet
     return { entry: { key: id, label, category, shortcut, run, marks: rangesOf(positions) }, score }
   })
   if (query) scored.sort((a, b) => b.score - a.score)
-  return scored.slice(0, MOST_SHOWN).map(({ entry }) => entry)
+  return scored.slice(0, MAX_SHOWN).map(({ entry }) => entry)
 }
 
-/** At a line, if the user has typed one. */
+/** Returns entries that open the files, at `line` if the user has typed one. */
 export function fileEntries(files: FoundFiles['files'], line?: number): PaletteEntry[] {
   return files.map(({ name, path, place, positions }) => ({
     key: path,
@@ -46,14 +46,14 @@ export function fileEntries(files: FoundFiles['files'], line?: number): PaletteE
   }))
 }
 
-/** Wherever the user was before, he goes on in the file. */
+/** Opens a file and focuses the editor. */
 async function openForTyping(path: string, line?: number): Promise<void> {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   await openPathInTab(path, undefined, line ? { line, column: 1 } : undefined)
   activeEditor()?.focus()
 }
 
-/** Letters side by side are one range. */
+/** Groups adjacent positions into ranges. */
 function rangesOf(positions: number[] = []): TextRange[] {
   const starts = positions.filter((place, index) => place !== positions[index - 1]! + 1)
   const ends = positions.filter((place, index) => place !== positions[index + 1]! - 1)

@@ -3,7 +3,7 @@ import type { PaletteCommand } from '../layout/pickFrom'
 
 let menus: DrawnMenu[] = []
 
-/** The window's menus as they are now. */
+/** Keeps the window's current menus. */
 export function followMenus(): void {
   const take = (drawn: DrawnMenu[]) => void (menus = drawn)
   hostApi.desktop.onMenu(take)
@@ -12,7 +12,7 @@ export function followMenus(): void {
 
 type MenuCommand = PaletteCommand & { command?: string }
 
-/** All that the menus do now, but for what edits the text field that has the focus. */
+/** Returns all enabled menu items as commands, except those that edit the focused text field. */
 export const menuCommands = (drawn = menus): MenuCommand[] =>
   drawn.flatMap(({ label, items }) => items.flatMap((item) => commandsOf(item, label)))
 

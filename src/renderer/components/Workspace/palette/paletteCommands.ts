@@ -13,7 +13,7 @@ import { followMenus, menuCommands } from './menuCommands'
 
 const SEARCH_KEYS = 'CmdOrCtrl+Shift+F'
 
-/** In the order in which they stand before anything is typed. */
+/** In the order in which they are listed before the user types anything. */
 const PALETTE_COMMANDS: PaletteCommand[] = [
   {
     id: 'file.open',
@@ -121,7 +121,7 @@ const PALETTE_COMMANDS: PaletteCommand[] = [
   },
 ]
 
-/** With all that the menus hold, and what the editor can do with the text that is open. */
+/** Returns the palette's own commands, the menu's items and the editor's actions for the open text. */
 export function paletteCommands(): PaletteCommand[] {
   const editor = activeEditor()
   const actions = editor?.getModel() ? editor.getSupportedActions() : []
@@ -142,7 +142,7 @@ export function paletteCommands(): PaletteCommand[] {
   ]
 }
 
-/** They show the palette itself. */
+/** Commands that open the palette itself. */
 const PALETTE_LISTS: ReadonlySet<string> = new Set(['view:command-palette', 'view:quick-open'])
 
 followMenus()

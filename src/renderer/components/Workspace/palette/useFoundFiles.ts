@@ -7,7 +7,7 @@ const ASKED_AGAIN_MS = 200
 
 type Files = FoundFiles['files']
 
-/** The open folder's files for what is typed. They stay until those for the next letter are there. */
+/** Finds files in the open folder by name. The last results stay until the next ones arrive. */
 export function useFoundFiles(query: string, isWanted: boolean) {
   const folder = useFolder(({ folder }) => folder?.path)
   const [files, setFiles] = useState<Files>()
@@ -27,9 +27,9 @@ export function useFoundFiles(query: string, isWanted: boolean) {
     return () => void (isNewest = false)
   }, [folder, query, isWanted])
   return {
-    /** None yet while undefined. */
+    /** Undefined until the first results have arrived. */
     files,
-    /** The files for all that is typed, also when they are still to come. */
+    /** Resolves with the results for the current query. */
     newest: async () => (await answer.current) ?? [],
   }
 }

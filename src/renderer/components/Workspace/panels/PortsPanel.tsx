@@ -52,7 +52,7 @@ function PortRow({ port, name }: PortEntry) {
 
 const LOOK_EVERY_MS = 3000
 
-/** Whether a web server answers there; undefined until that is known. */
+/** Returns whether a web server responds at the address; undefined until that is known. */
 function useIsAnswering(address: string): boolean | undefined {
   const [isAnswering, setAnswering] = useState<boolean>()
   useEffect(() => {

@@ -7,7 +7,7 @@ interface WebviewPanelProps {
   onClose(tabId: string): void
 }
 
-/** The page that is being written, as a browser shows it. It reaches neither this page nor the program. */
+/** A live preview of the web page in the editor. It can access neither this page nor the program. */
 export const WebviewPanel = ({ preview, onClose }: WebviewPanelProps) => (
   <section className="webview-panel" aria-label={preview.title}>
     <header>
@@ -18,11 +18,14 @@ export const WebviewPanel = ({ preview, onClose }: WebviewPanelProps) => (
   </section>
 )
 
-/** An empty page on a host of its own takes the document: it may do there what it may do in the web. */
+/**
+ * Loads an empty page from a separate origin and sends it the document, so that its scripts run as on the
+ * web.
+ */
 function PreviewFrame({ title, html, address, version }: WebPreview) {
   const frame = useRef<HTMLIFrameElement>(null)
   const written = useRef<HTMLIFrameElement>(null)
-  /** How far it is scrolled, by its own account. The next version of the document goes on there. */
+  /** The scroll position that the preview reports. It is restored when the document changes. */
   const scrollTop = useRef(0)
   useEffect(() => {
     const keepScrollTop = ({ source, data }: MessageEvent<unknown>) => {
@@ -32,7 +35,7 @@ function PreviewFrame({ title, html, address, version }: WebPreview) {
     return () => removeEventListener('message', keepScrollTop)
   }, [])
   const write = (loaded: HTMLIFrameElement) => {
-    if (written.current === loaded) return // the written document has loaded
+    if (written.current === loaded) return // the event was sent by the written document
     written.current = loaded
     loaded.contentWindow?.postMessage({ html, scrollTop: scrollTop.current }, new URL(address).origin)
   }

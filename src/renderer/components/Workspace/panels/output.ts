@@ -1,13 +1,13 @@
 import { create } from 'zustand'
 
-const MOST_LINES = 5000
+const MAX_LINES = 5000
 
 export const useOutput = create<{ lines: string[] }>()(() => ({ lines: [] }))
 
-/** What the editor's helpers have to say of their work, for whoever wants to know. */
+/** Adds the output of language servers and similar helpers to the output panel. */
 export function appendOutput(text: string): void {
   useOutput.setState(({ lines }) => ({
-    lines: [...lines, ...text.trimEnd().split(/\r?\n/)].slice(-MOST_LINES),
+    lines: [...lines, ...text.trimEnd().split(/\r?\n/)].slice(-MAX_LINES),
   }))
 }
 

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, type UIEvent } from 'react'
 
-/** For an element whose content grows with each change of `last`. Who has scrolled up reads on there. */
+/** Keeps an element scrolled to its end whenever `last` changes, unless the user has scrolled up. */
 export function useEndInSight<Place extends HTMLElement>(last: unknown) {
   const ref = useRef<Place>(null)
   const isAtEnd = useRef(true)
@@ -9,7 +9,7 @@ export function useEndInSight<Place extends HTMLElement>(last: unknown) {
     if (last && isAtEnd.current) ref.current?.scrollTo(0, ref.current.scrollHeight)
   }, [last])
   const onScroll = ({ currentTarget: { scrollTop, scrollHeight, clientHeight } }: UIEvent) => {
-    const isUp = scrollTop < top.current // else the element has lost some of its height
+    const isUp = scrollTop < top.current // otherwise the element has become smaller
     top.current = scrollTop
     if (scrollTop + clientHeight > scrollHeight - 8) isAtEnd.current = true
     else if (isUp) isAtEnd.current = false

@@ -7,23 +7,26 @@ import { showBottomTab } from '../layout/useLayout'
 import { modelOf, textOf } from '../tabs/models'
 import { activeTab } from '../tabs/useTabs'
 
-/** So long nothing must be typed before the preview follows. */
+/** The preview is updated after a pause of this length in typing. */
 const PAUSE_MS = 500
 
 export interface WebPreview {
   tabId: string
   title: string
-  /** The whole document, as it is being written. */
+  /** The whole document, including unsaved changes. */
   html: string
-  /** Of an empty page that takes the document: what it names relative to itself is found from there. */
+  /**
+   * The address of the empty page that receives the document. Relative links in the document start from
+   * there.
+   */
   address: string
-  /** Counts what has changed beside it, such as its style sheet. */
+  /** Incremented when a file that the page may use has changed, such as a style sheet. */
   version: number
 }
 
 interface WebPreviews {
   previews: WebPreview[]
-  /** The tab whose preview is shown; null while there is none. */
+  /** The tab whose preview is shown; null if there is none. */
   selectedId: string | null
 }
 
@@ -39,7 +42,7 @@ export function closePreview(id: string): void {
   if (left.length === 0) showBottomTab('terminal')
 }
 
-/** Shows the web page that is being written, and follows the typing. */
+/** Shows a live preview of the web page in the active tab. */
 export async function previewPage(): Promise<void> {
   const tab = activeTab()
   const model = tab && modelOf(tab.id)
@@ -48,7 +51,7 @@ export async function previewPage(): Promise<void> {
   const isShown = () => useWebPreviews.getState().previews.some(({ tabId }) => tabId === id)
   showBottomTab('webview')
   if (isShown()) return useWebPreviews.setState({ selectedId: id })
-  // A text without a file finds what lies in the open folder.
+  // An untitled page is treated as if it were in the open folder.
   const folder = folderPath()
   const address = await hostApi.desktop.previewAddressOf(path ?? pathIn(folder ?? '', name), folder)
   useWebPreviews.setState(({ previews }) => ({
@@ -75,7 +78,7 @@ export async function previewPage(): Promise<void> {
   })
 }
 
-/** Whether a web page may show this file. */
+/** Returns whether a web page may use this file. */
 const isPartOf = (page: string, path: string) =>
   isWithin(parentOf(page), path) &&
   /\.(css|m?js|json|svg|png|jpe?g|gif|webp|avif|woff2?|ttf|mp[34]|webm)$/i.test(path)

@@ -9,7 +9,7 @@ import { SearchResults } from './SearchResults'
 import { changeSearch, runWorkspaceSearch, useSearch, type SearchSettings } from './useSearch'
 import './search.css'
 
-/** Finds and replaces text in the files of the open folder. */
+/** The side bar's view that finds and replaces text in the open folder's files. */
 export function SearchPanel() {
   const count = useSearch(({ found }) => found?.hits.length)
   return (

@@ -115,7 +115,7 @@ function File({ row: { path, name, place, count } }: { row: FileRow }) {
           label="替换此文件中的所有匹配项"
           disabled={isReplacing}
           onClick={(event) => {
-            event.stopPropagation() // the row would fold
+            event.stopPropagation() // prevents the row from folding
             void replaceInOneFile(path)
           }}
         />

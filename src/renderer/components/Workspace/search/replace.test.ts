@@ -3,7 +3,7 @@ import { useFolder } from '../folder/useFolder'
 import { replaceInAllFiles, replaceInOneFile } from './replace'
 import { useSearch } from './useSearch'
 
-// They bring the code editor along.
+// These modules would import the whole code editor.
 vi.mock('../tabs/autoSave', () => ({ isAutoSaveOn: () => false }))
 vi.mock('../folder/hiddenFiles', () => ({ areHiddenShown: () => false }))
 const ask = vi.hoisted(() => vi.fn(async () => null))

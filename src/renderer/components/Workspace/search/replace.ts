@@ -17,7 +17,7 @@ export async function replaceInOneFile(path: string): Promise<void> {
   })
 }
 
-/** In all files that have hits, once the user has seen how many. */
+/** Replaces all matches in all files, after the user has confirmed the number. */
 export async function replaceInAllFiles(): Promise<void> {
   const { found, isReplacing } = useSearch.getState()
   if (!found?.hits.length || isReplacing || !(await isWanted(found))) return
@@ -49,7 +49,7 @@ function isWanted({ hits, options, incomplete }: Found): Promise<true | null> {
 
 const shortened = (text: string) => (text.length > 60 ? `${text.slice(0, 60)}…` : text)
 
-/** Takes the latest replacement back. */
+/** Undoes the latest replacement. */
 export async function undoReplace(): Promise<void> {
   useSearch.setState({ canUndo: false })
   const { restoredCount, errorCount } = await hostApi.workspace.undoReplace()
@@ -58,7 +58,10 @@ export async function undoReplace(): Promise<void> {
   await runWorkspaceSearch()
 }
 
-/** What was typed into an open file is saved first: else there would be two texts, each with a change of its own. */
+/**
+ * Saves a file's unsaved changes before replacing in it, because otherwise the tab and the file would have
+ * conflicting changes. Returns whether the file can be changed.
+ */
 async function isSafe(path: string): Promise<boolean> {
   const tab = tabAt(path)
   return !tab?.isModified || saveTab(tab.id, { silent: true })
@@ -66,7 +69,7 @@ async function isSafe(path: string): Promise<boolean> {
 
 type Replace = (options: ReplaceOptions, folder: string, paths: string[]) => Promise<string>
 
-/** One at a time. What is left to find is shown then. */
+/** Runs one replacement at a time, and searches again afterwards. */
 async function replaceWith(replace: Replace): Promise<void> {
   const { found, replaceText, isReplacing } = useSearch.getState()
   const folder = folderPath()

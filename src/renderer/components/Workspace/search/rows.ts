@@ -6,7 +6,7 @@ export interface FileRow {
   kind: 'file'
   path: string
   name: string
-  /** Where it lies in the open folder. */
+  /** The file's folder, relative to the open folder. */
   place: string
   count: number
 }
@@ -18,7 +18,7 @@ interface HitRow {
 
 export type Row = FileRow | HitRow
 
-/** Each file with its hits below it, unless they are folded away. */
+/** Returns the rows of the result list: each file, followed by its matches unless it is collapsed. */
 export function rowsOf(hits: SearchHit[], folder: string, collapsed: ReadonlySet<string>): Row[] {
   const files = new Map<string, SearchHit[]>()
   for (const hit of hits) files.set(hit.path, [...(files.get(hit.path) ?? []), hit])
@@ -29,12 +29,12 @@ export function rowsOf(hits: SearchHit[], folder: string, collapsed: ReadonlySet
   })
 }
 
-/** So many letters are left before the first mark: the side bar is narrow. */
-const MOST_BEFORE = 10
+/** The number of characters to keep before the first match, since the side bar is narrow. */
+const MAX_BEFORE = 10
 
-/** The end of a line's beginning, so that what was found is in sight. */
+/** Shortens the start of a line so that the first match is visible. */
 export function shownPart({ content, marks }: SearchHit): { text: string; ranges: TextRange[] } {
-  const cut = (marks[0]?.[0] ?? 0) - MOST_BEFORE
+  const cut = (marks[0]?.[0] ?? 0) - MAX_BEFORE
   if (cut <= 1) return { text: content, ranges: marks }
   return {
     text: `…${content.slice(cut)}`,

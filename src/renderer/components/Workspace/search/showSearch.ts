@@ -2,7 +2,7 @@ import { activeEditor } from '../editor/editorActions'
 import { showSidebarView } from '../layout/useLayout'
 import { changeSearch, useSearch } from './useSearch'
 
-/** Brings the search to the front, ready for typing; for what is selected, if one comes from the editor. */
+/** Shows the search view and focuses its field. Searches for the text that is selected in the editor. */
 export function showSearch({ replace = false } = {}): void {
   const query = selectedText()
   showSidebarView('search')

@@ -3,7 +3,7 @@ import type { SearchOptions, SearchResult } from '../../../../shared/hostApi/wor
 import { useFolder } from '../folder/useFolder'
 import { changeSearch, runWorkspaceSearch, useSearch } from './useSearch'
 
-// They bring the code editor along.
+// These modules would import the whole code editor.
 vi.mock('../tabs/autoSave', () => ({ isAutoSaveOn: () => false }))
 vi.mock('../folder/hiddenFiles', () => ({ areHiddenShown: () => false }))
 vi.mock('../tabs/saveTab', () => ({}))

@@ -9,11 +9,11 @@ import { isAutoSaveOn } from '../tabs/autoSave'
 import { saveSilently } from '../tabs/saveTab'
 
 const PAUSE_MS = 200
-/** Of more changed files the whole folder is searched again. */
-const MOST_REFRESHED = 500
+/** If more files have changed, the whole folder is searched again. */
+const MAX_REFRESHED = 500
 
 export interface Found extends SearchResult {
-  /** What was searched for: a replacement is for just these hits. */
+  /** The options of this search. A replacement uses the same ones. */
   options: SearchOptions
 }
 
@@ -22,7 +22,7 @@ export interface SearchSettings {
   matchCase: boolean
   matchWholeWord: boolean
   useRegex: boolean
-  /** File patterns with commas between them. */
+  /** File patterns, separated by commas. */
   includePatterns: string
   excludePatterns: string
 }
@@ -30,19 +30,19 @@ export interface SearchSettings {
 interface Search extends SearchSettings {
   replaceText: string
   isReplaceShown: boolean
-  /** Undefined while there is nothing to search for. */
+  /** Undefined while the query is empty. */
   found?: Found
   isSearching: boolean
   isReplacing: boolean
-  /** There is a replacement to take back. */
+  /** Whether there is a replacement to undo. */
   canUndo: boolean
-  /** Paths of the files whose hits are folded away. */
+  /** Paths of the files whose matches are hidden. */
   collapsed: ReadonlySet<string>
-  /** Grows whenever the field for the query is to get the focus. */
+  /** Incremented to focus the query field. */
   calls: number
 }
 
-/** The search in the folder. It stays while the side bar shows something else. */
+/** The search in the open folder. It is kept while the side bar shows another view. */
 export const useSearch = create<Search>()(() => ({
   query: '',
   matchCase: false,
@@ -62,14 +62,14 @@ export const useSearch = create<Search>()(() => ({
 let newest = 0
 let pause: ReturnType<typeof setTimeout> | undefined
 
-/** Searches once the user pauses. */
+/** Changes the search settings, and searches after a pause in typing. */
 export function changeSearch(change: Partial<SearchSettings>): void {
   useSearch.setState(change)
   clearTimeout(pause)
   pause = setTimeout(() => void runWorkspaceSearch(), PAUSE_MS)
 }
 
-/** Late answers to an older search count for nothing. */
+/** Searches the open folder. Results of earlier searches that arrive late are ignored. */
 export async function runWorkspaceSearch(): Promise<void> {
   clearTimeout(pause)
   const mine = ++newest
@@ -79,7 +79,7 @@ export async function runWorkspaceSearch(): Promise<void> {
   if (!folder || !options.query)
     return useSearch.setState({ found: search.query ? { hits: [], options } : undefined, isSearching: false })
   useSearch.setState({ isSearching: true })
-  if (isAutoSaveOn()) await saveSilently() // what was just typed is to be found, too
+  if (isAutoSaveOn()) await saveSilently() // includes unsaved changes in the search
   const result = await hostApi.workspace
     .searchFiles(folder, options)
     .catch((error): SearchResult => ({ hits: [], incomplete: messageOf(error) }))
@@ -93,7 +93,7 @@ useFolder.subscribe(({ folder }, before) => {
   void runWorkspaceSearch()
 })
 
-/** What changes on the disk is searched again, so that the hits stay where they are said to be. */
+/** Search changed files again, so that the matches' positions stay right. */
 onFilesChanged((changed, cameOrWent) => void searchAgain(changed, cameOrWent))
 
 async function searchAgain(changed: Set<string>, cameOrWent: Set<string>): Promise<void> {
@@ -102,7 +102,7 @@ async function searchAgain(changed: Set<string>, cameOrWent: Set<string>): Promi
   if (!found || !folder || isSearching) return
   const folders = [...cameOrWent].map((name) => pathIn(pathIn(folder, name), ''))
   const hasFolderGone = found.hits.some(({ path }) => folders.some((gone) => path.startsWith(gone)))
-  if (hasFolderGone || changed.size > MOST_REFRESHED) return runWorkspaceSearch()
+  if (hasFolderGone || changed.size > MAX_REFRESHED) return runWorkspaceSearch()
   const mine = newest
   const { hits } = await hostApi.workspace.searchFiles(folder, { ...found.options, files: [...changed] })
   if (mine !== newest) return

@@ -2,7 +2,7 @@ import { Button } from '../../controls/buttons/Button'
 import { keepChanges, rereadTab } from './rereadTab'
 import { useActiveTab } from './useTabs'
 
-/** Asks which text is to stay when a file was changed elsewhere while it was changed here. */
+/** Asks which version to keep when a file has been changed both on disk and in its tab. */
 export function OutdatedNotice() {
   const tab = useActiveTab()
   if (!tab?.isOutdated) return null

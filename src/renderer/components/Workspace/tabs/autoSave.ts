@@ -15,10 +15,15 @@ export function toggleAutoSave(): void {
   showToast(isOn ? '✅ 已开启自动保存（失焦时保存）' : '已关闭自动保存')
 }
 
-/** What stands over the editor or acts on its tabs. Whoever closes a tab there decides about its text first. */
+/**
+ * Elements that belong to the editor or act on its tabs. Focusing them doesn't save, because the user may be
+ * about to close a tab without saving.
+ */
 const NOT_ELSEWHERE = '.monaco-editor, .editor-tab, dialog, [role="menu"]'
 
-/** Saves what has a file whenever the user turns to something else: another tab, the chat, another window. */
+/**
+ * Saves modified files whenever the user moves to another tab, another part of the page or another window.
+ */
 export function saveWhenLeft(): void {
   const save = () => void (isAutoSaveOn() && saveSilently())
   for (const event of ['blur', 'beforeunload']) window.addEventListener(event, save)

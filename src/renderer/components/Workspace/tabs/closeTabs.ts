@@ -17,7 +17,7 @@ export async function closeTabsToRight(id: string): Promise<void> {
   if (areClosed && isActiveLeaving) useTabs.setState({ activeTabId: id })
 }
 
-/** What has a file is saved before. */
+/** Closes all tabs, after saving those that have a file. */
 export async function closeAllTabs(): Promise<void> {
   await saveSilently()
   await closeTabs(openIds())
@@ -25,24 +25,27 @@ export async function closeAllTabs(): Promise<void> {
 
 const openIds = () => useTabs.getState().tabs.map(({ id }) => id)
 
-/** The files of closed tabs, the latest at last. */
+/** The paths of closed tabs, the latest last. */
 let closedPaths: string[] = []
-const MOST_REMEMBERED = 50
+const MAX_REMEMBERED = 50
 
 function close(ids: string[]): void {
   closedPaths.push(...ids.flatMap((id) => tabById(id)?.path ?? []))
-  closedPaths = closedPaths.slice(-MOST_REMEMBERED)
+  closedPaths = closedPaths.slice(-MAX_REMEMBERED)
   removeTabs(ids)
 }
 
-/** The latest that isn't open again already. */
+/** Opens the last closed file that isn't open. */
 export async function reopenClosedFile(): Promise<void> {
   let path = closedPaths.pop()
   while (path && tabAt(path)) path = closedPaths.pop()
   if (path) await openPathInTab(path)
 }
 
-/** Asks once when text would be lost. A tab that is to be saved stays when that fails. */
+/**
+ * Closes tabs, and asks first if unsaved text would be lost. If saving fails, the tab stays open. Returns
+ * whether all were closed.
+ */
 async function closeTabs(ids: string[]): Promise<boolean> {
   const modified = ids.map(tabById).filter((tab) => tab?.isModified) as EditorTab[]
   const choice =
@@ -59,7 +62,8 @@ async function closeTabs(ids: string[]): Promise<boolean> {
   }
   close(ids.filter((id) => !modified.some((tab) => tab.id === id)))
   for (const { id } of modified) {
-    const isSafe = (await saveTab(id)) && !tabById(id)?.isModified // by what was typed meanwhile
+    // The user may have typed while the tab was being saved.
+    const isSafe = (await saveTab(id)) && !tabById(id)?.isModified
     if (!isSafe) return false
     close([id])
   }

@@ -4,7 +4,7 @@ import { openPathInTab } from './openFile'
 
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
 
-/** For a region on which files from outside can be dropped: each opens in a tab of its own. */
+/** Event handlers for an element on which files can be dropped. Each opens in a tab. */
 export const fileDrop = {
   onDragOver(event: DragEvent): void {
     if (!hasFiles(event)) return
@@ -14,13 +14,13 @@ export const fileDrop = {
   onDragLeave({ currentTarget, relatedTarget }: DragEvent): void {
     if (!currentTarget.contains(relatedTarget as Node | null)) currentTarget.removeAttribute('data-drop')
   },
-  /** Before the editor within, which would insert the file's text. */
+  /** Handles the event before the text editor, which would insert the file's text. */
   onDropCapture(event: DragEvent): void {
     if (!hasFiles(event)) return
     event.preventDefault()
     event.stopPropagation()
     event.currentTarget.removeAttribute('data-drop')
-    event.target.dispatchEvent(new Event('dragend', { bubbles: true })) // its mark of the place goes
+    event.target.dispatchEvent(new Event('dragend', { bubbles: true })) // removes the editor's drop marker
     void openFiles(event.dataTransfer.files)
   },
 }

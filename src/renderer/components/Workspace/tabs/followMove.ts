@@ -2,7 +2,7 @@ import { fileNameOf, languageForFileName } from '../../../fileTypes/fileTypes'
 import { isWithin, movedPath } from '../../../fileTypes/paths'
 import { changeTab, removeTabs, tabAt, useTabs } from './useTabs'
 
-/** A file, or a folder that it lies in, has another path now: its tab goes with it. */
+/** Updates the tabs after a file, or a folder that contains it, has been moved. */
 export function followMove(from: string, to: string): void {
   for (const { id, path } of useTabs.getState().tabs) {
     if (!path || !isWithin(from, path)) continue
@@ -13,7 +13,10 @@ export function followMove(from: string, to: string): void {
   }
 }
 
-/** The file is another tab's from now on: what was changed in its former one stays, as a text without a file. */
+/**
+ * Detaches the tab that had this file open, because another tab has it now. Unsaved changes stay as an
+ * untitled text.
+ */
 export function leaveFile(path: string, newId: string): void {
   const former = tabAt(path)
   if (!former || former.id === newId) return

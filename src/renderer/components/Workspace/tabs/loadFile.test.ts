@@ -6,7 +6,7 @@ const read = vi.fn()
 
 interface Entry {
   size?: number
-  /** 1 is a file, 64 a link, of which only its own size is known. */
+  /** 1 is a file, 64 a link, for which only the link's own size is known. */
   type?: number
   content?: string
   undecodable?: true

@@ -12,29 +12,29 @@ import {
 import type { EditorTab } from './useTabs'
 
 const MB = 1_048_576
-const LARGEST_EDITABLE = 2 * MB
-const LARGEST_SHOWN = 10 * MB
+const MAX_EDITABLE = 2 * MB
+const MAX_SHOWN = 10 * MB
 
-/** What a tab shows of a file: its text, a picture, or why there is neither. */
+/** What a tab shows: a file's text, an image, or a notice that explains why it can't be shown. */
 export interface LoadedFile {
   shown: Pick<EditorTab, 'kind' | 'language' | 'encoding' | 'readOnly' | 'dataUrl' | 'notice'>
   text?: { content: string; version: string }
-  /** What whoever opens it should know. */
+  /** A message to show when the user opens the file. */
   remark?: string
 }
 
-/** Rejects with a text for the user when the file can't be read. */
+/** Reads a file for a tab. Rejects with a message for the user if it can't be read. */
 export async function loadFile(path: string, name: string): Promise<LoadedFile> {
   const language = languageForFileName(name)
   const kind = fileKindForName(name)
   if (kind === 'image') return { shown: { kind, language, dataUrl: await readImage(path, name) } }
   if (kind === 'binary') return { shown: { kind, language, notice: binaryNotice(name) } }
   const known = await sizeOf(path)
-  if (known !== undefined && known > LARGEST_SHOWN) return tooLarge(language, known)
+  if (known !== undefined && known > MAX_SHOWN) return tooLarge(language, known)
   const read = await hostApi.workspace.readFile(path)
   if ('error' in read) throw new Error(`❌ 无法读取文件: ${read.error}`)
   const size = known ?? new Blob([read.content]).size
-  if (size > LARGEST_SHOWN) return tooLarge(language, size)
+  if (size > MAX_SHOWN) return tooLarge(language, size)
   const { readOnly, remark } = limitsOf(read, size)
   return { shown: { kind, language, encoding: read.encoding ?? '未知编码', readOnly }, text: read, remark }
 }
@@ -45,7 +45,7 @@ async function readImage(path: string, name: string): Promise<string> {
   return `data:${mimeTypeForName(name)};base64,${bytesToBase64(read.data)}`
 }
 
-/** A link tells only its own size. */
+/** Returns a file's size; undefined for links, whose size isn't that of their target. */
 async function sizeOf(path: string): Promise<number | undefined> {
   const found = await hostApi.fsBridge.stat(path)
   return 'error' in found || found.type !== FileTypeCode.file ? undefined : found.size
@@ -75,7 +75,7 @@ function limitsOf(
       readOnly: '只读（不是完整的文本，保存会损坏文件）',
       remark: '🔒 文件不是完整的文本，保存会损坏它，已以只读方式打开',
     }
-  if (size <= LARGEST_EDITABLE) return {}
+  if (size <= MAX_EDITABLE) return {}
   return {
     readOnly: '只读（文件过大，已停用编辑）',
     remark: `🔒 文件较大（${formatFileSize(size)}），已以只读方式打开`,

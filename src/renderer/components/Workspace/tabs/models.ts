@@ -7,15 +7,15 @@ type Model = monaco.editor.ITextModel
 
 interface OpenModel {
   model: Model
-  /** How the model names (`getAlternativeVersionId`) the text that the file holds. */
+  /** The `getAlternativeVersionId` of the model when its text was last equal to the file's. */
   savedVersion: number
-  /** How the bridge names it; missing while there is no file. */
+  /** The file's version, as returned by `workspace.readFile`; undefined for an untitled text. */
   fileVersion?: string
-  /** That text, where it is known. */
+  /** The file's text, if it is known. */
   fileText?: string
 }
 
-/** The texts of all open tabs, whichever pane shows them. Each lives as long as its tab. */
+/** The text models of all open tabs. Both panes share them; each lives as long as its tab. */
 const models = new Map<string, OpenModel>()
 useTabs.subscribe(({ tabs }, { tabs: before }) => {
   if (tabs === before) return
@@ -26,15 +26,17 @@ useTabs.subscribe(({ tabs }, { tabs: before }) => {
       continue
     }
     monaco.editor.setModelLanguage(model, tab.language)
-    // The widget reads the file's name here. It finds the text by `uri.toString()`, which stays as it was first made.
+    // Monaco shows the file name from `path`, but finds the model by `uri.toString()`, which Monaco has cached.
     Object.assign(model.uri, { path: pathFor(tab) })
   }
 })
 
-/** The widget shows the last part. */
+/** Monaco shows the last segment as the file name. */
 const pathFor = ({ id, name }: EditorTab) => `/${id}/${name}`
 
-/** The text that a tab shows from now on, as its file holds it. Undoing all changes makes it unmodified again. */
+/**
+ * Creates the text model of a tab with the file's text. Undoing all changes makes the tab unmodified again.
+ */
 export function createModel(tab: EditorTab, text = '', fileVersion?: string): Model {
   const { id, language } = tab
   const model = monaco.editor.createModel(
@@ -61,7 +63,7 @@ export function tabIdOf(model: Model): string | undefined {
   return modelOf(id) === model ? id : undefined
 }
 
-/** Of an open file. */
+/** Returns the model of an open file. */
 export function modelForPath(path: string): Model | undefined {
   const tab = tabAt(path)
   return tab && modelOf(tab.id)
@@ -71,13 +73,13 @@ export function pathOfModel(model: Model): string | undefined {
   return tabById(tabIdOf(model) ?? null)?.path
 }
 
-/** A model's text at one moment. */
+/** Returns a model's current text and version, to be passed to `markSaved` later. */
 export const stateOf = (model: Model) => ({
   savedVersion: model.getAlternativeVersionId(),
   fileText: model.getValue(),
 })
 
-/** The file holds what the model held then. */
+/** Records that the file contains the text that the model had at the time of `then`. */
 export function markSaved(tabId: string, fileVersion: string, then: ReturnType<typeof stateOf>): void {
   const open = models.get(tabId)
   if (!open) return
@@ -86,7 +88,7 @@ export function markSaved(tabId: string, fileVersion: string, then: ReturnType<t
   tellModified(tabId)
 }
 
-/** The file's text takes the place of whatever the tab held; undoing brings that back. */
+/** Replaces a tab's text with the file's. The user can undo that. */
 export function takeFileText(tabId: string, text: string, fileVersion: string): void {
   const model = modelOf(tabId)
   if (!model) return
@@ -94,13 +96,13 @@ export function takeFileText(tabId: string, text: string, fileVersion: string): 
   markSaved(tabId, fileVersion, stateOf(model))
 }
 
-/** The next saving replaces this text of the file. */
+/** Sets the version of the file that the next save may replace. */
 export function setFileVersion(tabId: string, fileVersion: string, fileText?: string): void {
   const open = models.get(tabId)
   if (open) Object.assign(open, { fileVersion, fileText: fileText && inLinesOf(open.model, fileText) })
 }
 
-/** What others wrote into the file comes to what was typed here, unless both changed the same lines: then false. */
+/** Merges the file's new text with the unsaved changes. Returns false if both changed the same lines. */
 export function mergeFileText(tabId: string, text: string, fileVersion: string): boolean {
   const open = models.get(tabId)
   if (open?.fileText === undefined) return false
@@ -108,7 +110,7 @@ export function mergeFileText(tabId: string, text: string, fileVersion: string):
   const theirs = inLinesOf(model, text)
   const merged = mergeTexts(open.fileText, model.getValue(), theirs)
   if (merged === undefined) return false
-  // No undoing leads back to a text that the file still holds.
+  // The merged text differs from the file's, so undoing never makes the tab unmodified.
   Object.assign(open, { savedVersion: -1, fileVersion, fileText: theirs })
   replaceText(model, merged)
   return true

@@ -5,7 +5,7 @@ import { createModel } from './models'
 import { openPathInTab } from './openFile'
 import { addTab, useTabs, type EditorTab } from './useTabs'
 
-/** A text that gets its file when it is saved. Answers its tab. */
+/** Opens an untitled text, which gets a file when it is saved. Returns the tab's id. */
 export function openUntitledTab(name = nextUntitledName()): string {
   const tab: EditorTab = { id: newTabId(), name, language: 'plaintext', isModified: false, kind: 'text' }
   createModel(tab)
@@ -20,7 +20,7 @@ function nextUntitledName(): string {
   return `untitled-${number}.txt`
 }
 
-/** In the open folder; the name may begin with sub-folders that are there. */
+/** Creates a file in the open folder and opens it. The name may start with existing subfolders. */
 export async function createWorkspaceFile(name: string): Promise<void> {
   const folder = folderPath()
   if (!folder) return showToast('❌ 请先打开一个工作区')

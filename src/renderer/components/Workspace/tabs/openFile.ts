@@ -8,11 +8,11 @@ import { revealPlace, type Place } from './places'
 import { fileTurns } from './rereadTab'
 import { addTab, tabAt, useTabs, type EditorTab } from './useTabs'
 
-/** Opens a file in a tab, or shows the tab that has it, at a place if one is given. */
+/** Opens a file in a tab, or activates its tab if it is open. Moves the cursor to `place` if given. */
 export async function openPathInTab(path: string, name = fileNameOf(path), place?: Place): Promise<void> {
   try {
     const { id, remark } = await tabFor(path, name, place)
-    if (place) await fileTurns.drained(id) // it is one of the text that the file has just got
+    if (place) await fileTurns.drained(id) // the place may refer to text that is still being loaded
     useTabs.setState({ activeTabId: id })
     if (place) revealPlace(id, place)
     if (remark) showToast(remark)
@@ -30,14 +30,14 @@ export async function openFileDialog(): Promise<void> {
 
 interface OpenedTab {
   id: string
-  /** What whoever opens the file should know. */
+  /** A message to show when the user opens the file. */
   remark?: string
 }
 
-/** Files that are being read. A double click opens one tab. */
+/** Files that are being read, so that a double click opens only one tab. */
 const opening = new Map<string, Promise<OpenedTab>>()
 
-/** The tab that has the file, or a new one at the end. Rejects with a text for the user. */
+/** Returns the file's tab, or opens a new one at the end. Rejects with a message for the user. */
 export async function tabFor(path: string, name: string, place?: Place): Promise<OpenedTab> {
   const open = tabAt(path)
   if (open) return { id: open.id }
@@ -49,12 +49,13 @@ export async function tabFor(path: string, name: string, place?: Place): Promise
 async function readInTab(path: string, name: string, place?: Place): Promise<OpenedTab> {
   const loaded = await loadFile(path, name)
   const tab = newTab(path, name, loaded)
-  if (place) revealPlace(tab.id, place) // before it is shown, or its first line would count as visited
+  // Set the place before the tab is shown, so that its first line isn't recorded as visited.
+  if (place) revealPlace(tab.id, place)
   addTab(tab)
   return { id: tab.id, remark: loaded.remark }
 }
 
-/** Its text is there; the list gets it at once. */
+/** Creates a tab with its text model. The caller adds it to the list. */
 export function newTab(path: string, name: string, { shown, text }: LoadedFile): EditorTab {
   const tab = { ...shown, id: newTabId(), name, path, isModified: false }
   if (text) createModel(tab, text.content, text.version)

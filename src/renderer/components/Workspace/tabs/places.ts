@@ -1,25 +1,25 @@
 import { create } from 'zustand'
 
-/** Lines and columns count from 1. */
+/** A place in a text. Lines and columns are counted from 1. */
 export interface Place {
   line: number
   column: number
-  /** Of what is to be marked there. */
+  /** The end of the range to select. */
   end?: { line: number; column: number }
-  /** Nobody has asked to go there: whoever types elsewhere goes on. */
+  /** Set if the user didn't ask to go there. The focus then stays where the user is typing. */
   isUnasked?: boolean
 }
 
 interface Places {
-  /** The cursor of the active tab. */
+  /** The cursor position in the active tab. */
   cursor: Place
-  /** Where a tab's cursor is to go, in the middle of the view. The pane that shows the tab takes it. */
+  /** A request to move a tab's cursor and scroll there. The pane that shows the tab handles it. */
   wanted: { tabId: string; place: Place } | null
 }
 
 export const usePlaces = create<Places>()(() => ({ cursor: { line: 1, column: 1 }, wanted: null }))
 
-/** Where the cursor stands in each tab, or stood when it was left. */
+/** The last cursor position in each tab. */
 export const cursors = new Map<string, Place>()
 
 export function revealPlace(tabId: string, place: Place): void {

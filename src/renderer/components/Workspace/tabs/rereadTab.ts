@@ -12,12 +12,12 @@ import {
 } from './models'
 import { changeTab, tabById } from './useTabs'
 
-/** By tab: its file is read and written by one at a time. */
+/** Runs reads and writes of a tab's file one after another. */
 export const fileTurns = new KeyedQueue()
 
 /**
- * Shows what the file holds now. What was changed here stays, unless it is to go: where both changed the same lines, the
- * user is asked.
+ * Updates a tab after its file has changed on disk. Unsaved changes are merged unless `dropsChanges` is set;
+ * if both changed the same lines, the user is asked.
  */
 export function rereadTab(id: string, { dropsChanges = false } = {}): Promise<void> {
   return fileTurns.run(id, async () => {
@@ -49,7 +49,7 @@ function take(id: string, { shown, text }: LoadedFile): void {
   changeTab(id, shown)
 }
 
-/** The next saving replaces what the file holds now. */
+/** Keeps the tab's text. The next save replaces what the file contains now. */
 export function keepChanges(id: string): Promise<void> {
   return fileTurns.run(id, async () => {
     const { path, name } = tabById(id) ?? {}

@@ -9,11 +9,11 @@ import { fileTurns, rereadTab } from './rereadTab'
 import { changeTab, tabById, useTabs, type EditorTab } from './useTabs'
 
 interface SaveOptions {
-  /** Says nothing, asks nothing, and leaves what would have been asked about as it is. */
+  /** Shows no messages or questions. Tabs that would need one aren't saved. */
   silent?: boolean
 }
 
-/** Writes a tab's text into its file; one without a file gets it now. Answers whether the text is safe there. */
+/** Saves a tab. An untitled text gets a file first. Returns whether the text has been saved. */
 export async function saveTab(id: string, { silent = false }: SaveOptions = {}): Promise<boolean> {
   const tab = tabById(id)
   if (tab?.kind !== 'text') return false
@@ -31,7 +31,7 @@ export async function saveTab(id: string, { silent = false }: SaveOptions = {}):
   return written.found === 'nothing' ? writeAnyway(id) : refused(`❌ 保存失败: ${written.error}`)
 }
 
-/** Asks for a place, which is the tab's file from then on. */
+/** Asks for a path and saves the tab there. */
 export async function saveTabAs(id: string): Promise<boolean> {
   const tab = tabById(id)
   const model = modelOf(id)
@@ -49,7 +49,7 @@ export async function saveTabAs(id: string): Promise<boolean> {
   return saved()
 }
 
-/** All that have a file. Says why one could not be saved, or asks. */
+/** Saves all modified tabs that have a file. */
 export async function saveAllTabs(): Promise<void> {
   await saveSilently()
   for (const { id } of savableModifiedTabs()) if (!(await saveTab(id))) return
@@ -60,10 +60,10 @@ export async function saveAllTabs(): Promise<void> {
 export const savableModifiedTabs = (): EditorTab[] =>
   useTabs.getState().tabs.filter((tab) => tab.isModified && isSavable(tab))
 
-/** Tabs about whose text the user is being asked. */
+/** Tabs for which the user is being asked whether to save them. */
 const undecided = new Set<string>()
 
-/** Saves none of these tabs by itself until the user has answered. */
+/** Asks the user a question, and prevents automatic saving of these tabs until there is an answer. */
 export async function whileAsking<Answer>(ids: string[], ask: () => Promise<Answer>): Promise<Answer> {
   for (const id of ids) undecided.add(id)
   try {
@@ -73,7 +73,7 @@ export async function whileAsking<Answer>(ids: string[], ask: () => Promise<Answ
   }
 }
 
-/** All of them at once: the page may be on its way out. */
+/** Saves all at once, because the page may be closing. */
 export async function saveSilently(): Promise<void> {
   const tabs = savableModifiedTabs().filter(({ id }) => !undecided.has(id))
   await Promise.all(tabs.map(({ id }) => saveTab(id, { silent: true })))
@@ -82,7 +82,10 @@ export async function saveSilently(): Promise<void> {
 const isSavable = ({ path, readOnly, kind }: EditorTab): boolean =>
   path !== undefined && !readOnly && kind === 'text'
 
-/** Only over the text that the tab began with, unless the user wants it anyway. */
+/**
+ * Writes a tab's text to its file. Fails if the file has been changed since it was read, unless `anyway` is
+ * set.
+ */
 function write(id: string, { anyway = false } = {}) {
   return fileTurns.run(id, async () => {
     const path = tabById(id)?.path
@@ -101,7 +104,7 @@ async function writeAnyway(id: string): Promise<boolean> {
   return written.success ? saved() : refused(`❌ 保存失败: ${written.error}`)
 }
 
-/** The file was changed by somebody else while the same lines were changed here. */
+/** Asks which version to keep when the file and the tab have conflicting changes. */
 async function settle({ id, name, isModified }: EditorTab, problem: string): Promise<boolean> {
   const choice = isModified
     ? await askToChoose({

@@ -1,23 +1,23 @@
 import { create } from 'zustand'
 
-/** An open file, or what else stands in the editor. Its text is its model's (`models.ts`). */
+/** An open file or another tab of the editor. `models.ts` has its text. */
 export interface EditorTab {
   id: string
   name: string
-  /** Missing until an untitled text is saved. */
+  /** Undefined for an untitled text. */
   path?: string
-  /** The editor's name for the language. */
+  /** Monaco's id of the language. */
   language: string
-  /** How the file writes its text, such as "GBK"; UTF-8 while there is none. */
+  /** The file's encoding, such as "GBK"; undefined for UTF-8. */
   encoding?: string
   isModified: boolean
-  /** The file holds another text than the one that was changed here. */
+  /** The file has been changed on disk, and the changes conflict with those in the tab. */
   isOutdated?: boolean
-  /** The file was deleted or moved away. */
+  /** The file has been deleted or moved. */
   isGone?: boolean
-  /** Why it can't be changed, in a sentence. */
+  /** Why the text can't be edited, as a message for the user. */
   readOnly?: string
-  /** An image is shown; so is what there is to know of an extension. Of anything else that isn't text a notice is. */
+  /** "binary" shows a notice instead of the file; "extension" shows the details of an extension. */
   kind: 'text' | 'image' | 'binary' | 'extension'
   dataUrl?: string
   notice?: string
@@ -26,7 +26,7 @@ export interface EditorTab {
 export type SplitMode = 'none' | 'vertical' | 'horizontal'
 
 interface Tabs {
-  /** In the order in which they stand. */
+  /** From left to right. */
   tabs: EditorTab[]
   activeTabId: string | null
   splitMode: SplitMode
@@ -40,7 +40,7 @@ export const activeTab = () => tabById(useTabs.getState().activeTabId)
 export const useActiveTab = () =>
   useTabs(({ tabs, activeTabId }) => tabs.find(({ id }) => id === activeTabId))
 
-/** At the end of the list, and in front. */
+/** Adds a tab at the end and activates it. */
 export function addTab(tab: EditorTab): void {
   useTabs.setState(({ tabs }) => ({ tabs: [...tabs, tab], activeTabId: tab.id }))
 }
@@ -51,7 +51,7 @@ export function changeTab(id: string, change: Partial<EditorTab>): void {
   useTabs.setState(({ tabs }) => ({ tabs: tabs.map((tab) => (tab.id === id ? { ...tab, ...change } : tab)) }))
 }
 
-/** In place of the active tab comes the one that then stands where it stood, or the last. */
+/** Closes tabs. If the active one is among them, the next one is activated, or the last. */
 export function removeTabs(ids: string[]): void {
   useTabs.setState(({ tabs, activeTabId }) => {
     const left = tabs.filter(({ id }) => !ids.includes(id))

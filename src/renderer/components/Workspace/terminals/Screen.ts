@@ -9,35 +9,35 @@ import type { UiTheme } from '../../../stores/uiTheme'
 import { TERMINAL_COLOURS } from './colours'
 
 interface ScreenEvents {
-  /** Keys and pasted text, as the shell reads them. */
+  /** Typed keys and pasted text, as terminal input. */
   onInput(data: string): void
   onResized(cols: number, rows: number): void
 }
 
-/** Such as a development server's, under which the user finds the page. */
+/** Opens a link that a program has printed, such as a development server's address. */
 const openLink = (_: MouseEvent, address: string) => void openAddress(address)
 
-/** What the emulator says of itself when a program asks, and of its focus. */
+/** Matches what the emulator sends by itself: replies to a program's queries, and focus events. */
 // oxlint-disable-next-line no-control-regex -- it begins with one
 const REPLY = /^\x1b(\[([IO]|[?>\d][\d;$]*[cnRty])$|P|\])/
 
-/** Enter, and Ctrl with C, D or U. */
+/** Enter, Ctrl+C, Ctrl+D and Ctrl+U: keys that end or drop the current line. */
 const LINE_ENDS = new Set('\r\x03\x04\x15')
 
-/** What a terminal has printed, and its keyboard. It goes on while it isn't shown. */
+/** The screen and keyboard of a terminal. It keeps receiving output while it isn't visible. */
 export class Screen {
   private readonly emulator = new Terminal({
     fontSize: 12,
     fontFamily: "'SF Mono', 'Fira Code', 'Cascadia Code', 'Consolas', monospace",
     cursorBlink: true,
     scrollback: 5000,
-    overviewRuler: { width: 8 }, // of the scroll bar, too
-    minimumContrastRatio: 4.5, // programs choose their colours for a dark screen
-    allowProposedApi: true, // for how wide a character is
-    linkHandler: { activate: openLink }, // the emulator's own would ask with a question that stops the page
+    overviewRuler: { width: 8 }, // also the width of the scroll bar
+    minimumContrastRatio: 4.5, // most programs choose colours for a dark background
+    allowProposedApi: true, // needed for the Unicode addon
+    linkHandler: { activate: openLink }, // the default handler uses `confirm()`, which blocks the page
   })
   private readonly fitAddon = new FitAddon()
-  /** Something was typed that Enter, or whatever drops a line, hasn't ended: what is run there would be added to it. */
+  /** Whether the user has typed part of a line. A command that is run now would be appended to it. */
   isLineBegun = false
   private readonly hostSize = new ResizeObserver(() => this.fit())
 
@@ -45,12 +45,13 @@ export class Screen {
     this.emulator.loadAddon(this.fitAddon)
     this.emulator.loadAddon(new WebLinksAddon(openLink))
     this.emulator.loadAddon(new Unicode11Addon())
-    this.emulator.unicode.activeVersion = '11' // programs count two places for 🍵, as for 茶
+    this.emulator.unicode.activeVersion = '11' // programs expect emoji to be two columns wide
     this.emulator.onData((data) => {
       if (!REPLY.test(data)) this.isLineBegun = !LINE_ENDS.has(data.at(-1)!)
       events.onInput(data)
     })
-    this.emulator.buffer.onBufferChange(() => (this.isLineBegun = false)) // the keys were a full-screen program's
+    // The typed keys were meant for a full-screen program.
+    this.emulator.buffer.onBufferChange(() => (this.isLineBegun = false))
     this.emulator.onResize(({ cols, rows }) => events.onResized(cols, rows))
     this.emulator.attachCustomKeyEventHandler((event) => this.isForShell(event))
   }
@@ -70,17 +71,17 @@ export class Screen {
     this.emulator.element?.remove()
   }
 
-  /** What is marked, or else the last lines that were printed. */
-  readText(mostLines: number): string {
+  /** Returns the selected text, or else the last printed lines. */
+  readText(maxLines: number): string {
     if (this.emulator.hasSelection()) return this.emulator.getSelection()
     const { active } = this.emulator.buffer
     let text = ''
     for (let at = 0; at < active.length; at++) {
       const line = active.getLine(at)
-      // A long line goes on in the next row.
+      // A wrapped row continues the line before it.
       text += `${line?.isWrapped || at === 0 ? '' : '\n'}${line?.translateToString(true) ?? ''}`
     }
-    return text.trimEnd().split('\n').slice(-mostLines).join('\n')
+    return text.trimEnd().split('\n').slice(-maxLines).join('\n')
   }
 
   focus(): void {
@@ -95,12 +96,12 @@ export class Screen {
     this.emulator.write(data, onDrawn)
   }
 
-  /** Text that no terminal device has prepared. */
+  /** Prints a message of this program, which has no carriage returns yet. */
   writeLine(text: string): void {
     this.emulator.write(`${text.replaceAll(/\r?\n/g, '\r\n')}\r\n`)
   }
 
-  /** All but the line that is being typed. What a full-screen program has drawn is its own. */
+  /** Clears everything except the current line. A full-screen program's output stays. */
   clear(): void {
     if (this.emulator.buffer.active.type === 'normal') this.emulator.clear()
   }
@@ -110,21 +111,24 @@ export class Screen {
     this.emulator.dispose()
   }
 
-  /** A screen that is out of sight keeps its size. */
+  /** Fits the terminal to its element. A hidden terminal keeps its size. */
   private fit(): void {
     if (this.emulator.element?.offsetParent) this.fitAddon.fit()
   }
 
-  /** Ctrl+Shift copies and pastes; on Windows Ctrl alone does, too, though without a selection its C interrupts. */
+  /**
+   * Returns whether a key is sent to the shell. Ctrl+Shift+C and V copy and paste. On Windows, Ctrl+C and V
+   * do too, but Ctrl+C without a selection interrupts.
+   */
   private isForShell(event: KeyboardEvent): boolean {
     const { ctrlKey, shiftKey, altKey, code } = event
     if (!ctrlKey || altKey || !(shiftKey || hostApi.platform === 'win32')) return true
-    if (code === 'KeyV') return false // the browser pastes, and the emulator takes it from there
+    if (code === 'KeyV') return false // the browser pastes, and the emulator handles that event
     if (code !== 'KeyC' || !(shiftKey || this.emulator.hasSelection())) return true
     event.preventDefault()
     if (event.type === 'keydown' && this.emulator.hasSelection()) {
       void copyToClipboard(this.emulator.getSelection())
-      this.emulator.clearSelection() // the next Ctrl+C interrupts
+      this.emulator.clearSelection() // lets the next Ctrl+C interrupt
     }
     return false
   }

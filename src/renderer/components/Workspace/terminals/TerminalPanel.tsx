@@ -6,7 +6,7 @@ import { createTerminal, killTerminal, setActiveTerminal, toggleSplit, useTermin
 import { TerminalView } from './TerminalView'
 import './terminals.css'
 
-/** The shells of the folder: one or two in sight, all in the list. */
+/** The terminals of the open folder: one or two side by side, and a list of all. */
 export function TerminalPanel() {
   const { terminals, activeId, splitId } = useTerminals()
   const folder = useFolder(({ folder }) => folder?.path)
@@ -53,7 +53,7 @@ export function TerminalPanel() {
   )
 }
 
-/** Whose shells they are, and on which machine. */
+/** Returns the user and machine name of the terminals. */
 function useUser(): string {
   const [user, setUser] = useState('')
   useEffect(() => {

@@ -5,11 +5,11 @@ import { enterTerminal, screenOf, setActiveTerminal } from './terminals'
 
 interface TerminalViewProps {
   terminalId: string
-  /** Its keys, and what is run, go to this one. */
+  /** Whether this terminal receives the keyboard and new commands. */
   isActive: boolean
 }
 
-/** A terminal's screen, which fills the place that it is given. */
+/** Shows a terminal's screen. */
 export function TerminalView({ terminalId, isActive }: TerminalViewProps) {
   const host = useRef<HTMLDivElement>(null)
   const theme = useUiTheme()

@@ -1,7 +1,7 @@
 import type { ITheme } from '@xterm/xterm'
 import type { UiTheme } from '../../../stores/uiTheme'
 
-/** On the window's own ground, as the code above it. */
+/** The terminals have the same background as the editor. */
 export const TERMINAL_COLOURS: Record<UiTheme, ITheme> = {
   dark: {
     background: '#0d0d0d',

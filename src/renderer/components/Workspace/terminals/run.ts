@@ -16,7 +16,7 @@ import {
   writeOnScreen,
 } from './terminals'
 
-/** What reads a file of this extension. */
+/** The commands that run a file, by its extension. */
 const RUN_COMMAND_BY_EXTENSION = new Map([
   ['js', 'node'],
   ['mjs', 'node'],
@@ -31,22 +31,25 @@ const RUN_COMMAND_BY_EXTENSION = new Map([
   ['ts', 'npx tsx'],
 ])
 
-/** Such as "node"; undefined for a file that isn't run. */
+/** Returns the command for a file, such as "node"; undefined if the file can't be run. */
 export const programFor = (path: string) => RUN_COMMAND_BY_EXTENSION.get(fileExtensionOf(fileNameOf(path)))
 
-/** Types a line into a terminal of the folder, where the user follows it, answers it and ends it. */
+/** Runs a command in a terminal of the open folder, so that the user can see and control it. */
 export async function runInFolder(command: string): Promise<void> {
   const folder = folderPath()
   if (!folder) return
   showBottomTab('terminal')
-  await saveSilently() // what was just typed is to run
+  await saveSilently() // runs the latest changes
   const terminal = (await freeTerminal(folder)) ?? (await createTerminal())
   setActiveTerminal(terminal.id)
   if (terminal.ptyId === undefined) return runUnseen(terminal.id, folder, command)
   await hostApi.pty.write(terminal.ptyId, `${command}\r`)
 }
 
-/** The active one if it will do, or another: its shell may be busy or elsewhere, or a line is being typed there. */
+/**
+ * Returns a terminal that is ready for a command, preferably the active one. Skips those whose shell is busy,
+ * in another folder or has a partly typed line.
+ */
 async function freeTerminal(folder: string) {
   const { terminals } = useTerminals.getState()
   const active = activeTerminal()
@@ -57,7 +60,7 @@ async function freeTerminal(folder: string) {
   return undefined
 }
 
-/** Where no shell can be had, a command still runs to its end. */
+/** Runs a command without a shell, if none could be started. */
 async function runUnseen(terminalId: string, folder: string, command: string): Promise<void> {
   const print = (text: string) => writeOnScreen(terminalId, text)
   print(`> ${command}`)
@@ -71,7 +74,7 @@ async function runUnseen(terminalId: string, folder: string, command: string): P
   }
 }
 
-/** A script of the folder's package.json: the only one, or the one that the user picks. */
+/** Runs a script from the folder's package.json. If there are several, the user picks one. */
 export async function runPackageTask(): Promise<void> {
   const folder = folderPath()
   if (!folder) return showToast('请先打开一个文件夹')
@@ -95,14 +98,14 @@ async function scriptsOf(folder: string): Promise<string[]> {
     const { scripts } = JSON.parse('content' in read ? read.content : '{}') as { scripts?: object }
     return Object.keys(scripts ?? {})
   } catch {
-    return [] // no JSON, no scripts
+    return [] // invalid JSON
   }
 }
 
-/** A name may look like an option. */
+/** After "--", npm doesn't read a name that starts with "-" as an option. */
 const runScript = (name: string) => runWith(name.startsWith('-') ? 'npm run --' : 'npm run', name)
 
-/** Runs the active tab's file, as it stands there, with what its extension asks for. */
+/** Saves and runs the file of the active tab. */
 export async function runCurrentFile(): Promise<void> {
   const { id, name = '', path, isModified } = activeTab() ?? {}
   if (!id || !path) return showToast('⚠️ 当前没有打开的文件')
@@ -115,7 +118,7 @@ export async function runCurrentFile(): Promise<void> {
   if (!isModified || (await saveTab(id))) await runWith(program, path)
 }
 
-/** The name reaches the program as it is, or not at all. */
+/** Runs a program with a file or script name, quoted for the shell. */
 async function runWith(program: string, name: string): Promise<void> {
   const quoted = await hostApi.run.quote(name)
   if (quoted === null) return showToast(`⚠️ 名称中有终端不能安全传递的字符: ${name}`)

@@ -4,51 +4,51 @@ import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
 import { Screen } from './Screen'
 
-/** The main process is told of what has been drawn in pieces of so many characters. */
+/** The main process is told about drawn output in steps of this many characters. */
 const TOLD_LENGTH = 50_000
 
 interface TerminalEntry {
   id: string
-  /** Missing while no shell stands behind it. */
+  /** Undefined while no shell is running. */
   ptyId?: number
   title: string
-  /** Where its shell began. */
+  /** The folder in which the shell was started. */
   folder?: string
 }
 
 interface Terminals {
-  /** In the order in which they were made. */
+  /** In the order in which they were created. */
   terminals: TerminalEntry[]
   activeId: string | null
-  /** Stands beside the active one. */
+  /** The terminal that is shown beside the active one. */
   splitId: string | null
 }
 
-/** The terminals of this page, whichever view is in front. They live as long as it does, or until they are closed. */
+/** The terminals of this page. They live until they or the page are closed. */
 export const useTerminals = create<Terminals>()(() => ({ terminals: [], activeId: null, splitId: null }))
 
 const screens = new Map<string, Screen>()
 let lastNumber = 0
 
-/** Opened with the panel: one who types at once means something else, not a shell. */
+/** Terminals that were opened automatically with the panel. They don't take the focus. */
 const unasked = new Set<string>()
 
 export const screenOf = (id: string) => screens.get(id)
 export const activeTerminal = () => terminalBy(({ id }) => id === useTerminals.getState().activeId)
 
-/** Of two side by side, either may be the active one. */
+/** Activates a terminal. If it was the second one of a split, the two change roles. */
 export const setActiveTerminal = (id: string): void =>
   useTerminals.setState(({ activeId, splitId }) => ({
     activeId: id,
     splitId: splitId === id ? activeId : splitId,
   }))
 
-/** Its keys go to the active one when it comes into sight. */
+/** Focuses a terminal when it is shown, unless it was opened automatically. */
 export function enterTerminal(id: string): void {
   if (!unasked.delete(id)) screens.get(id)?.focus()
 }
 
-/** In the open folder, and in front. Without a folder it has no shell. */
+/** Creates a terminal in the open folder and activates it. Without a folder, it has no shell. */
 export async function createTerminal({ isAsked = true } = {}): Promise<TerminalEntry> {
   const folder = folderPath()
   const id = `term-${++lastNumber}`
@@ -68,7 +68,7 @@ async function startShell(id: string, folder: string, screen: Screen): Promise<v
   listen()
   try {
     const { id: ptyId, shell } = await hostApi.pty.create(folder)
-    if (!screens.has(id)) return void hostApi.pty.dispose(ptyId) // closed meanwhile
+    if (!screens.has(id)) return void hostApi.pty.dispose(ptyId) // closed while the shell was starting
     changeTerminal(id, { ptyId, title: freeTitle(shell) })
     withShell(id, () => hostApi.pty.resize(ptyId, ...screen.size))
   } catch (error) {
@@ -76,7 +76,7 @@ async function startShell(id: string, folder: string, screen: Screen): Promise<v
   }
 }
 
-/** "bash", then "bash 2". */
+/** Returns an unused title: "bash", then "bash 2". */
 function freeTitle(shell: string): string {
   const taken = new Set(useTerminals.getState().terminals.map(({ title }) => title))
   let number = 1
@@ -95,13 +95,13 @@ export async function killTerminal(id: string): Promise<void> {
     return {
       terminals: left,
       activeId: activeId === id ? (splitId ?? left.at(-1)?.id ?? null) : activeId,
-      splitId: isShown ? null : splitId, // the other of the two stays
+      splitId: isShown ? null : splitId, // the other terminal of the split stays visible
     }
   })
   if (ptyId !== undefined) await hostApi.pty.dispose(ptyId)
 }
 
-/** A new terminal beside the active one, or only the active one again. */
+/** Opens a new terminal beside the active one, or ends the split. */
 export async function toggleSplit(): Promise<void> {
   const { activeId, splitId } = useTerminals.getState()
   if (splitId) return useTerminals.setState({ splitId: null })
@@ -117,7 +117,7 @@ export function clearTerminal(): void {
   if (active) screens.get(active.id)?.clear()
 }
 
-/** Stops nothing that runs, and reaches no shell. */
+/** Prints a message in a terminal without sending it to the shell. */
 export function writeOnScreen(id: string, text: string): void {
   screens.get(id)?.writeLine(text)
 }
@@ -132,7 +132,7 @@ function changeTerminal(id: string, change: Partial<TerminalEntry>): void {
   }))
 }
 
-/** What comes too late for a shell is dropped. */
+/** Calls `act` if the terminal has a shell. Errors are ignored, because the shell may just have ended. */
 function withShell(id: string, act: (ptyId: number) => Promise<unknown>): void {
   const ptyId = terminalBy((terminal) => terminal.id === id)?.ptyId
   if (ptyId !== undefined) act(ptyId).catch(() => {})
@@ -140,7 +140,9 @@ function withShell(id: string, act: (ptyId: number) => Promise<unknown>): void {
 
 let isListening = false
 
-/** Once for the page: shells go on while another view is in front. */
+/**
+ * Subscribes to the terminals' output once per page, because shells keep running while another view is shown.
+ */
 function listen(): void {
   if (isListening) return
   isListening = true

@@ -4,7 +4,7 @@ import { openFileDialog } from '../tabs/openFile'
 import { useTabs } from '../tabs/useTabs'
 import { openFolderDialog } from '../folder/useFolder'
 
-/** In place of the editor until a folder is open. */
+/** Shown instead of the editor until a folder is open. */
 export function NoFolder({ onOpenSettings }: { onOpenSettings?(): void }) {
   const count = useTabs(({ tabs }) => tabs.length)
   return (

@@ -17,10 +17,10 @@ const KEYS = [
   ['集成终端', 'CmdOrCtrl+J'],
 ] as const
 
-/** In place of the editor while a folder is open and no file is. */
+/** Shown instead of the editor while no file is open. */
 export function WelcomeScreen({ folder: { path, name } }: { folder: Workspace }) {
   const [isNaming, setNaming] = useState(false)
-  const [newName, setNewName] = useState('') // stays when the dialog is cancelled
+  const [newName, setNewName] = useState('') // kept when the dialog is cancelled
   return (
     <>
       <div className="welcome">

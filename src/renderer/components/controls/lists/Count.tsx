@@ -1,8 +1,8 @@
 import './count.css'
 
-const MOST_SHOWN = 99
+const MAX_SHOWN = 99
 
-export const countText = (count: number): string => (count > MOST_SHOWN ? `${MOST_SHOWN}+` : String(count))
+export const countText = (count: number): string => (count > MAX_SHOWN ? `${MAX_SHOWN}+` : String(count))
 
 /** A small number on a button, such as of changes; nothing for none. */
 export const Count = ({ value, label }: { value: number; label?: string }) =>

@@ -7,7 +7,7 @@ import { evaluate } from '../debugging'
 import { useDebug } from '../useDebug'
 import './debugConsole.css'
 
-/** What the program prints, and where a paused one can be asked. */
+/** Shows the program's output, and evaluates expressions while the program is paused. */
 export function DebugConsole() {
   const pieces = useDebugConsole(({ pieces }) => pieces)
   const canAsk = useDebug(({ frameId }) => frameId !== null)

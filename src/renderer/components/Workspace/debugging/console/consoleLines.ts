@@ -3,27 +3,30 @@ import type { DebugOutputEvent } from '../../../../../shared/hostApi/debug'
 
 interface Piece {
   id: number
-  /** With its own line ends. */
+  /** Includes its own line breaks. */
   text: string
   type: DebugOutputEvent['type'] | 'input'
 }
 
-/** The page has to lay out all that is shown with each piece that comes. */
-const mostLetters = 100_000
-const mostPieces = 1000
+/** The page lays out the whole console again with each new piece, so its length is limited. */
+const MAX_CHARACTERS = 100_000
+const MAX_PIECES = 1000
 const drawnEveryMs = 50
 let lastId = 0
 
-/** What debugged programs print, and what was asked of them. */
+/** The output of debugged programs, and the expressions that the user evaluated. */
 export const useDebugConsole = create<{ pieces: Piece[] }>()(() => ({ pieces: [] }))
 
 let waiting: Piece[] = []
 
-/** Shown a moment later: a program may print faster than anyone can draw. */
+/**
+ * Adds output to the console. It is shown in batches, because a program may print faster than the page can
+ * draw.
+ */
 export function appendDebugOutput(text: string, type: Piece['type']): void {
   if (waiting.length === 0) setTimeout(show, drawnEveryMs)
-  waiting.push({ id: ++lastId, text: text.slice(-mostLetters), type })
-  if (waiting.length > 2 * mostPieces) waiting = lastOf(waiting)
+  waiting.push({ id: ++lastId, text: text.slice(-MAX_CHARACTERS), type })
+  if (waiting.length > 2 * MAX_PIECES) waiting = lastOf(waiting)
 }
 
 export const clearDebugConsole = (): void => useDebugConsole.setState({ pieces: [] })
@@ -34,9 +37,9 @@ function show(): void {
   useDebugConsole.setState(({ pieces }) => ({ pieces: lastOf([...pieces, ...fresh]) }))
 }
 
-/** As many as are shown. */
+/** Returns the last pieces, within the limits above. */
 function lastOf(pieces: Piece[]): Piece[] {
   let letters = 0
-  const tooMuch = pieces.findLastIndex(({ text }) => (letters += text.length) > mostLetters)
-  return pieces.slice(Math.max(tooMuch + 1, pieces.length - mostPieces))
+  const tooMuch = pieces.findLastIndex(({ text }) => (letters += text.length) > MAX_CHARACTERS)
+  return pieces.slice(Math.max(tooMuch + 1, pieces.length - MAX_PIECES))
 }

@@ -18,7 +18,7 @@ const VIEWS = [
   { id: 'console', label: '控制台', View: DebugConsole },
 ] as const
 
-/** What is known of the program that is debugged; else where it would pause. */
+/** The views of a running debug session. Without one, only the breakpoints are shown. */
 export function DebugViews() {
   const [current, setCurrent] = useState<(typeof VIEWS)[number]['id']>('variables')
   const isActive = useIsDebugging()
@@ -34,7 +34,7 @@ export function DebugViews() {
 }
 
 const Empty = ({ children }: { children: ReactNode }) => <p className="run-empty">{children}</p>
-/** Why a program has nothing to show. */
+/** Returns the text for an empty view. */
 const useNothing = (whenPaused: string, whenRunning: string) =>
   useDebug(({ state, callStack }) => {
     if (state !== 'paused') return whenRunning
@@ -76,7 +76,7 @@ function Watches() {
   )
 }
 
-/** Its value is that of the frame that is looked at. */
+/** Shows the value of an expression in the selected stack frame. */
 function Watch({ expression }: { expression: string }) {
   const callStack = useDebug(({ callStack }) => callStack)
   const frameId = useDebug(({ frameId }) => frameId)

@@ -7,7 +7,7 @@ import { onEnter } from '../../../controls/isComposing'
 import { useActiveTab } from '../../tabs/useTabs'
 import { programFor, runCurrentFile, runInFolder } from '../../terminals/run'
 
-/** What is run without a configuration, in a terminal. */
+/** Runs the active file, or a command, in a terminal without a launch configuration. */
 export function QuickRuns() {
   const path = useActiveTab()?.path
   const [command, setCommand] = useState('')

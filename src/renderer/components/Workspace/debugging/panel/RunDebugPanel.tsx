@@ -8,7 +8,7 @@ import { DebugViews } from './DebugViews'
 import { QuickRuns } from './QuickRuns'
 import './runPanel.css'
 
-/** Starts what the folder has to run, and shows what a paused program knows. */
+/** The side bar's view for running and debugging. */
 export function RunDebugPanel() {
   const state = useDebug(({ state }) => state)
   return (

@@ -4,7 +4,7 @@ import { pathFrom } from '../../../../fileTypes/paths'
 import type { EntryRow } from '../tree/rows'
 import { useTree } from '../tree/useTree'
 
-/** To the system's clipboard, each on a line of its own. */
+/** Copies the paths to the system's clipboard, one per line. */
 export async function copyPaths(entries: EntryRow[], areRelative = false): Promise<void> {
   const { root } = useTree.getState()
   const paths = entries.map(({ path }) => (areRelative && root && pathFrom(root, path)) || path)

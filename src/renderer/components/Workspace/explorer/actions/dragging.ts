@@ -8,16 +8,16 @@ import { meantBy } from '../tree/selection'
 import { bringInto, copyFromOutside } from './transfer'
 import { unfold, useTree } from '../tree/useTree'
 
-/** A folder that is dragged over for so long unfolds. */
+/** A folder unfolds after something has been dragged over it for this time. */
 const UNFOLD_MS = 700
 
-/** The folder that would get what is dragged. */
+/** The folder that the dragged entries would be dropped into. */
 export const useDropFolder = create<{ folder: string | null }>()(() => ({ folder: null }))
 
 let dragged: string[] = []
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** What else takes text, such as the chat's field, gets the paths. */
+/** Starts dragging the selected entries. Text fields, such as the chat's, receive their paths. */
 export function startDragging(event: DragEvent, entry: EntryRow): void {
   dragged = meantBy(entry.path).map(({ path }) => path)
   event.dataTransfer.setData('text/plain', dragged.join('\n'))
@@ -29,7 +29,7 @@ export function stopDragging(): void {
   aimAt(null)
 }
 
-/** Files of another program are copied. */
+/** Returns whether files of another program are dragged. Those are always copied. */
 const isFromOutside = ({ dataTransfer }: DragEvent) =>
   dragged.length === 0 && dataTransfer.types.includes('Files')
 
@@ -41,7 +41,7 @@ export function dragOver(event: DragEvent, entry?: EntryRow): void {
   aimAt(folderAt(entry))
 }
 
-/** Outside of the tree nothing of it takes a drop. */
+/** Clears the drop target when the pointer leaves the tree. */
 export function dragLeave({ currentTarget, relatedTarget }: DragEvent): void {
   if (!currentTarget.contains(relatedTarget as Node | null)) aimAt(null)
 }
@@ -60,7 +60,7 @@ export async function drop(event: DragEvent, entry?: EntryRow): Promise<void> {
   if (moved.length > 0 && (await isMeant(moved, folder))) await bringInto(folder, moved, 'move')
 }
 
-/** A hand slips easily, and nothing takes a move back. */
+/** Asks before moving, because it is easy to drop an entry by accident and a move can't be undone. */
 const isMeant = ([path, ...others]: string[], folder: string) =>
   askToChoose({
     title: `移动到 "${fileNameOf(folder)}"？`,

@@ -15,7 +15,7 @@ export function tellFailure(what: string, error: string): false {
   return false
 }
 
-/** Has the user type a name for something new in the folder. */
+/** Shows a field for the name of a new file or folder. */
 export async function startCreating(kind: 'file' | 'folder', parent: string): Promise<void> {
   useTree.setState({ naming: { kind, parent } })
   if (parent !== useTree.getState().root) await unfold(parent)
@@ -23,7 +23,7 @@ export async function startCreating(kind: 'file' | 'folder', parent: string): Pr
 
 export const startRenaming = (path: string): void => useTree.setState({ naming: { kind: 'rename', path } })
 
-/** Answers whether all has the name now; if not, the user is told why. */
+/** Creates or renames an entry. Returns whether that worked; if not, the user has seen the error. */
 export async function giveName(naming: Naming, name: string): Promise<boolean> {
   if (naming.kind === 'rename') return rename(naming.path, name)
   return naming.kind === 'file' ? createFile(naming.parent, name) : createFolder(naming.parent, name)
@@ -56,7 +56,7 @@ async function rename(path: string, name: string): Promise<boolean> {
   return true
 }
 
-/** An entry has another path from now on. */
+/** Updates the tree, tabs and breakpoints after an entry has been moved or renamed. */
 export function tellMove(from: string, to: string): void {
   followMove(from, to)
   followMoveInTabs(from, to)
@@ -95,7 +95,7 @@ export async function deleteEntries(entries: EntryRow[]): Promise<void> {
   if (next) select(next)
 }
 
-/** Where the keys go on once these are gone. */
+/** Returns the entry to select after these have been deleted. */
 function entryAfter(entries: EntryRow[]): string | undefined {
   const gone = new Set(entries.map(({ path }) => path))
   const shown = entriesShown().map(({ path }) => path)

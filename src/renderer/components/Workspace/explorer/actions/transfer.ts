@@ -11,18 +11,18 @@ import type { EntryRow } from '../tree/rows'
 import { select } from '../tree/selection'
 import { refreshFolders, unfold, useTree } from '../tree/useTree'
 
-/** Then the user is told that something is going on. */
+/** A message is shown if copying takes longer than this. */
 const SLOW_MS = 700
 
 export type Transfer = 'move' | 'copy'
 
 interface Clipboard {
-  /** The entries that were cut or copied. */
+  /** The paths of the entries that were cut or copied. */
   paths: string[]
   transfer: Transfer
 }
 
-/** The explorer's own, beside that of the system. */
+/** The explorer's clipboard. It is separate from the system's. */
 export const useClipboard = create<Clipboard>()(() => ({ paths: [], transfer: 'copy' }))
 
 /** Cuts or copies entries. */
@@ -31,20 +31,23 @@ export const take = (entries: EntryRow[], transfer: Transfer): void =>
 
 export const clearClipboard = (): void => useClipboard.setState({ paths: [] })
 
-/** What could not be pasted stays there. */
+/** Pastes into a folder. Entries that could not be pasted stay in the clipboard. */
 export async function paste(folder: string): Promise<void> {
   const { paths, transfer } = useClipboard.getState()
-  // With the copied folder still marked, its double is meant to stand beside it.
+  // If the copied folder itself is still selected, paste beside it, not into it.
   const place = paths.includes(folder) ? parentOf(folder) : folder
   useClipboard.setState({ paths: await bringInto(place, paths, transfer) })
 }
 
-/** Copies files of another program into a folder. */
+/** Copies files from another program into a folder. */
 export async function copyFromOutside(files: FileList, folder: string): Promise<void> {
   await bringInto(folder, await placesOf(files, '在系统的文件管理器里复制'), 'copy')
 }
 
-/** Moves or copies entries into a folder, asking first where a name is taken. Answers which are left. */
+/**
+ * Moves or copies entries into a folder, and asks first if names are taken. Returns the paths that were not
+ * transferred.
+ */
 export async function bringInto(folder: string, paths: string[], transfer: Transfer): Promise<string[]> {
   const wanted = transfer === 'move' ? paths.filter((path) => parentOf(path) !== folder) : paths
   const taken = await takenNames(folder, wanted)
@@ -54,7 +57,7 @@ export async function bringInto(folder: string, paths: string[], transfer: Trans
   const left: string[] = []
   for (const path of wanted) {
     const to = pathIn(folder, fileNameOf(path))
-    // Of two with one name, the second doesn't replace the first.
+    // If two sources have the same name, the second must not replace the first.
     const replaces = answer === 'replace' && taken.includes(fileNameOf(path)) && !brought.includes(to)
     const place = replaces ? to : await freePath(to)
     const done = isWithin(path, folder)
@@ -69,7 +72,10 @@ export async function bringInto(folder: string, paths: string[], transfer: Trans
   return left
 }
 
-/** Which of them the folder has others of. A double beside its model is no matter for a question. */
+/**
+ * Returns the names that already exist in the folder. A copy beside its original gets a new name without a
+ * question.
+ */
 async function takenNames(folder: string, paths: string[]): Promise<string[]> {
   const others = paths.filter((path) => parentOf(path) !== folder).map(fileNameOf)
   const found = await Promise.all(others.map((name) => isThere(pathIn(folder, name))))
@@ -103,13 +109,13 @@ async function bring(
   }
 }
 
-/** The source goes only once all of it has arrived. */
+/** Deletes the source only after everything has been copied. */
 async function moveOver(from: string, to: string): Promise<OperationResult> {
   const copied = await hostApi.fsBridge.copy(from, to)
   return copied.success ? hostApi.workspace.delete(from, true) : copied
 }
 
-/** The path itself, or with a number behind the name. */
+/** Returns the path, with a number after the name if it is taken. */
 async function freePath(path: string): Promise<string> {
   const extension = /(?<=[^\\/])\.[^.\\/]*$/.exec(path)?.[0] ?? ''
   const start = path.slice(0, path.length - extension.length)

@@ -2,7 +2,7 @@ import { pathIn } from '../../../../fileTypes/paths'
 import type { Tree } from './useTree'
 
 interface Place {
-  /** How deep it lies; the root's own entries at 0. */
+  /** The depth in the tree; 0 for the root's entries. */
   level: number
   path: string
 }
@@ -12,13 +12,13 @@ export interface EntryRow extends Place {
   name: string
 }
 
-/** Says why nothing is listed in the folder. */
+/** Explains why a folder has no entries. */
 interface NoteRow extends Place {
   kind: 'note'
   text: string
 }
 
-/** Where the name of a new entry of the folder is typed. */
+/** The field for the name of a new entry. */
 interface NewRow extends Place {
   kind: 'new'
 }
@@ -30,7 +30,7 @@ export const isEntry = (row: Row | undefined): row is EntryRow =>
 
 let last: { tree: Tree; rows: Row[] } | undefined
 
-/** What the explorer shows, from top to bottom; found once for each state of the tree. */
+/** Returns the visible rows of the explorer, cached for the last state of the tree. */
 export function rowsOf(tree: Tree): Row[] {
   if (last?.tree !== tree) last = { tree, rows: listRows(tree) }
   return last.rows

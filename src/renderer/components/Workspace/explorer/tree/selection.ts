@@ -4,13 +4,13 @@ import { isEntry, rowsOf, type EntryRow } from './rows'
 import { useTree } from './useTree'
 
 interface Selection {
-  /** The paths of the marked entries. */
+  /** The paths of the selected entries. */
   selected: Set<string>
-  /** The entry that the keys start from. */
+  /** The entry that has the keyboard focus. */
   current: string | null
-  /** Where a range begins. */
+  /** The other end of a range selection. */
   anchor: string | null
-  /** The entry that was to be shown: it lights up for a moment. */
+  /** An entry that is highlighted for a moment after it was revealed. */
   revealed: string | null
 }
 
@@ -28,7 +28,7 @@ export const currentEntry = (): EntryRow | undefined => {
   return entriesShown().find(({ path }) => path === current)
 }
 
-/** Marks these, and nothing else. */
+/** Selects only these entries. */
 export function select(...paths: string[]): void {
   const current = paths.at(-1) ?? null
   useSelection.setState({ selected: new Set(paths), current, anchor: current })
@@ -41,7 +41,7 @@ export function toggleSelected(path: string): void {
   })
 }
 
-/** Marks all from where the last range began. */
+/** Selects all entries between the anchor and this one. */
 export function selectTo(path: string): void {
   const paths = entriesShown().map((row) => row.path)
   const { anchor } = useSelection.getState()
@@ -50,8 +50,9 @@ export function selectTo(path: string): void {
 }
 
 /**
- * What an action on an entry is meant for: all marked ones in sight, if it is one of them. What lies in a marked folder
- * goes with that.
+ * Returns the entries that a command on `path` applies to: all visible selected ones if `path` is selected,
+ * else only that one. Entries inside a selected folder are left out, because the command on the folder
+ * includes them.
  */
 export function meantBy(path: string): EntryRow[] {
   const { selected } = useSelection.getState()

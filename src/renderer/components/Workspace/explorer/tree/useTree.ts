@@ -3,15 +3,15 @@ import type { FolderContent } from '../../../../../shared/hostApi/workspace'
 import { movedPath, parentOf, pathIn } from '../../../../fileTypes/paths'
 import { areHiddenShown } from '../../folder/hiddenFiles'
 
-/** What lies in a folder, or why that isn't known. */
+/** The entries of a folder, or why they can't be read. */
 type Content = FolderContent | { error: string }
 
-/** What the user is typing a name for. */
+/** The entry whose name is being typed: a new one, or one that is being renamed. */
 export type Naming = { kind: 'file' | 'folder'; parent: string } | { kind: 'rename'; path: string }
 
 export interface Tree {
   root: string | null
-  /** The folders that were read, by their paths. */
+  /** The contents of the folders that have been read, by path. */
   read: Map<string, Content>
   unfolded: Set<string>
   naming: Naming | null
@@ -21,7 +21,7 @@ const nothing = (): Omit<Tree, 'root'> => ({ read: new Map(), unfolded: new Set(
 
 export const useTree = create<Tree>()(() => ({ root: null, ...nothing() }))
 
-/** When each folder was asked for last: an earlier answer that comes late is dropped. */
+/** The last request for each folder. Results of earlier requests are ignored. */
 const asked = new Map<string, number>()
 let requests = 0
 
@@ -30,7 +30,7 @@ export async function showRoot(root: string): Promise<void> {
   await refreshTree()
 }
 
-/** Reads all folders again that are known. */
+/** Reads all known folders again. */
 export async function refreshTree(): Promise<void> {
   const { root, read } = useTree.getState()
   if (root) await readFolders([root, ...read.keys()])
@@ -45,19 +45,22 @@ export function fold(folder: string): void {
   useTree.setState(({ unfolded }) => ({ unfolded: new Set([...unfolded].filter((path) => path !== folder)) }))
 }
 
-/** Reads again what has changed, by paths relative to the root: folders in which something came or went. */
+/**
+ * Reads again the folders in which entries were created, removed or renamed. Paths are relative to the root.
+ */
 export async function followChanges(cameOrWent: Set<string>): Promise<void> {
   const { root, read } = useTree.getState()
   if (!root) return
   if (cameOrWent.has('')) return readFolders([...read.keys()])
   const paths = new Set([...cameOrWent].map((path) => pathIn(root, path)))
   const parents = new Set([...paths].map(parentOf))
-  // A folder that came back may hold other things than before, and tells only of itself.
+  // A folder that was created again may have other entries than before, but the event names only the folder
+  // itself.
   const isNew = (folder: string): boolean => folder !== root && (paths.has(folder) || isNew(parentOf(folder)))
   await readFolders([...read.keys()].filter((folder) => parents.has(folder) || isNew(folder)))
 }
 
-/** What was unfolded stays so under its new path. */
+/** Keeps a moved folder unfolded. */
 export function followMove(from: string, to: string): void {
   useTree.setState(({ read, unfolded }) => ({
     read: new Map([...read].map(([path, content]) => [movedPath(path, from, to), content])),
@@ -65,7 +68,7 @@ export function followMove(from: string, to: string): void {
   }))
 }
 
-/** Answers when the tree shows what lies in the folders now. Those that were never read are left alone. */
+/** Reads folders again if they have been read before, and resolves when the tree shows the result. */
 export async function refreshFolders(folders: string[]): Promise<void> {
   const { read } = useTree.getState()
   await readFolders(folders.filter((folder) => read.has(folder)))

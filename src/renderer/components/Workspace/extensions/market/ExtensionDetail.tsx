@@ -17,7 +17,10 @@ import { useInstalledExtension, useInstalledExtensions } from '../useExtensions'
 import { useMarket } from './useMarket'
 import './extensionDetail.css'
 
-/** All that the gallery tells of an extension; of one that it doesn't know, what the extension says itself. */
+/**
+ * The details of an extension from the gallery. If the gallery doesn't have it, the installed extension's own
+ * data is shown.
+ */
 export function ExtensionDetail({ id }: { id: string }) {
   useInstalledExtensions()
   const installed = useInstalledExtension(id)
@@ -118,7 +121,7 @@ function Texts({ id, description, screenshots, hasReadme, hasChangelog }: Galler
   )
 }
 
-/** Written by a stranger: the reader of chat answers lets no markup through that could do something. */
+/** Shows the extension's readme or changelog. The Markdown component removes unsafe HTML. */
 function Text({ id, kind }: { id: string; kind: TextKind }) {
   const answer = useAnswer(`${id} ${kind}`, () => readExtensionText(id, kind))
   if (!answer) return <Loading />

@@ -12,7 +12,7 @@ import { ExtensionRow } from '../ExtensionRow'
 import { Stars } from '../facts'
 import { addPage, hasMore, searchMarket, useMarket } from './useMarket'
 
-/** What the gallery offers; it grows as one scrolls. */
+/** The gallery's extensions. Scrolling to the end loads more. */
 export function MarketList() {
   const { extensions, isSearching, page, problem } = useMarket()
   if (extensions.length === 0) return isSearching ? <Searching /> : problem ? <Problem /> : <NothingFound />
@@ -94,7 +94,7 @@ function NothingFound() {
   return <Nothing icon="Puzzle" title={query ? `未找到 "${query}" 相关的扩展` : '暂无扩展数据'} />
 }
 
-/** Calls the next page up when it comes near. */
+/** Loads the next page when the user scrolls near the end. */
 function End() {
   const market = useMarket()
   const end = useRef<HTMLParagraphElement>(null)

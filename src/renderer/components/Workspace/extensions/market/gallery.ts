@@ -10,7 +10,7 @@ export const readExtensionText = remembering((id: string, kind: 'readme' | 'chan
   hostApi.extension.readText(id, kind),
 )
 
-/** Whoever asks the same again soon gets the same answer, unless that was a failure. */
+/** Caches successful results by their arguments. */
 function remembering<Args extends unknown[], Answer extends { success: boolean }>(
   ask: (...args: Args) => Promise<Answer>,
 ) {

@@ -3,22 +3,22 @@ import type { GalleryExtension } from '../../../../../shared/hostApi/extension'
 import { searchGallery } from './gallery'
 
 const PAGE_SIZE = 20
-/** From the last letter to the search. */
+/** The delay between the last key press and the search. */
 const PAUSE_MS = 400
 
 interface Market {
   query: string
   extensions: GalleryExtension[]
   totalCount: number
-  /** The last that is in the list. */
+  /** The last page that has been loaded. */
   page: number
   isSearching: boolean
   isAdding: boolean
-  /** Why there is no list. */
+  /** Why the search failed. */
   problem?: string
 }
 
-/** What the gallery offers for the query, as far as it was scrolled to. */
+/** The gallery's results for the query, as far as they have been loaded. */
 export const useMarket = create<Market>()(() => ({
   query: '',
   extensions: [],
@@ -31,7 +31,7 @@ export const useMarket = create<Market>()(() => ({
 export const hasMore = ({ page, totalCount }: Market): boolean => page * PAGE_SIZE < totalCount
 
 let timer: ReturnType<typeof setTimeout> | undefined
-/** Only the last search is shown, and only pages of it are added. */
+/** The number of the latest search. Results of earlier ones are ignored. */
 let searches = 0
 
 export function changeQuery(query: string): void {
@@ -51,7 +51,7 @@ export async function searchMarket(): Promise<void> {
   useMarket.setState({ extensions, totalCount, problem, page: 1, isSearching: false })
 }
 
-/** A page that doesn't come is asked for again with the next scroll. */
+/** Loads the next page. If that fails, the next scroll tries again. */
 export async function addPage(): Promise<void> {
   const market = useMarket.getState()
   if (market.isSearching || market.isAdding || !hasMore(market)) return
@@ -62,7 +62,7 @@ export async function addPage(): Promise<void> {
   if (search !== searches) return
   useMarket.setState({ isAdding: false })
   if (!answer.success || answer.extensions.length === 0) return
-  // What was installed meanwhile moves places, and may come twice.
+  // The order may have changed since the last page, so an extension may appear twice.
   const isNew = ({ id }: GalleryExtension) => !market.extensions.some((known) => known.id === id)
   const extensions = [...market.extensions, ...answer.extensions.filter(isNew)]
   useMarket.setState({ extensions, page, totalCount: answer.totalCount })

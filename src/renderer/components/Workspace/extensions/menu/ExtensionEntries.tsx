@@ -4,7 +4,7 @@ import { isExtensionEnabled } from '../enabled'
 import { useAnswer } from '../useAnswer'
 import { evaluateWhenClause, explorerContext, type ExplorerEntry } from './whenClause'
 
-/** What enabled extensions would do with an entry of the explorer. */
+/** Menu entries that enabled extensions add for an entry of the explorer. */
 export function ExtensionEntries({ entry }: { entry: ExplorerEntry }) {
   const items = useAnswer(`${entry.kind} ${entry.path}`, () => itemsFor(entry)) ?? []
   if (items.length === 0) return null
@@ -22,11 +22,11 @@ export function ExtensionEntries({ entry }: { entry: ExplorerEntry }) {
   )
 }
 
-/** Behind the groups that extensions name. */
+/** Sorts after the groups that extensions name. */
 const LAST_GROUP = 'zzz_custom'
 
 async function itemsFor(entry: ExplorerEntry): Promise<ExtensionMenuItem[]> {
-  const items = await hostApi.extension.getMenuContributions('explorer/context').catch(() => []) // the menu does without
+  const items = await hostApi.extension.getMenuContributions('explorer/context').catch(() => [])
   const context = explorerContext(entry)
   return items
     .filter(({ extensionId, when }) => isExtensionEnabled(extensionId) && evaluateWhenClause(when, context))

@@ -8,7 +8,7 @@ export interface ExplorerEntry {
   path: string
 }
 
-/** What conditions of the explorer's menu can ask about an entry. */
+/** Returns the values that an extension's menu condition can use. */
 export function explorerContext({ kind, name, path }: ExplorerEntry): WhenContext {
   const isFolder = kind === 'folder'
   return {
@@ -23,7 +23,7 @@ export function explorerContext({ kind, name, path }: ExplorerEntry): WhenContex
 
 const key = String.raw`\w+(?:\.\w+)*`
 
-/** The forms of one condition, the first that fits counts. `value` is "" for what is missing or false. */
+/** The forms of a condition; the first that matches counts. `value` is "" if the key is missing or false. */
 const forms: { form: RegExp; holds(value: string, wanted: string): boolean }[] = [
   { form: new RegExp(`^!\\s*(${key})$`), holds: (value) => !value },
   { form: new RegExp(`^(${key})\\s*=~\\s*/(.*)/$`), holds: matches },
@@ -32,18 +32,18 @@ const forms: { form: RegExp; holds(value: string, wanted: string): boolean }[] =
   { form: /^(.*)$/, holds: Boolean },
 ]
 
-/** Trying these takes some milliseconds. */
-const MOST_STEPS = 1_000_000
+/** A pattern with this many steps takes some milliseconds. */
+const MAX_STEPS = 1_000_000
 
 function matches(value: string, pattern: string): boolean {
   try {
-    return stepsOf(pattern, value.length) <= MOST_STEPS && new RegExp(pattern).test(value)
+    return stepsOf(pattern, value.length) <= MAX_STEPS && new RegExp(pattern).test(value)
   } catch {
-    return false // no pattern
+    return false // invalid pattern
   }
 }
 
-/** How many ways a pattern may have to try, at most: a stranger's could keep the page busy for ever. */
+/** Estimates how many steps a pattern can take. A malicious extension's pattern could block the page. */
 function stepsOf(pattern: string, length: number): number {
   if (/\)[*+{]/.test(pattern)) return Infinity
   const count = (sign: RegExp) => pattern.split(sign).length - 1
@@ -53,7 +53,10 @@ function stepsOf(pattern: string, length: number): number {
 
 const unquoted = (text: string) => /^'(.*)'$/.exec(text)?.[1] ?? text
 
-/** Whether an extension wants its entry to be offered there. "&&" binds tighter than "||"; there are no parentheses. */
+/**
+ * Returns whether an extension's menu condition is true. "&&" binds tighter than "||"; parentheses aren't
+ * supported.
+ */
 export function evaluateWhenClause(clause: string | undefined, context: WhenContext): boolean {
   if (!clause?.trim()) return true
   return clause.split('||').some((group) => group.split('&&').every((part) => isTrue(part.trim(), context)))

@@ -7,20 +7,20 @@ import { saveSilently } from '../../tabs/saveTab'
 import { refreshGit } from '../useGit'
 import { isAuthorKnown } from './author'
 
-/** How many things git is doing for the user. */
+/** The number of running Git commands. */
 export const useGitWork = create<{ count: number }>()(() => ({ count: 0 }))
 
 interface Course {
-  /** Said while it is under way. */
+  /** Messages for the user. `before` is shown while the command runs. */
   before?: string
   done?: string
-  /** Stands before git's own words. */
+  /** Shown before Git's error message. */
   failed: string
-  /** git wants to know by whom. */
+  /** A commit needs the author's name and email. */
   makesCommit?: boolean
 }
 
-/** Has git do something in the open folder, says how it went, and looks at the folder again. */
+/** Runs a Git command in the open folder, shows a message about the result, and refreshes the Git state. */
 export async function act(
   run: (folder: string) => Promise<OperationResult>,
   { before, done, failed, makesCommit }: Course,
@@ -28,11 +28,11 @@ export async function act(
   const folder = folderPath()
   if (!folder || (makesCommit && !(await isAuthorKnown(folder)))) return false
   if (before) showToast(before)
-  if (isAutoSaveOn()) await saveSilently() // git knows only what is in the files
+  if (isAutoSaveOn()) await saveSilently() // Git only sees saved files
   const answer = await working(run(folder))
   if (!answer.success) showToast(`${failed}${answer.error}`)
   else if (done) showToast(done)
-  await refreshGit() // a merge that fails changes files, too
+  await refreshGit() // a failed merge also changes files
   return answer.success
 }
 

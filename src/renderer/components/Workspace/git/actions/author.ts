@@ -2,7 +2,7 @@ import { failure } from '../../../../../shared/result'
 import { askForText } from '../../../controls/overlays/ask'
 import { showToast } from '../../../controls/overlays/Toast'
 
-/** Who has never committed on this machine is asked once. */
+/** Returns whether Git has a name and email for commits, and asks the user for them if not. */
 export async function isAuthorKnown(folder: string): Promise<boolean> {
   if (await hostApi.git.hasAuthor(folder)) return true
   const name = await askForText({ title: '提交记录上署什么名字？', placeholder: '姓名' })

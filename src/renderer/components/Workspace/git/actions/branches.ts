@@ -32,7 +32,7 @@ export const mergeBranch = (name: string) =>
     makesCommit: true,
   })
 
-/** `name` says what has begun: a merge, or something like it. */
+/** Aborts a merge or a similar operation, which `name` tells the user. */
 export async function abortMerge(name: string): Promise<void> {
   const isSure = await askIfSure(
     `确定要放弃这次${name}吗？`,

@@ -10,15 +10,15 @@ import { EVERYTHING, stagedIn, statusNow, unstageNow } from './staging'
 
 interface Draft {
   message: string
-  /** It takes the place of the last commit. */
+  /** Whether the commit replaces the last one. */
   isAmending: boolean
   isRunning: boolean
 }
 
-/** The next commit, as it is being written. */
+/** The commit message that is being written. */
 export const useDraft = create<Draft>()(() => ({ message: '', isAmending: false, isRunning: false }))
 
-/** What is staged, or else all there is. `next` goes on when that has worked. */
+/** Commits the staged files, or all changes if none are staged. `next` runs after a successful commit. */
 export async function commitDraft(next?: { name: string; run(): Promise<unknown> }): Promise<void> {
   const { message, isAmending, isRunning } = useDraft.getState()
   if (isRunning || !isCommittable(message)) return
@@ -28,11 +28,11 @@ export async function commitDraft(next?: { name: string; run(): Promise<unknown>
   if (isDone) await next?.run()
 }
 
-/** What git has begun, it can also name. */
+/** Returns whether a commit is possible. For an unfinished merge, Git provides a message itself. */
 export const isCommittable = (message: string, unfinished = useGit.getState().unfinished): boolean =>
   message.trim() !== '' || unfinished !== undefined
 
-/** Asks for the message. */
+/** Asks for a message and commits. */
 export async function commit(): Promise<void> {
   const message = await askForText({ title: '请输入提交消息：' })
   if (message) await record(message)
@@ -51,7 +51,8 @@ async function record(message: string, isAmending = false, done?: string): Promi
     const added = paths.length > 0 && (await hostApi.git.add(folder, paths))
     if (added && !added.success) return added
     const made = await hostApi.git.commit(folder, message)
-    // A hook may have refused it: what is mended now would not be in the next try.
+    // If a hook has refused the commit, unstage the files, so that the next try includes the user's
+    // corrections.
     if (!made.success && paths === EVERYTHING) await unstageNow(folder)
     return made
   }
@@ -62,7 +63,10 @@ async function record(message: string, isAmending = false, done?: string): Promi
   })
 }
 
-/** Everything, unless the user has chosen. A merge takes only what belongs to it: the files that had conflicts. */
+/**
+ * Returns the paths to stage before a commit: all changes, unless the user has staged some. A merge only
+ * needs the files that had conflicts.
+ */
 async function pathsToStage(folder: string): Promise<string[]> {
   const { files, unfinished } = await statusNow(folder)
   const conflicted = files.filter(isConflicted).map(({ path }) => path)
@@ -70,7 +74,7 @@ async function pathsToStage(folder: string): Promise<string[]> {
   return stagedIn(files).length > 0 ? [] : EVERYTHING
 }
 
-/** Texts that aren't in their files can't go into a commit. */
+/** Offers to save modified files, because a commit only includes what has been saved. */
 async function isTypedTextSettled(): Promise<boolean> {
   if (isAutoSaveOn()) await saveSilently()
   const count = savableModifiedTabs().length
@@ -87,7 +91,7 @@ async function isTypedTextSettled(): Promise<boolean> {
   return choice === 'commit' || (choice === 'save' && savableModifiedTabs().length === 0)
 }
 
-/** A branch's name stays whole. */
+/** Shortens a commit's hash. A branch's name is returned unchanged. */
 export const shortHash = (commit: string) => commit.replace(/^([0-9a-f]{7})[0-9a-f]+$/, '$1')
 
 export async function revert(

@@ -18,7 +18,7 @@ export const pull = () =>
     before: '⏳ 正在拉取...',
     done: '✅ 拉取成功',
     failed: '❌ 拉取失败: ',
-    makesCommit: hasOwnCommits(), // a merge, if others have some, too
+    makesCommit: hasOwnCommits(), // if there are new remote commits too, Git creates a merge commit
   })
 
 const hasOwnCommits = () => useGit.getState().ahead > 0
@@ -30,7 +30,10 @@ export const push = () =>
     failed: '❌ 推送失败: ',
   })
 
-/** Pulls, stages and pushes; ends with the first that fails. git merges nothing into what is staged already. */
+/**
+ * Pulls, stages everything and pushes; stops at the first failure. Pulls first, because Git doesn't merge
+ * into staged changes.
+ */
 export async function sync(): Promise<void> {
   showToast('🔄 同步中 (拉取 → 暂存 → 推送)...')
   const isDone =
@@ -52,7 +55,7 @@ export const addRemote = (name: string, url: string) =>
 export const initRepository = () =>
   act((folder) => hostApi.git.init(folder), { done: '✅ Git 仓库已初始化', failed: '❌ 初始化失败: ' })
 
-/** Into another folder, which can then take the place of the open one. */
+/** Clones a repository into another folder and offers to open that. */
 export async function cloneAndOpen(): Promise<void> {
   const folder = await cloneRepository()
   if (!folder) return

@@ -20,7 +20,7 @@ export const unstage = (files: GitFile[], done?: string) =>
     failed: '❌ 取消暂存失败: ',
   })
 
-/** That of a renamed file's former name is a change of its own. */
+/** Returns both paths of a renamed file, because Git stages the old one separately. */
 const bothNames = ({ from, path }: GitFile) => (from === undefined ? [path] : [from, path])
 
 export async function unstageAll(): Promise<void> {
@@ -34,7 +34,7 @@ export async function unstageNow(folder: string): Promise<void> {
   await hostApi.git.unstage(folder, stagedIn(files).flatMap(bothNames))
 }
 
-/** Others may have changed something since the last look. */
+/** Reads the current status, since files may have changed after the last refresh. */
 export async function statusNow(folder: string): Promise<Pick<GitStatus, 'files' | 'unfinished'>> {
   const answer = await hostApi.git.status(folder)
   return 'status' in answer ? answer.status : useGit.getState()
@@ -43,7 +43,7 @@ export async function statusNow(folder: string): Promise<Pick<GitStatus, 'files'
 export const stagedIn = (files: GitFile[]): GitFile[] =>
   changeLists(files).find(({ id }) => id === 'staged')?.files ?? []
 
-/** Takes the file back to what is staged or committed, with what was typed since. */
+/** Restores a file to its staged or committed content, and drops unsaved changes in its tab. */
 export async function discard({ path }: GitFile): Promise<void> {
   const isSure = await askIfSure(`确定要丢弃 ${path} 的更改吗？`, '丢弃更改')
   const folder = folderPath()

@@ -1,6 +1,6 @@
 import { useProblems, type Problem } from './problems'
 
-/** On the tab of the problems: errors, then warnings. */
+/** The number of errors and warnings, shown on the tab of the problems panel. */
 export function ProblemCount() {
   const errors = useCountOf('error')
   const warnings = useCountOf('warning')

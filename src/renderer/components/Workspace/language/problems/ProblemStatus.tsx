@@ -3,7 +3,7 @@ import { Button } from '../../../controls/buttons/Button'
 import { showBottomTab } from '../../layout/useLayout'
 import { useProblemCount } from './problems'
 
-/** The number of problems in the status bar, and the way to them. */
+/** Shows the number of problems in the status bar, and opens their panel on click. */
 export function ProblemStatus() {
   const count = useProblemCount()
   const title = count > 0 ? `${count} 个问题 — 点击查看` : '无问题'

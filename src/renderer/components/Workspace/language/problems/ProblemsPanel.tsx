@@ -11,8 +11,8 @@ import { setTrust, useTrust } from '../trust'
 import { useProblems, type Problem } from './problems'
 import './problems.css'
 
-/** Nobody reads more, and the page would wait for them. */
-const MOST_SHOWN = 500
+/** A longer list would make the page slow. */
+const MAX_SHOWN = 500
 
 const icons: Record<Problem['severity'], IconName> = {
   error: 'XCircle',
@@ -25,11 +25,11 @@ export function ProblemsPanel() {
   const isTrusted = useTrust()
   return (
     <div className="problems">
-      {problems.slice(0, MOST_SHOWN).map((problem, index) => (
+      {problems.slice(0, MAX_SHOWN).map((problem, index) => (
         <ProblemRow key={index} {...problem} />
       ))}
-      {problems.length > MOST_SHOWN && (
-        <p className="problems-none">还有 {problems.length - MOST_SHOWN} 个问题未列出</p>
+      {problems.length > MAX_SHOWN && (
+        <p className="problems-none">还有 {problems.length - MAX_SHOWN} 个问题未列出</p>
       )}
       {isTrusted && problems.length === 0 && <p className="problems-none">没有检测到问题</p>}
       <ServerProblems />
@@ -54,13 +54,13 @@ function ProblemRow({ tabId, name, line, column, message, severity }: Problem) {
   )
 }
 
-/** Why a language isn't checked. */
+/** Explains why a language server isn't running. */
 function ServerProblems() {
   const problems = Object.values(useServerProblems())
   return problems.map((problem) => <Line key={problem} text={problem} action="再试一次" onAct={tryAgain} />)
 }
 
-/** Where one changes one's mind about the folder's programs. */
+/** Lets the user trust the folder, or withdraw that. */
 function TrustLine({ isTrusted = false }) {
   const change = () => void setTrust(folderPath()!, !isTrusted)
   return isTrusted ? (

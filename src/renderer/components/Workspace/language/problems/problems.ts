@@ -8,13 +8,13 @@ const { Error, Warning, Hint } = monaco.MarkerSeverity
 
 export interface Problem extends Place {
   tabId: string
-  /** The tab's. */
+  /** The tab's name. */
   name: string
   message: string
   severity: 'error' | 'warning' | 'info'
 }
 
-/** What is wrong in the open files, whoever has found it. */
+/** All errors and warnings in the open files. */
 export const useProblems = create<{ problems: Problem[] }>()(() => ({ problems: readProblems() }))
 
 monaco.editor.onDidChangeMarkers(() => useProblems.setState({ problems: readProblems() }))
@@ -26,7 +26,7 @@ function readProblems(): Problem[] {
     const resource = modelOf(id)?.uri
     const markers = resource ? monaco.editor.getModelMarkers({ resource }) : []
     return markers
-      .filter(({ severity }) => severity !== Hint) // offers to write it otherwise
+      .filter(({ severity }) => severity !== Hint) // hints only suggest another way of writing
       .toSorted((one, other) => one.startLineNumber - other.startLineNumber)
       .map(({ startLineNumber, startColumn, message, severity }) => ({
         tabId: id,

@@ -13,7 +13,10 @@ monaco.editor.registerCommand(
   (_, edit: WorkspaceEdit, versions: Versions) => void applyWorkspaceEdit(edit, versions),
 )
 
-/** Only for one who asks for them: the editor itself would ask at each move of the cursor. */
+/**
+ * Offers code actions only when the user asks for them. Monaco would otherwise request them at each move of
+ * the cursor.
+ */
 export const codeActions: monaco.languages.CodeActionProvider = {
   async provideCodeActions(model, range, { markers, only, trigger }, token) {
     const none = { actions: [], dispose() {} }
@@ -27,7 +30,7 @@ export const codeActions: monaco.languages.CodeActionProvider = {
       timeoutMs: ANSWER_MS,
       token,
     }).catch(() => null)
-    // What a server would do by a command of its own can't be done from here.
+    // Leave out actions that run a command on the server: they aren't supported.
     const edits = (reply ?? []).filter((action): action is CodeAction => 'edit' in action && !!action.edit)
     const actions = edits.map(({ title, kind, isPreferred, edit }) => ({
       title,
@@ -45,7 +48,7 @@ function diagnosticOf({ message, severity, code, source, ...range }: monaco.edit
     range: toLspRange(range),
     message,
     severity: severityOf(severity),
-    code: text && /^\d+$/.test(text) ? Number(text) : text, // servers know their own by the number
+    code: text && /^\d+$/.test(text) ? Number(text) : text, // servers expect their numeric codes as numbers
     source,
   }
 }

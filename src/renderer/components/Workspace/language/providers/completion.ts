@@ -13,7 +13,7 @@ import { toEditorEdits } from '../workspaceEdits'
 
 const { CompletionItemKind, CompletionItemInsertTextRule } = monaco.languages
 
-/** By the protocol's number. */
+/** The completion kinds, indexed by the number that the protocol uses. */
 const kinds = [
   ...[
     'Text',
@@ -32,7 +32,7 @@ const kinds = [
 ] as const
 
 interface Suggestion extends monaco.languages.CompletionItem {
-  /** As the server gave it, to ask for the rest of it: its documentation, and the import that it needs. */
+  /** The server's own item, needed to request its documentation and imports later. */
   item: CompletionItem
   model: monaco.editor.ITextModel
 }
@@ -44,7 +44,8 @@ export const completion: monaco.languages.CompletionItemProvider = {
     const context = { triggerKind: (triggerKind + 1) as CompletionTriggerKind, triggerCharacter }
     let { items, isIncomplete } = await complete(model, position, context, token)
     const word = model.getWordAtPosition(position)
-    // Where nothing follows that character, a word was begun while the server looked.
+    // The word may have been started after the trigger character, while the server was working; then ask
+    // again at its end.
     if (items.length === 0 && triggerCharacter && word?.startColumn === position.column)
       ({ items, isIncomplete } = await complete(
         model,
@@ -107,5 +108,5 @@ function suggestionOf(item: CompletionItem): monaco.languages.CompletionItem {
     insertTextRules: insertTextFormat === 2 ? CompletionItemInsertTextRule.InsertAsSnippet : undefined,
     range: range && toEditorRange(range),
     additionalTextEdits: toEditorEdits(rest.additionalTextEdits),
-  } as monaco.languages.CompletionItem // without a range, the word under the cursor is replaced
+  } as monaco.languages.CompletionItem // without a range, Monaco replaces the word under the cursor
 }

@@ -17,7 +17,10 @@ export const rangeFormatting: monaco.languages.DocumentRangeFormattingEditProvid
     format(model, 'rangeFormatting', { range: toLspRange(range), options }, token),
 }
 
-/** What was typed meanwhile makes the answer worthless: its places are no longer those. */
+/**
+ * Requests formatting edits. They are dropped if the text has changed meanwhile, because their positions are
+ * no longer right.
+ */
 async function format(
   model: monaco.editor.ITextModel,
   method: string,

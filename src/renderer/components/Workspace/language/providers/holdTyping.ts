@@ -1,8 +1,9 @@
-const LONGEST_MS = 5000
+const MAX_MS = 5000
 
 /**
- * The box for a new name comes only after the language server has answered. What is typed until then is meant for it:
- * in the text it would spoil the code, and end the renaming. Answers what gives the keys back if no box comes.
+ * Collects what the user types until the box for the new name opens, which needs an answer from the language
+ * server. Typed into the text, the keys would damage the code and cancel the renaming. Returns a function
+ * that stops this if no box opens.
  */
 export function holdTyping(): () => void {
   let typed = ''
@@ -17,10 +18,10 @@ export function holdTyping(): () => void {
   const hand = ({ target }: FocusEvent) => {
     if (!(target as Element).matches('.rename-input')) return
     giveBack()
-    // Once the old name is marked in it.
+    // Insert the keys after the old name has been selected.
     if (typed) queueMicrotask(() => document.execCommand('insertText', false, typed))
   }
-  const timer = setTimeout(() => giveBack(), LONGEST_MS)
+  const timer = setTimeout(() => giveBack(), MAX_MS)
   const giveBack = () => {
     clearTimeout(timer)
     window.removeEventListener('keydown', hold, { capture: true })
@@ -29,6 +30,6 @@ export function holdTyping(): () => void {
   }
   window.addEventListener('keydown', hold, { capture: true })
   window.addEventListener('focusin', hand)
-  window.addEventListener('pointerdown', giveBack) // the user goes on elsewhere
+  window.addEventListener('pointerdown', giveBack) // the user has clicked somewhere else
   return giveBack
 }

@@ -18,7 +18,7 @@ export const definition = { provideDefinition: find('definition') }
 export const typeDefinition = { provideTypeDefinition: find('typeDefinition') }
 export const implementation = { provideImplementation: find('implementation') }
 
-/** Most languages declare a name where they define it. */
+/** Falls back to the definition, because in most languages that is also the declaration. */
 export const declaration: monaco.languages.DeclarationProvider = {
   async provideDeclaration(...asked) {
     const places = await find('declaration')(...asked)
@@ -61,7 +61,7 @@ function symbolOf(symbol: EditorSymbol): monaco.languages.DocumentSymbol {
   return {
     name,
     detail,
-    kind: kind - 1, // the same kinds, counted from 0
+    kind: kind - 1, // the editor counts the same kinds from 0
     tags: [],
     range: toEditorRange(range),
     selectionRange: toEditorRange(selectionRange),

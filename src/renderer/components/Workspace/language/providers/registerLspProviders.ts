@@ -7,7 +7,7 @@ import { formatting, rangeFormatting } from './formatting'
 import { declaration, definition, implementation, references, symbols, typeDefinition } from './places'
 import { rename } from './rename'
 
-/** Has the editor ask language servers, in the languages that they know. */
+/** Registers language servers as providers for all languages that they support. */
 export async function registerLspProviders(): Promise<void> {
   const languages = await servedLanguages()
   const { languages: features } = monaco

@@ -40,7 +40,7 @@ export const rename: monaco.languages.RenameProvider = {
     }
   },
 
-  /** Changes the files itself: the editor would only know those that are open. */
+  /** Applies the edits itself and returns none, because Monaco could only change open files. */
   async provideRenameEdits(model, position, newName) {
     const versions = versionsNow()
     const params = { position: toLspPosition(position), newName }

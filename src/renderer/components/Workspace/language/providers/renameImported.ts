@@ -10,11 +10,14 @@ import { toLspPosition } from '../../../LanguageClient/positions'
 import { sendLspRequest } from '../../../LanguageClient/requests'
 import { groupWorkspaceEdits } from '../workspaceEdits'
 
-/** Whether a name would only be called otherwise in this file: `import { old as new }`. */
+/** Returns whether the edit only adds an alias in this file: `import { old as new }`. */
 export const givesAlias = (edit: WorkspaceEdit, newName: string): boolean =>
   [...groupWorkspaceEdits(edit).values()].flat().some(({ newText }) => newText.endsWith(` as ${newName}`))
 
-/** Renames what is imported where it is defined, and so everywhere. Undefined where that isn't the project's own. */
+/**
+ * Renames an imported name at its definition, and so in all files. Returns undefined if it isn't defined in
+ * the project.
+ */
 export async function renameImported(
   model: monaco.editor.ITextModel,
   position: monaco.Position,
@@ -39,7 +42,7 @@ export async function renameImported(
   return edit && groupWorkspaceEdits(edit).has(pathOfModel(model) ?? '') ? edit : undefined
 }
 
-/** Servers answer only about files that they were told of. */
+/** Opens a file on the server for the duration of a request, because servers only know open files. */
 async function whileOpen<Answer>(
   sessionId: string,
   path: string,

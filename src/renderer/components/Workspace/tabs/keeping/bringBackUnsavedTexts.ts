@@ -18,11 +18,14 @@ import { withLateEdits } from './lateEdits'
 
 interface BroughtBack {
   tabIds: string[]
-  /** In which the latest of them was worked on. */
+  /** The folder that was open when the latest of them was edited. */
   folder: Workspace | null
 }
 
-/** Opens again what was typed in pages that are gone: closed, crashed or killed. One page at a time does so. */
+/**
+ * Restores unsaved text of pages that were closed, crashed or killed. A lock lets only one page do so at a
+ * time.
+ */
 export const bringBackUnsavedTexts = (): Promise<BroughtBack> =>
   navigator.locks.request('unsaved texts', async () => {
     const { held = [] } = await navigator.locks.query()
@@ -44,7 +47,7 @@ const allLastWords = () =>
 const isUnsavedTab = (record: Record<string, unknown> | undefined): record is UnsavedTab =>
   typeof record?.id === 'string' && typeof record.name === 'string'
 
-/** The former records of a tab go once a new one has its text. */
+/** Restores the text of one tab. Its old records are deleted after the new tab has stored the text. */
 async function bringBack(records: UnsavedTab[]): Promise<string> {
   const unsaved = records[0]!
   const texts = records.filter((record): record is TextRecord => 'text' in record)
@@ -71,8 +74,8 @@ async function bringBack(records: UnsavedTab[]): Promise<string> {
 }
 
 /**
- * That of the file, if it can still be changed and has no other unsaved text, from another window. A file that has gone
- * comes back by saving.
+ * Returns a tab for restored text: the file's own, if it is editable and has no other unsaved text. If the
+ * file was deleted, saving creates it again.
  */
 async function tabToTypeIn({ name, path }: UnsavedTab): Promise<string> {
   const open = path && (await tabFor(path, name).catch(() => undefined))

@@ -4,7 +4,7 @@ import { folderPath, useFolder } from '../../folder/useFolder'
 import { rereadTab } from '../rereadTab'
 import { tabAt, useTabs } from '../useTabs'
 
-/** Open tabs show what their files hold, whoever changes them. */
+/** Updates open tabs when their files change on disk. */
 export function followFiles(): void {
   onFilesChanged((names) => {
     const folder = folderPath()
@@ -28,7 +28,7 @@ export function followFiles(): void {
   })
 }
 
-/** Files whose changes the open folder may not tell of: the main process knows which. */
+/** Open files that the main process watches one by one, if the open folder's watcher doesn't cover them. */
 const followed = new Set<string>()
 
 function followEach(): void {
@@ -45,11 +45,11 @@ function followEach(): void {
   }
 }
 
-/** Tabs whose files have changed since they were read last, and those that are being read. */
+/** Tabs whose files have changed since the last read, and tabs that are being read. */
 const stale = new Set<string>()
 const reading = new Set<string>()
 
-/** Changes that come while a file is being read are read together. */
+/** Reads a tab's file again. Changes that arrive meanwhile lead to one further read. */
 async function readAnew(id: string): Promise<void> {
   stale.add(id)
   if (reading.has(id)) return

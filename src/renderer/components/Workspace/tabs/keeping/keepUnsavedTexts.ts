@@ -8,37 +8,42 @@ import { tabById, useTabs, type EditorTab } from '../useTabs'
 import type { Edits, KeptText } from './lateEdits'
 
 export const RECORDS = 'unsaved_texts'
-/** Between a key and the record that has it. */
+/** The delay between typing and storing the text. */
 const DELAY_MS = 400
-/** Before a tab's id: where the browser keeps what was typed there last. */
+/**
+ * The prefix of the localStorage keys for text that was typed just before a page was closed. Followed by the
+ * tab's id.
+ */
 export const LAST_WORDS = 'unsavedText '
-/** Of a longer text it keeps only the last edits. */
-const MOST_KEPT_WHOLE = 50_000
+/** For longer texts, only the last edits are put into localStorage. */
+const MAX_KEPT_WHOLE = 50_000
 
-/** Of a tab with a text that isn't in its file yet. */
+/** Describes a tab with unsaved text. */
 export interface UnsavedTab extends StoredRecord {
   name: string
   path?: string
-  /** Of the file, when it was last read or written. */
+  /** The file's version when it was last read or saved. */
   fileVersion?: string
-  /** In which it was worked on. */
+  /** The folder that was open. */
   folder: Workspace | null
-  /** The lock of the page that has it open. */
+  /** The name of the lock that the page holds while it has the tab open. */
   page: string
 }
 
 export type TextRecord = UnsavedTab & KeptText
-/** What was typed into a long text after that. */
+/** Edits that were made to a long text after it was last stored. */
 export type EditsRecord = UnsavedTab & { edits: Edits }
 
-/** Held for as long as this page lives, however it ends: texts of a page without its lock want bringing back. */
+/**
+ * Held as long as this page lives, however it ends. Unsaved text whose page holds no lock has to be restored.
+ */
 const pageLock = `unsaved texts of ${crypto.randomUUID()}`
 void navigator.locks.request(pageLock, () => new Promise(() => {}))
 
-/** What was typed into each tab since its text was last kept or saved. */
+/** The edits in each tab since its text was last stored or saved. */
 const typedSince = new Map<string, Edits>()
 
-/** Keeps what is typed, while it is typed, until it is saved or its tab is closed. */
+/** Stores unsaved text while the user types, until it is saved or its tab is closed. */
 export function keepUnsavedTexts(): void {
   const typed = new Set<string>()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -47,7 +52,7 @@ export function keepUnsavedTexts(): void {
     timer = undefined
     for (const id of typed)
       if (tabById(id)?.isModified) keep(id)
-      else dropEdits(id) // the file's own text was taken over
+      else dropEdits(id) // the text was replaced by the file's
     typed.clear()
   }
   const listen = (model: monaco.editor.ITextModel) =>
@@ -82,7 +87,7 @@ function noteEdits(id: string, changes: monaco.editor.IModelContentChange[]): vo
   typedSince.set(id, edits)
 }
 
-/** Only those after the first `count` are still to be kept. */
+/** Removes the edits that have been stored: the first `count`. */
 function dropEdits(id: string, count = Infinity): void {
   const edits = typedSince.get(id)
   if (edits) edits.latest.splice(0, edits.latest.length - Math.max(0, edits.count - count))
@@ -97,7 +102,7 @@ const recordOf = ({ id, name, path }: EditorTab): UnsavedTab => ({
   page: pageLock,
 })
 
-/** Stores what a tab holds now. */
+/** Stores a tab's current text. */
 export async function keepText(id: string): Promise<void> {
   const tab = tabById(id)
   if (!tab?.isModified) return
@@ -106,17 +111,20 @@ export async function keepText(id: string): Promise<void> {
   dropEdits(id, count)
 }
 
-/** The browser closes a window at once: what is still on its way to the program then, behind a long text, gets lost. */
+/**
+ * Puts the last edits into localStorage when the page is closed, because the browser doesn't wait for
+ * requests to the main process.
+ */
 function keepLastWords(): void {
   for (const tab of useTabs.getState().tabs) {
     const edits = typedSince.get(tab.id)
     if (!tab.isModified || !edits?.latest.length) continue
-    const isLong = modelOf(tab.id)!.getValueLength() > MOST_KEPT_WHOLE
+    const isLong = modelOf(tab.id)!.getValueLength() > MAX_KEPT_WHOLE
     const lastWords = isLong ? { edits } : { text: textOf(tab.id), count: edits.count }
     try {
       localStorage.setItem(LAST_WORDS + tab.id, JSON.stringify({ ...recordOf(tab), ...lastWords }))
     } catch {
-      void keepText(tab.id) // too long for there
+      void keepText(tab.id) // too long for localStorage
     }
   }
 }

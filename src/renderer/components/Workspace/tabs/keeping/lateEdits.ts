@@ -1,27 +1,27 @@
-/** In place of so many letters at a place comes another text. */
+/** Replaces `length` characters at position `at` with a text. */
 export interface Edit {
   at: number
   length: number
   text: string
 }
 
-/** The latest edits of a tab, of so many that it has had. */
+/** The latest edits of a tab. `count` is the number of all its edits. */
 export interface Edits {
   count: number
   latest: Edit[]
-  /** Which text the file had when the first of the latest was made. */
+  /** The file's version when the first of the latest edits was made. */
   fileVersion?: string
 }
 
-/** A text, and how many of its tab's edits it has. */
+/** A stored text, and the number of edits that it includes. */
 export interface KeptText {
   text: string
   count: number
 }
 
 /**
- * A text with the edits that came after it was kept. Those that begin later than it ends were made to the saved text;
- * undefined when neither is known.
+ * Returns a stored text with the edits that were made after it was stored. If edits between the two are
+ * missing, they were made to the saved text instead. Returns undefined if neither text is known.
  */
 export function withLateEdits(
   kept: KeptText | undefined,

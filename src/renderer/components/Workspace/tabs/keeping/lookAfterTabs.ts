@@ -6,14 +6,14 @@ import { keepUnsavedTexts } from './keepUnsavedTexts'
 import { keepSession } from './session'
 
 /**
- * What goes on beside the typing for as long as the page lives: nothing typed gets lost, tabs follow their files and come
- * back with their folder. Answers the one in which unsaved text was left.
+ * Starts what keeps tabs safe while the page is open: storing unsaved text, saving, following file changes
+ * and restoring the last session. Returns the folder that had unsaved text.
  */
 export function lookAfterTabs(): Promise<Workspace | null> {
   keepUnsavedTexts()
   saveWhenLeft()
   followFiles()
-  // What can't be read now stays for the next start.
+  // Text that can't be read now stays stored for the next start.
   const broughtBack = bringBackUnsavedTexts().catch(() => ({ tabIds: [], folder: null }))
   keepSession(broughtBack.then(({ tabIds }) => tabIds))
   return broughtBack.then(({ folder }) => folder)

@@ -11,22 +11,22 @@ import { saveSilently } from '../saveTab'
 import { activeTab, removeTabs, tabAt, tabById, useTabs, type EditorTab } from '../useTabs'
 
 const DELAY_MS = 600
-const MOST_TABS = 12
+const MAX_TABS = 12
 
-/** What is open while a folder is, wherever the files lie. */
+/** The stored tabs of a folder, wherever their files lie. */
 interface EditorSession {
-  /** Null for a text without a file. */
+  /** Null if the active tab is untitled. */
   activePath: string | null
   cursors: Record<string, Place>
   tabs: { path: string; name: string }[]
 }
 
-/** Tabs that stay open with unsaved text while another folder is open, and the folder that they belong to. */
+/** Tabs that stay open because of unsaved text after their folder was closed, with that folder's path. */
 const carried = new Map<string, string>()
 
-/** Each folder brings back its own tabs when it is opened, and puts them away when it is left. */
+/** Restores a folder's tabs when it is opened, and stores them when it is closed. */
 export function keepSession(broughtBack: Promise<string[]>): void {
-  /** Until its tabs are open again, nothing is written over what is stored of a folder. */
+  /** Prevents saving the session before its tabs have been restored. */
   let isReopening = false
   let timer: ReturnType<typeof setTimeout> | undefined
   let leaving = Promise.resolve()
@@ -61,11 +61,11 @@ export function keepSession(broughtBack: Promise<string[]>): void {
     clearTimeout(timer)
     timer = setTimeout(write, DELAY_MS)
   })
-  window.addEventListener('beforeunload', () => write()) // with the last places of the cursors
+  window.addEventListener('beforeunload', () => write()) // stores the latest cursor positions
   void enter(useFolder.getState().folder)
 }
 
-/** Text that isn't in a file yet stays in sight. */
+/** Closes a folder's tabs, except those with unsaved text. */
 async function putAway(folder: string): Promise<void> {
   const ids = useTabs.getState().tabs.flatMap(({ id, kind }) => (kind === 'extension' ? [] : id))
   if (isAutoSaveOn()) await saveSilently()
@@ -85,11 +85,11 @@ function present(folder: string): EditorSession {
   })
   const texts = withPath.filter(({ kind }) => kind === 'text')
   const active = texts.findIndex(({ id }) => id === activeTab()?.id)
-  const first = Math.max(0, active + 1 - MOST_TABS) // the one in front comes back in any case
+  const first = Math.max(0, active + 1 - MAX_TABS) // makes sure that the active tab is included
   return {
     activePath: activeTab()?.path ?? null,
     cursors: Object.fromEntries(places),
-    tabs: texts.slice(first, first + MOST_TABS).map(({ path, name }) => ({ path, name })),
+    tabs: texts.slice(first, first + MAX_TABS).map(({ path, name }) => ({ path, name })),
   }
 }
 
@@ -104,7 +104,10 @@ function read(folder: string): EditorSession {
   }
 }
 
-/** What can't be read or is no text any more is left out. What the user has opened meanwhile stays in front. */
+/**
+ * Opens the tabs of the last session, except files that can't be read as text. If the user has activated
+ * another tab meanwhile, that stays active.
+ */
 async function reopen(folder: string, broughtBack: string[], earlier: string[]): Promise<void> {
   const session = read(folder)
   const wanted = session.tabs.filter(({ path }) => !tabAt(path))
