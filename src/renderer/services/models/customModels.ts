@@ -47,7 +47,7 @@ export function customModels(): CustomModelEntry[] {
 
 export const useCustomModels = () => useSyncExternalStore(subscribeSettings, customModels)
 
-/** Answers whether its key is kept for the next start, too. */
+/** The new one answers from now on. Returns whether its key is kept for the next start, too. */
 export async function addCustomModel(
   fields: Omit<CustomModelEntry, 'id' | 'createdAt'>,
   apiKey: string,
@@ -56,6 +56,7 @@ export async function addCustomModel(
   const entry = { id: `cm-${createdAt}`, ...fields, createdAt }
   const isKept = await setProtected(keyName(entry.id), apiKey)
   await changeSetting(ENTRIES, (stored) => JSON.stringify([...entriesIn(stored), entry]))
+  chooseCustomModel(entry)
   return isKept
 }
 

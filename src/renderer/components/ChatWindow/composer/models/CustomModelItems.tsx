@@ -18,7 +18,7 @@ export function CustomModelItems() {
         <div key={entry.id} className="model-entry">
           <MenuItem
             label={entry.name}
-            detail={entry.model}
+            detail={entry.model === entry.name ? undefined : entry.model}
             isCurrent={entry === chosen}
             onChoose={() => chooseCustomModel(entry)}
           />

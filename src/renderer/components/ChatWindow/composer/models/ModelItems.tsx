@@ -78,7 +78,7 @@ function ModelItem({ model, isCurrent }: { model: ModelPreset; isCurrent: boolea
 /** The service inside the program has only the model that was connected last to assign. */
 function descriptionOfAuto({ description }: ModelPreset): string {
   const only = hostedModel()
-  return only ? `目前只连接了 ${only.model}，由它回答` : description
+  return only ? `由最近连接的 ${only.model} 回答` : description
 }
 
 const titleOf = (provider: string) =>
