@@ -45,4 +45,6 @@ export interface ToolListEntry {
   description: string
   securityLevel: SecurityLevel
   inputSchema: JsonSchema
+  /** Agents that are limited to some tools have it all the same. */
+  isAlwaysOffered?: boolean
 }

@@ -1,6 +1,6 @@
 import type { ToolRegistry } from '../../tools/registry/ToolRegistry'
 import type { BaseTool } from '../../tools/registry/BaseTool'
-import { CLOSING_TOOLS, SKILL_TOOL, TOOL_OF_AGENT_NAME } from '../../tools/registry/toolNames'
+import { ALWAYS_OFFERED_TOOLS, TOOL_OF_AGENT_NAME } from '../../tools/registry/toolNames'
 import type { ToolArgs, ToolResult } from '../../tools/registry/types'
 
 /** What a task uses of the tool registry. */
@@ -34,7 +34,7 @@ export function taskToolRegistry(
 ): TaskToolRegistry {
   const enabled = new Set(options.enabledTools?.flatMap((name) => [name, TOOL_OF_AGENT_NAME[name] ?? name]))
   const mayRun = ({ name }: { name: string }) =>
-    (enabled.size === 0 || enabled.has(name) || CLOSING_TOOLS.has(name) || name === SKILL_TOOL) &&
+    (enabled.size === 0 || enabled.has(name) || ALWAYS_OFFERED_TOOLS.has(name)) &&
     (options.seesImages !== false || !registry.getTool(name)?.needsVision)
   const isOffered = (tool: { name: string }) =>
     mayRun(tool) && (enabled.size > 0 || !registry.getTool(tool.name)?.isSpare)

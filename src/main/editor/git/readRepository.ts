@@ -99,7 +99,10 @@ export async function countAhead(folder: string): Promise<number> {
 
 /** Programs that a repository's settings name for the comparison aren't run. */
 export const readDiff = (folder: string, options: string[], paths: string[]): Promise<string> =>
-  runGit(['diff', '--no-color', '--no-ext-diff', '--no-textconv', ...options], { folder, paths })
+  runGit(['-c', 'core.quotePath=false', 'diff', '--no-color', '--no-ext-diff', '--no-textconv', ...options], {
+    folder,
+    paths,
+  })
 
 /** One whose addresses for fetching and pushing differ is listed with both. */
 export async function readRemotes(folder: string): Promise<GitRemote[]> {

@@ -5,6 +5,7 @@ import type { BaseTool } from './BaseTool'
 import { normalizeArgs } from './normalizeArgs'
 import { checkSchema, ToolValidationError } from './schemaCheck'
 import { getToolExamples } from './toolExamples'
+import { ALWAYS_OFFERED_TOOLS } from './toolNames'
 import type { SecurityLevel, ToolArgs, ToolContext, ToolDefinition, ToolResult } from './types'
 
 /** Every tool that the agent can call, by name and in order of registration. */
@@ -35,6 +36,7 @@ export class ToolRegistry {
       description: tool.description ?? '',
       securityLevel: tool.securityLevel,
       inputSchema: tool.inputSchema ?? { type: 'object', properties: {} },
+      ...(ALWAYS_OFFERED_TOOLS.has(tool.name) && { isAlwaysOffered: true }),
     }))
   }
 

@@ -10,12 +10,15 @@ export const SHELL_TOOL = 'shell-exec'
 /** Reads what a task is told to go by. */
 export const SKILL_TOOL = 'skill-read'
 
-/** With these a model ends its work; they are always offered. */
+/** With these a model ends its work. */
 export const CLOSING_TOOLS: ReadonlySet<string> = new Set([
   NO_ACTION_NEEDED_TOOL,
   TASK_COMPLETE_TOOL,
   TASK_INCOMPLETE_TOOL,
 ])
+
+/** An agent has these, whichever tools it is limited to. */
+export const ALWAYS_OFFERED_TOOLS: ReadonlySet<string> = new Set([...CLOSING_TOOLS, SKILL_TOOL])
 
 /** Names under which agents know some tools. */
 export const TOOL_OF_AGENT_NAME: Readonly<Record<string, string>> = {

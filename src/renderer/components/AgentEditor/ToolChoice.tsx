@@ -14,13 +14,15 @@ interface ToolChoiceProps {
 /** Which tools an agent may use. */
 export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoiceProps) {
   /** All that it could be given now: servers and plugins come and go. */
-  const [tools, setTools] = useState<ToolListEntry[]>([])
+  const [listed, setListed] = useState<ToolListEntry[]>([])
   useEffect(() => {
-    void hostApi.tools.list().then((answer) => answer.success && setTools(answer.data))
+    void hostApi.tools.list().then((answer) => answer.success && setListed(answer.data))
   }, [])
+  const tools = listed.filter(({ isAlwaysOffered }) => !isAlwaysOffered)
   const names = tools.map(({ name }) => name)
   const hasAll = tools.length > 0 && names.every((name) => enabledTools.includes(name))
-  const gone = tools.length > 0 ? before.filter((name) => !names.includes(name)) : []
+  const isGone = (name: string) => listed.every((tool) => tool.name !== name)
+  const gone = listed.length > 0 ? before.filter(isGone) : []
   return (
     <>
       <h3>
