@@ -70,7 +70,7 @@ function ResultFile({ file, folder, onOpen }: ResultFileProps) {
       </small>
       {addedLines !== undefined && <Counts added={addedLines} removed={isNew ? undefined : removedLines} />}
       {beside && (
-        <Button kind="quiet" className="file-beside" onClick={beside.show}>
+        <Button kind="quiet" className={isWebPageFile(name) ? 'file-page' : ''} onClick={beside.show}>
           {beside.label}
         </Button>
       )}
