@@ -7,6 +7,7 @@ import type { AgentEvent, AgentStep, DecisionPrompt } from '../../../shared/agen
 import type { TrajectorySummary } from '../../../shared/agent/records'
 import type { PendingToolApproval } from '../../../shared/agent/work'
 import { currentTask } from '../../base/program/taskContext'
+import { SlotRefusedError } from '../../cloud/client/taskSlots'
 import { changeFile } from '../../workspace/history/changeFile'
 import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
 import { awaitToolApproval } from '../task/questions/approvals'
@@ -235,7 +236,9 @@ test('what can’t run is refused with its reason', async () => {
     error: expect.stringContaining('图片'),
   })
   expect(await start({ taskId: '../x' })).toMatchObject({ error: expect.stringContaining('taskId') })
-  services.slots.acquire = () => Promise.reject(new Error('同时运行的任务已达 4 个'))
+  services.slots.acquire = () => Promise.reject(new Error('积分不足'))
+  expect(await start({})).toEqual({ success: false, error: '积分不足' })
+  services.slots.acquire = () => Promise.reject(new SlotRefusedError('同时运行的任务已达 4 个'))
   expect(await start({})).toEqual({ success: false, error: '同时运行的任务已达 4 个', slotRefused: true })
   expect(await call('listRunning')).toEqual({ success: true, taskIds: [] })
 })

@@ -11,8 +11,8 @@ export async function workAlone(run: TaskRun): Promise<{ success: true; data: Ta
   return result.error ? failure(result.error) : { success: true, data: result }
 }
 
-/** By this answer the page knows that it may ask again. */
-export function asRefusal(error: unknown): Failure & { slotRefused: true } {
+/** By `slotRefused` the page knows that it may ask again. */
+export function asRefusal(error: unknown): Failure & { slotRefused?: true } {
   if (!(error instanceof SlotRefusal)) throw error
-  return { ...failure(error), slotRefused: true }
+  return { ...failure(error), ...(error.isFull && { slotRefused: true }) }
 }

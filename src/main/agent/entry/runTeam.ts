@@ -14,7 +14,7 @@ type Answer = { success: true; data: TeamResult } | Failure
 export async function runTeam(
   run: TaskRun,
   { roleIds, customRoles, mayBeAlone }: AcceptedRequest,
-): Promise<Answer | (Failure & { slotRefused: true })> {
+): Promise<Answer | (Failure & { slotRefused?: true })> {
   const roles = resolveTeamRoles(roleIds, customRoles)
   if (roles.length === 0) return failure('未选择有效的团队角色')
   const work = async (): Promise<Answer> => {

@@ -1,5 +1,6 @@
 import type { TaskResult } from '../../../shared/agent/requests'
 import { messageOf } from '../../../shared/result'
+import { SlotRefusedError } from '../../cloud/client/taskSlots'
 import { explainFailure, reportOfFailure } from '../task/failure'
 import { untilStopped } from '../../base/processes/untilStopped'
 import { runGoal } from './runGoal'
@@ -10,8 +11,16 @@ const maxTimerMs = 2_147_483_647
 /** So long a stopped task waits for a node that doesn't hear of the stop. */
 const stopGraceMs = 15_000
 
-/** There is no room for a further task now. */
-export class SlotRefusal extends Error {}
+/** The task may not begin. */
+export class SlotRefusal extends Error {
+  /** There is no room now, but there will be. */
+  readonly isFull: boolean
+
+  constructor(reason: unknown) {
+    super(messageOf(reason))
+    this.isFull = reason instanceof SlotRefusedError
+  }
+}
 
 /** Does the work while the task holds a slot. Throws a `SlotRefusal` when there is none. */
 export async function inSlot<Answer>(
@@ -20,7 +29,7 @@ export async function inSlot<Answer>(
 ): Promise<Answer> {
   if (signal.aborted) return work()
   const slot = slots.acquire(taskId).catch((refusal: unknown) => {
-    throw new SlotRefusal(messageOf(refusal))
+    throw new SlotRefusal(refusal)
   })
   await untilStopped(slot, signal)
   try {

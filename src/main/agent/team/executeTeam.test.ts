@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { AgentEvent, RolePart } from '../../../shared/agent/events'
 import type { TeamTaskRequest } from '../../../shared/agent/requests'
 import type { PendingToolApproval } from '../../../shared/agent/work'
+import { SlotRefusedError } from '../../cloud/client/taskSlots'
 import { program } from '../entry/testPage'
 import type { AgentNodes } from '../task/nodes'
 import { awaitToolApproval } from '../task/questions/approvals'
@@ -132,7 +133,7 @@ test('a role asks the user under the name of its team', async () => {
 test('a team for which there is no room has not begun, and holds one slot for all its roles', async () => {
   const { start, services, parts } = team({ execute: async (state) => done(state) })
   const { acquire } = services.slots
-  services.slots.acquire = () => Promise.reject(new Error('满了'))
+  services.slots.acquire = () => Promise.reject(new SlotRefusedError('满了'))
   expect(await start()).toEqual({ success: false, error: '满了', slotRefused: true })
   expect(parts()).toEqual([])
   services.slots.acquire = acquire

@@ -17,8 +17,10 @@ export class SlotRefusedError extends Error {
 export async function acquireTaskSlot(taskId: string): Promise<void> {
   if (holders.has(taskId)) return
   const reply = await askCloud(cloudPaths.taskSlots, { method: 'POST', body: { taskId } })
-  if (reply.kind === 'refused' && reply.status < 500)
-    throw new SlotRefusedError(reply.error ?? `任务未能开始：云服务拒绝了请求（HTTP ${reply.status}）`)
+  if (reply.kind === 'refused' && reply.status < 500) {
+    const reason = reply.error ?? `任务未能开始：云服务拒绝了请求（HTTP ${reply.status}）`
+    throw reply.status === 429 ? new SlotRefusedError(reason) : new Error(reason)
+  }
   if (reply.kind !== 'answer' && holders.size >= mostTasks)
     throw new SlotRefusedError(`同时运行的任务已达 ${mostTasks} 个，请等其中一个结束后再试`)
   holders.add(taskId)
