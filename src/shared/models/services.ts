@@ -10,6 +10,8 @@ export interface ModelService {
   baseUrl: string
   protocol: Protocol
   needsKey: boolean
+  /** Where its users get their keys. */
+  keyPage?: string
   /** How its keys look, where no other service's look so. */
   keyForm?: RegExp
   /** A good one of its models, for who hasn't chosen yet. */
@@ -30,6 +32,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://api.openai.com/v1',
     protocol: 'openai',
     needsKey: true,
+    keyPage: 'https://platform.openai.com/api-keys',
     keyForm: /^sk-(?:proj|svcacct|admin)-/,
     usualModel: 'gpt-4o',
   },
@@ -40,6 +43,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://api.anthropic.com',
     protocol: 'anthropic',
     needsKey: true,
+    keyPage: 'https://console.anthropic.com/settings/keys',
     keyForm: /^sk-ant-/,
     usualModel: 'claude-sonnet-4-5',
   },
@@ -49,6 +53,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://api.deepseek.com/v1',
     protocol: 'openai',
     needsKey: true,
+    keyPage: 'https://platform.deepseek.com/api_keys',
     usualModel: 'deepseek-chat',
     thinkingModel: 'deepseek-reasoner',
     hostedPath: cloudPaths.deepseekChat,
@@ -60,6 +65,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://open.bigmodel.cn/api/paas/v4',
     protocol: 'openai',
     needsKey: true,
+    keyPage: 'https://open.bigmodel.cn/usercenter/apikeys',
     keyForm: /^[\da-f]{32}\.\w{16}$/,
     usualModel: 'glm-4.7-flash',
     hostedPath: cloudPaths.glmChat,
@@ -70,6 +76,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://api.moonshot.cn/v1',
     protocol: 'openai',
     needsKey: true,
+    keyPage: 'https://platform.moonshot.cn/console/api-keys',
     usualModel: 'kimi-k2.5',
   },
   {
@@ -78,6 +85,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
     protocol: 'openai',
     needsKey: true,
+    keyPage: 'https://bailian.console.aliyun.com/?tab=model#/api-key',
     usualModel: 'qwen-plus',
   },
   {
@@ -86,6 +94,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://ark.cn-beijing.volces.com/api/v3',
     protocol: 'openai',
     needsKey: true,
+    keyPage: 'https://console.volcengine.com/ark/region:ark+cn-beijing/apiKey',
     usualModel: 'doubao-seed-1-6-250615',
   },
   {
@@ -94,6 +103,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://api.siliconflow.cn/v1',
     protocol: 'openai',
     needsKey: true,
+    keyPage: 'https://cloud.siliconflow.cn/account/ak',
     usualModel: 'deepseek-ai/DeepSeek-V3',
   },
   {
@@ -102,6 +112,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://openrouter.ai/api/v1',
     protocol: 'openai',
     needsKey: true,
+    keyPage: 'https://openrouter.ai/settings/keys',
     keyForm: /^sk-or-/,
     usualModel: 'deepseek/deepseek-chat',
   },
@@ -111,6 +122,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://generativelanguage.googleapis.com/v1beta/openai',
     protocol: 'openai',
     needsKey: true,
+    keyPage: 'https://aistudio.google.com/apikey',
     keyForm: /^AIza/,
     usualModel: 'gemini-2.5-flash',
   },

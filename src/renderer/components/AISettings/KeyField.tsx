@@ -1,3 +1,4 @@
+import { serviceAt } from '../../../shared/models/services'
 import { isKeyExposed } from '../../services/models/aiConfig'
 import { PasswordField } from '../controls/Fields'
 import { Entry } from './Entry'
@@ -6,7 +7,8 @@ import type { Connection } from './useConnection'
 const KEY_FORM = 'sk-xxxxxxxxxxxxxxxxxxxxxxxx'
 
 export function KeyField({ connection, problem }: { connection: Connection; problem: string | undefined }) {
-  const { key, config } = connection
+  const { key, config, hasEnvironmentKey } = connection
+  const { name, keyPage } = serviceAt(config.endpoint) ?? {}
   const exposed =
     key && isKeyExposed(config.endpoint)
       ? '这个地址不加密：密钥会以明文发送到另一台机器，请尽量使用 https://'
@@ -20,6 +22,14 @@ export function KeyField({ connection, problem }: { connection: Connection; prob
         value={key}
         onChange={connection.typeKey}
       />
+      {keyPage && !key && !hasEnvironmentKey && (
+        <small>
+          还没有 Key？
+          <a href={keyPage} target="_blank" rel="noreferrer">
+            到 {name} 创建一个
+          </a>
+        </small>
+      )}
     </Entry>
   )
 }
