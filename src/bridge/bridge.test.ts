@@ -10,7 +10,7 @@ const facts = {
   hasAgentsPage: false,
 }
 
-test('members become operations and subscriptions by their path', async () => {
+test('members of hostApi become operations and subscriptions named by their path', async () => {
   const call = vi.fn(async () => 'answer')
   const subscribe = vi.fn(() => () => {})
   const hostApi = createHostApi(facts, { call, subscribe })
@@ -24,7 +24,7 @@ test('members become operations and subscriptions by their path', async () => {
   expect(await Promise.resolve(hostApi.workspace)).toBe(hostApi.workspace)
 })
 
-test('bytes and undefined survive the way', () => {
+test('encoding preserves bytes and undefined', () => {
   const value = {
     bytes: new Uint8Array([0, 255, 7]),
     buffer: Buffer.from('字'),

@@ -2,7 +2,10 @@ import type { EditCommand, TabTask } from '../shared/hostApi/desktop'
 import type { HostApi } from '../shared/hostApi/hostApi'
 import { element } from './element'
 
-/** In a tab of a browser that the program didn't start, the page does itself what the program does with its own windows. */
+/**
+ * Carries out window commands in the page itself, for a tab of a browser that the program didn't start and can't
+ * control.
+ */
 export function serveTab(hostApi: HostApi): void {
   const root = document.documentElement
   hostApi.desktop.onTabTask((task: TabTask) => {
@@ -22,7 +25,7 @@ const pasteText = '浏览器没有允许读取剪贴板，请用键盘粘贴（C
 export function openInTab(address: string): void {
   const opened = window.open(address, '_blank')
   if (opened) return void (opened.opener = null)
-  // Browsers let a page open another only just after a click.
+  // Browsers block new tabs that the user hasn't just clicked for, so offer a link instead.
   const link = element('a', { href: address, target: '_blank', rel: 'noopener' }, address)
   explain('浏览器拦下了新的标签页，请点击打开：', link)
 }

@@ -19,7 +19,7 @@ export const notices = {
 
 let shown: HTMLDialogElement | undefined
 
-/** Covers the page, which can do nothing without the program. */
+/** Shows a notice over the whole page, which can't work without the program. */
 export function showNotice(kind: keyof typeof notices, button?: { label: string; act(): void }): void {
   if (shown?.dataset.kind === kind) return
   hideNotice()
@@ -42,7 +42,7 @@ export function hideNotice(): void {
   shown = undefined
 }
 
-/** In place of the page, the rest of which becomes a hidden text: none of its scripts run. */
+/** Shows a notice instead of the page. The rest of the page becomes hidden text, so none of its scripts run. */
 export function showOnlyNotice(kind: keyof typeof notices): void {
   document.write('<title>Quorvel</title><body style="background:#0d0d0d"><plaintext hidden>')
   document.head.append(element('style', {}, style))

@@ -5,7 +5,7 @@ import { FileDialog } from './fileDialog'
 
 type Answer = (answer: string | number | null) => void
 
-/** Draws the file dialogs and message boxes that the main process asks for, one above the other. */
+/** Draws the file dialogs and message boxes that the main process requests. */
 export function drawDialogs(hostApi: HostApi): void {
   const open = new Map<number, HTMLDialogElement>()
   const draw = (request: DialogRequest) => {

@@ -1,6 +1,6 @@
 type Attributes = Partial<Record<string, string | boolean | ((event: never) => void)>>
 
-/** `element('button', { class: 'x', onclick: f }, 'text')`; texts are never read as markup. */
+/** Creates an element: `element('button', { class: 'x', onclick: f }, 'text')`. Texts are never parsed as HTML. */
 export function element<Name extends keyof HTMLElementTagNameMap>(
   name: Name,
   attributes: Attributes,

@@ -4,7 +4,7 @@ import { element } from './element'
 type PathRequest = Exclude<DialogRequest, { kind: 'message' | 'text' }>
 type Entry = FolderListing['entries'][number]
 
-/** Chooses a file, a folder or a name to save under, over folders that the main process lists. */
+/** A dialog to choose a file, a folder or a name to save under. The main process lists the folders. */
 export class FileDialog {
   private folder: FolderListing | undefined
   private chosen = ''
@@ -146,7 +146,7 @@ export class FileDialog {
   }
 
   private async accept(): Promise<void> {
-    // A folder that was typed is meant, also without Enter.
+    // Use a typed path even if the user didn't press Enter.
     if (this.address.value !== this.folder?.path) await this.show(this.address.value)
     const target = this.target()
     if (!target) return

@@ -1,9 +1,9 @@
-/** Letters of editing, finding, reloading, closing and the developer tools; on a Mac also of hiding the program. */
+/** Keys for editing, finding, reloading, closing and the developer tools; on a Mac also for hiding the program. */
 const keptKeys = { mac: /^Key[ACFGHIMQRVWXZ]$/, other: /^Key[ACFGIQRVWXYZ]$/ }
 
 /**
- * Keys that nothing here takes would open the browser's own tabs, bookmarks and pages; so would its context menu.
- * Shift+F5, pressed once the debugged program has ended, would load the page anew, and end the terminals.
+ * Disables keys and context menus that would open the browser's own tabs, bookmarks and pages. Shift+F5 is disabled
+ * because it stops the debugger: pressed after the debugged program has ended, it would reload the page.
  */
 export function hideBrowserCommands(isMac: boolean): void {
   window.addEventListener('keydown', (event) => {

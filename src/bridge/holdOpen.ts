@@ -1,15 +1,18 @@
 import type { TaskState } from '../shared/hostApi/desktop'
 import type { HostApi } from '../shared/hostApi/hostApi'
 
-/** Has the browser ask before it closes the last window while a task is running. The main process then asks in its place. */
+/**
+ * Makes the browser ask before it closes the last window while a task is running. The main process shows its own
+ * question instead.
+ */
 export function holdOpen(hostApi: HostApi): void {
   let isHeld = false
   let isReloading = false
-  const follow = ({ isRunning, isLastWindow }: TaskState) => {
+  const update = ({ isRunning, isLastWindow }: TaskState) => {
     isHeld = isRunning && isLastWindow
   }
-  hostApi.desktop.onTaskState(follow)
-  void hostApi.desktop.taskState().then(follow)
+  hostApi.desktop.onTaskState(update)
+  void hostApi.desktop.taskState().then(update)
   window.addEventListener('keydown', ({ ctrlKey, metaKey, code }) => {
     isReloading = (ctrlKey || metaKey) && code === 'KeyR'
   })

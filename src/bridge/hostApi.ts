@@ -8,13 +8,16 @@ export interface Channel {
   subscribe(event: string, listener: Listener): Unsubscribe
 }
 
-/** `hostApi.workspace.readFile(path)` needs no list of names: the path of members is the operation's name. */
+/**
+ * Creates `hostApi`. No list of names is needed: the path of a member, such as "workspace.readFile", is the
+ * operation's name.
+ */
 export function createHostApi(known: HostFacts & Pick<HostApi, 'pathOfFile'>, channel: Channel): HostApi {
   const member = (path: string[], known: object = {}): unknown => {
-    const members = new Map<string, unknown>(Object.entries(known)) // the same object each time: hooks compare
+    const members = new Map<string, unknown>(Object.entries(known)) // the same object each time, for hooks
     return new Proxy(() => {}, {
       get(_, name) {
-        if (typeof name === 'symbol' || name === 'then') return undefined // no promise, should someone await it
+        if (typeof name === 'symbol' || name === 'then') return undefined // `await` must not treat it as a promise
         if (!members.has(name)) members.set(name, member([...path, name]))
         return members.get(name)
       },

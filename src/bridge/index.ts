@@ -13,11 +13,11 @@ import { stayOnPage } from './stayOnPage'
 import style from './style.css?inline'
 
 declare global {
-  /** What the main process offers this page. */
+  /** The operations and events that the main process offers to this page. */
   const hostApi: HostApi
   interface Window {
     hostApi?: HostApi
-    /** Put in place before the page loads, in the program's own top frame only. */
+    /** Set before the page loads, only in the top frame of the program's own windows. */
     __quorvelBridge?: Bridge
   }
 }
@@ -27,7 +27,7 @@ interface Bridge {
   facts: HostFacts
 }
 
-/** A break of the network, or a machine that slept for a moment, mends itself. */
+/** A shorter interruption, such as a network change, is not shown. */
 const shortBreakMs = 1000
 
 const isOwnWindow = window.__quorvelBridge !== undefined
@@ -35,7 +35,7 @@ const keyPattern = /^[0-9a-f]{64}$/
 const bridge = window.__quorvelBridge ?? bridgeFromAddress()
 delete window.__quorvelBridge
 if (bridge) connect(bridge)
-// The new address of a program that has started anew differs from the old one only here: nothing else would load it.
+// After a restart, only this part of the address differs, so the browser wouldn't load the page again.
 if (!isOwnWindow)
   window.addEventListener('hashchange', () => keyPattern.test(keyInAddress()) && location.reload())
 
@@ -63,7 +63,7 @@ function connect({ key, facts }: Bridge): void {
     const sheet = document.createElement('style')
     sheet.textContent = style
     document.head.append(sheet)
-    drawMenuBar(hostApi, (command) => channel.tell('menu.onAction', command, {}))
+    drawMenuBar(hostApi, (command) => channel.emit('menu.onAction', command, {}))
     drawDialogs(hostApi)
     keepAwake(hostApi)
     if (isOwnWindow) {
@@ -76,7 +76,10 @@ function connect({ key, facts }: Bridge): void {
   })
 }
 
-/** The program's own windows end with it; a tab outlives it, and is told. */
+/**
+ * Shows connection problems in a tab, which stays open after the program has ended. The program's own windows close
+ * with it.
+ */
 function connectionEvents(key: string): ConnectionEvents {
   let brokenSince = 0
   return {
@@ -102,14 +105,14 @@ function keyInAddress(): string {
   return location.hash.slice(1)
 }
 
-/** On a machine without a display the key comes in the address; it is taken out of it and kept for reloads. */
+/** Takes the key from the tab's address, removes it there, and stores it for reloads. */
 function bridgeFromAddress(): Bridge | undefined {
   const key = [keyInAddress(), sessionStorage.getItem('bridgeKey') ?? ''].find((text) =>
     keyPattern.test(text),
   )
   if (!key) return void showOnlyNotice('noKey')
   const request = new XMLHttpRequest()
-  request.open('GET', '/facts', false) // the page's first script needs the answer
+  request.open('GET', '/facts', false) // synchronous, because the page's first script needs the facts
   request.setRequestHeader('x-bridge-key', key)
   request.send()
   if (request.status !== 200) return void showOnlyNotice('restarted')

@@ -2,7 +2,7 @@ import type { HostApi } from '../shared/hostApi/hostApi'
 
 declare global {
   interface Window {
-    /** Those that the program is asked about: only it learns from the browser where they lie. */
+    /** Files whose paths were requested. The main process reads them from here, since pages don't learn paths. */
     __quorvelFiles?: Map<number, File>
   }
 }

@@ -8,16 +8,16 @@ interface Waiting {
 
 export interface ConnectionEvents {
   onOpen(): void
-  /** It failed or broke, and is tried again. */
+  /** Called when connecting has failed or the connection broke. The channel then tries again. */
   onBroken(): void
   onOpenedElsewhere(): void
 }
 
 const longestPause = 2000
-/** Writing out so many characters takes about as long as sending them. */
-const LONG = 500_000
+/** Longer frames are sent after a short delay, because writing them blocks the page. */
+const longFrame = 500_000
 
-/** Calls and events over the bridge socket. Calls wait for the socket; when it breaks, open ones reject and it connects again. */
+/** Sends calls and receives events over the bridge socket. If it breaks, open calls reject, and it reconnects. */
 export class SocketChannel implements Channel {
   private socket: WebSocket | undefined
   private queue = [encodeFrame({ kind: 'begin' })]
@@ -48,13 +48,13 @@ export class SocketChannel implements Channel {
     return () => void listeners.delete(listener)
   }
 
-  /** Lets the page hear an event. */
-  tell(event: string, ...values: unknown[]): void {
+  /** Calls the page's listeners of an event. */
+  emit(event: string, ...values: unknown[]): void {
     for (const listener of this.listeners.get(event) ?? []) {
       try {
         listener(...values)
       } catch (error) {
-        reportError(error) // one listener's fault must not keep the event from the others
+        reportError(error) // an error in one listener must not stop the others
       }
     }
   }
@@ -62,11 +62,11 @@ export class SocketChannel implements Channel {
   send(frame: ToMain): void {
     const text = encodeFrame(frame)
     this.queue.push(text)
-    if (text.length < LONG) this.sendQueue()
-    else setTimeout(() => this.sendQueue()) // the page may draw in between
+    if (text.length < longFrame) this.sendQueue()
+    else setTimeout(() => this.sendQueue()) // so that the page can draw first
   }
 
-  /** In the order in which it was asked for, as soon as there is a connection. */
+  /** Sends waiting frames in their order, if the socket is connected. */
   private sendQueue(): void {
     if (this.socket?.readyState !== WebSocket.OPEN) return
     for (const text of this.queue.splice(0)) this.socket.send(text)
@@ -98,7 +98,7 @@ export class SocketChannel implements Channel {
   }
 
   private receive(frame: ToPage): void {
-    if (frame.kind === 'event') return this.tell(frame.event, ...frame.values)
+    if (frame.kind === 'event') return this.emit(frame.event, ...frame.values)
     const waiting = this.waiting.get(frame.id)
     this.waiting.delete(frame.id)
     if (frame.kind === 'answer') waiting?.resolve(frame.value)

@@ -1,7 +1,7 @@
-/** Links that leave the program's page, and drops that no drop area takes, would replace it: such links open outside. */
+/** Opens links to other sites outside, and ignores files dropped outside of drop areas: both would replace the page. */
 export function stayOnPage(openOutside: (address: string) => void): void {
   const onClick = (event: MouseEvent) => {
-    if (event.button === 2) return // it opens the context menu
+    if (event.button === 2) return // the right button opens the context menu
     const link = (event.target as Element | null)?.closest?.('a[href]')
     if (!(link instanceof HTMLAnchorElement) || link.hasAttribute('download') || event.defaultPrevented)
       return

@@ -22,7 +22,7 @@ import { registerKnowledgeOperations } from './knowledge/registerKnowledgeOperat
 import { hideStoredKeys } from './models/choice/hideStoredKeys'
 import { registerModelOperations } from './models/choice/registerModelOperations'
 import { modelRegistry } from './models/choice/modelRegistry'
-import type { serveRecords } from './storage/serveRecords'
+import type { registerRecordOperations } from './storage/registerRecordOperations'
 import type { DesktopShell } from './desktop/DesktopShell'
 import { registerDebugOperations } from './editor/debugger/registerDebugOperations'
 import { registerExtensionOperations } from './editor/extensions/registerExtensionOperations'
@@ -34,8 +34,8 @@ import { registerDesktopOperations } from './desktop/registerDesktopOperations'
 import { HiddenPages } from './desktop/browser/hiddenPages'
 import { registerPreviewBrowser } from './desktop/windows/preview/registerPreviewBrowser'
 import { applyProxy } from './desktop/system/proxy'
-import { adoptLoginSearchPath } from './base/processes/loginSearchPath'
-import { endLeftRunning } from './base/processes/runningNotes'
+import { applyLoginSearchPath } from './base/processes/loginSearchPath'
+import { endLeftoverPrograms } from './base/processes/runningNotes'
 import { writeStartupLog } from './base/program/startupLog'
 import { writeWordFile } from './tools/documents/word/writeWordFile'
 import { ServedPages } from './tools/commands/devServers/ServedPages'
@@ -60,7 +60,7 @@ interface CoreServices {
   accounts: LocalAccounts
   /** The user-data folder. */
   folder: string
-  records: ReturnType<typeof serveRecords>
+  records: ReturnType<typeof registerRecordOperations>
   window: Promise<unknown>
 }
 
@@ -68,11 +68,11 @@ interface CoreServices {
 export async function startServices(core: CoreServices): Promise<Record<string, () => unknown>> {
   const { bridge, shell, secrets, accounts, folder } = core
   const hiddenPages = new HiddenPages(join(folder, 'hidden-browser'))
-  const leftEnded = endLeftRunning(join(folder, 'running')).catch((error: unknown) =>
+  const leftEnded = endLeftoverPrograms(join(folder, 'running')).catch((error: unknown) =>
     writeStartupLog('LEFT_RUNNING', error),
   )
   applyProxy(undefined)
-  await adoptLoginSearchPath() // of the commands that the services run
+  await applyLoginSearchPath() // of the commands that the services run
 
   registerAccountOperations(bridge, { accounts, secrets })
   registerBillingOperations(bridge, new TokenMeter(folder))
@@ -130,7 +130,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     exit: () => process.kill(process.pid, 'SIGTERM'),
   }
   const { discardTasks } = registerAgentOperations(bridge, shell.windows, agent)
-  void conversations.follow({
+  void conversations.setListener({
     onStored: copySoon,
     onDeleted: (id, taskIds) =>
       Promise.all([

@@ -10,12 +10,12 @@ import { migrateLegacyBrandData } from './storage/records/migrateLegacyBrandData
 import { createDesktopShell } from './desktop/createDesktopShell'
 import type { DesktopShell } from './desktop/DesktopShell'
 import { PAGE_HOST } from './desktop/browser/pageServer'
-import { serveRecords } from './storage/serveRecords'
+import { registerRecordOperations } from './storage/registerRecordOperations'
 import { registerProtectedStorage } from './storage/secrets/registerProtectedStorage'
 import { EncryptedSecrets } from './storage/secrets/secretStore'
 import { endAll } from './shutdown'
 import { userDataFolder } from './base/program/appFolders'
-import { outputPlace } from './base/program/outputPlace'
+import { standardOutputPath } from './base/program/standardOutputPath'
 import { finishWrites } from './base/files/jsonFile'
 import { claimInstance, type Instance } from './base/program/singleInstance'
 import { writeStartupLog } from './base/program/startupLog'
@@ -61,7 +61,7 @@ export async function startProgram(): Promise<void> {
   )
   const accounts = new LocalAccounts(folder)
   registerProtectedStorage(bridge, secrets, shell.windows)
-  const records = serveRecords(bridge, folder)
+  const records = registerRecordOperations(bridge, folder)
   registerCloudOperations(bridge)
   const cloudService = Promise.all([
     import('./cloud/local/openCloudService'),
@@ -81,7 +81,7 @@ export async function startProgram(): Promise<void> {
   /** How they end: with nothing to do, as long as no page has wanted them. */
   let services: Promise<EndSteps> = Promise.resolve({})
   // Loading them keeps this process busy, so it waits until the page has been drawn.
-  const started = bridge.wanted
+  const started = bridge.unhandledCall
     .then(() => withTimeout(core.shell.pageShown, longestDrawingMs))
     .then(() => (services = import('./services').then(({ startServices }) => startServices(core))))
 
@@ -101,7 +101,7 @@ export async function startProgram(): Promise<void> {
 
 /** The address lets whoever has it consent to what the agent asks: a second start may be the agent's. */
 function whereAddressIs(): string {
-  const place = outputPlace()
+  const place = standardOutputPath()
   return `它的地址只在启动它的地方显示过${place ? `：${place}` : '。'}
 如果找不到了，请先结束它，再重新启动：
 

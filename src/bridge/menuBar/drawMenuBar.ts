@@ -4,14 +4,14 @@ import { element } from '../element'
 import { editText } from './editText'
 import { entryForKeys, isForShell, keysLabel } from './menuKeys'
 
-/** What an open dialog covers waits for its end. A dialog may name commands that still reach the page. */
-function isHeldUp({ command }: DrawnMenuEntry): boolean {
+/** Whether an open dialog blocks a menu command. A page's dialog can list commands that stay available. */
+function isBlockedByDialog({ command }: DrawnMenuEntry): boolean {
   const dialog = [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1)
   if (!dialog || dialog.matches('.host-dialog')) return dialog !== undefined
   return command !== undefined && !dialog.dataset.commands?.split(' ').includes(command)
 }
 
-/** Inside the window, however low that is. */
+/** Places a submenu beside its entry, but within the window. */
 function placeBeside(button: HTMLElement, panel: HTMLElement): void {
   const { right, top } = button.getBoundingClientRect()
   const lowest = innerHeight - panel.offsetHeight - 8
@@ -19,7 +19,7 @@ function placeBeside(button: HTMLElement, panel: HTMLElement): void {
   panel.style.top = `${Math.max(8, Math.min(top - 5, lowest))}px`
 }
 
-/** The window's menu bar, above the page's root, with its keys. */
+/** Draws the window's menu bar above the page, and handles its keyboard shortcuts. */
 export function drawMenuBar(hostApi: HostApi, runCommand: (id: string) => void): void {
   const isMac = hostApi.platform === 'darwin'
   const bar = element('nav', { class: 'menu-bar', role: 'menubar', 'aria-label': '应用菜单' })
@@ -123,14 +123,14 @@ export function drawMenuBar(hostApi: HostApi, runCommand: (id: string) => void):
       if (openIndex >= 0) return onKeyWhileOpen(event)
       if (isForShell(event)) return
       const entry = entryForKeys(menus, event, isMac)
-      if (!entry || entry.edit || entry.keysPass) return // the text field itself serves these
+      if (!entry || entry.edit || entry.keysPass) return // the text field handles these itself
       event.preventDefault()
       event.stopPropagation()
-      if (!isHeldUp(entry)) choose(entry)
+      if (!isBlockedByDialog(entry)) choose(entry)
     },
     { capture: true },
   )
-  bar.addEventListener('mousedown', (event) => event.preventDefault()) // the text field keeps its focus
+  bar.addEventListener('mousedown', (event) => event.preventDefault()) // so that the text field keeps the focus
   window.addEventListener('mousedown', (event) => !bar.contains(event.target as Node) && close())
   window.addEventListener('blur', close)
 

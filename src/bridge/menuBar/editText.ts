@@ -7,7 +7,10 @@ const keys: Partial<Record<EditCommand, KeyboardEventInit>> = {
   selectAll: { key: 'a', code: 'KeyA', keyCode: 65 },
 }
 
-/** The code widget keeps its own history, and hears of these only by their keys. A text field leaves them to the browser. */
+/**
+ * Runs an editing command. The code editor has its own history and reacts only to keys, so a key press is tried
+ * first.
+ */
 export function editText(command: EditCommand, { platform, desktop }: HostApi): void {
   const isMac = platform === 'darwin'
   const field = document.activeElement

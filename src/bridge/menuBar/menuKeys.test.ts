@@ -26,11 +26,11 @@ test.each([
   [{ ...none, ctrlKey: true, shiftKey: true, key: '+', code: 'Equal' }, false, 6],
   [{ ...none, key: 'F5', code: 'F5' }, false, 5],
   [{ ...none, key: 'n', code: 'KeyN' }, false, undefined],
-])('%o on a Mac: %s', (press, isMac, id) => {
+])('finds the entry for %o on a Mac: %s', (press, isMac, id) => {
   expect(entryForKeys(menus, press, isMac)?.id).toBe(id)
 })
 
-test('labels follow the system', () => {
+test('labels use the symbols of the system', () => {
   expect(keysLabel('CmdOrCtrl+Shift+F', false)).toBe('Ctrl+Shift+F')
   expect(keysLabel('CmdOrCtrl+Shift+F', true)).toBe('⇧⌘F')
 })
@@ -43,7 +43,7 @@ test.each([
   ['.terminal-view', { ctrlKey: false, code: 'F9' }, true],
   ['.terminal-view', { ctrlKey: false, code: 'F5' }, false],
   ['.editor-pane', {}, false],
-])('within %s, Ctrl changed by %o is for the shell: %s', (place, press, expected) => {
+])('within %s, Ctrl with %o belongs to the shell: %s', (place, press, expected) => {
   const target = { closest: (selector: string) => (selector === place ? {} : null) }
   const event = { ...none, ctrlKey: true, code: 'KeyW', target, ...press }
   expect(isForShell(event as unknown as KeyboardEvent)).toBe(expected)

@@ -9,7 +9,7 @@ interface KeyPress {
   altKey: boolean
 }
 
-/** The first entry whose keys were pressed; other keys are the page's own. */
+/** Returns the first entry whose shortcut was pressed; undefined if the page should handle the keys. */
 export function entryForKeys(
   menus: DrawnMenu[],
   press: KeyPress,
@@ -19,7 +19,7 @@ export function entryForKeys(
   return entries(menus).find((entry) => entry.keys && normalize(entry.keys, isMac) === pressed)
 }
 
-/** In a terminal, Ctrl with a letter means something to the shell, and what acts at the code's cursor is for its programs. */
+/** Whether a terminal has the focus and uses the keys itself: Ctrl with a letter, and the editor's F8, F9 and F12. */
 export const isForShell = ({ target, code, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean =>
   !altKey &&
   (ctrlKey ? !shiftKey && /^(?:Key.|Backslash)$/.test(code) : /^F(?:8|9|12)$/.test(code)) &&
@@ -47,7 +47,7 @@ function describePress(press: KeyPress): string {
   return [...modifiers.filter(Boolean), keyName(press)].join('+')
 }
 
-/** The key as it is printed: Shift and other layouts must not turn "5" into "%". */
+/** Returns the key as printed on the keyboard, because Shift or another layout can turn "5" into "%". */
 function keyName({ key, code }: KeyPress): string {
   if (key === '+') return '='
   const printed = /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? codes[code] ?? key
@@ -69,7 +69,7 @@ function normalize(keys: string, isMac: boolean): string {
   return [...modifiers.filter(Boolean), words.at(-1)].join('+')
 }
 
-/** "Ctrl+Shift+F" or "⇧⌘F". */
+/** Returns a shortcut as shown in a menu, such as "Ctrl+Shift+F" or "⇧⌘F". */
 export function keysLabel(keys: string, isMac: boolean): string {
   if (!isMac) return keys.replace('CmdOrCtrl', 'Ctrl')
   const signs: Record<string, string> = { CmdOrCtrl: '⌘', Cmd: '⌘', Ctrl: '⌃', Alt: '⌥', Shift: '⇧' }

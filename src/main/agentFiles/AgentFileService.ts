@@ -5,7 +5,7 @@ import type { AgentFileEntry, AgentLooks } from '../../shared/hostApi/agentFiles
 import type { AgentDefinition } from '../../shared/hostApi/agentManager'
 import type { JsonRecord } from '../../shared/record'
 import { KeyedQueue } from '../../shared/KeyedQueue'
-import { ignoreAbsent, isAbsent } from '../base/files/fileEntry'
+import { ignoreMissing, isMissing } from '../base/files/fileEntry'
 import { realPathOf } from '../base/files/paths'
 import { writeWhole } from '../base/files/writeWhole'
 import { replaceForbidden, toFileName } from '../../shared/text/fileName'
@@ -125,7 +125,7 @@ export class AgentFileService {
   /** Answers false, and leaves the file as it is, when there is one. */
   private writeNew(fileName: string, content: string): Promise<boolean> {
     return this.turns.run('write', async () => {
-      const isThere = await access(this.resolveFileName(fileName)).then(() => true, ignoreAbsent)
+      const isThere = await access(this.resolveFileName(fileName)).then(() => true, ignoreMissing)
       if (!isThere) await this.write(fileName, content)
       return !isThere
     })
@@ -151,5 +151,5 @@ const describedAgent = (fields: JsonRecord, body = '') =>
   complete({ id: 'a file', ...veskToAgent(fields, body) })
 
 function failIfAbsent(error: unknown): never {
-  throw isAbsent(error) ? new Error('文件不存在') : error
+  throw isMissing(error) ? new Error('文件不存在') : error
 }

@@ -3,29 +3,29 @@ import type { Unsubscribe } from '../../shared/result'
 
 export type WindowKind = 'main' | 'editor'
 
-/** A window of the program, at whose page the bridge ends. */
+/** A window of the program, with the connection to its page. */
 export interface ShellWindow {
   readonly id: number
   readonly kind: WindowKind
   readonly isClosed: boolean
   readonly isFullscreen: boolean
-  /** `event` is its name on `hostApi`, such as "agent.onEvent". False when the page is not connected. */
+  /** Sends an event, named as on `hostApi`, such as "agent.onEvent". Returns false if the page isn't connected. */
   send(event: string, ...values: unknown[]): boolean
-  /** Shows another path of the program's page in this window. */
+  /** Loads another path of the program's page in this window. */
   load(url: string): Promise<void>
-  /** The same without loading the page anew: it reads its address again. */
+  /** Changes the page's address without reloading it. The page reacts to the new address. */
   goTo(url: string): Promise<void>
   focus(): Promise<void>
-  /** Acts on the text field that has the focus. */
+  /** Runs an editing command on the text field that has the focus. */
   edit(command: EditCommand): Promise<void>
-  /** Of one that its page holds ready under this number. Null when the browser can't say. */
+  /** Returns the path of a file that the page holds under this number; null if the browser doesn't provide it. */
   pathOfFile(id: number): Promise<string | null>
   restore(): Promise<void>
   setFullscreen(on: boolean): Promise<void>
-  /** `lasts`: the program's windows also open in this size. */
+  /** With `lasts`, the program's windows also open with this zoom in future. */
   setZoom(level: number, lasts: boolean): Promise<void>
   close(): Promise<void>
   onClosed(listener: () => void): Unsubscribe
-  /** The page has ended, with the window or since it was loaded anew: nobody knows any more what it had begun. */
+  /** Called when the page was closed or reloaded, so that operations which it has started can be stopped. */
   onPageGone(listener: () => void): Unsubscribe
 }

@@ -4,27 +4,27 @@ import type { ShellWindow } from './ShellWindow'
 
 type Operation = (...args: unknown[]) => unknown
 
-/** The main process's end of `hostApi`: one handler a name, whoever registers it. */
+/** The main process's side of `hostApi`. Each operation has one handler. */
 export class Bridge {
   private readonly handlers = new Map<string, Operation>()
   private markComplete = () => {}
   private readonly completed = new Promise<void>((resolve) => (this.markComplete = resolve))
-  private markWanted = () => {}
-  /** Settles when a page first calls what nobody answers yet. */
-  readonly wanted = new Promise<void>((resolve) => (this.markWanted = resolve))
+  private markUnhandledCall = () => {}
+  /** Resolves when a page first calls an operation that has no handler yet. */
+  readonly unhandledCall = new Promise<void>((resolve) => (this.markUnhandledCall = resolve))
   private readonly caller = new AsyncLocalStorage<ShellWindow>()
 
-  /** Takes all operations of a namespace together, so that a missing one doesn't compile. */
+  /** Registers the handlers of a whole namespace. The type ensures that none is missing. */
   handle<Name extends keyof HostApi>(name: Name, answers: Answers<HostApi[Name]>): void {
     this.register(name, answers)
   }
 
-  /** The window whose call is being answered. */
+  /** The window whose call is being handled. */
   callingWindow(): ShellWindow | undefined {
     return this.caller.getStore()
   }
 
-  /** Answers false when the page is not connected. */
+  /** Sends an event to a page. Returns false if the page isn't connected. */
   send<Name extends keyof HostApi, Event extends keyof Events<HostApi[Name]> & string>(
     window: ShellWindow,
     namespace: Name,
@@ -34,14 +34,14 @@ export class Bridge {
     return window.send(`${namespace}.${event}`, ...values)
   }
 
-  /** Whoever answers an operation has been registered by now. Until then, calls of unknown ones wait. */
+  /** Called when all handlers are registered. Until then, calls of unknown operations wait. */
   complete(): void {
     this.markComplete()
   }
 
-  async answer(window: ShellWindow, operation: string, args: unknown[]): Promise<unknown> {
+  async dispatch(window: ShellWindow, operation: string, args: unknown[]): Promise<unknown> {
     if (!this.handlers.has(operation)) {
-      this.markWanted()
+      this.markUnhandledCall()
       await this.completed
     }
     const run = this.handlers.get(operation)

@@ -1,7 +1,7 @@
 import type { Bridge } from './bridge'
 import type { ShellWindow } from './ShellWindow'
 
-/** A page as far as the bridge sees it: what it was sent, and that it can close. */
+/** A test double of a window: it records the events sent to it, and can be closed or reloaded. */
 export class TestWindow {
   readonly kind = 'main'
   isClosed = false
@@ -30,7 +30,7 @@ export class TestWindow {
   }
 
   call<Answer>(operation: string, ...args: unknown[]): Promise<Answer> {
-    return this.bridge.answer(this as unknown as ShellWindow, operation, args) as Promise<Answer>
+    return this.bridge.dispatch(this as unknown as ShellWindow, operation, args) as Promise<Answer>
   }
 
   userCloses(): void {

@@ -1,6 +1,6 @@
 import type { AnswerPiece, ChatApi, ChatRequest } from '../../shared/hostApi/chat'
 import { failure } from '../../shared/result'
-import { TextPieces } from '../base/text/TextPieces'
+import { TextBatcher } from '../base/text/TextBatcher'
 import type { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
 import { withOwnFiles } from '../cloud/local/chat/attachments'
@@ -41,7 +41,7 @@ export class ChatStreams {
       const hasArrived = this.bridge.send(window, 'chat', 'onPiece', { streamId, ...piece })
       if (!hasArrived) abort.abort() // the page was reloaded: nobody waits for the rest
     }
-    const pieces = new TextPieces((text, kind) => tell({ [kind]: text }))
+    const pieces = new TextBatcher((text, kind) => tell({ [kind]: text }))
     tell({ status: '正在等待模型响应…' })
     try {
       return await answer(request, {

@@ -1,4 +1,4 @@
-import { takeTurns } from '../base/processes/takeTurns'
+import { yieldRegularly } from '../base/processes/yieldRegularly'
 import type { KnowledgeDocument } from './DocumentFiles'
 import type { Embedding } from './embedTexts'
 
@@ -42,12 +42,12 @@ export class VectorStore {
   /** The closest first. The question's vector has length 1, like all others, and comes from the same model. */
   async search(question: Float32Array, topK: number, minScore: number): Promise<Hit[]> {
     const hits: Hit[] = []
-    const letOthers = takeTurns()
+    const yieldToOthers = yieldRegularly()
     for (const document of this.all())
       for (let index = 0; index < document.chunks.length; index++) {
         const score = cosine(question, document.embedding, index)
         if (score >= minScore) hits.push({ document, index, score })
-        await letOthers()
+        await yieldToOthers()
       }
     return hits
       .filter(({ document }) => this.find(document.id) === document) // it may have gone meanwhile

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { PluginManifest } from '../../shared/hostApi/plugin'
 import { isRecord, type JsonRecord } from '../../shared/record'
 import { messageOf } from '../../shared/result'
-import { ignoreAbsent } from '../base/files/fileEntry'
+import { ignoreMissing } from '../base/files/fileEntry'
 import { toFileName } from '../../shared/text/fileName'
 
 /** Nothing when there is no plugin in the folder. A plain package counts, too: its name is its id. */
@@ -31,7 +31,7 @@ export async function readPackageFile(folder: string): Promise<JsonRecord | unde
 }
 
 async function readJson(folder: string, name: string): Promise<unknown> {
-  const text = await readFile(join(folder, name), 'utf8').catch(ignoreAbsent)
+  const text = await readFile(join(folder, name), 'utf8').catch(ignoreMissing)
   if (text === undefined) return undefined
   try {
     return JSON.parse(text.replace(/^\uFEFF/, ''))

@@ -7,7 +7,7 @@ import type {
   WorkflowRun,
 } from '../../shared/hostApi/workflow'
 import { messageOf } from '../../shared/result'
-import { takeTurns } from '../base/processes/takeTurns'
+import { yieldRegularly } from '../base/processes/yieldRegularly'
 import { untilStopped } from '../base/processes/untilStopped'
 import type { EarlierCall, Permissions } from '../tools/registry/types'
 import { type NodeContext, nodeExecutors, type NodeResult } from './nodeExecutors'
@@ -114,10 +114,10 @@ export class WorkflowExecution {
   }
 
   private async runGroups(): Promise<void> {
-    const letOthers = takeTurns()
+    const yieldToOthers = yieldRegularly()
     for (const group of groupsOf(this.options.plan)) {
       await this.runGroup(group)
-      await letOthers()
+      await yieldToOthers()
       while (this.run.status === 'paused') await new Promise<void>((resume) => (this.goOn = resume))
       if (this.hasEnded) return
     }

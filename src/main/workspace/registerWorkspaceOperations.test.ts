@@ -65,7 +65,7 @@ beforeEach(() => {
     openEditorWindow: () => Promise.resolve({ success: true }),
   })
   registerFileOperations(bridge, services.shell, () => {})
-  ask = (name, ...args) => bridge.answer(windows[0] as unknown as ShellWindow, name, args)
+  ask = (name, ...args) => bridge.dispatch(windows[0] as unknown as ShellWindow, name, args)
 })
 afterEach(() => {
   for (const window of windows) window.close()

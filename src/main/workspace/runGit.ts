@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { isAbsent } from '../base/files/fileEntry'
+import { isMissing } from '../base/files/fileEntry'
 import { runProgram, type RunOptions } from '../base/processes/childProcess'
 import { isProgram } from '../base/processes/findProgram'
 import { proxyAddress } from '../desktop/system/proxy'
@@ -116,7 +116,7 @@ async function call(
     env: { ...environment, ...env },
   })
   const { exitCode, ended, stdout, stderr } = await run.catch((error: unknown) => {
-    throw isAbsent(error) ? new Error('没有找到 git，请先安装它') : error
+    throw isMissing(error) ? new Error('没有找到 git，请先安装它') : error
   })
   if (exitCode === 0) return stdout
   const message = ended === 'exit' ? withoutHints(stderr) || withoutHints(stdout) : endings[ended]

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/record'
 import { CLOSING_TOOLS, TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from '../../tools/registry/toolNames'
-import { parseTolerantJson, wholeFields } from '../../base/text/tolerantJson'
+import { parseTolerantJson, completeFields } from '../../base/text/tolerantJson'
 
 export interface OpenTask {
   task: string
@@ -21,7 +21,7 @@ export function readWrittenClosing(
   const complete = { name: TASK_COMPLETE_TOOL, args: {} }
   const incomplete = (tasks: OpenTask[]) => ({ name: TASK_INCOMPLETE_TOOL, args: { tasks } })
   const [written, name] = writtenName.exec(reply) ?? []
-  if (name) return { name, args: wholeFields(reply.slice(written!.length).replace(/^[^{]*/, '')) }
+  if (name) return { name, args: completeFields(reply.slice(written!.length).replace(/^[^{]*/, '')) }
   const verdict = [...reply.matchAll(/【评估】\s*[:：]?\s*(YES|NO)\b/gi)].at(-1)?.[1]
   if (verdict?.toUpperCase() === 'YES') return complete
   const left = [...reply.matchAll(/【剩余】\s*[:：]?[^\S\n]*(\S.*)/g)].at(-1)?.[1]

@@ -1,6 +1,6 @@
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { messageOf } from '../../../shared/result'
-import { isAbsent } from '../../base/files/fileEntry'
+import { isMissing } from '../../base/files/fileEntry'
 import { isSuccess } from '../../tools/registry/isSuccess'
 import type { ToolResult } from '../../tools/registry/types'
 import { withToolTimeout } from '../../tools/registry/withToolTimeout'
@@ -130,7 +130,7 @@ async function lookBefore({ effects: { reads, writes } }: PreparedCall) {
   if (!target || writes.length > 1) return { readTimes }
   const beforeContent = await readText(target).then(
     ({ content }) => content,
-    (error: unknown) => (isAbsent(error) ? null : undefined),
+    (error: unknown) => (isMissing(error) ? null : undefined),
   )
   const isKept = beforeContent === null || (beforeContent?.length ?? Infinity) <= longestBefore
   return { readTimes, ...(isKept && { beforeContent }) }

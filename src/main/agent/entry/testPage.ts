@@ -52,9 +52,9 @@ export function program(workspace: string, changed: Partial<AgentNodes> = {}) {
     provider,
     kept,
     cleared,
-    call: (operation: string, ...args: unknown[]) => bridge.answer(window, `agent.${operation}`, args),
+    call: (operation: string, ...args: unknown[]) => bridge.dispatch(window, `agent.${operation}`, args),
     start: (request: Partial<TaskRequest>) =>
-      bridge.answer(window, 'agent.execute', [{ ...usualRequest(workspace), ...request }]) as Promise<{
+      bridge.dispatch(window, 'agent.execute', [{ ...usualRequest(workspace), ...request }]) as Promise<{
         success: boolean
         data: TaskResult
       }>,

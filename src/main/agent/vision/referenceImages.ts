@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AttachedFile } from '../../../shared/hostApi/chat'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { imageTypeOf, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
 import { writeTaskNote } from '../../workspace/folders/ownNotes'
 
@@ -37,7 +37,7 @@ async function saveReference({ name, extension, bytes }: ReferenceFile, notes: s
   for (let copy = 1; ; copy++) {
     const fileName = [version, ...(copy > 1 ? [copy] : []), plainName(name)].join('-')
     const way = ['references', `${fileName}.${extension}`]
-    const known = await readFile(join(notes, ...way)).catch(ignoreAbsent)
+    const known = await readFile(join(notes, ...way)).catch(ignoreMissing)
     if (!known) return writeTaskNote(notes, way, bytes)
     if (known.equals(bytes)) return join(notes, ...way)
   }

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
-import { opens } from './opens'
+import { isZipPackage } from './isZipPackage'
 import type { DocumentText, DocumentToRead } from './readDocument'
 
 const readers: Record<string, () => Promise<(bytes: Uint8Array) => Promise<string>>> = {
@@ -12,18 +12,18 @@ const readers: Record<string, () => Promise<(bytes: Uint8Array) => Promise<strin
   pdf: async () => (await import('./readPdf')).readPdf,
 }
 
-/** In characters. A small file may unpack to more than the program can hold. */
+/** The maximum length in characters. A small file may unpack to more text than fits into memory. */
 const longestText = 50_000_000
 
 const { name, bytes = new Uint8Array(await readFile(name)) } = workerData as DocumentToRead
 const extension = extname(name).slice(1).toLowerCase()
 const read = await readers[extension.slice(0, 3)]!()
-/** An office file of today with a password lies in a container of the former kind. */
+/** Whether a modern office file is encrypted. A password puts it into a container of the older format. */
 const isSealed = extension.length > 3 && Buffer.from(bytes.subarray(0, 4)).toString('hex') === 'd0cf11e0'
 parentPort!.postMessage(await readText().catch(problemOf))
 
 async function readText(): Promise<DocumentText> {
-  if (extension.length > 3 && !isSealed && !(await opens(bytes))) throw new Error('不是 Office 文件')
+  if (extension.length > 3 && !isSealed && !(await isZipPackage(bytes))) throw new Error('不是 Office 文件')
   const text = await read(bytes)
   return text.length > longestText ? { problem: '文件里的文字太多，不能一次读出' } : { text }
 }
@@ -31,6 +31,7 @@ async function readText(): Promise<DocumentText> {
 async function problemOf({ name: kind, message }: Error): Promise<DocumentText> {
   if (isSealed || kind === 'PasswordException' || /password/i.test(message))
     return { problem: '文件有密码，请先去掉密码' }
-  if (extension.length > 3 && (await opens(bytes))) return { problem: `读不出文件中的内容（${message}）` }
+  if (extension.length > 3 && (await isZipPackage(bytes)))
+    return { problem: `读不出文件中的内容（${message}）` }
   return { problem: `文件已损坏，或不是它的名称所说的格式（${message}）` }
 }

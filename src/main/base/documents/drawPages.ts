@@ -2,10 +2,10 @@ import { getResolvedPDFJS } from 'unpdf'
 import { encodePng } from './encodePng'
 import { openPdf } from './readPdf'
 
-/** In pixels. Models see no more of a page. */
+/** The longest side of a drawn page in pixels. Models scale larger pictures down. */
 const longestSide = 1600
 
-/** From the unit square, in which PDF draws a picture, to pixels; and one after another. */
+/** A transformation from the unit square, in which PDF places each picture, to pixels. Matrices can be multiplied. */
 type Matrix = readonly [number, number, number, number, number, number]
 
 interface Picture {
@@ -20,7 +20,7 @@ export interface DrawnPage {
   png: Uint8Array
 }
 
-/** Draws the pictures on pages of a PDF, which are all that a scanned page has. Empty pages are left out. */
+/** Draws the pictures on pages of a PDF; scanned pages contain nothing else. Pages without pictures are left out. */
 export async function drawPages(bytes: Uint8Array, numbers: readonly number[]): Promise<DrawnPage[]> {
   const file = await openPdf(bytes)
   const pages: DrawnPage[] = []
@@ -78,7 +78,7 @@ const multiply = ([a, b, c, d, e, f]: Matrix, [g, h, i, j, k, l]: Matrix): Matri
   b * k + d * l + f,
 ]
 
-/** Looks at several points of the picture for each pixel: thin strokes would get lost between single ones. */
+/** Draws a picture. Averages several points for each pixel, because thin lines would otherwise disappear. */
 function draw(
   { width, height, data, place }: Picture,
   canvas: Uint8Array,

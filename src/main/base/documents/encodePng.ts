@@ -1,13 +1,13 @@
 import { deflateSync } from 'node:zlib'
 
-/** Shades that differ less look the same, and make a scanned page several times as large. */
+/** Keeps 16 shades per colour. More would look the same, but make a scanned page several times as large. */
 const keptShades = 0xf0
 
-/** A picture of three bytes for each pixel as a PNG file, in shades of grey where it has no colours. */
+/** Encodes a picture with three bytes per pixel as PNG, in grey if it has no colours. */
 export function encodePng(pixels: Uint8Array, width: number, height: number): Buffer {
   const isGrey = !pixels.some((value, at) => at % 3 > 0 && Math.abs(value - pixels[at - (at % 3)]!) > 12)
   const channels = isGrey ? 1 : 3
-  const rows = Buffer.alloc(height * (width * channels + 1)) // each begins with its filter: none
+  const rows = Buffer.alloc(height * (width * channels + 1)) // each row begins with its filter type, 0 for none
   for (let y = 0, at = 0; y < height; y++) {
     at++
     for (let x = 0; x < width * channels; x++) {
@@ -38,7 +38,7 @@ const table = Uint32Array.from({ length: 256 }, (_, byte) => {
   return value >>> 0
 })
 
-/** CRC-32, which older versions of Node don't have. */
+/** Computes the CRC-32, which older versions of Node don't provide. */
 function checksumOf(bytes: Buffer): number {
   let value = 0xffffffff
   for (const byte of bytes) value = table[(value ^ byte) & 0xff]! ^ (value >>> 8)

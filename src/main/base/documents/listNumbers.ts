@@ -3,17 +3,17 @@ import { readXml } from './readXml'
 
 interface Level {
   format: string
-  /** "第%1条": each number of the levels up to this one. */
+  /** A pattern such as "第%1条", where "%1" is the number of the first level. */
   text: string
   start: number
-  /** Numbers of the levels above are shown in digits, too. */
+  /** Whether the numbers of the levels above are shown as digits too. */
   isLegal?: boolean
 }
 
-/** Word counts numbered paragraphs itself: the text of a contract doesn't hold its "第三条". */
+/** Computes the numbers of list paragraphs. Word doesn't store them in the text, for example "第三条" in a contract. */
 export class ListNumbers {
   private readonly kinds = new Map<string, Level[]>()
-  /** Lists of one kind go on counting together. */
+  /** The definition of each list. Lists with the same definition continue each other's numbers. */
   private readonly kindOf = new Map<string, string>()
   private readonly counts = new Map<string, number[]>()
 
@@ -37,7 +37,7 @@ export class ListNumbers {
     }
   }
 
-  /** What stands before the next paragraph of a list. */
+  /** Returns the number or bullet of the next paragraph in a list. */
   next({ id = '', level: depth = 0 }: NonNullable<Paragraph['list']>): string {
     const kind = this.kindOf.get(id) ?? ''
     const levels = this.kinds.get(kind) ?? []
@@ -52,12 +52,12 @@ export class ListNumbers {
     if (level.format === 'bullet') return '-'
     return level.text.replace(/%(\d)/g, (_, place) => {
       const at = Number(place) - 1
-      return numberAs((level.isLegal ? undefined : levels[at]?.format) ?? 'decimal', numbers[at] ?? 1)
+      return formatNumber((level.isLegal ? undefined : levels[at]?.format) ?? 'decimal', numbers[at] ?? 1)
     })
   }
 }
 
-function numberAs(format: string, number: number): string {
+function formatNumber(format: string, number: number): string {
   if (/chinese|taiwanese|japanese|ideograph/i.test(format)) return inChinese(number)
   if (format === 'none') return ''
   if (/letter/i.test(format)) return inCase(format, String.fromCharCode(97 + ((number - 1) % 26)))

@@ -1,4 +1,4 @@
-/** A row of a Markdown table. A bar or a line end inside a cell would end it. */
+/** Formats a row of a Markdown table. Escapes bars and line breaks, which would end a cell. */
 const tableRow = (cells: string[]): string =>
   `| ${cells
     .map((cell) =>
@@ -9,7 +9,7 @@ const tableRow = (cells: string[]): string =>
     )
     .join(' | ')} |`
 
-/** The first row is the head, and as long as the longest: others may be shorter. */
+/** Formats a Markdown table. The first row is the header, which is extended to the length of the longest row. */
 export function markdownTable([head = [], ...others]: string[][]): string {
   const columns = others.reduce((most, { length }) => Math.max(most, length), head.length)
   const whole = [...head, ...new Array<string>(columns - head.length).fill('')]

@@ -1,40 +1,40 @@
 import { readXml, type Span } from './readXml'
 
-/** Something around a text that an edit may not reach across, or not touch at all. */
-export interface Bound {
+/** An element around a text that restricts edits: they may not cross its limits, or not change it at all. */
+export interface Restriction {
   reason: string
-  /** The program that shows the document writes this text itself. */
+  /** Whether the text can't be edited because the office program generates it. */
   isFixed?: boolean
-  /** Says that a form control still shows its hint. */
+  /** The marker that a form control still shows its hint. */
   placeholder?: Span
 }
 
-/** Characters of a paragraph that come from one element of the XML. */
+/** The characters of a paragraph that come from one element of the XML. */
 export interface Piece extends Span {
-  /** A mark stands for a picture, a chart or a note; `deleted` holds the place of a deletion that is tracked. */
+  /** A "mark" represents a picture, chart or note; "deleted" is the position of a tracked deletion. */
   kind: 'text' | 'tab' | 'break' | 'mark' | 'deleted'
   text: string
-  /** The XML that says how its run looks. */
-  look: string
-  bound?: Bound
+  /** The XML with the formatting of its run. */
+  formatting: string
+  restriction?: Restriction
 }
 
-/** A paragraph as it stands in the file. */
+/** A paragraph as stored in the file. */
 export interface Paragraph extends Span {
   kind: 'paragraph'
   text: string
   pieces: Piece[]
-  /** The XML that says how text looks at its end. */
-  look: string
+  /** The XML with the formatting of text at the end of the paragraph. */
+  formatting: string
   style?: string
-  /** Of the outline, from 0 on. */
+  /** The level in the outline, counted from 0. */
   outlineLevel?: number
   list?: { id?: string; level?: number }
-  /** An entry of the table of contents. */
+  /** Whether it is an entry of the table of contents. */
   isContents?: boolean
-  /** What holds it: a cell, a text box or a header must keep one paragraph. */
+  /** The cell, text box or header that contains it, and which must keep at least one paragraph. */
   holder?: { paragraphs: number }
-  /** The footnote or endnote that it belongs to. */
+  /** The footnote or endnote that contains it. */
   note?: string
 }
 
@@ -52,7 +52,7 @@ export interface Table extends Span {
   rows: Row[]
 }
 
-/** A picture or chart that stands outside of any paragraph. */
+/** A picture or chart outside of any paragraph. */
 interface Mark extends Span {
   kind: 'mark'
   text: string
@@ -62,33 +62,36 @@ export type Block = Paragraph | Table | Mark
 
 type Attributes = (name: string) => string | undefined
 
-/** What was deleted or moved away, former looks, drawings that are repeated for older programs, and page numbers. */
-const unseen = new Set(
+/**
+ * Elements to skip: deleted or moved text, former formatting, copies of drawings for older programs, and page
+ * numbers.
+ */
+const skippedElements = new Set(
   'w:del w:moveFrom w:pPrChange w:rPrChange w:tblPrChange w:sectPrChange mc:Fallback a:fld'.split(' '),
 )
 
 /**
- * The paragraphs and tables of a part of an office document. Word and PowerPoint name them alike.
- * @param notes gets the footnotes and endnotes in the order in which the text refers to them
+ * Reads the paragraphs and tables of a part of an office document. Word and PowerPoint use the same names for them.
+ * @param notes receives the footnotes and endnotes, in the order in which the text refers to them
  */
 export function readBlocks(xml: string, notes: string[] = []): Block[] {
   const reader = new BlockReader(xml, notes)
-  let unseenDepth = 0
+  let skippedDepth = 0
   for (const piece of readXml(xml)) {
     const span = { start: piece.start, end: piece.end }
-    if (piece.kind !== 'text' && unseen.has(piece.name)) {
-      if (unseenDepth === 0 && /^w:(?:del|moveFrom)$/.test(piece.name)) reader.noteDeleted(span)
-      unseenDepth += piece.kind === 'open' ? 1 : -1
+    if (piece.kind !== 'text' && skippedElements.has(piece.name)) {
+      if (skippedDepth === 0 && /^w:(?:del|moveFrom)$/.test(piece.name)) reader.noteDeleted(span)
+      skippedDepth += piece.kind === 'open' ? 1 : -1
     }
-    if (unseenDepth > 0) continue
+    if (skippedDepth > 0) continue
     if (piece.kind === 'text') reader.read(piece.text)
     else reader[piece.kind](piece.name, piece.attribute, span)
   }
   return reader.blocks
 }
 
-/** A field: its instruction, then the text that was worked out from it. */
-interface Field extends Bound {
+/** A field of the document: its instruction, then the text that the office program has computed from it. */
+interface Field extends Restriction {
   instruction: string
 }
 
@@ -120,10 +123,10 @@ class BlockReader {
   private readonly fields: Field[] = []
   private readonly holders: { paragraphs: number }[] = []
   private readonly drawings: Drawing[] = []
-  private readonly bounds: Bound[] = []
-  /** The looks of the runs that are open: a text box stands inside of one. */
-  private readonly runs: { look: string }[] = []
-  private lookStart = 0
+  private readonly restrictions: Restriction[] = []
+  /** The formatting of the open runs. There can be several, because a text box is inside a run. */
+  private readonly runs: { formatting: string }[] = []
+  private formattingStart = 0
   private breakStart = 0
   private textStart = -1
   private text = ''
@@ -151,10 +154,10 @@ class BlockReader {
     const paragraph = this.paragraphs.at(-1)
     const value = attribute('w:val')
     if (name === 'p') {
-      const fresh: Paragraph = { kind: 'paragraph', text: '', pieces: [], look: '', ...span }
+      const fresh: Paragraph = { kind: 'paragraph', text: '', pieces: [], formatting: '', ...span }
       if (this.note) fresh.note = this.note
       this.paragraphs.push(fresh)
-    } else if (name === 'r') this.runs.push({ look: '' })
+    } else if (name === 'r') this.runs.push({ formatting: '' })
     else if (name === 't') [this.textStart, this.text] = [span.start, '']
     else if (name === 'tbl') this.tables.push({ kind: 'table', rows: [], ...span })
     else if (name === 'tr') this.tables.at(-1)?.rows.push({ cells: [], ...span })
@@ -163,16 +166,16 @@ class BlockReader {
     else if (name === 'footnote' || name === 'endnote') this.note = `${name} ${attribute('w:id')}`
     else if (name === 'br') this.breakStart = span.start
     else if (name === 'instrText') this.isInstruction = true
-    else if (name === 'fldChar') this.turnField(attribute('w:fldCharType'))
+    else if (name === 'fldChar') this.changeField(attribute('w:fldCharType'))
     else if (name === 'fldSimple') this.fields.push(fieldOf(attribute('w:instr') ?? ''))
-    else if (name === 'rPr' || name === 'endParaRPr') this.lookStart = span.start
-    else if (name === 'sdt') this.bounds.push({ reason: paragraph ? '表单控件' : '' })
-    else if (name === 'ins' || name === 'moveTo') this.bounds.push({ reason: '修订标记' })
-    else if (name === 'oMath') this.bounds.push({ reason: '公式', isFixed: true })
-    else if (name === 'showingPlcHdr') this.changeBound({ placeholder: span })
-    else if (name === 'dataBinding') this.changeBound({ reason: '与文档属性相连的控件', isFixed: true })
+    else if (name === 'rPr' || name === 'endParaRPr') this.formattingStart = span.start
+    else if (name === 'sdt') this.restrictions.push({ reason: paragraph ? '表单控件' : '' })
+    else if (name === 'ins' || name === 'moveTo') this.restrictions.push({ reason: '修订标记' })
+    else if (name === 'oMath') this.restrictions.push({ reason: '公式', isFixed: true })
+    else if (name === 'showingPlcHdr') this.changeRestriction({ placeholder: span })
+    else if (name === 'dataBinding') this.changeRestriction({ reason: '与文档属性相连的控件', isFixed: true })
     else if (name === 'lock' && /content/i.test(value ?? ''))
-      this.changeBound({ reason: '锁定的表单控件', isFixed: true })
+      this.changeRestriction({ reason: '锁定的表单控件', isFixed: true })
     else if (!paragraph) return
     else if (name === 'pStyle') paragraph.style = value
     else if (name === 'outlineLvl') paragraph.outlineLevel = Number(value)
@@ -189,12 +192,13 @@ class BlockReader {
     if (name === 'r') this.runs.pop()
     else if (name === 't') this.closeText(span)
     else if (name === 'rPr') {
-      const look = this.xml.slice(this.lookStart, span.end)
-      if (isInRun) this.runs.at(-1)!.look = look
-      else if (paragraph && paragraph.pieces.length === 0) paragraph.look = look
-    } else if (name === 'endParaRPr' && paragraph) paragraph.look = this.xml.slice(this.lookStart, span.end)
+      const formatting = this.xml.slice(this.formattingStart, span.end)
+      if (isInRun) this.runs.at(-1)!.formatting = formatting
+      else if (paragraph && paragraph.pieces.length === 0) paragraph.formatting = formatting
+    } else if (name === 'endParaRPr' && paragraph)
+      paragraph.formatting = this.xml.slice(this.formattingStart, span.end)
     else if (name === 'tab' && isInRun)
-      this.add('tab', '\t', span) // elsewhere it says where tabs stop
+      this.add('tab', '\t', span) // outside of a run, the element defines a tab stop
     else if (name === 'br') this.add('break', '\n', { start: this.breakStart, end: span.end })
     else if (name === 'cr') this.add('break', '\n', span)
     else if (name === 'noBreakHyphen') this.add('mark', '-', span)
@@ -205,7 +209,7 @@ class BlockReader {
     } else if (name === 'footnote' || name === 'endnote') this.note = undefined
     else if (name === 'instrText') this.isInstruction = false
     else if (name === 'fldSimple') this.fields.pop()
-    else if (/^(?:sdt|ins|moveTo|oMath)$/.test(name)) this.bounds.pop()
+    else if (/^(?:sdt|ins|moveTo|oMath)$/.test(name)) this.restrictions.pop()
     else if (name === 'p') this.closeParagraph(span)
     else if (name === 'tc') {
       const cell = this.cells.pop()!
@@ -225,7 +229,7 @@ class BlockReader {
   private closeParagraph({ end }: Span): void {
     const paragraph = this.paragraphs.pop()!
     const { pieces } = paragraph
-    const isOfContents = ({ bound }: Piece) => bound?.reason === contents
+    const isOfContents = ({ restriction }: Piece) => restriction?.reason === contents
     paragraph.end = end
     paragraph.holder = this.holders.at(-1)
     if (paragraph.holder) paragraph.holder.paragraphs++
@@ -247,32 +251,39 @@ class BlockReader {
   private closeDrawing(name: string, { end }: Span): void {
     if (!drawings.has(name)) return
     const { start, kind, title, paragraph } = this.drawings.pop()!
-    if (!kind) return // a shape
+    if (!kind) return // a shape without a picture
     const text = `[${kind}${title ? `：${title.replace(/[\s[\]|]+/g, ' ').trim()}` : ''}]`
     if (paragraph) this.add('mark', text, { start, end }, paragraph)
     else this.put({ kind: 'mark', text, start, end })
   }
 
-  private turnField(type?: string): void {
+  private changeField(type?: string): void {
     if (type === 'begin') this.fields.push({ reason: '', instruction: '' })
     else if (type === 'end') this.fields.pop()
     else if (type === 'separate' && this.fields.length > 0)
       this.fields.push(fieldOf(this.fields.pop()!.instruction))
   }
 
-  private changeBound(change: Partial<Bound>): void {
-    const bound = this.bounds.at(-1)
-    if (bound) Object.assign(bound, change)
+  private changeRestriction(change: Partial<Restriction>): void {
+    const restriction = this.restrictions.at(-1)
+    if (restriction) Object.assign(restriction, change)
   }
 
   private add(kind: Piece['kind'], text: string, { start, end }: Span, to = this.paragraphs.at(-1)): void {
-    const isBinding = ({ reason }: Bound) => Boolean(reason)
-    const bound =
+    const isBinding = ({ reason }: Restriction) => Boolean(reason)
+    const restriction =
       this.fields.find(({ reason }) => reason === contents) ??
       this.fields.findLast(isBinding) ??
-      this.bounds.findLast(isBinding)
-    const look = this.runs.at(-1)?.look ?? ''
-    to?.pieces.push({ kind, text, look, start, end, ...(bound && { bound }) })
+      this.restrictions.findLast(isBinding)
+    const formatting = this.runs.at(-1)?.formatting ?? ''
+    to?.pieces.push({
+      kind,
+      text,
+      formatting,
+      start,
+      end,
+      ...(restriction && { restriction }),
+    })
   }
 
   private put(block: Block): void {
@@ -280,7 +291,7 @@ class BlockReader {
   }
 }
 
-/** Word counts footnotes and endnotes apart. */
+/** Returns the reference to a note, such as "[^2]". Footnotes and endnotes are numbered separately, as in Word. */
 export function noteMark(note: string, notes: readonly string[]): string {
   const [kind = ''] = note.split(' ')
   const number = notes.filter((other) => other.startsWith(kind)).indexOf(note) + 1
@@ -289,7 +300,7 @@ export function noteMark(note: string, notes: readonly string[]): string {
 
 const contents = '目录'
 
-/** A link and a field to fill in hold a text that its writer may change. */
+/** Returns the field for an instruction. The text of links and of form fields may be edited. */
 function fieldOf(instruction: string): Field {
   const kind = /^\s*(\w+)/.exec(instruction)?.[1]?.toUpperCase() ?? ''
   if (kind === 'HYPERLINK') return { instruction, reason: '' }

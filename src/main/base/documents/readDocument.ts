@@ -3,33 +3,33 @@ import { stat } from 'node:fs/promises'
 import { keepLatest } from '../../../shared/keepLatest'
 import { startWorker } from '../processes/startWorker'
 
-/** What the thread gets that reads a document: the file's bytes, unless it lies at its name. */
+/** The document for the worker: its bytes, or only a path to read. */
 export interface DocumentToRead {
   name: string
   bytes?: Uint8Array
 }
 
-/** What it answers. */
+/** The result of the worker. */
 export type DocumentText = { text: string } | { problem: string }
 
-/** The thread holds the whole document. */
+/** Larger files are refused, because the worker holds the whole document in memory. */
 const largestFile = 100_000_000
 
-/** Less than a tool may take: whoever asked for it is told why. */
+/** Shorter than a tool's time limit, so that the caller receives the reason. */
 const longestReading = 80_000
 
-/** A long document is read page after page, and an attached one again with each further question. */
+/** The texts read last: a long document is read page by page, and an attached one again with each question. */
 const latest = new Map<string, Promise<string>>()
 const mostKept = 5
 
-/** The text of an office or PDF file, as Markdown. */
+/** Returns the text of an office or PDF file as Markdown. */
 export async function readDocument(path: string): Promise<string> {
   const { size, mtimeMs } = await stat(path)
   if (size > largestFile) throw new Error(`文件过大（${Math.round(size / 1e6)} MB），不能读出文字：${path}`)
   return readOnce(`${path} ${size} ${mtimeMs}`, { name: path })
 }
 
-/** The same of a file that lies nowhere. */
+/** Returns the text of a document that isn't stored in a file. `name` tells its format. */
 export const readDocumentBytes = (name: string, bytes: Uint8Array): Promise<string> =>
   readOnce(`${name} ${createHash('sha256').update(bytes).digest('hex')}`, { name, bytes })
 
@@ -57,7 +57,7 @@ function readInThread(document: DocumentToRead): Promise<string> {
     )
     worker.on('exit', () => {
       clearTimeout(timer)
-      fail('读不出这份文件') // nothing happens when it has answered
+      fail('读不出这份文件') // has no effect if the worker has sent a result
     })
   })
 }

@@ -1,7 +1,7 @@
 import { getDocumentProxy } from 'unpdf'
 import { picturePage } from './readPages'
 
-/** How Chinese fonts number their characters, which many files take for known. */
+/** Provides the standard character maps of Chinese fonts, which many PDF files refer to without containing them. */
 class CharacterMaps {
   async fetch({ filename }: { filename: string }): Promise<Uint8Array> {
     const maps: Record<string, string> = (await import('./characterMaps.json')).default
@@ -14,7 +14,7 @@ class CharacterMaps {
 export const openPdf = (bytes: Uint8Array): ReturnType<typeof getDocumentProxy> =>
   getDocumentProxy(bytes, { BinaryDataFactory: CharacterMaps, useWorkerFetch: false, verbosity: 0 })
 
-/** The text of each page. */
+/** Returns the text of each page as Markdown. */
 export async function readPdf(bytes: Uint8Array): Promise<string> {
   const file = await openPdf(bytes)
   const pages: string[] = []

@@ -5,7 +5,7 @@ import type { ShownDocument } from './readWord'
 import { readXml } from './readXml'
 import { type ShownBlock, showBlocks, textOfBlocks } from './shownLines'
 
-/** What stands on the slides, in their order, as Markdown. */
+/** Returns the text of all slides with their notes as Markdown. */
 export async function readSlides(bytes: Uint8Array): Promise<string> {
   return textOfBlocks((await showSlides(await JSZip.loadAsync(bytes))).blocks)
 }
@@ -33,7 +33,7 @@ export async function showSlides(file: JSZip): Promise<ShownDocument> {
   return { blocks, parts }
 }
 
-/** The parts that one part refers to, by the names that it gives them. */
+/** Returns the parts that a part of the package refers to, by their relation ids. */
 export async function partsNamedBy(
   part: string,
   read: (name: string) => Promise<string>,

@@ -4,13 +4,13 @@ import { noteMark, type Paragraph, readBlocks } from './readBlocks'
 import { readXml } from './readXml'
 import { type ShownBlock, showBlocks, textOfBlocks } from './shownLines'
 
-/** An office document as it is read, and the XML of its parts. */
+/** The readable content of an office document, and the XML of its parts. */
 export interface ShownDocument {
   blocks: ShownBlock[]
   parts: Map<string, string>
 }
 
-/** A Word file's text as Markdown. */
+/** Returns the text of a Word file as Markdown. */
 export async function readWord(bytes: Uint8Array): Promise<string> {
   return textOfBlocks((await showWord(await JSZip.loadAsync(bytes))).blocks)
 }
@@ -20,7 +20,7 @@ export async function showWord(file: JSZip): Promise<ShownDocument> {
   const styles = readStyles(await read(/^word\/styles\.xml$/))
   const numbers = new ListNumbers(await read(/^word\/numbering\.xml$/))
   const prefixOf = ({ style = '', ...own }: Paragraph) => {
-    const { outlineLevel = 9, list } = { ...lookOf(style, styles), ...own }
+    const { outlineLevel = 9, list } = { ...formatOfStyle(style, styles), ...own }
     const number = list?.id && list.id !== '0' ? numbers.next(list) : ''
     const counted = number && `${number} `
     return outlineLevel < 6
@@ -49,11 +49,11 @@ export async function showWord(file: JSZip): Promise<ShownDocument> {
   return { blocks: blocks.flat(), parts }
 }
 
-type Look = Pick<Paragraph, 'outlineLevel' | 'list'> & { basedOn?: string }
+type StyleFormat = Pick<Paragraph, 'outlineLevel' | 'list'> & { basedOn?: string }
 
-function readStyles(xml: string): Map<string, Look> {
-  const styles = new Map<string, Look>()
-  let look: Look = {}
+function readStyles(xml: string): Map<string, StyleFormat> {
+  const styles = new Map<string, StyleFormat>()
+  let look: StyleFormat = {}
   for (const piece of readXml(xml)) {
     if (piece.kind !== 'open') continue
     const { name, attribute } = piece
@@ -68,15 +68,15 @@ function readStyles(xml: string): Map<string, Look> {
   return styles
 }
 
-/** Word knows its own heading styles by their names. */
+/** Returns the outline level of Word's built-in heading styles, which are identified by their names. */
 function builtInLevel(name: string): number | undefined {
   if (/^title$/i.test(name)) return 0
   const level = /^heading (\d)$/i.exec(name)?.[1]
   return level ? Number(level) - 1 : undefined
 }
 
-/** With what it takes over from the styles that it is based on. */
-function lookOf(style: string, styles: Map<string, Look>, depth = 0): Look {
+/** Returns the formatting of a style, including what it inherits from the styles that it is based on. */
+function formatOfStyle(style: string, styles: Map<string, StyleFormat>, depth = 0): StyleFormat {
   const { basedOn, ...look } = styles.get(style) ?? {}
-  return basedOn && depth < 10 ? { ...lookOf(basedOn, styles, depth + 1), ...look } : look
+  return basedOn && depth < 10 ? { ...formatOfStyle(basedOn, styles, depth + 1), ...look } : look
 }

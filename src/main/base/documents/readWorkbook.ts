@@ -1,7 +1,7 @@
 import type { CellObject, DenseWorkSheet, WorkSheet } from '@e965/xlsx'
 import { markdownTable } from './markdownTable'
 
-/** All sheets as Markdown, with the names of rows and columns, so that a cell can be spoken of. */
+/** Returns all sheets as Markdown tables, with the names of rows and columns, so that texts can refer to cells. */
 export async function readWorkbook(bytes: Uint8Array): Promise<string> {
   const { sheets } = await openWorkbook(bytes)
   return sheets.map(sheetText).join('\n\n')
@@ -10,22 +10,22 @@ export async function readWorkbook(bytes: Uint8Array): Promise<string> {
 export interface OpenSheet {
   name: string
   isHidden: boolean
-  /** All cells that hold something, row after row. */
+  /** All cells that are not empty, row by row. */
   cells: OpenCell[]
 }
 
 export interface OpenCell {
-  /** From 1 on. */
+  /** Counted from 1. */
   row: number
   column: number
   letters: string
   text: string
-  /** What it holds; of a formula, its stored result. */
+  /** The stored value; for a formula, its last result. */
   value?: string | number | boolean
   formula?: string
 }
 
-/** Reads the workbooks of today and the former ones, also what only bears their name: a page or a text with tabs. */
+/** Reads workbooks of all formats, including HTML pages and tab-separated texts that only have the file extension. */
 export async function openWorkbook(bytes: Uint8Array): Promise<{ sheets: OpenSheet[] }> {
   const xlsx = await import('@e965/xlsx')
   const isFormer = Buffer.from(bytes.subarray(0, 2)).toString('latin1') !== 'PK'
@@ -76,7 +76,7 @@ function cellsOf(
 
 type DateParts = Record<'y' | 'm' | 'd' | 'H' | 'M' | 'S', number>
 
-/** A time alone has no day. */
+/** Formats a date. A value that is only a time has no day. */
 function dateText(date: DateParts | null | undefined): string | undefined {
   if (!date) return undefined
   const two = (value: number) => String(Math.floor(value)).padStart(2, '0')
@@ -86,7 +86,7 @@ function dateText(date: DateParts | null | undefined): string | undefined {
   return time === '00:00:00' ? day : `${day} ${time}`
 }
 
-/** Without empty columns: a stray cell at the far right would make thousands of them. */
+/** Formats a sheet as a table. Leaves out empty columns, because a single cell far to the right would add thousands. */
 function sheetText({ name, isHidden, cells }: OpenSheet): string {
   const letters = new Map(cells.map((cell) => [cell.column, cell.letters]))
   const columns = [...letters.keys()].toSorted((a, b) => a - b)

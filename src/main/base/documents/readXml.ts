@@ -1,10 +1,10 @@
-/** Where something stands in an XML text. */
+/** A range in an XML text. */
 export interface Span {
   start: number
   end: number
 }
 
-/** What an XML text consists of: a tag that opens or closes an element, or the text in between. */
+/** A part of an XML text: an opening tag, a closing tag, or the text between tags. */
 type XmlPiece = Span &
   (
     | { kind: 'open' | 'close'; name: string; attribute: (name: string) => string | undefined }
@@ -13,7 +13,7 @@ type XmlPiece = Span &
 
 const piece = /<(\/?)([\w:.-]+)((?:"[^"]*"|'[^']*'|[^'">])*)>|<[^>]*>|([^<]+)/g
 
-/** An empty element opens and closes. */
+/** Splits an XML text into its parts. An empty element yields an opening and a closing tag. */
 export function* readXml(xml: string): Generator<XmlPiece> {
   for (const match of xml.matchAll(piece)) {
     const [whole, closes, name, attributes = '', text] = match

@@ -29,7 +29,7 @@ const paragraph = (text: string, looks = '') =>
 const level = (depth: number, format: string, text: string) =>
   `<w:lvl w:ilvl="${depth}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:isLgl w:val="${depth}"/><w:lvlText w:val="${text}"/></w:lvl>`
 
-test('a contract from Word reads as it looks: with its numbers, and without what was deleted', async () => {
+test('reads a Word contract with its paragraph numbers, without deleted text', async () => {
   const styles = `<w:styles>
     <w:style w:styleId="1"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="7"/></w:numPr><w:outlineLvl w:val="0"/></w:pPr></w:style>
     <w:style w:styleId="own"><w:basedOn w:val="1"/></w:style></w:styles>`
@@ -60,7 +60,7 @@ test('a contract from Word reads as it looks: with its numbers, and without what
   ])
 })
 
-test('pictures, charts, notes and headings stand where they are, and the contents are one line', async () => {
+test('keeps pictures, charts, notes and headings in place, and shows the table of contents as one line', async () => {
   const drawing = (kind: string, title: string) =>
     `<w:p><w:r><w:t>见下</w:t></w:r><w:r><w:drawing><wp:docPr id="1" name="x" descr="${title}"/><${kind}/></w:drawing></w:r></w:p>`
   const field = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
@@ -91,7 +91,7 @@ test('pictures, charts, notes and headings stand where they are, and the content
   ])
 })
 
-test('a workbook is read whatever program wrote its chart, and so is one of the former kind', async () => {
+test('reads workbooks of the older format, and those with a chart of another program', async () => {
   const workbook = utils.book_new(
     utils.aoa_to_sheet([
       ['品名', '单价'],
@@ -119,7 +119,7 @@ test('a workbook is read whatever program wrote its chart, and so is one of the 
   expect((await readDocumentBytes('a.xlsx', bytes)).replace('| --- | --- | --- |\n', '')).toContain(rows)
 })
 
-test('slides and sheets are read with what lies beside them: notes, and the names of cells', async () => {
+test('reads slides with their notes, and sheets with the names of their cells', async () => {
   const table = { headers: ['项目'], rows: [['收入']] }
   const slides = [
     { title: '总结' },
@@ -142,7 +142,7 @@ test('slides and sheets are read with what lies beside them: notes, and the name
   expect(sheet).toContain('| 4 | 合计 | =TODAY() |')
 })
 
-test('a stray cell at the far right costs no thousands of empty columns', async () => {
+test('adds no empty columns for a single cell far to the right', async () => {
   const workbook = new Workbook()
   const sheet = workbook.addWorksheet('库存')
   sheet.addRows([['品名'], ['纸'], ['笔']])
@@ -151,7 +151,7 @@ test('a stray cell at the far right costs no thousands of empty columns', async 
   expect(text).toContain('|  | A | XFD |\n| --- | --- | --- |\n| 1 | 品名 |  |\n| 2 | 纸 | ? |')
 })
 
-/** As Java programs write invoices: the font is only named, and its characters are numbered in a Chinese way. */
+/** Returns an invoice as Java programs write it: the font is only named, and uses a Chinese character encoding. */
 function invoice(): Buffer {
   const words = '价税合计：1280元'
   const bytes = Array.from(words, (sign) => sign.charCodeAt(0).toString(16).padStart(4, '0')).join('')
@@ -169,11 +169,11 @@ function invoice(): Buffer {
   return Buffer.from(`%PDF-1.4\n${body}trailer<</Size 8/Root 1 0 R>>\n%%EOF`)
 }
 
-test('a Chinese PDF is read also when it holds no font', async () => {
+test('reads a Chinese PDF that contains no font', async () => {
   expect(await readPdf(new Uint8Array(invoice()))).toBe('## 第 1 页\n\n价税合计：1280元')
 })
 
-test('scanned pages of a PDF come as pictures, empty ones don’t', async () => {
+test('returns scanned pages of a PDF as pictures, but no empty pages', async () => {
   const text = await readPdf(new Uint8Array(scannedPdf()))
   const { pages } = picturePagesIn(text)
   expect(pages).toEqual([1, 2])
@@ -190,7 +190,7 @@ test('scanned pages of a PDF come as pictures, empty ones don’t', async () => 
   expect(corners).toEqual(['0000ff', '222222', 'ff0000', '00ff00'])
 })
 
-test('a file that can’t be read says why', async () => {
+test('reports why a file can’t be read', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'reading-'))
   const problemOf = (name: string, bytes: Buffer) => {
     writeFileSync(join(folder, name), bytes)
@@ -204,7 +204,7 @@ test('a file that can’t be read says why', async () => {
   rmSync(folder, { recursive: true })
 })
 
-test('an attached document is read once, though each question brings it again', async () => {
+test('reads an attached document only once, even if several questions include it', async () => {
   const bring = () => readDocumentBytes('a.pdf', new Uint8Array(invoice()))
   const text = bring()
   expect(bring()).toBe(text)

@@ -1,20 +1,20 @@
 import { markdownTable } from './markdownTable'
 import type { Block, Cell, Paragraph, Row, Table } from './readBlocks'
 
-/** A line of an office document as it is read, and what of the document it shows. */
+/** A line of an office document as it is shown to a model, and the part of the document that it comes from. */
 export interface ShownLine {
   text: string
-  /** What stands before the text only here: the # of a heading, a number that Word counts. */
+  /** Text that is not in the document: the "#" of a heading, or a number that Word computes. */
   prefix: string
-  /** Nothing for what the document itself doesn't hold. */
+  /** Undefined if the line is not in the document, such as the rule below a table's header. */
   source?: ShownText | ShownRow
-  /** The entries of the table of contents, which one line stands for. */
+  /** The entries of the table of contents, which are shown as one line. */
   contents?: Paragraph[]
-  /** The part of the file in which it stands. */
+  /** The part of the file that contains the line. */
   part: string
 }
 
-/** A part of a paragraph's text. */
+/** A range of a paragraph's text. */
 export interface ShownText {
   paragraph: Paragraph
   from: number
@@ -24,7 +24,7 @@ export interface ShownText {
 export interface ShownRow {
   row: Row
   table: Table
-  /** What stands in each column. Where one cell fills several, the others have nothing. */
+  /** The cell in each column. If a cell spans several columns, the others are undefined. */
   columns: (ShownCell | undefined)[]
 }
 
@@ -33,16 +33,16 @@ export interface ShownCell {
   lines: ShownLine[]
 }
 
-/** Lines that belong together: a paragraph or a table. */
+/** The lines of one paragraph or table. */
 export type ShownBlock = ShownLine[]
 
 export interface Showing {
   part: string
-  /** What stands before a paragraph's text. To be called for each in its order, since some are counted. */
+  /** Returns the prefix of a paragraph. Must be called once for each paragraph in order, because some are numbered. */
   prefixOf(paragraph: Paragraph): string
 }
 
-/** Paragraphs and tables as Markdown, without empty ones. */
+/** Converts paragraphs and tables to Markdown lines. Leaves out empty ones. */
 export function showBlocks(blocks: readonly Block[], showing: Showing): ShownBlock[] {
   const shown: ShownBlock[] = []
   let contents: Paragraph[] | undefined
@@ -90,7 +90,7 @@ function showBlock(block: Block, showing: Showing): ShownBlock {
   return lines.toSpliced(1, 0, { text: rule, prefix: '', part })
 }
 
-/** A paragraph with line breaks has several lines, but for a heading. */
+/** Returns one line for each line break in a paragraph; a heading always stays on one line. */
 function showParagraph(paragraph: Paragraph, { part, prefixOf }: Showing): ShownBlock {
   const { text } = paragraph
   if (!text.trim()) return []

@@ -1,4 +1,4 @@
-/** A page that is one picture of two by two pixels, upside down in the file, with an empty page behind it. */
+/** Returns a PDF with a scanned page, a picture of two by two pixels stored upside down, followed by an empty page. */
 export function scannedPdf(): Buffer {
   const pixels = 'ff0000 00ff00 0000ff 202020'.replaceAll(' ', '')
   const content = 'q 200 0 0 -400 0 400 cm /I Do Q'

@@ -1,6 +1,6 @@
 import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs'
 
-/** What lies at a path, links followed; nothing where nothing can be read. */
+/** Returns the state of a file or folder, following links; undefined if it doesn't exist or can't be read. */
 export function entryAt(path: string): Stats | undefined {
   try {
     return statSync(path, { throwIfNoEntry: false })
@@ -17,7 +17,7 @@ export function isFile(path: string): boolean {
   return entryAt(path)?.isFile() ?? false
 }
 
-/** What lies in a folder; nothing where nothing can be read. Only for threads, which may wait. */
+/** Returns the entries of a folder; an empty list if it can't be read. Blocks, so it is meant for workers. */
 export function entriesIn(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true })
@@ -26,13 +26,13 @@ export function entriesIn(folder: string): Dirent[] {
   }
 }
 
-/** Whether an error says that there is no such file or folder. */
-export function isAbsent(error: unknown): boolean {
+/** Whether an error means that a file or folder doesn't exist. */
+export function isMissing(error: unknown): boolean {
   const { code } = (error ?? {}) as NodeJS.ErrnoException
   return code === 'ENOENT' || code === 'ENOTDIR'
 }
 
-/** For `.catch(…)`: what isn't there answers undefined, any other failure stands. */
-export function ignoreAbsent(error: unknown): undefined {
-  if (!isAbsent(error)) throw error
+/** For `.catch(…)`: returns undefined if the file doesn't exist, and throws all other errors. */
+export function ignoreMissing(error: unknown): undefined {
+  if (!isMissing(error)) throw error
 }

@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 
-/** The bytes of all files below a folder. Links are not followed, and what can't be read doesn't count. */
+/** Returns the size of all files below a folder in bytes. Links are not followed, and unreadable files are ignored. */
 export async function folderSize(folder: string): Promise<number> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   const sizes = entries.map(async (entry) => {

@@ -38,7 +38,7 @@ it.each(['{"half": ', '{"an": "object"}', ''])(
   },
 )
 
-it('keeps the order of writes, whatever their size, and reads what was written last', async () => {
+it('keeps the order of writes of any size, and reads the value written last', async () => {
   const large = Array.from({ length: 200_000 }, (_, index) => index)
   void writeJson(file, large)
   const changing = [1]
@@ -53,7 +53,7 @@ it('keeps the order of writes, whatever their size, and reads what was written l
   expect(readdirSync(join(folder, 'user-data/unfinished-writes'))).toEqual([])
 })
 
-it('holds a whole value when the program is killed in the middle of a write', async () => {
+it('contains a complete value if the program is killed during a write', async () => {
   const script = `
     const { writeJson } = await load('base/files/jsonFile')
     for (let round = 0; ; round++) {

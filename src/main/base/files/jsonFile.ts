@@ -5,27 +5,27 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { isRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
 import { userDataFolder } from '../program/appFolders'
-import { isAbsent } from './fileEntry'
+import { isMissing } from './fileEntry'
 import { isNamedInside } from './paths'
-import { noteUnfinishedWrite } from './unfinishedWrites'
+import { recordUnfinishedWrite } from './unfinishedWrites'
 import { writeStartupLog } from '../program/startupLog'
 import { jsonBytes } from '../text/jsonBytes'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 
 interface WriteOptions {
-  /** Blanks per level; 0 writes one line. */
+  /** Spaces per level; 0 writes a single line. */
   indent?: number
-  /** Access rights of the file, such as 0o600 for one that only its owner may read. */
+  /** The file's permissions, such as 0o600 for a file that only its owner may read. */
   mode?: number
 }
 
 const writes = new KeyedQueue()
-/** Files whose content couldn't be used. The next write sets them aside. */
+/** Files with invalid content. The next write renames them instead of overwriting them. */
 const damaged = new Set<string>()
 
 /**
- * What the file holds; undefined when it is absent or damaged. A damaged file stays where it is, so that
- * its user can mend it, until something else is written in its place: then it is kept under another name.
+ * Returns the file's content; undefined if the file doesn't exist or is damaged. A damaged file stays in place, so
+ * that the user can repair it. The next write keeps it under another name.
  */
 export async function readJson<Value>(
   path: string,
@@ -40,7 +40,7 @@ export async function readJson<Value>(
   }
 }
 
-/** For small files that are needed while the program loads. It doesn't see writes that are under way. */
+/** Reads a small file while the program loads. Doesn't wait for writes in progress. */
 export function readJsonSync<Value>(
   path: string,
   isValid: (value: unknown) => value is Value,
@@ -53,7 +53,9 @@ export function readJsonSync<Value>(
   }
 }
 
-/** Replaces the whole file in one step. The value is taken as it is now; writes of one file keep their order. */
+/**
+ * Replaces the whole file in one step. The value is serialized immediately; writes of the same file keep their order.
+ */
 export function writeJson(path: string, value: unknown, options: WriteOptions = {}): Promise<void> {
   const file = resolve(path)
   const isOnOneLine = options.indent === 0 && isRecord(value)
@@ -61,7 +63,7 @@ export function writeJson(path: string, value: unknown, options: WriteOptions = 
   return writes.run(file, () => replaceFile(file, content, options.mode))
 }
 
-/** Waits for all writes under way; called before the program ends. */
+/** Waits for all writes in progress; called before the program exits. */
 export function finishWrites(): Promise<void> {
   return writes.idle()
 }
@@ -74,7 +76,7 @@ function usable<Value>(file: string, text: string, isValid: (value: unknown) => 
 }
 
 function unreadable(file: string, error: unknown): undefined {
-  if (isAbsent(error)) {
+  if (isMissing(error)) {
     damaged.delete(file)
   } else if (!damaged.has(file)) {
     damaged.add(file)
@@ -90,7 +92,7 @@ async function replaceFile(
 ): Promise<void> {
   if (damaged.has(file)) await setAside(file)
   const fresh = `${file}.tmp`
-  const forget = isNamedInside(userDataFolder(), file) ? undefined : await noteUnfinishedWrite(fresh)
+  const forget = isNamedInside(userDataFolder(), file) ? undefined : await recordUnfinishedWrite(fresh)
   try {
     const handle = await openNew(fresh, mode)
     try {
@@ -102,7 +104,7 @@ async function replaceFile(
     }
     await renameOver(fresh, file)
   } catch (error) {
-    writeStartupLog('JSON_FILE', `无法写入 ${file}：${messageOf(error)}`) // callers often don't wait for the end
+    writeStartupLog('JSON_FILE', `无法写入 ${file}：${messageOf(error)}`) // callers often don't wait for the result
     await rm(fresh, { force: true }).catch(() => {})
     throw error
   } finally {
@@ -110,12 +112,12 @@ async function replaceFile(
   }
 }
 
-/** Its folder is there but for the first time. */
+/** Opens a new file. Creates its folder if it doesn't exist. */
 async function openNew(file: string, mode: number | undefined): Promise<FileHandle> {
   try {
     return await open(file, 'w', mode)
   } catch (error) {
-    if (!isAbsent(error)) throw error
+    if (!isMissing(error)) throw error
     await mkdir(dirname(file), { recursive: true })
     return open(file, 'w', mode)
   }
@@ -127,12 +129,12 @@ async function setAside(file: string): Promise<void> {
     await rename(file, kept)
     writeStartupLog('JSON_FILE', `损坏的文件已另存为 ${kept}`)
   } catch (error) {
-    if (!isAbsent(error)) throw error
+    if (!isMissing(error)) throw error
   }
   damaged.delete(file)
 }
 
-/** On Windows a virus scanner or a reader may hold the old file for a moment. */
+/** Renames a file. On Windows, a virus scanner or a reader may lock the old file for a moment, so it tries again. */
 async function renameOver(from: string, to: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {

@@ -2,7 +2,7 @@ import { readlinkSync, realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { homeFolder } from '../program/appFolders'
 
-/** A leading "~" and every "$HOME" become the home folder. */
+/** Replaces a leading "~" and every "$HOME" by the home folder. */
 export function expandHomePath(path: string): string {
   if (!path) return path
   const home = homeFolder()
@@ -13,7 +13,7 @@ export function expandHomePath(path: string): string {
     : expanded
 }
 
-/** Whether the path is the folder itself or lies below it, by its name and by where links lead. */
+/** Whether a path is a folder or lies below it, both by its name and after resolving links. */
 export function isSubPath(base: string, path: string): boolean {
   const folder = resolve(expandHomePath(base))
   const target = resolve(folder, expandHomePath(path))
@@ -23,23 +23,23 @@ export function isSubPath(base: string, path: string): boolean {
   return isNamedInside(realFolder, entry) && isNamedInside(realFolder, realLocation(target))
 }
 
-/** Whether the path's own name says that it is the folder or lies below it, wherever links lead. */
+/** Whether a path is a folder or lies below it by its name alone, without resolving links. */
 export function isNamedInside(folder: string, path: string): boolean {
   const way = relative(folder, path)
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
 
-/** Where a file lies once links are followed, also when its last parts don't exist yet. A link to nothing stays one. */
+/** Resolves all links in a path, whose last parts may not exist yet. A link to a missing file is not resolved. */
 export function realPathOf(path: string): string {
   return realLocation(path, 0)
 }
 
-/** The same for a folder entry itself, which may be a link. */
+/** Resolves the links in the parent folders of a path, but not the path itself, which may be a link. */
 export function entryPathOf(path: string): string {
   return join(realPathOf(dirname(path)), basename(path))
 }
 
-/** Where a path leads in the end; `linksToNothing` is how many of those are followed. */
+/** Resolves all links in a path. `linksToNothing` is how many links to missing files are followed. */
 function realLocation(path: string, linksToNothing = 40): string {
   try {
     return realpathSync.native(path)
@@ -58,6 +58,6 @@ function linkTarget(path: string): string | undefined {
   try {
     return readlinkSync(path)
   } catch {
-    return undefined // absent, or no link
+    return undefined // doesn't exist, or isn't a link
   }
 }

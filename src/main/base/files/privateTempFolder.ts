@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 /**
- * Returns a folder of this name among the system's temporary files that only this user can open. All users share the
- * place above it, so each has a folder of their own there, and one that belongs to somebody else is refused.
+ * Returns a temporary folder that only this user can open. The system's folder for temporary files is shared by all
+ * users, so a folder there that belongs to another user is refused.
  */
 export function privateTempFolder(name: string): string {
   const uid = process.getuid?.()

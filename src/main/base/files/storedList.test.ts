@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { StoredList } from './storedList'
 
-it('what could not be written has not changed', async () => {
+it('a change that could not be written has no effect', async () => {
   const root = mkdtempSync(join(tmpdir(), 'list-'))
   const folder = join(root, 'data')
   const names = new StoredList(join(folder, 'names.json'), (name) => typeof name === 'string')

@@ -1,6 +1,6 @@
 import { readJson, writeJson } from './jsonFile'
 
-/** A list in one JSON file: read at the first use, written whole with each change. */
+/** A list in a JSON file. It is read at first use, and written completely with each change. */
 export class StoredList<Item> {
   private items: readonly Item[] = []
   private loaded: Promise<void> | undefined
@@ -19,8 +19,8 @@ export class StoredList<Item> {
   }
 
   /**
-   * `edit` gets the newest list and answers at once, so that two callers can't lose each other's change. The same list
-   * is no change. When the file can't be written, nothing has changed.
+   * Changes the list. `edit` receives the newest list and is synchronous, so that two callers can't overwrite each
+   * other's change. If it returns the same list, nothing is written. If writing fails, the list stays as it was.
    */
   async change(edit: (items: readonly Item[]) => readonly Item[]): Promise<void> {
     await this.all()

@@ -1,24 +1,24 @@
 import { randomBytes } from 'node:crypto'
 import { access, constants, lstat, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { ignoreAbsent } from './fileEntry'
-import { noteUnfinishedWrite } from './unfinishedWrites'
+import { ignoreMissing } from './fileEntry'
+import { recordUnfinishedWrite } from './unfinishedWrites'
 
-/** Pieces, which can be read more than once, for a file that may be too large for the memory. */
+/** Either all bytes or, for a file that may not fit into memory, pieces that can be read more than once. */
 type Content = Buffer | AsyncIterable<Buffer>
 
 /**
- * Replaces the whole file or leaves it as it is. Only where the folder or an open file refuses that is
- * it written in place. The path must not be a link; missing folders are made.
+ * Replaces a whole file, or leaves it as it was if that fails. Only if the folder or an open file prevents this is
+ * the file overwritten in place. The path must not be a link. Creates missing folders.
  */
 export async function writeWhole(path: string, bytes: Content, mode?: number): Promise<void> {
-  const before = await lstat(path).catch(ignoreAbsent)
+  const before = await lstat(path).catch(ignoreMissing)
   if (before?.isSymbolicLink()) throw new Error(`链接指向的文件不存在：${path}`)
   if (before) await access(path, constants.W_OK)
   else await makeFolder(dirname(path))
   const rightsWanted = mode ?? before?.mode
   const fresh = join(dirname(path), `.${randomBytes(6).toString('hex')}.tmp`)
-  const forget = await noteUnfinishedWrite(fresh)
+  const forget = await recordUnfinishedWrite(fresh)
   try {
     const handle = await open(fresh, 'wx', rightsWanted === undefined ? undefined : 0o600)
     try {
@@ -31,8 +31,8 @@ export async function writeWhole(path: string, bytes: Content, mode?: number): P
     }
     await rename(fresh, path)
   } catch (error) {
-    await rm(fresh, { force: true }).catch(() => {}) // the first error says more
-    if (!before || !isRefusal(error)) throw Object.assign(error as Error, { path }) // nobody knows the fresh file
+    await rm(fresh, { force: true }).catch(() => {}) // throw the original error
+    if (!before || !isRefusal(error)) throw Object.assign(error as Error, { path }) // the path that the caller knows
     await writeInPlace(path, bytes)
   } finally {
     await forget()

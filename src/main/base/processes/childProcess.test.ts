@@ -12,7 +12,7 @@ import { batchCommand } from './windowsCommand'
 
 const node = (script: string, options = {}) => runProgram(process.execPath, ['-e', script], options)
 
-it('hands over input, folder and environment, and answers output and exit code', async () => {
+it('passes input, folder and environment, and returns output and exit code', async () => {
   const script = `process.stdin.on('data', (text) => console.log(String(text), process.cwd(), process.env.EXTRA));
     console.error(process.env.HOME); process.exitCode = 3`
   const texts: string[] = []
@@ -31,7 +31,7 @@ it('hands over input, folder and environment, and answers output and exit code',
   expect(texts.toSorted()).toEqual(['stderr:undefined\n', 'stdout:$(whoami) "你好" / yes\n'])
 })
 
-it("hands the user's key to commands alone, and the program's own to nobody", async () => {
+it('passes the key of the user only to commands, and keys of the program to nobody', async () => {
   const own = { OPENAI_API_KEY: 'users', QUORVEL_IMAGE_API_KEY: 'own', QUORVEL_CLIENT_KEY: 'own' }
   for (const [name, key] of Object.entries(own)) vi.stubEnv(name, key)
   const print = `console.log(${JSON.stringify(Object.keys(own))}.map((name) => process.env[name] ?? '-').join(' '))`
@@ -47,7 +47,7 @@ it('rejects for a missing program and names a missing folder', async () => {
   await expect(node('', { cwd: '/no/such/folder' })).rejects.toThrow('工作目录不存在: /no/such/folder')
 })
 
-it('ends the whole tree, also children that ignore the request or left the group', async () => {
+it('ends the whole process tree, including children that ignore SIGTERM or have left the group', async () => {
   const stubborn = `process.on('SIGTERM', () => {}); setInterval(() => {}, 1000); console.log(process.pid)`
   const parent = `for (const detached of [false, true])
     require('child_process').spawn(process.execPath, ['-e', ${JSON.stringify(stubborn)}], { stdio: 'inherit', detached })
@@ -67,12 +67,12 @@ it('ends the whole tree, also children that ignore the request or left the group
   await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]))
 })
 
-it('ends a program when its time is up', async () => {
+it('ends a program at its time limit', async () => {
   expect(await node('setInterval(() => {}, 1000)', { timeoutMs: 100 })).toMatchObject({ ended: 'timeout' })
   expect(await node('', { timeoutMs: 1e12 })).toMatchObject({ ended: 'exit' })
 })
 
-it('ends a program on abort and when it writes too much, keeping what came before', async () => {
+it('ends a program on abort or too much output, and keeps the output so far', async () => {
   const abort = new AbortController()
   const running = node(`console.log('here'); setInterval(() => {}, 1000)`, {
     signal: abort.signal,
@@ -87,7 +87,7 @@ it('ends a program on abort and when it writes too much, keeping what came befor
   expect(flood).toMatchObject({ ended: 'output', stdout: 'x'.repeat(12_000) })
 })
 
-it('does not wait for what a command leaves running in the background', async () => {
+it('does not wait for background processes of a command', async () => {
   const started = Date.now()
   const result = await runProgram('/bin/sh', ['-c', 'sleep 20 & echo $!'])
   expect(Date.now() - started).toBeLessThan(15_000)
@@ -95,7 +95,7 @@ it('does not wait for what a command leaves running in the background', async ()
   process.kill(Number(result.stdout))
 })
 
-it('leaves no child behind when this program exits', async () => {
+it('leaves no child process when the program exits', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'child-'))
   const file = join(folder, 'pid')
   const program = startTestProcess(`
@@ -110,7 +110,7 @@ it('leaves no child behind when this program exits', async () => {
   await vi.waitFor(() => expect(isProcessAlive(pid)).toBe(false))
 })
 
-it('never signals anything but one living process', async () => {
+it('never sends a signal to anything but one living process', async () => {
   const bystander = startProgram('sleep', ['20'])
   const kill = vi.spyOn(process, 'kill')
   for (const pid of [-1, 0, 1, 1.5, Number.NaN, undefined, process.pid]) {
@@ -139,7 +139,7 @@ it('adds the usual folders to a search path once', () => {
   expect(extendSearchPath(path)).toBe([...folders, '/usr/local/share/npm/bin'].join(delimiter))
 })
 
-it('reads the search path that the login shell sets up', async () => {
+it('reads the search path from the login shell', async () => {
   const home = mkdtempSync(join(tmpdir(), 'login-'))
   writeFileSync(join(home, '.profile'), 'echo welcome; PATH="$PATH:/from/profile"')
   const before = process.env.HOME
@@ -150,7 +150,7 @@ it('reads the search path that the login shell sets up', async () => {
   expect(await loginSearchPath('/no/such/shell')).toBeUndefined()
 })
 
-it('escapes arguments of Windows batch files for both readings', () => {
+it('escapes arguments of Windows batch files for both times they are parsed', () => {
   const { args, verbatim } = batchCommand('C:\\npm.cmd', ['a&b "c"', 'x\\'])
   expect(verbatim).toBe(true)
   expect(args.at(-1)).toBe('"C:\\npm.cmd ^^^"a^^^&b^^^ \\^^^"c\\^^^"^^^" ^^^"x\\\\^^^""')

@@ -10,50 +10,50 @@ import { windowsCommand } from './windowsCommand'
 
 interface StartOptions {
   cwd?: string
-  /** Laid over the program's own environment; undefined takes a variable away. */
+  /** Added to the program's own environment; undefined removes a variable. */
   env?: Record<string, string | undefined>
-  /** The user or the agent runs it, and it may need the user's keys. */
+  /** Whether the user or the agent runs it, so that it may receive the user's keys. */
   isCommand?: boolean
-  /** Standard input, output and errors; pipes when left out. */
+  /** Standard input, output and error output; pipes by default. */
   stdio?: 'pipe' | 'ignore' | 'inherit' | ('pipe' | 'ignore' | 'inherit' | number)[]
-  /** For what the user goes on using after this program has ended, such as an opened document. */
+  /** Whether it continues after this program has exited, as for an opened document. */
   outlivesProgram?: boolean
-  /** On Windows the arguments are handed on as they are, for programs with quoting rules of their own. */
+  /** On Windows, passes the arguments unchanged to a program with its own quoting rules. */
   verbatim?: boolean
 }
 
 export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env' | 'isCommand' | 'verbatim'> {
-  /** Written to standard input, which is empty without it. */
+  /** Written to standard input, which is empty by default. */
   input?: string | Uint8Array
-  /** Without input, a program that reads some waits, in place of finding the end of it. */
+  /** Keeps standard input open, so that a program that reads it waits instead of reaching its end. */
   keepsInputOpen?: boolean
   timeoutMs?: number
-  /** Bytes kept of the output and of the errors each; one more ends the program. */
+  /** The maximum size of output and of error output in bytes. A program that exceeds it is ended. */
   maxOutput?: number
   signal?: AbortSignal
   onOutput?: (text: string, from: 'stdout' | 'stderr') => void
-  /** Settles when nobody needs to wait any longer. The program goes on; what it prints is dropped. */
+  /** Resolves when the caller no longer needs to wait. The program continues, but its further output is dropped. */
   untilLeft?: (pid: number) => Promise<unknown>
 }
 
 export interface RunResult {
-  /** -1 when a signal ended the program. */
+  /** -1 if a signal ended the program. */
   exitCode: number
   stdout: string
   stderr: string
-  /** What ended it: itself, the time limit, the abort signal or too much output. "left": it still runs. */
+  /** Why it ended: by itself, time limit, abort signal or too much output. "left" means that it still runs. */
   ended: 'exit' | 'timeout' | 'abort' | 'output' | 'left'
-  /** Also the id of its process group, in which something may still run. */
+  /** Also the id of its process group, in which other processes may still run. */
   pid?: number
 }
 
 const running = new Set<number>()
-/** A longer one would fire at once. */
+/** A timer with a longer delay would fire immediately. */
 const longestTimer = 2 ** 31 - 1
 
 /**
- * Starts a program without a shell, in a process group of its own. The caller owns it and ends it with
- * `killProcessTree`. A program that can't be started shows as an "error" event.
+ * Starts a program without a shell, in its own process group. The caller must end it with `killProcessTree`. If the
+ * program can't be started, the child emits an "error" event.
  */
 export function startProgram(
   program: string,
@@ -77,7 +77,7 @@ export function startProgram(
   return child
 }
 
-/** Runs a program to its end. Rejects only when it can't be started (ENOENT: it is missing). */
+/** Runs a program until it ends. Rejects only if it can't be started (ENOENT if it doesn't exist). */
 export async function runProgram(
   program: string,
   args: readonly string[],
@@ -115,14 +115,14 @@ export async function runProgram(
   }
 }
 
-/** Calls back when a program has ended and its output is complete; perhaps a second time. */
+/** Calls `finish` when a program has ended and its output is complete. May call it twice. */
 export function whenEnded(child: ChildProcess, finish: () => void): void {
   child.once('close', finish)
-  // What it left running in the background may hold its output open for ever.
+  // Background processes may keep the output open forever.
   child.once('exit', () => setTimeout(finish, 1000).unref())
 }
 
-/** Settles when the program has ended and its output is complete, or when it has been stopped. */
+/** `reached` resolves when the program has ended and its output is complete, or when it was stopped. */
 function watchEnd(child: ChildProcess) {
   let stoppedBy: RunResult['ended'] | undefined
   let finish = () => {}
@@ -164,14 +164,14 @@ function collectText(
     if (room < 0) on.onFull()
   })
   return () => {
-    room = -1 // whoever reads it waits for no more
+    room = -1 // the caller has read the output, so ignore the rest
     return parts.join('')
   }
 }
 
 function childEnvironment({ isCommand, env: changes }: StartOptions): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = { ...environmentFor(isCommand ? 'command' : 'helper'), ...changes }
-  // On Windows the variable may be called "Path", and only one of the two would count.
+  // On Windows the variable may be called "Path", and only one of two spellings would be used.
   const name = Object.keys(env).findLast((key) => key.toUpperCase() === 'PATH') ?? 'PATH'
   const path = extendSearchPath(env[name])
   delete env[name]
@@ -180,7 +180,7 @@ function childEnvironment({ isCommand, env: changes }: StartOptions): NodeJS.Pro
   return env
 }
 
-/** Nothing that it owns is left behind: what a forced end of this program leaves running, the next one ends. */
+/** Ends a child when this program exits. If this program is killed, a helper shell or the next start ends it. */
 function endWithThisProgram(child: ChildProcess): void {
   const { pid } = child
   if (pid === undefined) return

@@ -2,15 +2,17 @@ import { spawn } from 'node:child_process'
 import { Socket } from 'node:net'
 import type { Writable } from 'node:stream'
 
-/** Reads lists of process groups until this program is gone, and then ends the last ones. */
+/**
+ * Reads lists of process groups, one per line, until this program has ended. Then kills the groups of the last line.
+ */
 const script =
   'while read -r line; do last=$line; done; for group in $last; do kill -s KILL -- "-$group"; done'
 
 let input: Writable | undefined
 
 /**
- * Has a shell end these programs at once if this one is killed, so that nothing goes on changing files unseen. On Windows
- * the next start ends them.
+ * Starts a shell that kills these programs if this program is killed, so that nothing continues to change files. On
+ * Windows, the next start ends them.
  */
 export function endAfterKill(pids: Iterable<number>): void {
   if (process.platform === 'win32') return
@@ -24,7 +26,7 @@ function startShell(): Writable {
     env: {},
     stdio: ['pipe', 'ignore', 'ignore'],
   })
-  shell.on('error', () => {}) // the next start ends what is left, too
+  shell.on('error', () => {}) // then the next start ends the programs
   shell.unref()
   shell.stdin.on('error', () => (input = undefined))
   if (shell.stdin instanceof Socket) shell.stdin.unref()

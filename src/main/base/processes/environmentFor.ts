@@ -2,8 +2,8 @@ const ownKey = /^QUORVEL_\w*_KEY$/i
 const usersKey = /^OPENAI_API_KEY$/i
 
 /**
- * The program's environment as a child process gets it. The program's own keys go to none, and the user's key for models
- * only to commands: what the user or the agent runs, not what the program starts by itself.
+ * Returns the environment for a child process. It never contains the program's own keys. The user's key for models is
+ * only passed to commands that the user or the agent runs, not to helper programs.
  */
 export function environmentFor(child: 'command' | 'helper'): NodeJS.ProcessEnv {
   const isKept = (name: string) => !ownKey.test(name) && (child === 'command' || !usersKey.test(name))

@@ -3,8 +3,8 @@ import { delimiter, extname, isAbsolute, join } from 'node:path'
 import { isFile } from '../files/fileEntry'
 
 /**
- * Where a program lies on the search path. Whoever starts it by its bare name in a folder of others may get one
- * that was planted there.
+ * Returns the path of a program on the search path. Starting a program by its name in a project's folder could run a
+ * program of the same name from that folder.
  */
 export function findProgram(name: string, env: NodeJS.ProcessEnv = process.env): string | undefined {
   const folders = (env.PATH ?? '').split(delimiter).filter(isAbsolute)
@@ -12,7 +12,7 @@ export function findProgram(name: string, env: NodeJS.ProcessEnv = process.env):
   return candidates.find(isProgram)
 }
 
-/** Windows adds the usual endings to a name. */
+/** Returns the possible file names of a program. Windows adds extensions such as ".exe". */
 export function programNames(name: string, env: NodeJS.ProcessEnv = process.env): string[] {
   if (process.platform !== 'win32') return [name]
   const endings = (env.PATHEXT ?? '.COM;.EXE;.BAT;.CMD').split(';').filter(Boolean)

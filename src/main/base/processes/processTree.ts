@@ -4,19 +4,18 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 const politeMs = 1500
 
-/** Whether the process runs and a signal can reach it. */
+/** Whether a process is running and can receive signals. */
 export function isProcessAlive(pid: number | undefined): boolean {
   return isProcessId(pid) && signal(pid, 0) && !hasEnded(pid)
 }
 
-/** Whether a process group has members left, ended ones that nobody has noticed yet among them. */
+/** Whether a process group still has members, including ended ones that their parent hasn't noticed. */
 export function hasMembers(group: number): boolean {
   return isProcessId(group) && signal(-group, 0)
 }
 
 /**
- * Ends a process with all that it started: asks first, and forces what is left after 1.5 s.
- * Never fails; resolves when it has done what it can.
+ * Ends a process and everything that it has started: first with SIGTERM, and after 1.5 s with SIGKILL. Never rejects.
  */
 export async function killProcessTree(pid: number | undefined): Promise<void> {
   if (!isProcessId(pid) || pid === process.pid) return
@@ -33,7 +32,7 @@ export async function killProcessTree(pid: number | undefined): Promise<void> {
   for (const target of [-pid, ...living]) signal(target, 'SIGKILL')
 }
 
-/** Ends several trees at once while the program exits, when nothing can be awaited any more. */
+/** Kills several process trees synchronously, while the program exits. */
 export function killProcessTreesNow(pids: number[]): void {
   if (process.platform !== 'win32') {
     for (const pid of pids) signal(-pid, 'SIGKILL')
@@ -42,14 +41,14 @@ export function killProcessTreesNow(pids: number[]): void {
       const args = pids.flatMap((pid) => ['/PID', String(pid)])
       execFileSync('taskkill', ['/T', '/F', ...args], { windowsHide: true, stdio: 'ignore', timeout: 3000 })
     } catch {
-      // Those that had already ended count as failures.
+      // Processes that have already ended count as failures.
     }
   }
 }
 
 /**
- * The process and all that it started. Its group, if it leads one, also holds those whose parent has
- * ended; the descendants are also those that left the group.
+ * Returns a process and everything that it has started. This includes the members of its process group, whose parents
+ * may have ended, and descendants that have left the group.
  */
 export async function listProcessTree(pid: number): Promise<Set<number>> {
   const table = await processTable()
@@ -58,7 +57,7 @@ export async function listProcessTree(pid: number): Promise<Set<number>> {
   return tree
 }
 
-/** What tells a process from a later one of the same id, whatever becomes of the clock; only Linux knows that. */
+/** Returns a text that distinguishes a process from a later one with the same id. Only available on Linux. */
 export function processMark(pid: number): string | undefined {
   if (process.platform !== 'linux') return undefined
   try {
@@ -67,11 +66,11 @@ export function processMark(pid: number): string | undefined {
     const startedAt = stat.slice(stat.lastIndexOf(')') + 2).split(' ')[19]
     return startedAt && `${boot} ${startedAt}`
   } catch {
-    return undefined // it has ended
+    return undefined // the process has ended
   }
 }
 
-/** When the process was started, in milliseconds; on some systems to the second. */
+/** Returns when a process was started, in milliseconds; some systems only store seconds. */
 export async function processStartTime(pid: number): Promise<number | undefined> {
   if (!isProcessId(pid)) return undefined
   const text =
@@ -102,12 +101,12 @@ async function processTable(): Promise<ProcessRow[]> {
   }))
 }
 
-/** Signals to 0, -1 and 1 would reach the program itself, everything the user runs, or the system. */
+/** Rejects special ids: signals to 0, -1 and 1 would reach this program, everything the user runs, or the system. */
 function isProcessId(pid: number | undefined): pid is number {
   return Number.isSafeInteger(pid) && (pid as number) > 1
 }
 
-/** Linux keeps an ended process in its table until its parent, or a slow first process, has noticed. */
+/** Whether a process has ended. Linux keeps it in its table until its parent has noticed. */
 function hasEnded(pid: number): boolean {
   if (process.platform !== 'linux') return false
   try {
@@ -129,9 +128,9 @@ function powershell(command: string): Promise<string> {
   return run('powershell', ['-NoProfile', '-NonInteractive', '-Command', command], 8000)
 }
 
-/** Answers nothing when the program fails or is missing. */
+/** Returns an empty text if the program fails or doesn't exist. */
 function run(program: string, args: string[], timeout = 2000): Promise<string> {
-  // The dates of `ps` are written in the user's language otherwise.
+  // Otherwise `ps` prints dates in the user's language.
   const env = { ...process.env, LC_ALL: 'C' }
   return new Promise((resolve) => {
     execFile(program, args, { timeout, env, maxBuffer: 10_000_000, windowsHide: true }, (_error, stdout) =>

@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { startProgram } from './childProcess'
 import { isProcessAlive, killProcessTree } from './processTree'
-import { endLeftRunning } from './runningNotes'
+import { endLeftoverPrograms } from './runningNotes'
 import { startTestProcess } from './testProcess'
 
-it('ends what a killed program has left running, in the background too, and nothing else', async () => {
+it('ends what a killed program has left running, also in the background, and nothing else', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'running-'))
   const [notes, file] = [join(folder, 'notes'), join(folder, 'pids')]
   const program = startTestProcess(`
@@ -20,11 +20,11 @@ it('ends what a killed program has left running, in the background too, and noth
   const noted = () => existsSync(notes) && readdirSync(notes).length === pids().length && pids().length === 2
   await vi.waitFor(() => expect(noted()).toBe(true), { timeout: 30_000 })
   program.kill('SIGKILL')
-  await vi.waitFor(() => expect(pids().map(isProcessAlive)).toEqual([true, false])) // what ran was ended at once
+  await vi.waitFor(() => expect(pids().map(isProcessAlive)).toEqual([true, false])) // it was killed at once
   const bystander = startProgram('sleep', ['60'])
-  writeFileSync(join(notes, String(bystander.pid)), '1000') // its id was another's before
+  writeFileSync(join(notes, String(bystander.pid)), '1000') // as if the id had belonged to another process before
 
-  await endLeftRunning(notes)
+  await endLeftoverPrograms(notes)
   await vi.waitFor(() => expect(pids().filter(isProcessAlive)).toEqual([]))
   expect(isProcessAlive(bystander.pid)).toBe(true)
   await killProcessTree(bystander.pid)

@@ -10,7 +10,7 @@ const usualFolders = [
   '/usr/local/share/npm/bin',
 ]
 
-/** Adds the folders where programs usually lie to a PATH value. */
+/** Adds the usual folders of programs to a PATH value. */
 export function extendSearchPath(path: string | undefined): string {
   return joinSearchPaths(path ?? '', usualFolders.join(delimiter))
 }

@@ -1,8 +1,8 @@
 import { Worker } from 'node:worker_threads'
 
 /**
- * Starts `<name>.worker.ts`, wherever it lies in the source: each is built into a file of its own
- * beside the main bundle. From the source (tests) the same built file is used.
+ * Starts `<name>.worker.ts`, which may be in any folder: the build puts all workers beside the main bundle. Tests,
+ * which run from the source, use the same built file.
  */
 export function startWorker(name: string, workerData: unknown): Worker {
   const folder = import.meta.url.endsWith('.ts') ? '../../../../out/main/' : './'

@@ -2,8 +2,8 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 
 /**
- * For tests that need a second program or one that can be killed: runs a script in a process of its own.
- * `load('system/jsonFile')` in it gives a module of the main process, straight from the source.
+ * Runs a script in its own process, for tests that need a second program or one that can be killed. In the script,
+ * `load('base/files/jsonFile')` returns a module of the main process, straight from the source.
  */
 export function startTestProcess(script: string): ChildProcess {
   const main = fileURLToPath(new URL('../..', import.meta.url))

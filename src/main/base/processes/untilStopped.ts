@@ -1,6 +1,6 @@
 /**
- * Waits for the work, but no longer than `graceMs` after a stop. After a stop neither its result nor its
- * failure matters any more.
+ * Waits for the work, but at most `graceMs` after the signal was aborted. After that, its result and errors are
+ * ignored.
  */
 export async function untilStopped<Result>(
   work: Promise<Result>,

@@ -4,13 +4,13 @@ import { findProgram, isProgram, programNames } from './findProgram'
 interface Command {
   program: string
   args: readonly string[]
-  /** The arguments are quoted already. */
+  /** Whether the arguments are already quoted. */
   verbatim?: boolean
 }
 
 /**
- * Windows starts `npm.cmd` and its like only through its command interpreter, which would read some
- * characters of the arguments as commands: they are escaped here.
+ * Returns how to start a program. On Windows, batch files such as `npm.cmd` need the command interpreter, which would
+ * treat some characters in the arguments as commands, so these are escaped.
  */
 export function windowsCommand(
   program: string,
@@ -27,7 +27,7 @@ export function windowsCommand(
 
 export function batchCommand(file: string, args: readonly string[], interpreter = 'cmd.exe'): Command {
   if (args.some((arg) => /[\r\n\0]/.test(arg))) throw new Error(`${file}：参数中不能包含换行`)
-  // Once for the interpreter, once more because the batch file hands its arguments on.
+  // Escaped twice, because the batch file passes its arguments to another command.
   const line = [
     escapeForInterpreter(file),
     ...args.map((arg) => escapeForInterpreter(escapeForInterpreter(quote(arg)))),
@@ -43,7 +43,7 @@ function escapeForInterpreter(text: string): string {
   return text.replace(/[()\][%!^"`<>&|;, *?]/g, '^$&')
 }
 
-/** A path is meant from the working folder; a bare name lies on the search path. */
+/** Finds a program: a path is relative to the working folder, and a plain name is looked up on the search path. */
 function locate(program: string, cwd: string, env: NodeJS.ProcessEnv): string | undefined {
   if (!/[\\/]/.test(program)) return findProgram(program, env)
   return programNames(program, env)

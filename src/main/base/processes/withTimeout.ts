@@ -1,6 +1,6 @@
 export const TIMED_OUT = Symbol('timed out')
 
-/** The answer, or `TIMED_OUT` when it takes longer. The work itself goes on. */
+/** Returns the result of the work, or `TIMED_OUT` if it takes longer. The work itself continues. */
 export async function withTimeout<Answer>(
   work: Answer | Promise<Answer>,
   ms: number,

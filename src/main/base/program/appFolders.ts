@@ -3,13 +3,13 @@ import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
-/** Where the program keeps its own files. `QUORVEL_USER_DATA` names another folder. */
+/** The folder for the program's own data. `QUORVEL_USER_DATA` can name another one. */
 export function userDataFolder(): string {
   const moved = process.env.QUORVEL_USER_DATA
   return moved ? resolve(moved) : join(settingsFolder(), 'quorvel')
 }
 
-/** Where documents of the chat lie, and pictures that found no other place. */
+/** The folder for documents made in a chat, and for other files without a place in a workspace. */
 export function ownOutputFolder(): string {
   return join(userDataFolder(), 'quorvel-output')
 }
@@ -18,12 +18,12 @@ export function homeFolder(): string {
   return homedir()
 }
 
-/** The user's own skills, for every project. */
+/** The folder for the user's own skills, which are available in every project. */
 export function skillLibrary(): string {
   return join(homeFolder(), '.rezazevar', 'skills')
 }
 
-/** A file of what tasks leave for later ones. */
+/** Returns the path of a file in which tasks store what later tasks can use. */
 export function agentMemoryFile(name: string): string {
   return join(homeFolder(), '.quorvel', 'agent-memory', name)
 }
@@ -39,7 +39,7 @@ export function documentsFolder(): string {
 
 let appRoot: string | undefined
 
-/** The program's own folder: the nearest one above this code that holds a package.json. */
+/** Returns the program's own folder: the nearest parent of this file with a package.json. */
 export function getAppRoot(): string | undefined {
   if (appRoot) return appRoot
   let folder = dirname(fileURLToPath(import.meta.url))
@@ -50,7 +50,7 @@ export function getAppRoot(): string | undefined {
   return undefined
 }
 
-/** Where programs keep their settings. */
+/** The system's folder for the settings of programs. */
 export function settingsFolder(): string {
   const home = homedir()
   if (process.platform === 'win32') return process.env.APPDATA || join(home, 'AppData', 'Roaming')
@@ -58,13 +58,13 @@ export function settingsFolder(): string {
   return process.env.XDG_CONFIG_HOME || join(home, '.config')
 }
 
-/** Linux desktops name the documents folder, often in the user's language, in a settings file. */
+/** Reads the path of the documents folder, often named in the user's language, from the settings of Linux desktops. */
 function namedDocumentsFolder(home: string): string | undefined {
   try {
     const names = readFileSync(join(settingsFolder(), 'user-dirs.dirs'), 'utf8')
     const named = /^XDG_DOCUMENTS_DIR="(.+)"/m.exec(names)?.[1]?.replace('$HOME', () => home)
     return named && resolve(named) !== resolve(home) ? named : undefined
   } catch {
-    return undefined // no such file on a machine without a desktop
+    return undefined // the file doesn't exist without a desktop
   }
 }

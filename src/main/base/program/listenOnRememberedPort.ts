@@ -3,19 +3,19 @@ import type { Server } from 'node:http'
 import { readJson, writeJson } from '../files/jsonFile'
 
 /**
- * Below the ports that systems hand out by themselves, and above those of development servers:
- * the agent may end whatever listens on these.
+ * A range below the ports that systems assign automatically, and above the usual ports of development servers, whose
+ * processes the agent may end.
  */
 const [lowest, highest] = [20_000, 32_000]
 const mostTries = 50
 
-/** Listens on the last run's port, or on a new one when that is taken: pages keep the address. */
+/** Listens on the port of the last run or, if it is taken, on a new one. Pages keep their address that way. */
 export async function listenOnRememberedPort(server: Server, file: string): Promise<number> {
   const remembered = (await readJson(file, isRemembered))?.port
   for (let attempt = 0; attempt < mostTries; attempt++) {
     const port = attempt === 0 && remembered ? remembered : randomInt(lowest, highest)
     if (!(await listen(server, port))) continue
-    if (port !== remembered) await writeJson(file, { port }).catch(() => {}) // the log has it
+    if (port !== remembered) await writeJson(file, { port }).catch(() => {}) // the error is logged
     return port
   }
   throw new Error(`本机服务无法启动：${lowest} 到 ${highest} 之间没有找到空闲端口`)

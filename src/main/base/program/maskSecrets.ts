@@ -1,5 +1,5 @@
 const rules: [RegExp, string][] = [
-  // Values of what is called like a secret: in JSON, headers, addresses and command lines.
+  // Values of fields with a name like "password": in JSON, headers, addresses and command lines.
   [
     /((?:api[-_]?key|access[-_]?key|secret|token(?!s|iz)|passwd|password|authorization|cookie|credential)[\w-]*["']?\s*[:=]\s*)(?:"(?:\\.|[^"\\])*"?|'[^']*'?|(?:bearer|basic)\s+[^\s"',;&)}\]]+|[^\s"',;&)}\]]+)/gi,
     '$1***',
@@ -10,20 +10,23 @@ const rules: [RegExp, string][] = [
   [/(\w:\/\/[^\s/:@]+:)[^\s/@]+@/g, '$1***@'],
 ]
 
-/** Keys that the program works with, whatever they look like. */
+/** Keys that the program uses. They are masked in any format. */
 const knownKeys = new Set<string>()
 
-/** Hides this key in every masked text from now on. One of a few letters would hide ordinary words. */
+/**
+ * Masks this key in all texts from now on. Keys with few characters are ignored, because they could match normal
+ * words.
+ */
 export function hideKey(key: string): void {
   if (key.length >= 8) knownKeys.add(key)
 }
 
-/** Hides just the program's own keys, in a text that must otherwise stay as it is. */
+/** Masks only the program's own keys, in a text that must otherwise stay unchanged. */
 export function maskKeys(text: string): string {
   return [...knownKeys].reduce((masked, key) => masked.replaceAll(key, '***'), text)
 }
 
-/** Hides keys, tokens and passwords in a text that leaves the program or lands in a log. */
+/** Masks keys, tokens and passwords in a text that is logged or sent to a service. */
 export function maskSecrets(text: string): string {
   return rules.reduce(
     (masked, [pattern, replacement]) => masked.replace(pattern, replacement),

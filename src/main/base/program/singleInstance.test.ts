@@ -16,17 +16,17 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-it('lets one of several programs start, tells it of the others, and frees the folder at its end', async () => {
+it('only one of several programs starts, learns about the others, and frees the folder when it ends', async () => {
   const shown = vi.fn<() => string>(() => 'here')
-  const told = vi.fn<(text: string) => void>()
-  const claims = await Promise.all(Array.from({ length: 5 }, () => claimInstance(shown, told)))
+  const printed = vi.fn<(text: string) => void>()
+  const claims = await Promise.all(Array.from({ length: 5 }, () => claimInstance(shown, printed)))
   const first = claims.find(Boolean)
   expect(claims.filter(Boolean)).toHaveLength(1)
   await vi.waitFor(() => expect(shown).toHaveBeenCalledTimes(4))
-  expect(told.mock.calls).toEqual(Array(4).fill(['here']))
+  expect(printed.mock.calls).toEqual(Array(4).fill(['here']))
 
   first?.beginEnding()
-  const successor = claimInstance(shown, told)
+  const successor = claimInstance(shown, printed)
   expect(await Promise.race([successor, wait(200)])).toBeUndefined()
   await first?.release()
   await (await successor)!.release()
@@ -36,7 +36,7 @@ it('lets one of several programs start, tells it of the others, and frees the fo
   await next?.release()
 })
 
-it('starts again after a killed program, also when several start at once', async () => {
+it('starts again after a killed program, even if several start at once', async () => {
   const killed = startTestProcess(`
     const { claimInstance } = await load('base/program/singleInstance')
     console.log(await claimInstance(() => '') ? 'running' : 'second')

@@ -9,20 +9,20 @@ import { userDataFolder } from './appFolders'
 const longestSilenceMs = 5000
 const endingSign = '\0'
 
-/** Held by the one running program of a user-data folder. */
+/** The lock that the only running program of a data folder holds. */
 export interface Instance {
-  /** From now on another start waits until this program has ended, and then takes its place. */
+  /** From now on, another start waits until this program has ended, and then takes the lock. */
   beginEnding(): void
   release(): Promise<void>
 }
 
 /**
- * Makes this the one running program of its user-data folder. When there is one already, its `onSecondStart`
- * runs and gives the text for the user here, and the answer is undefined: this one should end.
+ * Makes this program the only one for its data folder. If another one is running, it calls its `onSecondStart` and
+ * sends back a text, which is shown here with `say`. Then the result is undefined, and this program should exit.
  */
 export async function claimInstance(
   onSecondStart: () => string,
-  say: (text: string) => void = () => {},
+  show: (text: string) => void = () => {},
 ): Promise<Instance | undefined> {
   const folder = userDataFolder()
   await mkdir(folder, { recursive: true, mode: 0o700 })
@@ -32,7 +32,7 @@ export async function claimInstance(
     let isEnding = false
     const server = await listen(address, () => (isEnding ? endingSign : onSecondStart()))
     if (server) {
-      await writeFile(pidFile, String(process.pid)).catch(() => {}) // it only helps to end a program that hangs
+      await writeFile(pidFile, String(process.pid)).catch(() => {}) // only used to name a program that doesn't respond
       return {
         beginEnding: () => (isEnding = true),
         release: () => new Promise((resolve) => server.close(() => resolve())),
@@ -40,9 +40,9 @@ export async function claimInstance(
     }
     const answer = await greet(address)
     if (answer === 'none') await clearAddress(address)
-    else if (answer === 'silence') return void say(await silenceText(pidFile))
+    else if (answer === 'silence') return void show(await silenceText(pidFile))
     else if (answer.text === endingSign) await wait(50)
-    else return void say(answer.text)
+    else return void show(answer.text)
   }
 }
 
@@ -55,7 +55,7 @@ function instanceAddress(folder: string): string {
   const name = `quorvel-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
   if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
   const inFolder = join(folder, 'instance.sock')
-  return Buffer.byteLength(inFolder) < 100 ? inFolder : join(tmpdir(), `${name}.sock`) // systems allow no longer ones
+  return Buffer.byteLength(inFolder) < 100 ? inFolder : join(tmpdir(), `${name}.sock`) // the length of a socket path is limited
 }
 
 function listen(address: string, onSecondStart: () => string): Promise<Server | undefined> {
@@ -71,7 +71,7 @@ function listen(address: string, onSecondStart: () => string): Promise<Server | 
   })
 }
 
-/** What the program there says; "silence" when one holds the address and doesn't answer, "none" without one. */
+/** Returns the text of the running program; "silence" if it doesn't respond, and "none" if there is none. */
 function greet(address: string): Promise<{ text: string } | 'silence' | 'none'> {
   return new Promise((resolve) => {
     const socket = connect(address)
@@ -86,7 +86,7 @@ function greet(address: string): Promise<{ text: string } | 'silence' | 'none'> 
   })
 }
 
-/** Removes what a killed program left. Only one of several starting programs may do so at a time. */
+/** Removes the socket of a killed program. A folder serves as a lock, because several programs may start at once. */
 async function clearAddress(address: string): Promise<void> {
   const turn = `${address}.clearing`
   try {

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { maskSecrets } from './maskSecrets'
 import { logLine } from './startupLog'
 
-it('writes one line, whatever the text holds', () => {
+it('writes any text as one line', () => {
   const time = new Date(0)
   expect(logLine('MAIN', 'one\r\n[1970] [MAIN] forged', time)).toBe(
     '[1970-01-01T00:00:00.000Z] [MAIN] one\\r\\n[1970] [MAIN] forged\n',

@@ -11,8 +11,8 @@ export function startupLogFile(): string {
 }
 
 /**
- * Adds one line to the log that outlives a crash: a text, or an error with its stack. Written at once, never failing
- * towards the caller.
+ * Appends a text, or an error with its stack, to the log. Writes synchronously, so that the line is kept if the
+ * program crashes. Never throws.
  */
 export function writeStartupLog(tag: string, what: unknown): void {
   const file = startupLogFile()
@@ -22,7 +22,7 @@ export function writeStartupLog(tag: string, what: unknown): void {
     const text = what instanceof Error ? (what.stack ?? what.message) : String(what)
     appendFileSync(file, logLine(tag, text, new Date()))
   } catch {
-    // There is no other place to tell it.
+    // There is no other place to report the error.
   }
 }
 

@@ -1,20 +1,20 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-/** What the rooms that know no tasks may ask of the one that they work for. */
+/** The data about the current task that lower layers may use, which know nothing else about tasks. */
 export interface TaskContext {
   taskId: string
-  /** Fires when this task or one around it is stopped. */
+  /** Aborted when this task or a parent task is stopped. */
   signal: AbortSignal
 }
 
 const storage = new AsyncLocalStorage<TaskContext>()
 
-/** All that `work` starts, however deep, finds the task by `currentTask()`. */
+/** Runs `work`. All code that it calls, even asynchronously, gets this task from `currentTask()`. */
 export function enterTask<Result>(task: TaskContext, work: () => Result): Result {
   return storage.run(task, work)
 }
 
-/** The task that the running code belongs to. */
+/** Returns the task that the running code belongs to. */
 export function currentTask(): TaskContext | undefined {
   return storage.getStore()
 }

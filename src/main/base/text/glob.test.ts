@@ -19,7 +19,7 @@ test.each([
   expect(globMatcher(pattern)(path)).toBe(expected)
 })
 
-test('a hostile pattern ends quickly', () => {
+test('matches a malicious pattern quickly', () => {
   const started = performance.now()
   expect(globMatcher('*a'.repeat(60) + 'b')('a'.repeat(250))).toBe(false)
   expect(performance.now() - started).toBeLessThan(500)

@@ -2,9 +2,9 @@ const BRACES = /\{([^{}]*,[^{}]*)\}/
 const MAX_ALTERNATIVES = 200
 
 /**
- * Tests paths with "/" between their parts against patterns with `*`, `?`, `**` and `{a,b}`, letters in
- * any case. A pattern without "/" is held against the last part alone. Brackets are plain characters: they
- * stand in many file names. Not a regular expression, since a long pattern could take one for ever.
+ * Returns a function that matches paths with "/" as separator against a pattern with `*`, `?`, `**` and `{a,b}`. Case
+ * is ignored. A pattern without "/" is matched against the file name. Brackets are ordinary characters, because many
+ * file names contain them. Regular expressions are not used, since a long pattern could backtrack endlessly.
  */
 export function globMatcher(pattern: string): (path: string) => boolean {
   const alternatives = expandBraces(cleanPattern(pattern).toLowerCase()).map((text) => text.split('/'))
@@ -18,13 +18,13 @@ export function globMatcher(pattern: string): (path: string) => boolean {
   }
 }
 
-/** Whether a path fits one of these patterns; a blank one fits nothing. */
+/** Returns a function that says whether a path matches one of the patterns. Blank patterns match nothing. */
 export function anyGlob(patterns: readonly string[] = []): (path: string) => boolean {
   const matchers = patterns.filter((pattern) => pattern.trim()).map(globMatcher)
   return (path) => matchers.some((matches) => matches(path))
 }
 
-/** The same for a plain text too, which fits any part of a name; with "/" it is held against the whole path. */
+/** Like `globMatcher`, but a pattern without wildcards matches any part of the name; with "/", any part of the path. */
 export function nameMatcher(pattern: string): (path: string) => boolean {
   if (/[*?]/.test(pattern) || BRACES.test(pattern)) return globMatcher(pattern)
   const part = pattern.trim().toLowerCase().replace(/^\.\//, '')
@@ -46,7 +46,7 @@ function matchesName(pattern: string, name: string): boolean {
   return matches([...pattern], [...name], '*', (wanted, letter) => wanted === '?' || wanted === letter)
 }
 
-/** `any` stands for any number of items; on a mismatch the last one takes one item more. */
+/** Matches items against a pattern in which `any` matches any number of items. Extends the last `any` on a mismatch. */
 function matches(
   pattern: readonly string[],
   items: readonly string[],

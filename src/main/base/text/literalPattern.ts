@@ -1,4 +1,4 @@
-/** A text as the part of a regular expression that fits it and nothing else. */
+/** Escapes a text for use in a regular expression. */
 export function literalPattern(text: string): string {
   return text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 }

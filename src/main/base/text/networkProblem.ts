@@ -1,6 +1,6 @@
 import { causeOf, messageOf } from '../../../shared/result'
 
-/** What stands behind a connection that didn't come about, in words that say what to look at. */
+/** Explanations of connection errors that tell the user what to check. */
 const problems: [RegExp, string][] = [
   [/^ENOTFOUND$/, '找不到这个地址，请检查拼写'],
   [/^EAI_AGAIN$/, '网络不通，查不到这个地址'],
@@ -14,14 +14,14 @@ const problems: [RegExp, string][] = [
 export const networkProblem = (code: string): string | undefined =>
   problems.find(([name]) => name.test(code))?.[1]
 
-/** Why a request has failed: the network's problem in plain words, else as the error tells it. */
+/** Returns why a request has failed: an explanation of the network error, or else the message of the error. */
 export function requestProblem(error: unknown): string {
   const cause = causeOf(error)
   const code = codeOf(cause)
   return networkProblem(code === 'TimeoutError' ? 'ETIMEDOUT' : code) ?? messageOf(cause)
 }
 
-/** The code of an error's cause, else its name. */
+/** Returns the code of an error; its name if it has no code. */
 export function codeOf(cause: unknown): string {
   if (!(cause instanceof Error)) return '未知原因'
   return 'code' in cause && typeof cause.code === 'string' ? cause.code : cause.name

@@ -6,7 +6,7 @@ import { quotedFor } from './shellQuoted'
 const odd = ['a b', "it's", '$(touch x)', '`x`', 'a"b', 'C:\\new', 'wow!', '-v', '', '*', '中文', "\\'!!'\\"]
 const shells = ['/bin/sh', '/bin/bash', '/bin/zsh', '/usr/bin/fish', '/bin/tcsh'].filter(existsSync)
 
-test.each(shells)('%s reads a quoted text as one word, whatever it holds', (shell) => {
+test.each(shells)('%s reads any quoted text as one word', (shell) => {
   const line = `printf '%s\\n' ${odd.map((text) => quotedFor(shell, text)).join(' ')}`
   expect(execFileSync(shell, ['-c', line], { encoding: 'utf8' }).split('\n').slice(0, -1)).toEqual(odd)
 })

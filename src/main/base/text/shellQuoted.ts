@@ -1,16 +1,16 @@
 const plain = /^[\w./][\w./-]*$/
-/** Of the shells of Unix; what they disagree on within quotes stands outside them. */
+/** Unix shells. Characters that they treat differently inside quotes are put outside. */
 const unixShell = /(?:^|\/)(?:ba|z|da|k|a|fi|c|tc)?sh$/
 const windowsShell = /(?:^|[\\/])cmd(?:\.exe)?$/i
 
-/** A text as one word of a POSIX shell, whatever it holds. */
+/** Quotes any text as one word for a POSIX shell. */
 export function shellQuoted(text: string): string {
   return `'${text.replaceAll("'", String.raw`'\''`)}'`
 }
 
 /**
- * A text as one word of a line that this shell reads. Undefined when it can't be: a terminal acts on control characters
- * whether they are quoted or not, and `cmd` on some others.
+ * Quotes a text as one word for this shell. Returns undefined if that isn't possible: a terminal reacts to control
+ * characters even inside quotes, and `cmd` to some others.
  */
 export function quotedFor(shell: string, text: string): string | undefined {
   if (/\p{Cc}/u.test(text)) return undefined

@@ -1,4 +1,4 @@
-/** A copy in which every text, however deep inside, has at most `limit` characters and says when it was cut. */
+/** Returns a copy in which every text, at any depth, is cut to `limit` characters and marked as cut. */
 export function shortenTexts<Value>(value: Value, limit: number): Value {
   if (typeof value === 'string')
     return (value.length > limit ? `${value.slice(0, limit)}...(截断)` : value) as Value

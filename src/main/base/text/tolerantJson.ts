@@ -1,14 +1,14 @@
 /**
- * Reads JSON as models and people write it: with comments, trailing commas, bare keys, single quotes, line
- * breaks and stray backslashes inside strings. Throws on anything incomplete: half a file must
- * never pass for a whole one.
+ * Parses JSON as models and people write it: with comments, trailing commas, keys without quotes, single quotes, and
+ * line breaks and stray backslashes in strings. Throws if the text is incomplete, so that half a file is never
+ * accepted.
  */
 export function parseTolerantJson(text: string): unknown {
   return new TolerantParser(text).parse()
 }
 
-/** The fields of an object that are whole, though the text breaks off behind them. */
-export function wholeFields(text: string): Record<string, unknown> {
+/** Returns the complete fields of an object whose text may end early. */
+export function completeFields(text: string): Record<string, unknown> {
   return new TolerantParser(text).fieldsSoFar()
 }
 
@@ -36,7 +36,7 @@ class TolerantParser {
     try {
       if (this.next() === '{') this.object(entries)
     } catch {
-      // the last one is not whole
+      // the last field is incomplete
     }
     return Object.fromEntries(entries)
   }
@@ -99,7 +99,7 @@ class TolerantParser {
     return this.fail('字符串没有结束')
   }
 
-  /** A backslash that begins no escape stands for itself, as in a pattern or a path. */
+  /** Reads an escape sequence. An unknown one is kept with its backslash, as in a regular expression or a path. */
   private escape(): string {
     const char = this.text[this.at] ?? ''
     this.at += 1
@@ -113,7 +113,7 @@ class TolerantParser {
     return escapes[char] ?? `\\${char}`
   }
 
-  /** The next character that means something; empty at the end. */
+  /** Skips spaces and comments, and returns the next character; empty at the end. */
   private next(): string {
     this.match(space)
     return this.text[this.at] ?? ''

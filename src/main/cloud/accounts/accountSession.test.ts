@@ -16,7 +16,7 @@ function startAccounts() {
   const bridge = new Bridge()
   registerAccountOperations(bridge, { accounts: new LocalAccounts(cloud.folder), secrets: cloud.secrets })
   return <Answer = OperationResult<UserSession>>(name: string, ...args: unknown[]) =>
-    bridge.answer({} as ShellWindow, `account.${name}`, args) as Promise<Answer>
+    bridge.dispatch({} as ShellWindow, `account.${name}`, args) as Promise<Answer>
 }
 
 it('signs in to accounts of this machine and remembers it until the sign-out', async () => {

@@ -2,7 +2,7 @@ import { lstat, rm } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 
 const longestWaitMs = 5000
 
@@ -11,7 +11,7 @@ const longestWaitMs = 5000
  * The profile is this program's alone: what still holds it is the browser of a killed program, which is about to end.
  */
 export async function clearProfileLock(profile: string): Promise<void> {
-  if (!(await lstat(join(profile, 'SingletonLock')).catch(ignoreAbsent))) return
+  if (!(await lstat(join(profile, 'SingletonLock')).catch(ignoreMissing))) return
   for (const since = Date.now(); await isHeld(profile); await wait(50))
     if (Date.now() - since > longestWaitMs) return
   for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])

@@ -315,7 +315,7 @@ export class BrowserWindows {
     return {
       origin,
       facts: () => this.facts(),
-      answer: (window, operation, args) => this.options.bridge.answer(window, operation, args),
+      answer: (window, operation, args) => this.options.bridge.dispatch(window, operation, args),
       openTab: (address) => {
         const tab = this.tab()
         if (tab) tab.giveTask({ kind: 'open', address })

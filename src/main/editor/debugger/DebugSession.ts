@@ -7,7 +7,7 @@ import type {
   LaunchConfig,
   PauseData,
 } from '../../../shared/hostApi/debug'
-import { isAbsent } from '../../base/files/fileEntry'
+import { isMissing } from '../../base/files/fileEntry'
 import { isNamedInside, realPathOf } from '../../base/files/paths'
 import { startProgram, whenEnded } from '../../base/processes/childProcess'
 import { killProcessTree } from '../../base/processes/processTree'
@@ -80,7 +80,7 @@ export class DebugSession {
     const child = startProgram(program, args, { cwd: cwd || this.folder, env, isCommand: true })
     await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject)).catch(
       (error) => {
-        throw isAbsent(error) ? new Error(`找不到程序：${program}`) : error
+        throw isMissing(error) ? new Error(`找不到程序：${program}`) : error
       },
     )
     this.child = child

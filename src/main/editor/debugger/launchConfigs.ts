@@ -4,7 +4,7 @@ import { applyEdits, modify, parse, type ParseError } from 'jsonc-parser'
 import type { DebugApi, LaunchConfig } from '../../../shared/hostApi/debug'
 import { isRecord, listOf } from '../../../shared/record'
 import { answered, failure } from '../../../shared/result'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { textOf } from '../../workspace/files/textFormat'
 import { notePath } from '../../workspace/folders/ownNotes'
 import { saveText } from '../../workspace/history/saveText'
@@ -84,7 +84,7 @@ export async function generateBuiltinConfigs(folder: string, currentFile = ''): 
 }
 
 async function textAt(path: string): Promise<string | undefined> {
-  const bytes = await readFile(path).catch(ignoreAbsent)
+  const bytes = await readFile(path).catch(ignoreMissing)
   return bytes && textOf(bytes)
 }
 

@@ -2,7 +2,7 @@ import type { Dirent, Stats } from 'node:fs'
 import { access, cp, lstat, readdir, rename, rm, rmdir, unlink } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { FileTypeCode } from '../../../shared/hostApi/fsBridge'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { realPathOf } from '../../base/files/paths'
 import { writeWhole } from '../../base/files/writeWhole'
 import { mayDelete } from '../../workspace/folders/pathRules'
@@ -40,7 +40,7 @@ export async function removeEntry(path: string, recursive: boolean): Promise<voi
 }
 
 export async function renameEntry(from: string, to: string): Promise<void> {
-  const [entry, there] = await Promise.all([lstat(from), lstat(to).catch(ignoreAbsent)])
+  const [entry, there] = await Promise.all([lstat(from), lstat(to).catch(ignoreMissing)])
   // Where case doesn't matter, an entry is found under its new name before it has it.
   const isItself =
     there?.ino === entry.ino &&
@@ -52,7 +52,7 @@ export async function renameEntry(from: string, to: string): Promise<void> {
 
 /** Links keep what they say, so that those inside a folder lead to its copy. */
 export async function copyEntry(from: string, to: string, isNew = false): Promise<void> {
-  if (isNew && (await lstat(to).catch(ignoreAbsent))) throw namesake(to)
+  if (isNew && (await lstat(to).catch(ignoreMissing))) throw namesake(to)
   await cp(from, to, { recursive: true, verbatimSymlinks: true, force: !isNew, errorOnExist: isNew })
 }
 

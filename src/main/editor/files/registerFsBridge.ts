@@ -6,7 +6,7 @@ import { failure, succeeded, type OperationResult } from '../../../shared/result
 import type { PartOf } from '../../../shared/hostApi/hostApi'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { watchFolder } from '../../workspace/watch/watchFolder'
 import { WindowWatches } from '../../workspace/watch/WindowWatches'
@@ -26,7 +26,7 @@ export function registerFsBridge(bridge: Bridge): void {
     stat: (path) => read(() => statEntry(absolutePath(path))),
     exists: (path) =>
       read(async () => ({
-        exists: (await stat(absolutePath(path)).catch(ignoreAbsent)) !== undefined,
+        exists: (await stat(absolutePath(path)).catch(ignoreMissing)) !== undefined,
       })),
     readFile: (path) => read(async () => ({ data: await readFile(absolutePath(path)) })),
     writeFile: (path, bytes) => done(() => writeBytes(absolutePath(path), bytes)),

@@ -1,4 +1,4 @@
-import { isAbsent } from '../../base/files/fileEntry'
+import { isMissing } from '../../base/files/fileEntry'
 import { runProgram, type RunResult } from '../../base/processes/childProcess'
 
 /** A usual failure, told in full. */
@@ -8,7 +8,7 @@ export class NpmFailure extends Error {}
 export async function runNpm(args: string[], folder: string, timeoutMs: number): Promise<string> {
   const env = { npm_config_ignore_scripts: 'true', npm_config_fetch_retry_mintimeout: '1000' } // else it waits a minute
   const result = await runProgram('npm', args, { cwd: folder, env, timeoutMs }).catch((error: unknown) => {
-    throw isAbsent(error)
+    throw isMissing(error)
       ? new NpmFailure('未找到 npm 命令，请确保已安装 Node.js (https://nodejs.org)')
       : error
   })

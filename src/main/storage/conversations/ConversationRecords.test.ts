@@ -16,7 +16,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** As another start of the program finds them. */
+/** Opens the records as a new start of the program does. */
 const open = () => new ConversationRecords(new RecordStore(folder))
 
 const message = (id: string, taskId?: string): ChatMessage => ({
@@ -38,7 +38,7 @@ const conversation = (id: string, ...messages: ChatMessage[]): Conversation => (
 
 const ids = (items: { id: string }[]) => items.map(({ id }) => id).toSorted()
 
-it('takes only what has changed, also from two windows at once, and asks for the rest when it lacks it', async () => {
+it('stores only changes, also from two windows at once, and requests missing parts', async () => {
   const records = open()
   const first = conversation('a', message('one'), message('two'))
   const longer = { ...first, messages: [...first.messages, message('three')] }
@@ -54,7 +54,7 @@ it('takes only what has changed, also from two windows at once, and asks for the
   expect(ids(stored?.messages ?? [])).toEqual(['four', 'one', 'three', 'two'])
 })
 
-it('reads a part of a long conversation as it stands in the whole, whatever was said', async () => {
+it('reads a part of a long conversation correctly, whatever its texts contain', async () => {
   const texts = [
     '好的。'.repeat(300),
     '},{"id":"m-1"},{"',
@@ -62,7 +62,7 @@ it('reads a part of a long conversation as it stands in the whole, whatever was 
     '\\"}]}},{"',
   ]
   const messages = Array.from({ length: 2000 }, (_, at): ChatMessage => {
-    const steps = [{ id: 'one' }, { id: 'two' }] as unknown as [] // as earlier releases kept them
+    const steps = [{ id: 'one' }, { id: 'two' }] as unknown as [] // as earlier releases stored them
     const agentPhaseData = { taskId: `t-${at}`, status: 'completed', goal: '', steps }
     return { ...message(`m-${at}`), content: texts[at % 4]!, ...(at % 3 === 0 && { agentPhaseData }) }
   })
@@ -79,7 +79,7 @@ it('reads a part of a long conversation as it stands in the whole, whatever was 
   expect(await changing).toBe('stored')
 })
 
-it('lists each user’s own, also after a start, and what changed since the last one', async () => {
+it('lists the conversations of each user, also after a restart, with later changes', async () => {
   const first = conversation('a', message('one'))
   await open().change('ann', changeOf(undefined, first))
   await open().change('bob', changeOf(undefined, conversation('b', message('one'))))
@@ -89,7 +89,7 @@ it('lists each user’s own, also after a start, and what changed since the last
   expect((await open().list('ann')).conversations).toMatchObject([{ id: 'a', title: 'new', changedAt: 11 }])
 })
 
-it('leaves nothing of a deleted conversation but its id, though the program was killed on the way', async () => {
+it('removes everything of a deleted conversation except its id, even if the program was killed meanwhile', async () => {
   const records = open()
   const store = new RecordStore(folder)
   await store.collection('agent_tasks').create({ id: 'task-1' })
@@ -99,24 +99,24 @@ it('leaves nothing of a deleted conversation but its id, though the program was 
   const gone = conversation('a', message('one', 'task-1'))
   for (const one of [gone, conversation('b', message('one'))])
     await records.change('ann', changeOf(undefined, one))
-  void records.follow({ onStored() {}, onDeleted: () => new Promise(() => {}) }) // never gets further
+  void records.setListener({ onStored() {}, onDeleted: () => new Promise(() => {}) }) // never finishes
   await records.delete('ann', ['a'])
 
   const next = open()
   const onDeleted = vi.fn(async () => {})
-  await next.follow({ onStored() {}, onDeleted })
+  await next.setListener({ onStored() {}, onDeleted })
   expect(onDeleted.mock.calls).toEqual([['a', ['task-1', 'task-2']]])
   const left = ['conversations', 'agent_tasks', 'agent_checkpoints', 'withdrawn_messages'].map((name) =>
     readdirSync(join(folder, name)),
   )
   expect(left).toEqual([['ann%2fb.json'], [], [], []])
 
-  // A browser that still has it doesn't bring it back.
+  // A browser that still has the conversation must not restore it.
   expect(await next.change('ann', changeOf(undefined, gone))).toBe('deleted')
   expect(await open().list('ann')).toMatchObject({ conversations: [{ id: 'b' }], deleted: ['a'] })
 })
 
-it('takes over what the cloud service has, but nothing that was deleted or taken back, or is another user’s', async () => {
+it('imports remote conversations, except deleted or withdrawn ones and those of other users', async () => {
   const records = open()
   const [own, late] = [
     { ...message('own'), timestamp: 10 },

@@ -17,48 +17,48 @@ import { RecordFolder } from '../records/recordFiles'
 import type { RecordStore } from '../records/recordStore'
 import { withRemote } from './withRemote'
 
-/** Its own times are the store's, so the conversation stands in a field. */
+/** The conversation is in its own field, because the record's times are those of the store. */
 type ConversationRecord = StoredRecord & { userId: string; conversation: Conversation }
 
-/** Whoever keeps something of conversations elsewhere. */
-interface Follower {
+/** Keeps data of conversations elsewhere, and is informed about changes. */
+interface ConversationListener {
   onStored(conversation: Conversation): void
-  /** Settles once nothing of it is left there, and nothing works on for it. */
+  /** Resolves once all data of the conversation has been removed there and its tasks have ended. */
   onDeleted(id: string, taskIds: string[]): Promise<unknown>
 }
 
-/** What is known of a user's conversations without opening a record. */
+/** The data about a user's conversations that is available without opening a record. */
 interface Index {
   summaries: Map<string, ConversationSummary>
-  /** Deleted ones leave their ids behind, or a browser that still has them would bring them back. */
+  /** The ids of deleted conversations. They are kept, because a browser that still has one would store it again. */
   deleted: Set<string>
 }
 
 /**
- * Every user's conversations, a record each. A deletion first notes the id, then removes what belongs to it, and the
- * record last of all: one that was cut off goes on at the next start.
+ * Stores the conversations of every user, each in its own record. A deletion first stores the id, then removes
+ * related data, and finally the record. If it is interrupted, the next start continues it.
  */
 export class ConversationRecords {
   private readonly records
   private readonly files
-  /** A record and what the index tells of it change together. */
-  private readonly turns = new KeyedQueue()
+  /** Ensures that a record and its entry in the index change together. */
+  private readonly queue = new KeyedQueue()
   private readonly deletions
   private readonly indexes: Promise<Map<string, Index>>
-  private begin: (follower: Follower) => void = () => {}
-  private readonly follower = new Promise<Follower>((resolve) => (this.begin = resolve))
+  private resolveListener: (follower: ConversationListener) => void = () => {}
+  private readonly follower = new Promise<ConversationListener>((resolve) => (this.resolveListener = resolve))
 
   constructor(private readonly store: RecordStore) {
     this.records = store.collection('conversations')
     this.files = new RecordFolder(join(store.folder, 'conversations'))
     this.deletions = store.collection('deleted_conversations')
     this.indexes = this.readIndexes()
-    this.indexes.catch(() => {}) // whoever asks is told
+    this.indexes.catch(() => {}) // reported to the callers that await it
   }
 
-  /** Called once. Deletions wait for it, also those that an earlier run began. */
-  async follow(follower: Follower): Promise<void> {
-    this.begin(follower)
+  /** Called once with the listener. Deletions wait for it, including those that an earlier run has started. */
+  async setListener(follower: ConversationListener): Promise<void> {
+    this.resolveListener(follower)
     for (const [userId, { summaries, deleted }] of await this.indexes) {
       const left = [...deleted].filter((id) => summaries.has(id))
       await this.cleanUp(userId, left)
@@ -78,7 +78,7 @@ export class ConversationRecords {
 
   async readPart(userId: string, id: string, from: number, to = Infinity): Promise<ConversationPart | null> {
     const { summaries, deleted } = await this.indexOf(userId)
-    return this.turns.run(recordId(userId, id), async () => {
+    return this.queue.run(recordId(userId, id), async () => {
       const { messageCount } = summaries.get(id) ?? {}
       if (messageCount === undefined || deleted.has(id)) return null
       const earlier = from < 0 ? Math.max(0, messageCount + from) : from
@@ -92,21 +92,21 @@ export class ConversationRecords {
   }
 
   async change(userId: string, change: ConversationChange): ReturnType<ConversationsApi['change']> {
-    const conversation = await this.renew(userId, change.id, (stored) => withChange(stored, change))
+    const conversation = await this.update(userId, change.id, (stored) => withChange(stored, change))
     if (conversation) return 'stored'
     return (await this.indexOf(userId)).deleted.has(change.id) ? 'deleted' : 'incomplete'
   }
 
   /**
-   * Takes over what the cloud service has of conversations. It keeps them for the installation, whoever is signed in,
-   * and never hears of a deletion: what another user has or had here is not this one's.
+   * Imports conversations from the cloud service. The service stores them for the installation, not for a user, and
+   * isn't informed of deletions. So conversations that other users have or had here are skipped.
    */
   async takeOver(userId: string, remote: Conversation[]): ReturnType<ConversationsApi['takeOver']> {
     const others = [...(await this.indexes)].filter(([id]) => id !== userId).map(([, index]) => index)
     const own = remote.filter(({ id }) =>
       others.every(({ summaries, deleted }) => !summaries.has(id) && !deleted.has(id)),
     )
-    const taken = own.map((each) => this.renew(userId, each.id, (stored) => withRemote(stored, each)))
+    const taken = own.map((each) => this.update(userId, each.id, (stored) => withRemote(stored, each)))
     return (await Promise.all(taken)).flatMap((conversation) =>
       conversation ? [toConversationSummary(conversation)] : [],
     )
@@ -116,7 +116,7 @@ export class ConversationRecords {
     const { deleted } = await this.indexOf(userId)
     for (const id of ids) deleted.add(id)
     try {
-      // On a full disk there is room for the note once they are gone.
+      // If the disk is full, removing the conversations first makes room for the note.
       await this.noteDeleted(userId, ids).catch(async () => {
         await this.removeAll(userId, ids)
         await this.noteDeleted(userId, ids)
@@ -128,14 +128,16 @@ export class ConversationRecords {
     void this.cleanUp(userId, ids)
   }
 
-  /** Stores what is made of the version that stands, unless it is deleted or nothing is made of it. */
-  private async renew(
+  /**
+   * Stores the conversation that `make` returns for the stored one, unless it is deleted or `make` returns undefined.
+   */
+  private async update(
     userId: string,
     id: string,
     make: (stored?: Conversation) => Conversation | undefined,
   ): Promise<Conversation | undefined> {
     const { summaries, deleted } = await this.indexOf(userId)
-    return this.turns.run(recordId(userId, id), async () => {
+    return this.queue.run(recordId(userId, id), async () => {
       let made: Conversation | undefined
       await this.records.change(recordId(userId, id), (stored) => {
         made = deleted.has(id) ? undefined : make(conversationIn(stored))
@@ -193,7 +195,7 @@ export class ConversationRecords {
 
   private async readIndexes(): Promise<Map<string, Index>> {
     const indexes = new Map<string, Index>()
-    const shorts = await this.files.inShort(
+    const shorts = await this.files.summaries(
       join(this.store.folder, 'conversations-in-short.json'),
       (record) => {
         const conversation = conversationIn(record)

@@ -1,9 +1,9 @@
 import { joinMessages, nextChangeAt, type ChatMessage, type Conversation } from '../../../shared/conversation'
 
 /**
- * A conversation with what the cloud service has of it besides; nothing when that is nothing new. There each message
- * has an id of the service's own, so that the words tell whether it is known. Of what was taken back no words are left:
- * such a conversation takes no more.
+ * Adds messages from the cloud service to a conversation. Returns undefined if there are no new ones. The service
+ * uses its own message ids, so messages are compared by their text. The text of withdrawn messages is no longer
+ * known, so a conversation with such messages isn't changed.
  */
 export function withRemote(stored: Conversation | undefined, remote: Conversation): Conversation | undefined {
   if (!stored) return remote.messages.length > 0 ? remote : undefined

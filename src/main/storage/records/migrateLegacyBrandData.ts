@@ -1,21 +1,21 @@
 import { constants } from 'node:fs'
 import { copyFile, mkdir, readdir, readlink, rename, symlink, lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { MigrationRunner, type Migration } from './migrations'
 
 const formerNames = ['mervane', 'rzd']
 
-/** What a browser shell kept there for itself: large, and of no use to the program. */
+/** Files of the browser in these folders. They are large, and the program doesn't need them. */
 const browserData =
   /cache|crashpad|^(blob_storage|cookies.*|indexeddb|local storage|network.*|partitions|preferences|service worker|session storage|singleton.*|\.migrations|logs)$/i
 
-/** Takes over, once, what earlier releases stored under the program's former names. */
+/** Copies once what earlier releases have stored under former names of the program. */
 export async function migrateLegacyBrandData(userData: string): Promise<void> {
-  await new MigrationRunner(userData).run([takeOver])
+  await new MigrationRunner(userData).run([copyFormerData])
 }
 
-const takeOver: Migration = {
+const copyFormerData: Migration = {
   id: 'former-brand-folders',
   async run(userData) {
     for (const name of formerNames) {
@@ -26,7 +26,7 @@ const takeOver: Migration = {
   },
 }
 
-/** Leaves alone whatever exists already, and never leaves half a file under its final name. */
+/** Copies what doesn't exist in the target yet, by way of a temporary name, so that no file is left incomplete. */
 async function copyMissing(from: string, to: string): Promise<void> {
   const source = await lstat(from)
   if (source.isDirectory()) {
@@ -43,7 +43,7 @@ async function copyMissing(from: string, to: string): Promise<void> {
 }
 
 async function entriesOf(folder: string): Promise<string[]> {
-  return (await readdir(folder).catch(ignoreAbsent)) ?? []
+  return (await readdir(folder).catch(ignoreMissing)) ?? []
 }
 
 function exists(path: string): Promise<boolean> {

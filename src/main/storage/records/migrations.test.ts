@@ -14,8 +14,8 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(root, { recursive: true, force: true }))
 
-it('notes a step only after it succeeded, and runs it once', async () => {
-  const said = vi.spyOn(console, 'error').mockImplementation(() => {})
+it('records a step only after it has succeeded, and runs it once', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   const first = vi.fn(async () => {})
   const second = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error('full')).mockResolvedValue()
   const third = vi.fn(async () => {})
@@ -25,18 +25,18 @@ it('notes a step only after it succeeded, and runs it once', async () => {
   await new MigrationRunner(userData).run(steps)
   await new MigrationRunner(userData).run(steps)
   expect([first, second, third].map((step) => step.mock.calls.length)).toEqual([1, 2, 1])
-  expect(said).toHaveBeenCalledOnce()
-  said.mockRestore()
+  expect(logged).toHaveBeenCalledOnce()
+  logged.mockRestore()
 })
 
-it('moves tasks out of their former array', async () => {
+it('moves tasks out of the former array', async () => {
   write('quorvel/database/agent_tasks.json', JSON.stringify([{ id: 'a' }, { id: 'b', createdAt: 5 }]))
   await new MigrationRunner(userData).run(recordMigrations)
   const { items } = await new RecordStore(join(userData, 'database')).collection('agent_tasks').findAll()
   expect(items).toEqual([{ id: 'a' }, { id: 'b', createdAt: 5 }])
 })
 
-it('agents from before they could be told to ask go on working unasked, and are told once', async () => {
+it('agents of earlier releases keep working without questions, and are changed only once', async () => {
   write('quorvel/agent-definitions.json', JSON.stringify([{ id: 'a', config: { autoApproveTools: false } }]))
   const asksAfterStart = async () => {
     await new MigrationRunner(userData).run(recordMigrations)
@@ -47,7 +47,7 @@ it('agents from before they could be told to ask go on working unasked, and are 
   expect(await asksAfterStart()).toBe(true)
 })
 
-it('takes over once what former names left, and only what is missing', async () => {
+it('imports missing files from the former folders once', async () => {
   write('mervane/database/notes.json', 'former')
   write('mervane/database/more.json', 'former')
   write('mervane/Cache/large', 'x')

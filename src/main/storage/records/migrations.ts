@@ -6,7 +6,7 @@ import { RecordArray, RecordFolder } from './recordFiles'
 import { folderCollections } from './recordStore'
 
 export interface Migration {
-  /** Stays the same for ever: it says which migrations a folder has behind it. */
+  /** Never changes, because it identifies the migrations that a data folder has already been through. */
   id: string
   run(userData: string): Promise<void>
 }
@@ -15,7 +15,7 @@ interface Done {
   applied: { id: string; time: number }[]
 }
 
-/** Brings the stored data of earlier releases into today's form, each step once. */
+/** Converts the stored data of earlier releases to the current format. Runs each step once. */
 export class MigrationRunner {
   private readonly noteFile: string
 
@@ -23,7 +23,7 @@ export class MigrationRunner {
     this.noteFile = join(userData, '.migrations', 'meta.json')
   }
 
-  /** Stops at a step that fails; it and those after it are tried again at the next start. */
+  /** Stops at a step that fails. The next start tries this step and the following ones again. */
   async run(migrations: Migration[]): Promise<void> {
     const applied = (await readJson(this.noteFile, isDone))?.applied ?? []
     for (const { id, run } of migrations) {
@@ -45,7 +45,7 @@ export const recordMigrations: Migration[] = [
   { id: 'agents-work-unasked', run: approveAgents },
 ]
 
-/** Tasks and checkpoints were once kept in one array each. */
+/** Earlier releases stored tasks and checkpoints in one array each. */
 async function splitArrays(userData: string): Promise<void> {
   for (const name of folderCollections) {
     const former = join(userData, 'database', `${name}.json`)
@@ -56,7 +56,7 @@ async function splitArrays(userData: string): Promise<void> {
   }
 }
 
-/** Nothing heeded this setting of an agent before: whatever it says, each went to work without a question. */
+/** Sets agents to work without questions, because earlier releases ignored this setting and never asked. */
 async function approveAgents(userData: string): Promise<void> {
   const file = join(userData, 'agent-definitions.json')
   const agents = await readJson(file, Array.isArray)

@@ -2,12 +2,13 @@ import { open, type FileHandle } from 'node:fs/promises'
 
 const HEAD_BYTES = 16 * 1024
 const LEAST_BYTES = 256 * 1024
-/** Lists within the entries look like the list itself at first. */
+/** The text may contain other positions that look like the start of an entry, such as lists within entries. */
 const MOST_TRIES = 20
 
 /**
- * What a JSON file holds, but for the earlier entries of its one long list: they are neither read nor parsed. Reads more
- * until it is enough. Nothing when the file is short or of another form, and is better read whole.
+ * Reads a JSON file without the earlier entries of its one long list, which are neither read nor parsed. Reads more
+ * until `isEnough` returns true. Returns undefined if the file is short or has another format, and should be read
+ * completely.
  */
 export async function readListEnd<Value>(
   path: string,
@@ -21,7 +22,7 @@ export async function readListEnd<Value>(
     const head = upTo(`"${list}":[`, await read(file, 0, HEAD_BYTES))
     if (!head) return undefined
     for (let bytes = LEAST_BYTES; bytes < size; bytes *= 4) {
-      const value = joined(head, await read(file, size - bytes, bytes))
+      const value = parseJoined(head, await read(file, size - bytes, bytes))
       if (isEnough(value)) return value
     }
     return undefined
@@ -40,8 +41,8 @@ function upTo(mark: string, text: string): string | undefined {
   return at < 0 ? undefined : text.slice(0, at + mark.length)
 }
 
-/** Only where an entry of the list itself begins do both texts make valid JSON. */
-function joined(head: string, end: string): unknown {
+/** Joins the head and the end of a file. The result is valid JSON only if the end begins with an entry of the list. */
+function parseJoined(head: string, end: string): unknown {
   let at = end.indexOf('},{"')
   for (let tries = 0; at >= 0 && tries < MOST_TRIES; tries++) {
     try {

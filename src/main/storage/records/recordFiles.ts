@@ -2,25 +2,25 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { StoredRecord } from '../../../shared/hostApi/database'
 import { isRecord } from '../../../shared/record'
-import { ignoreAbsent, isAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing, isMissing } from '../../base/files/fileEntry'
 import { readJson, writeJson } from '../../base/files/jsonFile'
 import { readListEnd } from './readListEnd'
 
 const FILES_AT_ONCE = 16
 
-type Notes<Short> = Partial<Record<string, { size: number; mtimeMs: number; short: Short }>>
+type Notes<Summary> = Partial<Record<string, { size: number; mtimeMs: number; short: Summary }>>
 
-/** Where the records of one collection lie. Callers take turns: each file has one writer at a time. */
+/** The files that store the records of a collection. Callers must ensure that each file has one writer at a time. */
 export interface RecordFiles {
   readonly isOneFile: boolean
-  /** In stored order. */
+  /** Returns all records in stored order. */
   all(): Promise<StoredRecord[]>
   find(id: string): Promise<StoredRecord | undefined>
   put(record: StoredRecord): Promise<void>
   remove(id: string): Promise<boolean>
 }
 
-/** All records in one array. */
+/** Stores all records of a collection in one array. */
 export class RecordArray implements RecordFiles {
   readonly isOneFile = true
 
@@ -49,7 +49,7 @@ export class RecordArray implements RecordFiles {
   }
 }
 
-/** A file for each record: for large ones that are often rewritten. */
+/** Stores each record in its own file, for large records that change often. */
 export class RecordFolder implements RecordFiles {
   readonly isOneFile = false
 
@@ -64,10 +64,10 @@ export class RecordFolder implements RecordFiles {
   }
 
   /**
-   * Every record in short. What was made of which file is noted in `noteFile`, so that the next start reads only the
+   * Returns a summary of every record. The summaries are cached in `noteFile`, so that the next start only reads
    * records that have changed since.
    */
-  async inShort<Short>(
+  async summaries<Short>(
     noteFile: string,
     shorten: (record: StoredRecord) => Short | undefined,
   ): Promise<Short[]> {
@@ -86,7 +86,7 @@ export class RecordFolder implements RecordFiles {
       return short
     })
     const isAnyGone = Object.keys(known).some((name) => !(name in notes))
-    if (isChanged || isAnyGone) await writeJson(noteFile, notes, { indent: 0 }).catch(() => {}) // then the next start reads more
+    if (isChanged || isAnyGone) await writeJson(noteFile, notes, { indent: 0 }).catch(() => {}) // only a cache
     return all
   }
 
@@ -94,7 +94,7 @@ export class RecordFolder implements RecordFiles {
     return readJson(this.fileOf(id), isStored)
   }
 
-  /** A record without the earlier entries of its one long list, as long as that is enough. */
+  /** Returns a record without the earlier entries of its one long list, as far as `isEnough` allows. */
   async findEnd(
     id: string,
     list: string,
@@ -113,15 +113,15 @@ export class RecordFolder implements RecordFiles {
     return rm(this.fileOf(id)).then(
       () => true,
       (error: unknown) => {
-        if (isAbsent(error)) return false
+        if (isMissing(error)) return false
         throw error
       },
     )
   }
 
-  /** What `read` makes of them, without those of which it makes nothing. */
+  /** Calls `read` for each file, and returns the results that are not undefined. */
   async eachFile<Found>(read: (path: string) => Promise<Found | undefined>): Promise<Found[]> {
-    const names = ((await readdir(this.folder).catch(ignoreAbsent)) ?? []).filter((name) =>
+    const names = ((await readdir(this.folder).catch(ignoreMissing)) ?? []).filter((name) =>
       name.endsWith('.json'),
     )
     const found: Found[] = []
@@ -137,7 +137,7 @@ export class RecordFolder implements RecordFiles {
   }
 }
 
-/** Two ids never share a file, also where file names don't tell capitals from small letters. */
+/** Returns a unique file name for an id, even on disks that ignore case. */
 export function fileNameOf(id: string): string {
   return id.replace(/[^a-z0-9_-]/gu, (character) =>
     Array.from(Buffer.from(character), (byte) => `%${byte.toString(16).padStart(2, '0')}`).join(''),

@@ -21,7 +21,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-it.each(kinds)('loses no change of many writers (%s)', async (name) => {
+it.each(kinds)('loses no change of simultaneous writers (%s)', async (name) => {
   const records = store.collection(name)
   await records.create({ id: 'shared' })
   const ids = Array.from({ length: 30 }, (_, index) => `record-${index}`)
@@ -83,7 +83,7 @@ it('filters, sorts and pages', async () => {
   expect(page).toEqual({ items: [{ id: 'a', size: 10 }], total: 3, offset: 1, limit: 1 })
 })
 
-it('keeps ids and collection names inside its folder, and ids apart', async () => {
+it('keeps files inside its folder for any id or collection name, and a separate file for each id', async () => {
   const tasks = store.collection('agent_tasks')
   const ids = ['../../escape', '..', '.', 'a/b', 'a%2fb', 'Task', 'task', '任务', 'x'.repeat(50)]
   for (const id of ids) await tasks.create({ id })
@@ -94,7 +94,7 @@ it('keeps ids and collection names inside its folder, and ids apart', async () =
     expect(() => store.collection(name)).toThrow('无效的集合名称')
 })
 
-it('sets a damaged collection aside, and one damaged task hides no other', async () => {
+it('keeps a damaged collection under another name, and still reads tasks beside a damaged one', async () => {
   await store.collection('notes').create({ id: 'a' })
   const file = join(folder, 'database/notes.json')
   writeFileSync(file, '[{"id": "a"')
@@ -110,7 +110,7 @@ it('sets a damaged collection aside, and one damaged task hides no other', async
   expect((await tasks.findAll()).items.map(({ id }) => id)).toEqual(['b'])
 })
 
-it('keeps every answered record when the program is killed', async () => {
+it('keeps every confirmed record if the program is killed', async () => {
   const program = startTestProcess(`
     const { RecordStore } = await load('storage/records/recordStore')
     const notes = new RecordStore(${JSON.stringify(join(folder, 'database'))}).collection('notes')
@@ -124,7 +124,7 @@ it('keeps every answered record when the program is killed', async () => {
   expect(total).toBeGreaterThanOrEqual(answered.trim().split('\n').length)
 })
 
-it('removes what a killed program was writing, and nothing that is being written now', async () => {
+it('removes temporary files of a killed program, but none that are still in use', async () => {
   const tasks = join(folder, 'database/agent_tasks')
   await store.collection('agent_tasks').create({ id: 'a' })
   for (const name of ['b.json.tmp', 'c.json.tmp']) writeFileSync(join(tasks, name), '{')
@@ -133,7 +133,7 @@ it('removes what a killed program was writing, and nothing that is being written
   expect(readdirSync(tasks).toSorted()).toEqual(['a.json', 'c.json.tmp'])
 })
 
-it('removes what a killed program was writing beside a file of the user', async () => {
+it('removes the temporary file of a killed program beside a file of the user', async () => {
   const project = join(folder, 'project')
   mkdirSync(project)
   const program = startTestProcess(`
@@ -146,7 +146,7 @@ it('removes what a killed program was writing beside a file of the user', async 
   await new Promise((resolve) => program.once('close', resolve))
   for (const name of [...temporary(), 'own.tmp']) {
     writeFileSync(join(project, name), '')
-    utimesSync(join(project, name), 1, 1) // this run began before the killed one did
+    utimesSync(join(project, name), 1, 1) // older than this run of the program
   }
   await removeUnfinishedWrites(folder)
   expect(temporary()).toEqual(['own.tmp'])

@@ -6,7 +6,7 @@ import type { Bridge } from '../../bridge/bridge'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { RecordArray, RecordFolder, type RecordFiles } from './recordFiles'
 
-/** Collections of large records that are often rewritten. */
+/** Collections with large records that change often, so each record has its own file. */
 export const folderCollections = [
   'agent_tasks',
   'agent_checkpoints',
@@ -16,9 +16,9 @@ export const folderCollections = [
   'withdrawn_messages',
 ]
 
-/** The records of one collection. Changes of one file happen one after the other, so that none is lost. */
+/** The records of one collection. Changes of the same file run one after another, so that none is lost. */
 export class Repository {
-  private readonly turns = new KeyedQueue()
+  private readonly queue = new KeyedQueue()
 
   constructor(private readonly files: RecordFiles) {}
 
@@ -36,7 +36,7 @@ export class Repository {
     return { items, total, offset, limit }
   }
 
-  /** As the changes before have left it. */
+  /** Returns a record after all earlier changes are stored. */
   findById(id: string): Promise<StoredRecord | null> {
     return this.inTurn(id, async () => (await this.files.find(id)) ?? null)
   }
@@ -55,7 +55,10 @@ export class Repository {
     return this.change(id, (stored) => stored && { ...stored, ...patch })
   }
 
-  /** Replaces a record, or the lack of one, by what `change` makes of it. Nothing of it leaves all as it is. */
+  /**
+   * Replaces a record by the result of `change`, which receives undefined if there is none. Writes nothing if it
+   * returns undefined.
+   */
   change(
     id: string,
     change: (stored: StoredRecord | undefined) => Record<string, unknown> | undefined,
@@ -75,11 +78,11 @@ export class Repository {
   }
 
   private inTurn<Answer>(id: string, act: () => Promise<Answer>): Promise<Answer> {
-    return this.turns.run(this.files.isOneFile ? 'all' : id, act)
+    return this.queue.run(this.files.isOneFile ? 'all' : id, act)
   }
 }
 
-/** The collections of a folder, each made when it is first asked for. */
+/** The collections in a folder. Each is created at first use. */
 export class RecordStore {
   private readonly repositories = new Map<string, Repository>()
 

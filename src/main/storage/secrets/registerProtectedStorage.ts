@@ -10,7 +10,7 @@ const pageKeys = new Set([
   'hosted_model',
 ])
 
-/** The main process keeps secrets of its own in the same store: a page sees only the ones that are its. */
+/** Whether a page may use this key. The main process keeps its own secrets in the same store. */
 function isPageKey(key: string): boolean {
   return pageKeys.has(key) || key.startsWith('custom_model:')
 }
@@ -20,7 +20,7 @@ export function registerProtectedStorage(
   secrets: SecretStore,
   windows: () => ShellWindow[],
 ): void {
-  const tellOthers = (key: string, text: string | null) => {
+  const notifyOthers = (key: string, text: string | null) => {
     for (const window of windows()) {
       if (window !== bridge.callingWindow())
         bridge.send(window, 'protectedStorage', 'onChanged', { key, text })
@@ -35,12 +35,12 @@ export function registerProtectedStorage(
     async set(key, text) {
       check(key)
       await secrets.set(key, String(text))
-      tellOthers(key, String(text))
+      notifyOthers(key, String(text))
     },
     async remove(key) {
       check(key)
       await secrets.remove(key)
-      tellOthers(key, null)
+      notifyOthers(key, null)
     },
   })
 }

@@ -17,10 +17,10 @@ beforeEach(() => {
 })
 const open = (onNoStore = () => {}) => new EncryptedSecrets(folder, onNoStore)
 
-test('keeps texts over restarts, never in the clear, for their owner only', async () => {
-  const told = vi.fn<() => void>()
-  await open(told).set('token', 'very-secret')
-  expect(told).toHaveBeenCalledOnce()
+test('keeps texts over restarts, encrypted and readable only for their owner', async () => {
+  const onNoStore = vi.fn<() => void>()
+  await open(onNoStore).set('token', 'very-secret')
+  expect(onNoStore).toHaveBeenCalledOnce()
   expect(await open().get('token')).toBe('very-secret')
   for (const file of readdirSync(folder)) {
     expect(readFileSync(join(folder, file), 'utf8')).not.toContain('very-secret')
@@ -31,13 +31,16 @@ test('keeps texts over restarts, never in the clear, for their owner only', asyn
 test.each([
   ['secrets.json', '{"iv":"AAAA"'],
   ['secrets.key', ''],
-])('sets aside what it cannot decrypt and goes on when %s is damaged', async (file, content) => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  await open().set('token', 'first')
-  writeFileSync(join(folder, file), content)
-  const secrets = open()
-  expect(await secrets.all()).toEqual({})
-  await secrets.set('token', 'second')
-  expect(await open().get('token')).toBe('second')
-  expect(readdirSync(folder).some((name) => name.includes('.corrupt-'))).toBe(true)
-})
+])(
+  'keeps undecryptable texts under another name and starts again when %s is damaged',
+  async (file, content) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    await open().set('token', 'first')
+    writeFileSync(join(folder, file), content)
+    const secrets = open()
+    expect(await secrets.all()).toEqual({})
+    await secrets.set('token', 'second')
+    expect(await open().get('token')).toBe('second')
+    expect(readdirSync(folder).some((name) => name.includes('.corrupt-'))).toBe(true)
+  },
+)

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { writeJson } from '../../base/files/jsonFile'
 import { systemKey } from './systemKey'
 
@@ -19,8 +19,8 @@ interface Sealed {
 }
 
 /**
- * Texts encrypted in one file. The key lies in the system's credential store; where there is none,
- * in a second file that only its owner can read.
+ * Stores encrypted texts in one file. The key is in the system's credential store or, if there is none, in a second
+ * file that only its owner can read.
  */
 export class EncryptedSecrets implements SecretStore {
   private readonly file: string
@@ -55,14 +55,14 @@ export class EncryptedSecrets implements SecretStore {
 
   private load() {
     this.loaded ??= this.open().catch((error: unknown) => {
-      this.loaded = undefined // asked again next time
+      this.loaded = undefined // the next call tries again
       throw error
     })
     return this.loaded
   }
 
   private async open() {
-    const stored = await readFile(this.file, 'utf8').catch(ignoreAbsent)
+    const stored = await readFile(this.file, 'utf8').catch(ignoreMissing)
     const key = await this.openKey(stored !== undefined)
     if (stored === undefined) return { key, texts: new Map<string, string>() }
     try {
@@ -71,7 +71,7 @@ export class EncryptedSecrets implements SecretStore {
       )
       return { key, texts: new Map(texts) }
     } catch {
-      // Another key or a damaged file: keep it, should the right key come back.
+      // The key is another one or the file is damaged. Keep the file, in case the right key becomes available again.
       await rename(this.file, `${this.file}.corrupt-${Date.now()}`)
       console.error('[Secrets] 受保护的数据无法解密，已另存，请重新登录')
       return { key, texts: new Map<string, string>() }
@@ -85,9 +85,9 @@ export class EncryptedSecrets implements SecretStore {
 
   private async openKey(hasSecrets: boolean): Promise<Buffer> {
     const keyFile = join(this.folder, 'secrets.key')
-    const kept = await readFile(keyFile, 'utf8').catch(ignoreAbsent)
+    const kept = await readFile(keyFile, 'utf8').catch(ignoreMissing)
     const fresh = randomBytes(32).toString('hex')
-    // A key file, even a damaged one, tells that the system has no store.
+    // If there is a key file, even a damaged one, the system has no credential store.
     const known =
       kept === undefined ? await this.openSystemKey(fresh, hasSecrets) : /[0-9a-f]{64}/.exec(kept)?.[0]
     if (known) return Buffer.from(known, 'hex')
@@ -96,7 +96,9 @@ export class EncryptedSecrets implements SecretStore {
     return Buffer.from(fresh, 'hex')
   }
 
-  /** The key that the system's store holds, or `fresh` once it is stored there; undefined without a store. */
+  /**
+   * Returns the key from the system's store, or `fresh` after storing it there; undefined if there is no such store.
+   */
   private async openSystemKey(fresh: string, hasSecrets: boolean): Promise<string | undefined> {
     const store = systemKey(this.folder)
     try {
@@ -105,7 +107,7 @@ export class EncryptedSecrets implements SecretStore {
       await store.write(fresh)
       return (await store.read()) === fresh ? fresh : undefined
     } catch (error) {
-      // A locked store still holds the key of what was sealed: a new key would lose it.
+      // A locked store still contains the key of the existing secrets, so don't create a new one.
       if (hasSecrets) throw new Error('系统的密码保管处没有解锁，暂时不能读取登录信息', { cause: error })
       return undefined
     }

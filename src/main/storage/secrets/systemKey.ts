@@ -1,6 +1,6 @@
 import { runProgram } from '../../base/processes/childProcess'
 
-/** One key in the system's credential store. `undefined`: nothing stored yet; a throw: no store here, or it is locked. */
+/** One key in the system's credential store. Both methods reject if there is no store or it is locked. */
 interface SystemKey {
   read(): Promise<string | undefined>
   write(key: string): Promise<void>
@@ -20,7 +20,7 @@ function nativeStore(folder: string): SystemKey {
   }
 }
 
-/** The desktop's own client: the library above falls back to a kernel keyring that forgets at every restart. */
+/** Uses the desktop's own client, because the library above may use a kernel keyring that is lost at every restart. */
 function secretService(folder: string): SystemKey {
   const attributes = ['application', 'quorvel', 'folder', folder]
   const call = async (args: string[], input?: string) => {
@@ -31,7 +31,7 @@ function secretService(folder: string): SystemKey {
     async read() {
       const { exitCode, stdout, stderr } = await call(['lookup', ...attributes])
       if (exitCode === 0) return stdout.trim() || undefined
-      if (stderr.trim() === '' && exitCode === 1) return undefined // it answers so when it holds nothing
+      if (stderr.trim() === '' && exitCode === 1) return undefined // this result means that nothing is stored
       throw new Error(stderr)
     },
     async write(key) {

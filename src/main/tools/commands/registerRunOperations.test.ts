@@ -14,7 +14,7 @@ const messageBox = vi.fn().mockResolvedValue(0)
 const bridge = new Bridge()
 registerRunOperations(bridge, { shell: { messageBox }, keeps: undefined })
 const execute = (cwd: string, command: string) =>
-  bridge.answer({} as ShellWindow, 'run.execute', [cwd, command])
+  bridge.dispatch({} as ShellWindow, 'run.execute', [cwd, command])
 
 test('a line runs as the user wrote it, and tells how it ended', async () => {
   expect(await execute(folder, 'echo 1 | cat; echo 2 >&2')).toEqual({

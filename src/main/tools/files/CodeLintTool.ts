@@ -4,7 +4,7 @@ import type { FileDiagnostics } from '../../../shared/hostApi/editor'
 import { countDiagnostics, worstFirst } from '../../../shared/language/diagnostics'
 import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
 import { isInFolder } from '../../../shared/isInFolder'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { readText } from '../../workspace/files/readText'
 import { listedPath } from '../../workspace/folders/pathRules'
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
@@ -30,7 +30,7 @@ export class CodeLintTool extends FileTool<object> {
   }
 
   protected async run(path: string, _args: object, context: ToolContext) {
-    const found = await stat(path).catch(ignoreAbsent)
+    const found = await stat(path).catch(ignoreMissing)
     if (!found) throw await missingFileError(path, context, this.services.search)
     const { files, note } = found.isFile()
       ? await this.check(path)

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
 import { audiences } from '../../workspace/search/audiences'
@@ -38,7 +38,7 @@ export class ContentSearchTool extends FileTool<Args> {
   }
 
   protected async run(path: string, args: Args, context: ToolContext) {
-    const found = await stat(path).catch(ignoreAbsent)
+    const found = await stat(path).catch(ignoreMissing)
     const file = found?.isFile() ? found : undefined
     if (!file) await requireFolder(path, context)
     else if (file.size > audiences.tools.maxFileBytes)

@@ -1,7 +1,7 @@
 import { mkdtemp, stat, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { isReadableDocument } from '../../../shared/isReadableDocument'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import type { JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { readLineRange } from '../../workspace/files/readLineRange'
@@ -61,7 +61,7 @@ export class FileReadTool extends FileTool<Args> {
   }
 
   protected async run(path: string, args: Args, context: ToolContext) {
-    if (!(await stat(path).catch(ignoreAbsent)))
+    if (!(await stat(path).catch(ignoreMissing)))
       throw await missingFileError(path, context, this.services.search)
     await requireFile(path)
     if (/\.(?:doc|ppt)$/i.test(path)) throw new Error(`不是文本文件：${path}\n${formerFormat}`)

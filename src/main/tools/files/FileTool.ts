@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import type { BackupDiff } from '../../../shared/agent/work'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
 import type { CallEffects, JsonSchema, ToolArgs, ToolContext, ToolResultRecord } from '../registry/types'
 import type { FolderAccess } from '../../workspace/folders/folderAccess'
@@ -91,7 +91,7 @@ export abstract class FileTool<Args extends object> extends BaseTool {
 }
 
 async function requireSmall(path: string): Promise<void> {
-  const size = (await stat(path).catch(ignoreAbsent))?.size ?? 0
+  const size = (await stat(path).catch(ignoreMissing))?.size ?? 0
   if (size > MAX_CHANGED_BYTES)
     throw new Error(
       `文件过大（${Math.round(size / 1e6)} MB），文件工具不修改它：${path}\n请用 shell-exec 处理`,

@@ -1,5 +1,5 @@
 import { basename, join, parse } from 'node:path'
-import { letterPairs, likeness } from '../../base/text/likeness'
+import { letterPairs, similarity } from '../../base/text/similarity'
 import { literalPattern } from '../../base/text/literalPattern'
 import type { ToolContext } from '../registry/types'
 import type { FolderSearch } from '../../workspace/search/FolderSearch'
@@ -43,7 +43,7 @@ async function findSimilar(
   const wanted = lettersOf(missing)
   const paths = await find(missing, { limit: LONGEST_LIST }, context, search)
   const similar = paths
-    ?.map((path) => ({ path, likeness: likeness(wanted, lettersOf(path)) }))
+    ?.map((path) => ({ path, likeness: similarity(wanted, lettersOf(path)) }))
     .filter((file) => file.likeness >= LEAST_LIKENESS)
     .sort((a, b) => b.likeness - a.likeness)
   return similar?.length ? similar.map(({ path }) => path) : undefined

@@ -1,6 +1,6 @@
 import { readdir, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { isPathAllowed } from '../../workspace/folders/pathRules'
 import type { ToolContext } from '../registry/types'
 
@@ -8,7 +8,7 @@ const mostNames = 30
 
 /** Fails where there is no folder, and then names those that are there. */
 export async function requireFolder(path: string, context: ToolContext): Promise<void> {
-  const found = await stat(path).catch(ignoreAbsent)
+  const found = await stat(path).catch(ignoreMissing)
   if (found?.isDirectory()) return
   if (found) throw new Error(`${path} 是文件，不是目录`)
   throw new Error(`目录不存在：${path}${await foldersAbove(path, context)}`)

@@ -2,7 +2,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import type { ChildProcess } from 'node:child_process'
 import { parseRecord } from '../../../shared/record'
-import { isAbsent } from '../../base/files/fileEntry'
+import { isMissing } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import { startProgram } from '../../base/processes/childProcess'
 import { killProcessTree } from '../../base/processes/processTree'
@@ -51,7 +51,7 @@ export class ProcessTransport implements Transport {
     await new Promise<void>((resolve, reject) => {
       child.once('spawn', resolve)
       child.once('error', (error) => {
-        const reason = isAbsent(error)
+        const reason = isMissing(error)
           ? `找不到命令 ${[program, cwd].filter(Boolean).join(' 或文件夹 ')}`
           : error.message
         reject(new Error(`MCP Server "${this.name}" 启动失败: ${reason}`))

@@ -23,7 +23,7 @@ it.each([
   const bridge = new Bridge()
   end = registerMcpOperations(bridge, () => undefined, new ToolRegistry())
   await vi.waitFor(
-    async () => expect(await bridge.answer({} as ShellWindow, 'mcp.status', [])).toMatchObject(status),
+    async () => expect(await bridge.dispatch({} as ShellWindow, 'mcp.status', [])).toMatchObject(status),
     20_000,
   )
 })

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { z } from 'zod'
 import { isRecord, type JsonRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
-import { isAbsent, isFile } from '../../base/files/fileEntry'
+import { isMissing, isFile } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import { parseTolerantJson } from '../../base/text/tolerantJson'
 import { textOf } from '../../workspace/files/textFormat'
@@ -38,7 +38,7 @@ export function readServerConfigs(path: string): [name: string, config: unknown]
       throw new Error('服务器要写在 "mcpServers": { … } 里')
     return Object.entries(configs || {})
   } catch (error) {
-    if (isAbsent(error)) return []
+    if (isMissing(error)) return []
     const reason = messageOf(error).replace(/位置 (\d+)/, (_, at) => `第 ${lineAt(text, Number(at))} 行`)
     throw new Error(`无法读取 ${path}：${reason}`, { cause: error })
   }

@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { messageOf } from '../../../shared/result'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import type { FolderAccess } from '../../workspace/folders/folderAccess'
 import { resolveToolPath } from '../../workspace/folders/pathRules'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
@@ -41,7 +41,7 @@ export class ReadMediaFileTool extends BaseTool {
       this.access({ path, use: 'read', asked: context.askedFolders }, work).catch((error: unknown) => {
         throw new Error(`读取图片失败: ${messageOf(error)}`, { cause: error })
       })
-    const file = await read(() => stat(path).catch(ignoreAbsent))
+    const file = await read(() => stat(path).catch(ignoreMissing))
     if (!file) throw new Error(`图片不存在: ${path}`)
     if (!file.isFile()) throw new Error(`不是文件: ${path}`)
     if (file.size === 0) throw new Error(`图片是空文件: ${path}`)

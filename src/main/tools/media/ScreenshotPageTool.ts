@@ -1,7 +1,7 @@
 import { mkdir, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { messageOf } from '../../../shared/result'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { capturePage, type HiddenPages } from '../../desktop/browser/hiddenPages'
 import { writeTaskNote } from '../../workspace/folders/ownNotes'
 import { resolveToolPath, workspaceOf } from '../../workspace/folders/pathRules'
@@ -92,7 +92,7 @@ const isWebAddress = (url: string) => /^https?:\/\//i.test(url)
 
 async function pageFile(url: string, context: ToolContext): Promise<string> {
   const path = url && resolveToolPath(url.replace(/^file:\/\//i, ''), context, 'read')
-  const found = path ? await stat(path).catch(ignoreAbsent) : undefined
+  const found = path ? await stat(path).catch(ignoreMissing) : undefined
   if (!found?.isFile())
     throw new Error(`url 必须是 http(s) 地址，或已有的 HTML 文件的路径，收到: ${url || '(空)'}`)
   return path
@@ -105,7 +105,7 @@ const keepShot = (png: Uint8Array, context: ToolContext) =>
 async function placeFor(wanted: string | undefined, context: ToolContext): Promise<string | undefined> {
   if (!wanted) return undefined
   const path = resolveToolPath(/\.png$/i.test(wanted) ? wanted : `${wanted}.png`, context, 'write')
-  const present = await stat(path).catch(ignoreAbsent)
+  const present = await stat(path).catch(ignoreMissing)
   if (present && !madeByTask(context)(path, present))
     throw new Error(`已有同名文件，请换一个 outputPath: ${path}`)
   return path

@@ -23,7 +23,7 @@ test('a page runs a tool with a context that it can only partly decide', async (
   registry.registerTool(new EchoTool())
   const bridge = new Bridge()
   registerToolOperations(bridge, registry)
-  const execute = (request: unknown) => bridge.answer({} as ShellWindow, 'tools.execute', [request])
+  const execute = (request: unknown) => bridge.dispatch({} as ShellWindow, 'tools.execute', [request])
   const workspacePath = resolve('project')
   const context = { workspacePath, autoApprove: true, allowedPaths: ['/a', 1], signal: {} }
   expect(await execute({ name: 'echo', args: { a: 1 }, context })).toEqual({

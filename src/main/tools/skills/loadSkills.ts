@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { ignoreAbsent, isAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing, isMissing } from '../../base/files/fileEntry'
 import { isSubPath } from '../../base/files/paths'
 import { skillLibrary } from '../../base/program/appFolders'
 import { textOf } from '../../workspace/files/textFormat'
@@ -48,7 +48,7 @@ function merged(skills: SkillMeta[]): SkillMeta[] {
 
 /** Links are left out: they may lead anywhere. */
 async function loadSkillsFromDir(root: string, source: SkillMeta['source']): Promise<SkillMeta[]> {
-  const entries = (await readdir(root, { withFileTypes: true }).catch(ignoreAbsent)) ?? []
+  const entries = (await readdir(root, { withFileTypes: true }).catch(ignoreMissing)) ?? []
   const folders = entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(root, name))
   return (await Promise.all(folders.map((dir) => loadSkill(dir, source)))).flatMap((skill) => skill ?? [])
 }
@@ -59,7 +59,7 @@ async function loadSkill(dir: string, source: SkillMeta['source']): Promise<Skil
   try {
     return { ...parseSkillMd(textOf(await readFile(file)), basename(dir)), dir, source }
   } catch (error) {
-    if (!isAbsent(error)) console.warn(`[SkillLoader] 无法读取技能: ${file}`, error)
+    if (!isMissing(error)) console.warn(`[SkillLoader] 无法读取技能: ${file}`, error)
     return undefined
   }
 }

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { cp, lstat, mkdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { realPathOf } from '../../base/files/paths'
 import { skillLibrary } from '../../base/program/appFolders'
 import { setAllowed } from './skillState'
@@ -25,7 +25,7 @@ export async function addToProject(project: string, source: string): Promise<voi
 /** The same in any folder of skills, such as the user's library. */
 export async function addSkill(skills: string, source: string): Promise<void> {
   const target = join(skills, basename(source))
-  if (await lstat(target).catch(ignoreAbsent)) throw new Error(`已有同名的文件夹：${target}`)
+  if (await lstat(target).catch(ignoreMissing)) throw new Error(`已有同名的文件夹：${target}`)
   await mkdir(skills, { recursive: true })
   const copy = join(dirname(skills), `.${randomBytes(6).toString('hex')}.tmp`)
   try {

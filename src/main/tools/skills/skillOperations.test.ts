@@ -25,7 +25,7 @@ const bridge = new Bridge()
 registerSkillOperations(bridge)
 
 const ask = (operation: string, ...args: unknown[]) =>
-  bridge.answer({} as ShellWindow, `skills.${operation}`, args)
+  bridge.dispatch({} as ShellWindow, `skills.${operation}`, args)
 const list = async () => ((await ask('list', project)) as { data: { slug: string }[] }).data
 
 beforeEach(() => {

@@ -1,5 +1,5 @@
 import { lstat, readFile, stat } from 'node:fs/promises'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { requireFile } from './requireFile'
 import { decodeText, encodingName } from './textFormat'
 
@@ -24,7 +24,7 @@ export async function readText(path: string): Promise<FileText> {
 
 /** Returns a file's content; undefined if the file doesn't exist. */
 export async function readBytes(path: string): Promise<Buffer | undefined> {
-  if (!(await lstat(path).catch(ignoreAbsent))) return undefined
+  if (!(await lstat(path).catch(ignoreMissing))) return undefined
   await requireFile(path)
   return readFile(path)
 }

@@ -10,7 +10,7 @@ import {
   skillLibrary,
   userDataFolder,
 } from '../../base/program/appFolders'
-import { outputPlace } from '../../base/program/outputPlace'
+import { standardOutputPath } from '../../base/program/standardOutputPath'
 import { getDefaultWorkspacePath } from './defaultWorkspace'
 
 // Every rule about which paths may be read, written or deleted: first for tasks and their tools, then for the page.
@@ -61,7 +61,7 @@ const otherProcess = /^\/proc\/(?!self\/|thread-self\/)[^/]+\/(?:task\/[^/]+\/)?
  */
 export function isClosed(path: string): boolean {
   const target = resolve(expandHomePath(path))
-  if (target === outputPlace() || otherProcess.test(target)) return true
+  if (target === standardOutputPath() || otherProcess.test(target)) return true
   const [own, output] = [userDataFolder(), ownOutputFolder()].map(realPathOf) as [string, string]
   return [entryPathOf(target), realPathOf(target)].some(
     (path) => isNamedInside(own, path) && !isNamedInside(output, path),

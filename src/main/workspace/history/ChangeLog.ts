@@ -5,7 +5,7 @@ import { appendFile, chmod, copyFile, link, mkdir, readFile, rename, rm, writeFi
 import { basename, join } from 'node:path'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { isRecord } from '../../../shared/record'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { copiesIn, copyHash } from '../snapshots/CopyStore'
 import { longestKept } from '../snapshots/limits'
 
@@ -170,7 +170,7 @@ export class ChangeLog {
 
   private async read(): Promise<void> {
     await mkdir(copiesIn(this.place), { recursive: true, mode: 0o700 })
-    const text = (await readFile(join(this.place, 'log'), 'utf8').catch(ignoreAbsent)) ?? ''
+    const text = (await readFile(join(this.place, 'log'), 'utf8').catch(ignoreMissing)) ?? ''
     for (const line of text.split('\n')) this.apply(parseLine(line))
   }
 

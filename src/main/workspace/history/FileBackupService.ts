@@ -4,7 +4,7 @@ import type { BackupDiff } from '../../../shared/agent/work'
 import { isReadableDocument } from '../../../shared/isReadableDocument'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { readDocumentBytes } from '../../base/documents/readDocument'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { userDataFolder } from '../../base/program/appFolders'
 import { textOf } from '../files/textFormat'
@@ -249,7 +249,7 @@ export class FileBackupService {
   /** Returns changes for the missing parent folders of a new file: they are created and undone together with it. */
   private async newFolders(file: string, taskId: string): Promise<Change[]> {
     const folders: Change[] = []
-    for (let path = dirname(file); !(await lstat(path).catch(ignoreAbsent)); path = dirname(path))
+    for (let path = dirname(file); !(await lstat(path).catch(ignoreMissing)); path = dirname(path))
       folders.push({
         ...{ id: this.log.newId(), path, taskId, time: this.log.newTime() },
         ...{ before: null, after: { isFolder: true as const }, isSide: true as const },
@@ -259,7 +259,7 @@ export class FileBackupService {
 
   /** Records a file's state with a copy. Reuses the copy of the latest change if the file hasn't changed since. */
   private async versionAt(file: string, latest?: Change, isDeletion = false): Promise<Version | null> {
-    const found = await lstat(file).catch(ignoreAbsent)
+    const found = await lstat(file).catch(ignoreMissing)
     if (!found || found.isDirectory()) return null
     if (found.isSymbolicLink()) return { link: await readlink(file) }
     const { mode, size, mtimeMs: modified, ino: inode } = found
@@ -276,7 +276,7 @@ export class FileBackupService {
     if (version?.link !== undefined) return Buffer.from(version.link)
     return version?.copy === undefined
       ? undefined
-      : readFile(this.log.copyPath(version.copy)).catch(ignoreAbsent)
+      : readFile(this.log.copyPath(version.copy)).catch(ignoreMissing)
   }
 
   /** Compares with the current file if `last` is undefined. */
@@ -334,7 +334,7 @@ async function shownTexts(file: string, before?: Buffer, after?: Buffer): Promis
 
 /** Returns a file's content or a link's target. */
 async function bytesAt(path: string): Promise<Buffer | undefined> {
-  const found = await lstat(path).catch(ignoreAbsent)
+  const found = await lstat(path).catch(ignoreMissing)
   if (!found || found.isDirectory()) return undefined
   return found.isSymbolicLink() ? Buffer.from(await readlink(path)) : readFile(path)
 }

@@ -1,6 +1,6 @@
 import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { entriesIn, ignoreAbsent, isFolder } from '../../base/files/fileEntry'
+import { entriesIn, ignoreMissing, isFolder } from '../../base/files/fileEntry'
 import { readJson } from '../../base/files/jsonFile'
 import { isSubPath } from '../../base/files/paths'
 import type { Change, ChangeLog, Version } from './ChangeLog'
@@ -50,7 +50,7 @@ async function adopt(log: ChangeLog, former: string): Promise<void> {
       if (log.get(id)) continue
       const copyOf = async (moment: string): Promise<Version | undefined> => {
         const path = join(folder, `${id}.${moment}`)
-        const found = await lstat(path).catch(ignoreAbsent)
+        const found = await lstat(path).catch(ignoreMissing)
         return found?.isFile() ? { copy: await log.copy(path), size: found.size, mode } : undefined
       }
       const before = existed ? (link === undefined ? await copyOf('before') : { link }) : null

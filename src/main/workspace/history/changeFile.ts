@@ -1,5 +1,5 @@
 import { lstat, unlink } from 'node:fs/promises'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { writeWhole } from '../../base/files/writeWhole'
 import { fileQueue } from './fileQueue'
@@ -67,7 +67,7 @@ export function replaceBytes(path: string, bytes: Buffer, by: Changer): Promise<
 export function deleteFile(path: string, by: Changer): Promise<Changed<{ deleted: true }>> {
   const file = entryPathOf(path)
   return fileQueue.run(file, async () => {
-    const found = await lstat(file).catch(ignoreAbsent)
+    const found = await lstat(file).catch(ignoreMissing)
     if (!found) throw new Error(`文件不存在：${path}`)
     if (found.isDirectory()) throw new Error(`file-delete 只删除文件，${path} 是目录`)
     if (!found.isFile() && !found.isSymbolicLink()) throw new Error(`不是普通文件：${path}`)

@@ -17,7 +17,7 @@ import { symlink, unlink, utimes } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { mergeTexts } from '../../../shared/text/diff/mergeTexts'
 import { messageOf } from '../../../shared/result'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreMissing } from '../../base/files/fileEntry'
 import { writeWhole } from '../../base/files/writeWhole'
 import { decodeText, encodeText, textOf } from '../files/textFormat'
 import type { Change, ChangeLog, Version } from './ChangeLog'
@@ -174,7 +174,7 @@ class Undo {
     const planned = this.planned.get(path)
     if (planned !== undefined)
       return planned && 'version' in planned && planned.version.isFolder ? null : planned
-    const found = await lstat(path).catch(ignoreAbsent)
+    const found = await lstat(path).catch(ignoreMissing)
     if (!this.seen.has(path)) this.seen.set(path, stateOf(found))
     return found && !found.isDirectory() ? { at: path } : null
   }
@@ -222,7 +222,7 @@ class Undo {
 
   private async storedBytes(version: Version | null): Promise<Buffer | undefined> {
     if (version?.copy === undefined) return undefined
-    return readFile(this.log.copyPath(version.copy)).catch(ignoreAbsent)
+    return readFile(this.log.copyPath(version.copy)).catch(ignoreMissing)
   }
 
   /** Skips a change if there is no copy of the former content. */
@@ -236,7 +236,7 @@ class Undo {
     if (!content || !('version' in content)) return
     const { copy, link, isFolder } = content.version
     if (link !== undefined || isFolder) return
-    const isThere = copy !== undefined && (await lstat(this.log.copyPath(copy)).catch(ignoreAbsent))
+    const isThere = copy !== undefined && (await lstat(this.log.copyPath(copy)).catch(ignoreMissing))
     if (isThere) return
     const change = changes.find((each) => each.path === path)!
     results.delete(path)
@@ -271,7 +271,7 @@ class Undo {
    * write.
    */
   private async keep(path: string, top: string, isRemoved = false): Promise<void> {
-    const found = await lstat(path).catch(ignoreAbsent)
+    const found = await lstat(path).catch(ignoreMissing)
     if (!found || found.isDirectory()) return
     if (!this.mayReplace && stateOf(found) !== this.seen.get(path)) throw new ChangedSince()
     this.kept ??= { folder: join(this.log.replacedFolder(), this.log.newId()), files: [] }
@@ -328,7 +328,7 @@ class Undo {
     const folders = new Set([...waiting.keys()].flatMap((path) => foldersBetween(top, path)))
     const aside: { to: string; from: string; at: string }[] = []
     for (const [to, from] of waiting) {
-      const isOnFolder = (await lstat(to).catch(ignoreAbsent))?.isDirectory()
+      const isOnFolder = (await lstat(to).catch(ignoreMissing))?.isDirectory()
       if (!isOnFolder && !folders.has(from)) continue
       waiting.delete(to)
       const at = join(dirname(isOnFolder ? to : from), `${this.log.newId()}-${basename(from)}`)
@@ -342,7 +342,7 @@ class Undo {
         await attempt(to, async () => {
           try {
             await this.makeFolder(dirname(to))
-            if ((await lstat(to).catch(ignoreAbsent))?.isDirectory()) await removeEmpty(to)
+            if ((await lstat(to).catch(ignoreMissing))?.isDirectory()) await removeEmpty(to)
             await this.keep(to, top)
             await moveFile(at, to)
           } catch (error) {
@@ -358,7 +358,7 @@ class Undo {
   private async restoreMovedFiles(): Promise<void> {
     const moved = [...new Set([...this.taken.values()].flat())]
     await inParallel(moved, async ({ movedFrom = '', former, after }) => {
-      const found = former && (await lstat(movedFrom).catch(ignoreAbsent))
+      const found = former && (await lstat(movedFrom).catch(ignoreMissing))
       if (!found?.isFile()) return
       const mode = found.mode & 0o7777
       if (mode === after?.mode && mode !== former!.mode) await chmod(movedFrom, former!.mode)
@@ -367,7 +367,7 @@ class Undo {
   }
 
   private async write(path: string, content: { version: Version } | { text: Buffer }): Promise<void> {
-    const found = await lstat(path).catch(ignoreAbsent)
+    const found = await lstat(path).catch(ignoreMissing)
     if ('text' in content) return writeWhole(path, content.text)
     const { copy, link, isFolder, mode, modified, inode, size } = content.version
     if (isFolder) {
@@ -392,7 +392,7 @@ class Undo {
 
   /** Creates a folder and its missing parents. `settleFolders` restores their permissions later. */
   private async makeFolder(path: string): Promise<void> {
-    if (await lstat(path).catch(ignoreAbsent)) return
+    if (await lstat(path).catch(ignoreMissing)) return
     await this.makeFolder(dirname(path))
     await mkdir(path).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'EEXIST') throw error
@@ -491,7 +491,7 @@ const piecesOf = (path: string): AsyncIterable<Buffer> => ({
 async function openFolders(files: readonly string[]): Promise<() => Promise<void>> {
   const opened = new Map<string, number>()
   for (const folder of new Set(files.map((file) => dirname(file)))) {
-    const found = await lstat(folder).catch(ignoreAbsent)
+    const found = await lstat(folder).catch(ignoreMissing)
     const isOpen = await access(folder, constants.W_OK | constants.X_OK).then(always, never)
     if (!found || isOpen || !found.isDirectory()) continue
     const isNowOpen = await chmod(folder, found.mode | 0o700).then(always, never)
@@ -504,7 +504,7 @@ async function openFolders(files: readonly string[]): Promise<() => Promise<void
 
 /** Restores a folder with its permissions, or the modification time of a file. */
 async function restoreSideChange({ path, before, after }: Change): Promise<void> {
-  const found = await lstat(path).catch(ignoreAbsent)
+  const found = await lstat(path).catch(ignoreMissing)
   if (before && !before.isFolder) {
     if (isLeftAs(found, after)) await setModifiedTime(path, before)
     return
@@ -531,7 +531,7 @@ async function setModifiedTime(path: string, { modified }: { modified?: number }
 }
 
 async function remove(path: string): Promise<void> {
-  const found = await lstat(path).catch(ignoreAbsent)
+  const found = await lstat(path).catch(ignoreMissing)
   if (found && !found.isDirectory()) await rm(path)
 }
 

@@ -1,6 +1,6 @@
 import { lstatSync, readlinkSync, type Stats } from 'node:fs'
 import { sep } from 'node:path'
-import { isAbsent } from '../../base/files/fileEntry'
+import { isMissing } from '../../base/files/fileEntry'
 import { pathOf, type FilePath } from './bytePaths'
 import type { CopyStore } from './CopyStore'
 import { entryOf, identityOf, isUnchanged, markIfFresh } from './fileState'
@@ -180,7 +180,7 @@ export class FolderSnapshots {
       if (entry?.isUncertain) this.losses.uncertain++
       return entry ?? null
     } catch (error) {
-      if (isAbsent(error) && !lstatSync(place, { throwIfNoEntry: false })) return null
+      if (isMissing(error) && !lstatSync(place, { throwIfNoEntry: false })) return null
       const known = this.knownWithoutReading(path, stats)
       if (known) return known
       if (isFull(error)) {

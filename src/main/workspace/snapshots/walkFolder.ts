@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync, realpathSync, type Stats } from 'node:fs'
 import { dirname } from 'node:path'
-import { isAbsent } from '../../base/files/fileEntry'
+import { isMissing } from '../../base/files/fileEntry'
 import { pathOf } from './bytePaths'
 import { isIgnoredBuild, hasMarkerFile, isPackageOrCache, readIgnoreRules, type IgnoreRules } from './leftOut'
 
@@ -63,7 +63,7 @@ function namesIn(folder: string): string[] | 'refused' {
   try {
     return readdirSync(pathOf(folder), 'latin1')
   } catch (error) {
-    return isAbsent(error) ? [] : 'refused'
+    return isMissing(error) ? [] : 'refused'
   }
 }
 

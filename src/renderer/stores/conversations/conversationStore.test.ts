@@ -41,7 +41,7 @@ afterEach(() => {
 /** The records are the real ones, and survive another start. */
 function startProgram(): void {
   const records = new ConversationRecords(new RecordStore(folder))
-  void records.follow({ onStored() {}, onDeleted: async () => {} })
+  void records.setListener({ onStored() {}, onDeleted: async () => {} })
   const answer =
     <Args extends unknown[], Value>(run: (...args: Args) => Promise<Value>) =>
     async (...args: Args) => {

@@ -2,7 +2,7 @@ import { isRecord } from '../../../../shared/record'
 import type { ToolCall } from '../../../models/request/types'
 import type { ToolArgs } from '../../../tools/registry/types'
 import { smartJsonParse } from '../../answers/json'
-import { wholeFields } from '../../../base/text/tolerantJson'
+import { completeFields } from '../../../base/text/tolerantJson'
 
 interface ReadArguments {
   args: ToolArgs
@@ -13,7 +13,7 @@ interface ReadArguments {
 export function readArguments({ function: { arguments: text } }: ToolCall): ReadArguments {
   const value = valueIn(text)
   const isWhole = isRecord(value)
-  return { args: isWhole ? value : wholeFields(text), isWhole }
+  return { args: isWhole ? value : completeFields(text), isWhole }
 }
 
 /** Models have several ways to say that there are none, and some services write the JSON of the JSON. */

@@ -11,7 +11,7 @@ import type { FileChangeInfo, ToolExecutionRecord } from '../../../../shared/age
 import type { Unsubscribe } from '../../../../shared/result'
 import { maskKeys } from '../../../base/program/maskSecrets'
 import { shortenTexts } from '../../../base/text/shortenTexts'
-import { TextPieces } from '../../../base/text/TextPieces'
+import { TextBatcher } from '../../../base/text/TextBatcher'
 import { explainRetryWait, type RetryWait } from '../../../models/request/ModelError'
 
 type TaskCompletion = Omit<AgentEventData['complete'], 'toolExecutions'> &
@@ -37,7 +37,7 @@ export class StreamingManager {
   private usage: TokenUsage = { ...noUsage }
   private readonly listeners = new Set<(event: AgentEvent) => void>()
   private readonly statusNames = new Map<string, string>()
-  private readonly pieces = new TextPieces((text, groupId) => this.emitText(text, groupId, true))
+  private readonly pieces = new TextBatcher((text, groupId) => this.emitText(text, groupId, true))
 
   /** With the stream of the task around this one, all but the end is told there too. */
   constructor(

@@ -3,7 +3,7 @@ import { open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentEvent } from '../../../../shared/agent/events'
 import type { TrajectorySummary } from '../../../../shared/agent/records'
-import { isAbsent } from '../../../base/files/fileEntry'
+import { isMissing } from '../../../base/files/fileEntry'
 import { maskKeys } from '../../../base/program/maskSecrets'
 import { shortenTexts } from '../../../base/text/shortenTexts'
 
@@ -26,7 +26,7 @@ export class TrajectoryFiles {
       try {
         write()
       } catch (error) {
-        if (!isAbsent(error)) throw error
+        if (!isMissing(error)) throw error
         mkdirSync(this.folder, { recursive: true, mode: 0o700 })
         write()
       }

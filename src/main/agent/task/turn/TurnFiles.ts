@@ -2,7 +2,7 @@ import { appendFileSync, mkdirSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isRecord, parseRecord } from '../../../../shared/record'
-import { ignoreAbsent, isAbsent } from '../../../base/files/fileEntry'
+import { ignoreMissing, isMissing } from '../../../base/files/fileEntry'
 import { maskKeys } from '../../../base/program/maskSecrets'
 import type { LLMMessage } from '../../../models/request/types'
 import { fileNameOf } from '../../../storage/records/recordFiles'
@@ -44,7 +44,7 @@ export class TurnFiles {
   constructor(private readonly folder: string) {}
 
   async read(conversationId: string, taskId: string): Promise<StoredTurn | undefined> {
-    const text = await readFile(this.fileOf(conversationId, taskId), 'utf8').catch(ignoreAbsent)
+    const text = await readFile(this.fileOf(conversationId, taskId), 'utf8').catch(ignoreMissing)
     if (!text) return undefined
     const turn: StoredTurn = { messages: [], files: {} }
     // A line that a crash has cut off is the last one.
@@ -61,7 +61,7 @@ export class TurnFiles {
       try {
         write()
       } catch (error) {
-        if (!isAbsent(error)) throw error
+        if (!isMissing(error)) throw error
         mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
         write()
       }

@@ -12,7 +12,7 @@ import {
   writeFile,
 } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
-import { entryAt, ignoreAbsent, isFolder } from '../../../base/files/fileEntry'
+import { entryAt, ignoreMissing, isFolder } from '../../../base/files/fileEntry'
 import { isNamedInside, isSubPath, realPathOf } from '../../../base/files/paths'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { runProgram, startProgram } from '../../../base/processes/childProcess'
@@ -86,7 +86,7 @@ export class ProjectCopy {
     for (const file of files) {
       const target = this.inCopy(file)
       await mkdir(dirname(target), { recursive: true })
-      await copyFile(file, target).catch(ignoreAbsent)
+      await copyFile(file, target).catch(ignoreMissing)
     }
   }
 

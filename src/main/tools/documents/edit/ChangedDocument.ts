@@ -253,12 +253,12 @@ export class ChangedDocument {
     if (!model && wanted > 0) throw new Error(`没有写入：文件里没有这一级标题可以参照：${text}`)
     const prefix = beside.part.startsWith('ppt/') ? 'a' : 'w'
     if (!model) return `<${prefix}:p>${newRuns(text.trim(), '', prefix)}</${prefix}:p>`
-    const { start, end, pieces, look } = textIn(model)!.paragraph
+    const { start, end, pieces, formatting } = textIn(model)!.paragraph
     const longest = pieces
       .filter(({ kind }) => kind === 'text')
-      .reduce((a, b) => (b.text.length > a.text.length ? b : a), { text: '', look })
+      .reduce((a, b) => (b.text.length > a.text.length ? b : a), { text: '', formatting })
     const properties = propertiesOf(this.xmlOf(model.part).source.slice(start, end))
-    return `<${prefix}:p>${properties}${newRuns(withoutPrefix(text, model).trim(), longest.look, prefix)}</${prefix}:p>`
+    return `<${prefix}:p>${properties}${newRuns(withoutPrefix(text, model).trim(), longest.formatting, prefix)}</${prefix}:p>`
   }
 
   /** New rows look like the one above, but not like the table's head. */

@@ -68,16 +68,16 @@ export function changeParagraph(paragraph: Paragraph, changes: TextChange[], xml
     const text = piece.kind === 'text' ? piece.now : piece.added
     const isBetweenRuns = piece.kind === 'break' && xml.source.startsWith('<a:', piece.start)
     const fresh =
-      isBetweenRuns && text ? newRun(text, piece.look, 'a') : textElements(text, piece, xml.source)
+      isBetweenRuns && text ? newRun(text, piece.formatting, 'a') : textElements(text, piece, xml.source)
     xml.replace(piece, before + fresh)
-    if (piece.bound?.placeholder) endPlaceholder(piece, xml)
+    if (piece.restriction?.placeholder) endPlaceholder(piece, xml)
   }
 }
 
 /** Underlined spaces are a line to write on: they give way to what is written there. */
 function overBlank(change: TextChange, pieces: PlacedPiece[]): TextChange {
   const { from, to, text } = change
-  const line = pieces.find((piece) => piece.from === to && piece.look.includes('<w:u '))
+  const line = pieces.find((piece) => piece.from === to && piece.formatting.includes('<w:u '))
   const blanks = /^[ \u00a0\u3000]{3,}/.exec(line?.text ?? '')?.[0].length ?? 0
   return from === to && blanks > 0 ? { from, to: to + Math.min(blanks, textWidth(text)), text } : change
 }
@@ -89,7 +89,7 @@ function ownerOf(
   pieces: PlacedPiece[],
   isContents?: boolean,
 ) {
-  const isOpen = ({ bound, kind }: Piece) => (isContents || !bound?.isFixed) && kind !== 'deleted'
+  const isOpen = ({ restriction, kind }: Piece) => (isContents || !restriction?.isFixed) && kind !== 'deleted'
   const beside = [
     ...touched.filter(({ kind }) => kind === 'text'),
     ...pieces.filter((piece) => piece.from < from && piece.to >= from && isOpen(piece)),
@@ -106,12 +106,12 @@ function refuseMarks(text: string): void {
 function refuseBounds(touched: PlacedPiece[], pieces: PlacedPiece[]): void {
   const [first] = touched
   if (!first) return
-  const fixed = touched.find(({ bound }) => bound?.isFixed)?.bound
+  const fixed = touched.find(({ restriction }) => restriction?.isFixed)?.restriction
   if (fixed) throw new Error(`没有写入：要改的文字在${fixed.reason}里。${byCode}`)
-  const crossed = touched.find(({ bound }) => bound !== first.bound)
+  const crossed = touched.find(({ restriction }) => restriction !== first.restriction)
   const between = pieces.slice(pieces.indexOf(first), pieces.indexOf(touched.at(-1)!))
   const hasDeleted = between.some(({ kind }) => kind === 'deleted')
-  const reason = crossed ? (crossed.bound ?? first.bound)?.reason : hasDeleted && '修订标记'
+  const reason = crossed ? (crossed.restriction ?? first.restriction)?.reason : hasDeleted && '修订标记'
   if (reason)
     throw new Error(`没有写入：要改的文字跨过${reason}的边界。请分开改它里面和外面的文字；${byCode}`)
 }
@@ -119,45 +119,46 @@ function refuseBounds(touched: PlacedPiece[], pieces: PlacedPiece[]): void {
 const byCode = '需要时请用 code-exec（可加载 jszip）直接修改文件里的 XML'
 
 /** The first text of a paragraph that has none. */
-function fillParagraph({ start, end, look }: Paragraph, text: string, xml: XmlEdits): void {
+function fillParagraph({ start, end, formatting }: Paragraph, text: string, xml: XmlEdits): void {
   const source = xml.source.slice(start, end)
   const prefix = source.startsWith('<a:') ? 'a' : 'w'
-  const run = newRun(text, look, prefix)
+  const run = newRun(text, formatting, prefix)
   if (source.endsWith('/>')) return xml.replace({ start, end }, `${source.slice(0, -2)}>${run}</${prefix}:p>`)
   const last = prefix === 'a' ? source.lastIndexOf('<a:endParaRPr') : -1
   xml.insert(start + (last >= 0 ? last : source.lastIndexOf('</')), run)
 }
 
-/** @param look the looks of a run beside it, or of the paragraph's end */
-export function newRun(text: string, look: string, prefix: 'w' | 'a'): string {
-  const own = look
+/** @param formatting that of a run beside it, or of the paragraph's end */
+export function newRun(text: string, formatting: string, prefix: 'w' | 'a'): string {
+  const own = formatting
     .replace(/<w:(?:ins|del|rPrChange)\b(?:[^>]*\/>|[^]*?<\/w:(?:ins|del|rPrChange)>)/g, '')
     .replaceAll('a:endParaRPr', 'a:rPr')
-  return `<${prefix}:r>${own}${textElements(text, { look: own }, `<${prefix}:`)}</${prefix}:r>`
+  return `<${prefix}:r>${own}${textElements(text, { formatting: own }, `<${prefix}:`)}</${prefix}:r>`
 }
 
 /** The same of a text in which Markdown's marks make words bold. */
-export const newRuns = (text: string, look: string, prefix: 'w' | 'a'): string =>
+export const newRuns = (text: string, formatting: string, prefix: 'w' | 'a'): string =>
   text
     .split(/\*\*([^*\n]+)\*\*/)
-    .map((part, index) => part && newRun(part, index % 2 ? inBold(look, prefix) : look, prefix))
+    .map((part, index) => part && newRun(part, index % 2 ? inBold(formatting, prefix) : formatting, prefix))
     .join('')
 
-function inBold(look: string, prefix: 'w' | 'a'): string {
-  if (prefix === 'a') return (look || '<a:rPr/>').replace(/ b="[^"]*"/, '').replace(/^<a:\w+/, '$& b="1"')
-  const plain = look.replace(/<w:b(?: [^>]*)?\/>/, '').replace(/^<w:rPr\/>$/, '') || '<w:rPr></w:rPr>'
+function inBold(formatting: string, prefix: 'w' | 'a'): string {
+  if (prefix === 'a')
+    return (formatting || '<a:rPr/>').replace(/ b="[^"]*"/, '').replace(/^<a:\w+/, '$& b="1"')
+  const plain = formatting.replace(/<w:b(?: [^>]*)?\/>/, '').replace(/^<w:rPr\/>$/, '') || '<w:rPr></w:rPr>'
   return plain.replace(/^<w:rPr>(?:<w:(?:rStyle|rFonts)\b[^>]*\/>)*/, '$&<w:b/>')
 }
 
 /** Inside of a run. On slides a line break stands between two runs. */
 function textElements(
   text: string,
-  { look, start = 0 }: Pick<Piece, 'look'> & { start?: number },
+  { formatting, start = 0 }: Pick<Piece, 'formatting'> & { start?: number },
   source: string,
 ): string {
   if (!text) return ''
   if (source.startsWith('<a:', start)) {
-    const between = `</a:t></a:r><a:br>${look}</a:br><a:r>${look}<a:t>`
+    const between = `</a:t></a:r><a:br>${formatting}</a:br><a:r>${formatting}<a:t>`
     return `<a:t>${text.split('\n').map(escapeXml).join(between)}</a:t>`
   }
   return text
@@ -174,9 +175,12 @@ function textElements(
 }
 
 /** A form control that was filled in no longer shows its text as a hint. */
-function endPlaceholder({ bound, look, start }: Piece, xml: XmlEdits): void {
-  xml.replace(bound!.placeholder!, '')
-  const place = look ? xml.source.lastIndexOf(look, start) : -1
+function endPlaceholder({ restriction, formatting, start }: Piece, xml: XmlEdits): void {
+  xml.replace(restriction!.placeholder!, '')
+  const place = formatting ? xml.source.lastIndexOf(formatting, start) : -1
   if (place >= 0)
-    xml.replace({ start: place, end: place + look.length }, look.replace(/<w:rStyle [^>]*\/>/, ''))
+    xml.replace(
+      { start: place, end: place + formatting.length },
+      formatting.replace(/<w:rStyle [^>]*\/>/, ''),
+    )
 }

@@ -1,4 +1,4 @@
-import { letterPairs, likeness } from '../../../base/text/likeness'
+import { letterPairs, similarity } from '../../../base/text/similarity'
 
 /** An old line and the new one that takes its place; a line alone goes, or comes. */
 export interface LinePair {
@@ -18,7 +18,7 @@ export function pairLines(old: readonly string[], fresh: readonly string[]): Lin
   const [oldPairs, freshPairs] = [pairsOf(old), pairsOf(fresh)]
   const scoreOf = (at: number, newAt: number) => {
     if (isRow(old[at]!) !== isRow(fresh[newAt]!)) return -1
-    return isShort ? 1 + likeness(oldPairs[at]!, freshPairs[newAt]!) : 1
+    return isShort ? 1 + similarity(oldPairs[at]!, freshPairs[newAt]!) : 1
   }
   if (!isShort) return inOrder(old.length, fresh.length)
   const best = Array.from({ length: old.length + 1 }, () => new Float64Array(fresh.length + 1))

@@ -1,4 +1,4 @@
-import { letterPairs, likeness } from '../../../base/text/likeness'
+import { letterPairs, similarity } from '../../../base/text/similarity'
 
 const LONGEST_SHOWN = 2_000
 /** What is compared of a fragment, and of a text: nobody waits for the rest. */
@@ -12,7 +12,7 @@ export function nearestLines(text: string, fragment: string): string | undefined
   const parts = wanted.slice(0, COMPARED_LINES).map(letterPairs)
   const alike = lines.slice(0, LINES_LOOKED_AT).map((line) => {
     const pairs = letterPairs(line)
-    return parts.map((part) => likeness(pairs, part))
+    return parts.map((part) => similarity(pairs, part))
   })
   let [best, found] = [0.4 * parts.length, -1]
   for (const start of alike.keys()) {

@@ -1,6 +1,6 @@
 import type { Dirent } from 'node:fs'
 import { entriesIn, isFile } from '../../../base/files/fileEntry'
-import { takeTurns } from '../../../base/processes/takeTurns'
+import { yieldRegularly } from '../../../base/processes/yieldRegularly'
 import { BUILD_FOLDERS, isGenerated, PACKAGES_AND_CACHES } from '../../folders/skippedFolders'
 import { includedIn, type UserReach } from '../userReach'
 
@@ -39,7 +39,7 @@ export class FolderFiles {
     if (isFirst) this.paths = found // a partial list is better than none
     /** A stack of folders to read and of sorted files to add. The last entry is next. */
     const waiting: (string | string[])[] = ['']
-    const yieldToMessages = takeTurns() // so that the worker can process messages meanwhile
+    const yieldToMessages = yieldRegularly() // so that the worker can process messages meanwhile
     for (let next = waiting.pop(); next !== undefined && found.length < MOST_FILES; next = waiting.pop()) {
       if (typeof next === 'string') this.list(next, waiting)
       else for (const path of next) found.push(path)

@@ -5,8 +5,8 @@ import { MigrationRunner, recordMigrations } from './records/migrations'
 import { RecordStore, registerDatabaseOperations } from './records/recordStore'
 import { removeUnfinishedWrites } from './records/removeUnfinishedWrites'
 
-/** Answers what the page reads before its first picture. */
-export async function serveRecords(
+/** Registers the operations for stored data that the page needs before it can show anything. */
+export async function registerRecordOperations(
   bridge: Bridge,
   userData: string,
 ): Promise<{

@@ -1,5 +1,5 @@
-/** How much two texts are alike, from 0 to 1, by the pairs of letters that both have. */
-export function likeness(one: Set<string>, other: Set<string>): number {
+/** Returns the similarity of two texts from 0 to 1, by the pairs of letters that both contain. */
+export function similarity(one: Set<string>, other: Set<string>): number {
   let common = 0
   for (const pair of one) if (other.has(pair)) common++
   return common === 0 ? 0 : (2 * common) / (one.size + other.size)

@@ -1,7 +1,7 @@
-const joinedMs = 30
+const intervalMs = 30
 
-/** Running texts, however fast they come: the first piece goes out at once, those that follow within a moment together. */
-export class TextPieces {
+/** Batches streamed text. The first piece is sent immediately, and the following ones are joined at short intervals. */
+export class TextBatcher {
   private groupId = ''
   private text = ''
   private timer: NodeJS.Timeout | undefined
@@ -12,18 +12,18 @@ export class TextPieces {
     if (groupId !== this.groupId) this.flush()
     this.groupId = groupId
     this.text += text
-    if (!this.timer) this.sendEveryMoment()
+    if (!this.timer) this.sendRegularly()
   }
 
-  /** Whatever else is told comes after the text before it. */
+  /** Sends the waiting text. Called before any other event, to keep the order. */
   flush(): void {
     const { text, groupId } = this
     this.text = ''
     if (text) this.send(text, groupId)
   }
 
-  private sendEveryMoment = (): void => {
-    this.timer = this.text ? setTimeout(this.sendEveryMoment, joinedMs) : undefined
+  private sendRegularly = (): void => {
+    this.timer = this.text ? setTimeout(this.sendRegularly, intervalMs) : undefined
     this.flush()
   }
 }

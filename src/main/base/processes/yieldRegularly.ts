@@ -2,8 +2,8 @@ import { setImmediate as others } from 'node:timers/promises'
 
 const turnMs = 10
 
-/** For long work: where it awaits the answer after each piece, all else in its thread goes on in between. */
-export function takeTurns(): () => Promise<void> {
+/** Returns a function to await after each piece of long work. It regularly lets other work in the same thread run. */
+export function yieldRegularly(): () => Promise<void> {
   let ends = performance.now() + turnMs
   return async () => {
     if (performance.now() < ends) return
