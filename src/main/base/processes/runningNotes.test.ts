@@ -11,9 +11,9 @@ it('ends what a killed program has left running, also in the background, and not
   const folder = mkdtempSync(join(tmpdir(), 'running-'))
   const [notes, file] = [join(folder, 'notes'), join(folder, 'pids')]
   const program = startTestProcess(`
-    const { endLeftRunning } = await load('base/processes/runningNotes')
+    const { endLeftoverPrograms } = await load('base/processes/runningNotes')
     const { runProgram } = await load('base/processes/childProcess')
-    await endLeftRunning('${notes}')
+    await endLeftoverPrograms('${notes}')
     await runProgram('/bin/sh', ['-c', 'sleep 60 & echo $! >> ${file}'])
     await runProgram('/bin/sh', ['-c', 'echo $$ >> ${file}; sleep 60'])`)
   const pids = () => (existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n').map(Number) : [])
