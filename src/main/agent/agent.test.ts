@@ -15,7 +15,7 @@ import { ShellExecutionTool } from '../tools/commands/ShellExecutionTool'
 import { ToolRegistry } from '../tools/registry/ToolRegistry'
 import type { SecurityLevel, ToolArgs, ToolContext, ToolResult } from '../tools/registry/types'
 import { agentNodes } from './agentNodes'
-import type { Assignment } from './task/TaskRunOptions'
+import type { Assignment } from './task/TaskRun'
 import { scriptedServices, startTask } from './testAgent'
 
 let folder: string
@@ -121,8 +121,9 @@ function start(provider: LLMProvider, goal: string, mode = 'craft', assignment?:
   registry.registerTool(new TestTool('file-read', async () => Promise.reject(new Error('文件不存在'))))
   const started = startTask({
     taskId: 'task-1',
-    goal,
-    options: { workspacePath: folder, assignment, metadata: { mode, approvesPlans: true } },
+    request: { goal, mode, context: { approvesPlans: true } },
+    workspacePath: folder,
+    assignment,
     llmProvider: provider,
     toolRegistry: registry,
     services: scriptedServices(agentNodes),

@@ -7,6 +7,7 @@ import type { ChatResult, LLMProvider } from '../models/request/types'
 import { currentTask } from '../base/program/taskContext'
 import { runCommand } from '../tools/commands/runCommand'
 import type { TaskToolRegistry } from './toolset/registryView'
+import { type AcceptedRequest, emptyRequest } from './task/AcceptedRequest'
 import type { AgentNodes, NodeContext } from './task/nodes'
 import { executeTaskWithSettle, inSlot } from './run/executeTask'
 import type { AgentServices, TaskRun } from './task/TaskRun'
@@ -130,16 +131,16 @@ export function contextOf(changed: Partial<NodeContext> = {}): { context: NodeCo
   return { context: { ...usual, ...changed }, lines }
 }
 
-/** Runs a goal in a task of its own, and hears what it tells. */
+/** Carries out a request in a task of its own, and hears what it tells. */
 export function startTask({
   taskId = 't',
+  request,
   ...run
-}: Omit<TaskRun, 'task' | 'options' | 'llmProvider' | 'toolRegistry'> &
-  Partial<Pick<TaskRun, 'options' | 'llmProvider' | 'toolRegistry'>> & { taskId?: string }) {
+}: Partial<TaskRun> & Pick<TaskRun, 'services'> & { taskId?: string; request: Partial<AcceptedRequest> }) {
   const events: AgentEvent[] = []
-  const usual = { options: {}, llmProvider: scriptedProvider(), toolRegistry: noTools }
+  const usual = { llmProvider: scriptedProvider(), toolRegistry: noTools }
   let task!: Task
-  const result = runInTask({ taskId }, (begun) => {
+  const result = runInTask({ taskId, request: { ...emptyRequest, ...request } }, (begun) => {
     task = begun
     task.stream.onEvent((event) => events.push(event))
     const whole = { ...usual, ...run, task }

@@ -1,6 +1,7 @@
 import type { AgentEvent } from '../agent/events'
 import type { TrajectorySummary } from '../agent/records'
-import type { TaskRequest, TaskResult, TeamResult, TeamTaskRequest } from '../agent/requests'
+import type { TaskRequest, TeamTaskRequest } from '../agent/taskRequest'
+import type { TaskResult, TeamResult } from '../agent/taskResult'
 import type { BackupDiff, PendingToolApproval } from '../agent/work'
 import type { Failure, OperationResult, Subscribe } from '../result'
 

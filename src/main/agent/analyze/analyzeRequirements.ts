@@ -56,7 +56,8 @@ async function askForAnalysis(messages: LLMMessage[], { llmProvider, stream, sig
 }
 
 async function analysisRequest(state: AgentState, wish: string): Promise<LLMMessage[]> {
-  const { goal, workspacePath, allowedPaths, conversationId, userId } = state
+  const { goal, workspacePath, allowedPaths, conversationId } = state
+  const { userId = '' } = state.request
   const known = await Promise.all([
     exploreProjectContext(workspacePath),
     memoryService.buildMemoryContext({ userId, workspacePath }),

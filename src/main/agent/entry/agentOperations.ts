@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { TaskRequest } from '../../../shared/agent/requests'
+import type { TaskRequest } from '../../../shared/agent/taskRequest'
 import type { UndoAnswer } from '../../../shared/hostApi/agent'
 import { failure, type OperationResult } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { AgentEvent } from '../../../shared/agent/events'
-import { FAILED_TEXT, type TaskRequest } from '../../../shared/agent/requests'
+import { taskRequest, type TaskRequest } from '../../../shared/agent/taskRequest'
+import { FAILED_TEXT } from '../../../shared/agent/taskResult'
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { failure, type Failure } from '../../../shared/result'
@@ -11,6 +12,7 @@ import { isFolder } from '../../base/files/fileEntry'
 import { userDataFolder } from '../../base/program/appFolders'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import type { TrackedCall, TrackedChanges } from '../../workspace/history/ChangeTracker'
+import type { AcceptedRequest } from '../task/AcceptedRequest'
 import { runInTask, runningTask } from '../task/runningTasks'
 import type { CheckpointRecords } from '../task/checkpoint/Checkpoint'
 import type { Task } from '../task/Task'
@@ -20,13 +22,11 @@ import type { AgentServices, TaskRun } from '../task/TaskRun'
 import { TurnWriter } from '../task/turn/TurnWriter'
 import { untilStopped } from '../../base/processes/untilStopped'
 import { executionMode } from '../run/executionMode'
-import type { TaskRunMetadata, TaskRunOptions } from '../task/TaskRunOptions'
 import type { TrajectoryFiles } from '../task/stream/TrajectoryFiles'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
 import { ArtifactEvents } from './ArtifactEvents'
 import { foldersNamedIn } from './foldersNamedIn'
 import { readFiles, readImages, type ReferenceFile, saveReferences } from '../vision/referenceImages'
-import { type CheckedRequest, checkRequest } from './checkRequest'
 import { askForWorkspace, workspaceOfRequest } from './chooseWorkspace'
 
 export interface EntryServices extends AgentServices {
@@ -47,7 +47,7 @@ export interface EntryServices extends AgentServices {
 }
 
 /** Answers what has become of a task whose request was accepted and prepared. */
-export type Work<Answer> = (run: TaskRun, request: AcceptedRequest) => Promise<Answer | Failure>
+export type Work<Answer> = (run: TaskRun) => Promise<Answer | Failure>
 
 /** Runs a task for a page and answers when it has ended. */
 export async function executeRequest<Answer>(
@@ -57,25 +57,26 @@ export async function executeRequest<Answer>(
   services: EntryServices,
   trajectories: TrajectoryFiles,
 ): Promise<Answer | Failure> {
-  let request: AcceptedRequest
+  let accepted: Accepted
   try {
-    request = acceptRequest(value, services)
+    accepted = acceptRequest(value, services)
   } catch (refusal) {
     return failure(refusal, FAILED_TEXT)
   }
+  const { request } = accepted
+  const { taskId } = request
   try {
     void trajectories.prune()
-    const { taskId, context } = request
-    const { isUnattended, allowedCalls } = context
     const { checkpoints, turns } = services
-    const turn = context.conversationId ? new TurnWriter(turns, context.conversationId, taskId) : undefined
+    const { conversationId } = request.context
+    const turn = conversationId ? new TurnWriter(turns, conversationId, taskId) : undefined
     const keepEvent = (event: AgentEvent) => trajectories.append(event)
     return await runInTask(
-      { taskId, page, checkpoints, turn, keepEvent, said: saidIn(request), isUnattended, allowedCalls },
-      (task) => runRequest(task, request, services, work),
+      { taskId, request, page, checkpoints, turn, keepEvent, said: saidIn(request) },
+      (task) => runRequest(task, accepted, services, work),
     )
   } catch (error) {
-    services.reportError(reportOfFailure(request.taskId, error))
+    services.reportError(reportOfFailure(taskId, error))
     return failure(explainFailure(error))
   } finally {
     // The answer goes out first.
@@ -85,100 +86,74 @@ export async function executeRequest<Answer>(
 
 /** The user's own words; what came along with them from files is none of it. */
 function saidIn({ goal, agentSystemPrompt, context }: AcceptedRequest): string[] {
-  const earlier = context.earlierMessages.filter(({ role }) => role === 'user')
+  const { earlierMessages = [], reply } = context
+  const earlier = earlierMessages.filter(({ role }) => role === 'user')
   return [
     ...earlier.map(({ said, content }) => said ?? content),
-    ...[goal, context.reply, agentSystemPrompt].filter((text) => text !== undefined),
+    ...[goal, reply, agentSystemPrompt].filter((text) => text !== undefined),
   ]
 }
 
-/** A request that can be carried out. The key has gone into its client. */
-export interface AcceptedRequest extends Omit<CheckedRequest, 'apiKey' | 'baseUrl'> {
+/** A request that can be carried out. */
+interface Accepted {
+  request: AcceptedRequest
   llmProvider: LLMProvider
   images: ReferenceFile[]
 }
 
 /** Throws a text for the user when something is wrong or missing. */
-function acceptRequest(value: TaskRequest, services: EntryServices): AcceptedRequest {
-  const { apiKey, baseUrl, ...request } = checkRequest(value)
+function acceptRequest(value: TaskRequest, services: EntryServices): Accepted {
+  const { data, error } = taskRequest.safeParse(value)
+  if (!data) throw new Error(`任务请求不完整：${error.issues.map(({ path }) => path.join('.')).join('、')}`)
+  const { apiKey, baseUrl, ...request } = data
   if (runningTask(request.taskId)) throw new Error('这个任务已经在运行')
   const llmProvider = services.createProvider({ ...request, apiKey, baseUrl })
-  const images = readImages(request.context.visionAttachments)
+  const images = readImages(request.context.visionAttachments ?? [])
   const problem = images.length > 0 && imageProblem(llmProvider.config)
   if (problem) throw new Error(problem)
-  return { ...request, llmProvider, images }
+  return { request, llmProvider, images }
 }
 
 async function runRequest<Answer>(
   task: Task,
-  request: AcceptedRequest,
+  { llmProvider, images }: Accepted,
   services: EntryServices,
   work: Work<Answer>,
 ): Promise<Answer | Failure> {
-  const { goal, context, llmProvider } = request
-  const artifacts = new ArtifactEvents(task, context.conversationId)
+  const artifacts = new ArtifactEvents(task, task.request.context.conversationId)
   const toolRegistry = taskToolRegistry(services.toolRegistry, {
     onResult: (...call) => artifacts.onResult(...call),
   })
-  const options = (await untilStopped(prepare(task, request, services), task.signal)) ?? {}
-  const { checkpoint, reply } = context
-  const run = { task, goal, options, checkpoint, reply, llmProvider, toolRegistry, services }
-  const answer = await work(run, request)
+  const place = await untilStopped(prepare(task, images, services), task.signal)
+  const answer = await work({ task, ...place, llmProvider, toolRegistry, services })
   await artifacts.announceMarkdownCopies()
   return answer
 }
 
-/** Finds out where the task works and what it is shown. */
-async function prepare(
-  task: Task,
-  request: AcceptedRequest,
-  services: EntryServices,
-): Promise<TaskRunOptions> {
-  const { goal, context, agentSystemPrompt, agentSettings, enabledTools } = request
-  const { memories, stepByStep, mode = 'craft' } = request
-  const metadata: TaskRunMetadata = {
-    agentSystemPrompt,
-    agentSettings,
-    enabledTools,
-    memories,
-    stepByStep,
-    mode,
-    approvesPlans: context.approvesPlans,
-    conversationContext: context.conversationContext,
-    earlierMessages: context.earlierMessages,
-    _debugMode: context._debugMode,
-  }
-  const isWork = Boolean(context.checkpoint) || executionMode(goal, metadata) === 'pipeline'
-  const workspacePath = await workspaceFor(task, request, isWork, services)
+type Place = Pick<TaskRun, 'workspacePath' | 'allowedPaths' | 'visionImagePaths' | 'attachedPaths'>
+
+/** Finds out where the task works, and stores what was sent along with its request. */
+async function prepare(task: Task, images: ReferenceFile[], services: EntryServices): Promise<Place> {
+  const { request } = task
+  const { goal, context } = request
+  const isWork = Boolean(context.checkpoint) || executionMode(request) === 'pipeline'
+  const workspacePath = await workspaceFor(task, isWork, services)
   const said = [goal, context.reply].join('\n')
   const allowedPaths = foldersNamedIn(said).filter((folder) => folder !== workspacePath)
   task.repositories = repositoriesIn(workspacePath)
   if (isWork) services.watchFolders([workspacePath, ...allowedPaths].filter(Boolean))
   const hasFolder = isWork && workspacePath !== ''
   const noteFolder = hasFolder ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
-  metadata.visionImagePaths = await saveReferences(request.images, noteFolder)
-  const files = await saveReferences(readFiles(context.attachedFiles), noteFolder)
-  metadata.conversationContext = withPaths(metadata.conversationContext, files)
   return {
     workspacePath,
     allowedPaths,
-    conversationId: context.conversationId,
-    userId: request.userId,
-    metadata,
+    visionImagePaths: await saveReferences(images, noteFolder),
+    attachedPaths: await saveReferences(readFiles(context.attachedFiles ?? []), noteFolder),
   }
 }
 
-function withPaths(attachments = '', paths: string[]): string | undefined {
-  const places = paths.length > 0 && `附件已存为文件，需要时用工具读取：\n${paths.join('\n')}`
-  return [places, attachments].filter(Boolean).join('\n\n') || undefined
-}
-
-async function workspaceFor(
-  task: Task,
-  request: AcceptedRequest,
-  isWork: boolean,
-  services: EntryServices,
-): Promise<string> {
+async function workspaceFor(task: Task, isWork: boolean, services: EntryServices): Promise<string> {
+  const { request } = task
   const { goal, context } = request
   const begunIn = context.checkpoint?.workspacePath
   // The conversation may have another folder by now.
@@ -208,5 +183,5 @@ async function workspaceFor(
 const mayBeginWithoutFolder = (request: AcceptedRequest, refusedPath?: string): boolean =>
   !refusedPath &&
   (request.mode ?? 'craft') === 'craft' &&
-  request.roleIds.length === 0 &&
+  !request.roleIds?.length &&
   !request.context.attachedFiles?.length

@@ -1,4 +1,4 @@
-import type { TaskResult } from '../../../shared/agent/requests'
+import type { TaskResult } from '../../../shared/agent/taskResult'
 import { failure, type Failure } from '../../../shared/result'
 import { executeTaskWithSettle, inSlot, SlotRefusal } from '../run/executeTask'
 import type { TaskRun } from '../task/TaskRun'

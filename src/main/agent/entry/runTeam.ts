@@ -1,20 +1,17 @@
-import type { TeamResult } from '../../../shared/agent/requests'
+import type { TeamResult } from '../../../shared/agent/taskResult'
 import { failure, type Failure } from '../../../shared/result'
 import type { TaskRun } from '../task/TaskRun'
 import { executeTeam } from '../team/executeTeam'
 import { isTeamWork } from '../team/isTeamWork'
 import { resolveTeamRoles } from '../team/teamRoles'
-import type { AcceptedRequest } from './executeRequest'
 import { inSlot } from '../run/executeTask'
 import { asRefusal, workAlone } from './runAgent'
 
 type Answer = { success: true; data: TeamResult } | Failure
 
 /** Has the roles that a request names carry it out together. */
-export async function runTeam(
-  run: TaskRun,
-  { roleIds, customRoles, mayBeAlone }: AcceptedRequest,
-): Promise<Answer | (Failure & { slotRefused?: true })> {
+export async function runTeam(run: TaskRun): Promise<Answer | (Failure & { slotRefused?: true })> {
+  const { roleIds = [], customRoles, mayBeAlone } = run.task.request
   const roles = resolveTeamRoles(roleIds, customRoles)
   if (roles.length === 0) return failure('未选择有效的团队角色')
   const work = async (): Promise<Answer> => {

@@ -1,6 +1,7 @@
 import type { AgentEvent } from '../../../shared/agent/events'
 import type { TaskCheckpoint } from '../../../shared/agent/records'
-import type { TaskRequest, TaskResult } from '../../../shared/agent/requests'
+import type { TaskRequest } from '../../../shared/agent/taskRequest'
+import type { TaskResult } from '../../../shared/agent/taskResult'
 import { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { AgentNodes } from '../task/nodes'

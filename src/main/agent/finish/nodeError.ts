@@ -1,4 +1,4 @@
-import { FAILED_TEXT } from '../../../shared/agent/requests'
+import { FAILED_TEXT } from '../../../shared/agent/taskResult'
 import type { AgentNode } from '../task/nodes'
 
 /** Ends a task whose work left an error. What it was is told before, in words of the user. */

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { getAppRoot } from '../../base/program/appFolders'
+import { type AcceptedRequest, emptyRequest } from '../task/AcceptedRequest'
 import { type AgentState, emptyState } from '../task/state/AgentState'
 import { factsOfTask } from './factsOfTask'
 
@@ -36,16 +37,17 @@ test('an empty workspace is called empty', async () => {
 test('a later turn is told only what is new or no longer holds', async () => {
   const designer = { agentSystemPrompt: '你是设计师', memories: [{ title: '口味', content: '喜欢深色' }] }
   const here = { workspacePath: folder }
-  const first = (await factsOfTask(task({ ...here, ...designer }))).join('\n\n')
+  const first = (await factsOfTask(task({ ...here, request: { ...emptyRequest, ...designer } }))).join('\n\n')
   expect(first).toMatch(/^【你的角色设定（必须严格遵守）】\n你是设计师\n\n[^]*喜欢深色/)
-  const turns: [Partial<AgentState>, Partial<AgentState>, RegExp[]][] = [
+  const turns: [Partial<AgentState>, Partial<AcceptedRequest>, RegExp[]][] = [
     [here, designer, []],
     [here, { ...designer, agentSystemPrompt: '你是编辑' }, [/你是编辑$/]],
     [here, { memories: designer.memories }, [/以前的不再适用/]],
     [{ workspacePath: join(folder, 'empty') }, designer, [/empty（工作区）/, /工作区是空的/]],
   ]
   for (const [place, wishes, news] of turns) {
-    const facts = await factsOfTask(task({ ...place, ...wishes }), [{ role: 'user', content: first }])
+    const state = task({ ...place, request: { ...emptyRequest, ...wishes } })
+    const facts = await factsOfTask(state, [{ role: 'user', content: first }])
     expect(facts).toEqual(news.map((fact) => expect.stringMatching(fact)))
   }
 })

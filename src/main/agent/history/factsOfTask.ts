@@ -24,7 +24,8 @@ export async function factsOfTask(
   history: readonly LLMMessage[] = [],
   room = Infinity,
 ): Promise<string[]> {
-  const { goal, workspacePath, allowedPaths, conversationId, userId, visionDesignSpec, skillGuide } = task
+  const { goal, workspacePath, allowedPaths, conversationId, visionDesignSpec, skillGuide } = task
+  const { userId = '' } = task.request
   const told = history.filter(({ role }) => role === 'user').map(textOf)
   const latest = (title: string) => told.findLast((text) => text.includes(title)) ?? ''
   const isNewPlace = !isLastPlace(workspacePath, history)
@@ -62,9 +63,12 @@ export function isLastPlace(folder: string, history: readonly LLMMessage[]): boo
   return told !== undefined && textOf(told).includes(placeLine(folder))
 }
 
-const roleOf = ({ agentSystemPrompt: role }: AgentState): string => role && `${roleTitle}\n${role}`
+function roleOf({ request }: AgentState): string {
+  const role = request.agentSystemPrompt?.trim()
+  return role ? `${roleTitle}\n${role}` : ''
+}
 
-function memoriesOf({ memories }: AgentState): string {
+function memoriesOf({ request: { memories = [] } }: AgentState): string {
   const known = memories.map(({ title, content }) => `- [${title}] ${content}`).join('\n')
   return known && `【用户的长期记忆】\n${known}`
 }

@@ -2,13 +2,13 @@ import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { EarlierMessage } from '../../../shared/agent/requests'
+import type { EarlierMessage } from '../../../shared/agent/taskRequest'
 import type { LLMMessage } from '../../models/request/types'
 import { noTools, scriptedNodes, scriptedProvider, scriptedServices } from '../testAgent'
 import { howDoesItEnd } from '../prompts/closingMessages'
+import { emptyRequest } from '../task/AcceptedRequest'
 import { runInTask } from '../task/runningTasks'
 import { emptyState } from '../task/state/AgentState'
-import type { TaskRun } from '../task/TaskRun'
 import { TurnWriter } from '../task/turn/TurnWriter'
 import { closeTurn } from './closeTurn'
 import { openTurn } from './openTurn'
@@ -31,27 +31,15 @@ const answer = (content: string): LLMMessage => ({ role: 'assistant', content })
 function conversation(conversationId: string) {
   const services = scriptedServices(scriptedNodes().nodes)
   const said: EarlierMessage[] = []
-  const turn = (
-    goal: string,
-    added: LLMMessage[],
-    compacted?: LLMMessage[],
-    changed: Partial<TaskRun> = {},
-  ) => {
+  const turn = (goal: string, added: LLMMessage[], compacted?: LLMMessage[]) => {
     const taskId = `t${said.length}`
+    const request = { ...emptyRequest, context: { earlierMessages: [...said] } }
     return runInTask(
-      { taskId, turn: new TurnWriter(services.turns, conversationId, taskId) },
+      { taskId, request, turn: new TurnWriter(services.turns, conversationId, taskId) },
       async (task) => {
-        const run = {
-          task,
-          goal,
-          services,
-          llmProvider: scriptedProvider(),
-          toolRegistry: noTools,
-          ...changed,
-        }
-        const options = { metadata: { earlierMessages: [...said] } }
+        const run = { task, services, llmProvider: scriptedProvider(), toolRegistry: noTools }
         const state = { ...emptyState(), goal, conversationId, workspacePath: folder }
-        const opened = await openTurn({ ...run, options }, state)
+        const opened = await openTurn(run, state)
         const { messages } = opened
         if (compacted) task.turn?.compact([messages[0]!, ...compacted])
         task.turn?.save([...(compacted ? [messages[0]!, ...compacted] : messages), ...added])

@@ -19,17 +19,18 @@ const mostChangedFiles = 30
  * services can cache it; what has changed since stands with the user's words, as does an `order` of the program.
  */
 export async function openTurn(run: TaskRun, state: AgentState, order = ''): Promise<AgentState> {
-  const { task, options, services, checkpoint, reply } = run
-  const { earlierMessages = [], conversationContext = '' } = options.metadata ?? {}
-  const { conversationId } = state
+  const { task, services } = run
+  const { earlierMessages = [], reply } = task.request.context
+  const { conversationId, isResumed } = state
+  const attachments = attachmentsOf(run)
   const history = await readHistory(earlierMessages, (taskId) => services.turns.read(conversationId, taskId))
-  const said = [checkpoint ? reply : state.goal, conversationContext.trim()].filter(Boolean).join('\n\n')
-  const words = checkpoint ? reply || goOnWith(state.goal) : state.order || state.goal
+  const said = [isResumed ? reply : state.goal, attachments].filter(Boolean).join('\n\n')
+  const words = isResumed ? reply || goOnWith(state.goal) : state.order || state.goal
   const images = await imagesAt(state.visionImagePaths)
   const facts = [
-    conversationContext.trim(),
+    attachments,
     images.length > 0 && `附图：${images.map(({ path }) => path).join('、')}`,
-    !checkpoint && history.isBrokenOff && brokeOff,
+    !isResumed && history.isBrokenOff && brokeOff,
     await changesSince(history, state.workspacePath),
     history.folder && '命令和相对路径又从工作区开始。',
     ...(await factsOfTask(state, history.messages, roomOf(run.llmProvider))),
@@ -47,6 +48,12 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
   if (task.turn) task.turn.knownFiles = Object.keys(history.files)
   task.turn?.save(messages)
   return { ...state, messages }
+}
+
+/** What was sent along with the goal. */
+export function attachmentsOf({ task, attachedPaths = [] }: TaskRun): string {
+  const places = attachedPaths.length > 0 && `附件已存为文件，需要时用工具读取：\n${attachedPaths.join('\n')}`
+  return [places, task.request.context.conversationContext?.trim()].filter(Boolean).join('\n\n')
 }
 
 /** Several tasks may have been stopped in the conversation, and others have ended since. */

@@ -1,4 +1,4 @@
-import type { EarlierMessage } from '../../../shared/agent/requests'
+import type { EarlierMessage } from '../../../shared/agent/taskRequest'
 import type { LLMMessage } from '../../models/request/types'
 import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { howDoesItEnd } from '../prompts/closingMessages'

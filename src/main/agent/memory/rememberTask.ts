@@ -17,7 +17,7 @@ function rememberProject({ workspacePath, toolExecutions, generatedFiles }: Agen
 }
 
 async function rememberGoal({ ending, ...state }: AgentState): Promise<void> {
-  const { goal, conversationId, userId, workspacePath, plan, toolExecutions } = state
+  const { request, goal, conversationId, workspacePath, plan, toolExecutions } = state
   if (!conversationId) return
   // Nothing has to be done for a goal that the user has given up.
   const isClosed = declarationOf(toolExecutions)?.kind === 'complete'
@@ -25,5 +25,6 @@ async function rememberGoal({ ending, ...state }: AgentState): Promise<void> {
     return goalMemory.finish(conversationId)
   if (ending?.kind === 'answered') return // a question leaves an open goal as it is
   const lastError = ending?.kind === 'waiting' ? ending.need : ending?.reasons.join('；')
+  const { userId = '' } = request
   await goalMemory.leaveOpen({ goal, conversationId, userId, workspacePath, plan, lastError })
 }

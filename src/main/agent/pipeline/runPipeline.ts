@@ -16,10 +16,10 @@ import type { TaskRun } from '../task/TaskRun'
 
 /** Takes a task through the pipeline graph, from its first state to its verdict. */
 export async function runPipeline(run: TaskRun, firstState: AgentState): Promise<AgentState> {
-  const { task, llmProvider, services, options } = run
+  const { task, llmProvider, services } = run
   const { stream, decisionMgr, signal, outcome, checkpoint } = task
   const start = await openTurn(run, await withDesignSpec(run, firstState))
-  const analysisOnly = options.metadata?._debugMode === 'analysis-only'
+  const analysisOnly = task.request.context._debugMode === 'analysis-only'
   const graph = buildAgentGraph({
     llmProvider,
     toolRegistry: toolsOf(run),
@@ -62,10 +62,9 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
 }
 
 /** After a stop no tool runs any more, whoever still calls one. */
-function toolsOf({ task, toolRegistry, options, llmProvider }: TaskRun): TaskToolRegistry {
-  const { enabledTools } = options.metadata ?? {}
+function toolsOf({ task, toolRegistry, llmProvider }: TaskRun): TaskToolRegistry {
   const tools = taskToolRegistry(toolRegistry, {
-    enabledTools,
+    enabledTools: task.request.enabledTools,
     seesImages: !imageProblem(llmProvider.config),
     onResult: (tool, _args, result) => noteToolImages(tool, result),
   })

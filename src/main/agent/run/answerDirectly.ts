@@ -1,5 +1,5 @@
 import type { TokenUsage } from '../../../shared/agent/usage'
-import { openTurn } from '../history/openTurn'
+import { attachmentsOf, openTurn } from '../history/openTurn'
 import { withImages } from '../vision/withImages'
 import type { AgentState } from '../task/state/AgentState'
 import { AnswerStream } from '../task/stream/AnswerStream'
@@ -10,8 +10,7 @@ const noTools = '这次直接回答，不调用工具：不要声称读写了文
 
 /** A send without words: files or images alone are a question about them. */
 export async function answerEmptyGoal(run: TaskRun, state: AgentState): Promise<TokenUsage | undefined> {
-  const { conversationContext, visionImagePaths } = run.options.metadata ?? {}
-  if (conversationContext?.trim() || visionImagePaths?.length)
+  if (attachmentsOf(run) || state.visionImagePaths.length > 0)
     return answerDirectly(run, { ...state, goal: '请看看这些内容，说明要点。' }, 'empty-chat')
   run.task.stream.emitStream(greeting, 'empty-chat')
   run.task.outcome.report({ kind: 'ended', ending: { kind: 'answered' }, result: greeting })
@@ -20,17 +19,17 @@ export async function answerEmptyGoal(run: TaskRun, state: AgentState): Promise<
 
 /** Answers with one model call and no tools. They are named all the same: what was called before stands in the request. */
 export async function answerDirectly(
-  { task, options, llmProvider, toolRegistry, ...run }: TaskRun,
+  run: TaskRun,
   state: AgentState,
   group = 'ask',
 ): Promise<TokenUsage | undefined> {
-  const { stream, signal, outcome, turn } = task
-  const { messages } = await openTurn({ ...run, task, options, llmProvider, toolRegistry }, state, noTools)
+  const { task, llmProvider, toolRegistry } = run
+  const { stream, signal, outcome, turn, request } = task
+  const { messages } = await openTurn(run, state, noTools)
   const told = new AnswerStream(stream, { answer: group, thinking: 'graph-thinking-0' })
-  const request = await withImages(messages, llmProvider.config)
-  const answering = llmProvider.chat(request, {
+  const answering = llmProvider.chat(await withImages(messages, llmProvider.config), {
     ...told.options,
-    temperature: options.metadata?.agentSettings?.temperature,
+    temperature: request.agentSettings?.temperature,
     tools: toolRegistry.getToolDefinitions(),
     tool_choice: 'none',
     signal,

@@ -20,11 +20,11 @@ afterEach(() => vi.unstubAllEnvs())
 
 function start(
   changed: Partial<AgentNodes> = {},
-  { goal = '整理文件', options = {}, llmProvider = scriptedProvider(), taskId = 't' } = {},
+  { goal = '整理文件', mode = 'craft', llmProvider = scriptedProvider(), taskId = 't' } = {},
 ) {
   const { nodes, visited } = scriptedNodes(changed)
   const services = scriptedServices(nodes)
-  return { visited, services, ...startTask({ taskId, goal, options, llmProvider, services }) }
+  return { visited, services, ...startTask({ taskId, request: { goal, mode }, llmProvider, services }) }
 }
 
 const failed = '请求失败，请重试'
@@ -146,12 +146,12 @@ test('a refused slot runs nothing, and a failed settlement still gives the slot 
   const { nodes, visited } = scriptedNodes()
   const services = scriptedServices(nodes)
   services.slots.acquire = () => Promise.reject(new Error('满了'))
-  await expect(startTask({ goal: '整理文件', services }).result).rejects.toThrow('满了')
+  await expect(startTask({ request: { goal: '整理文件' }, services }).result).rejects.toThrow('满了')
   expect(visited).toEqual([])
   vi.spyOn(console, 'warn').mockReturnValue()
   services.slots.acquire = async () => {}
   services.slots.settle = () => Promise.reject(new Error('no'))
-  await startTask({ goal: '整理文件', services }).result
+  await startTask({ request: { goal: '整理文件' }, services }).result
   expect(services.slots.log).toEqual(['release t'])
 })
 
@@ -174,20 +174,20 @@ test('a task inside another asks by the id that the page knows, and stops with i
   expect(await team).toMatchObject({ success: false, result: '任务已被取消' })
 })
 
-const ways: [string, string, object, string[]][] = [
-  ['a question in ask mode', '天空为什么是蓝的', { mode: 'ask' }, []],
-  ['work', '整理文件', {}, ['execute', 'verify', 'completionCheck', 'finalize', 'reflect']],
+const ways: [string, string, string, string[]][] = [
+  ['a question in ask mode', '天空为什么是蓝的', 'ask', []],
+  ['work', '整理文件', 'craft', ['execute', 'verify', 'completionCheck', 'finalize', 'reflect']],
   [
     'planning first',
     '整理文件',
-    { mode: 'plan' },
+    'plan',
     ['analyze', 'execute', 'verify', 'completionCheck', 'finalize', 'reflect'],
   ],
 ]
 
-test.each(ways)('%s runs what it needs', async (_what, goal, metadata, nodes) => {
+test.each(ways)('%s runs what it needs', async (_what, goal, mode, nodes) => {
   const llmProvider = scriptedProvider('the answer')
-  const { visited, events, ...task } = start({}, { goal, options: { metadata }, llmProvider })
+  const { visited, events, ...task } = start({}, { goal, mode, llmProvider })
   const result = await task.result
   expect(visited).toEqual(nodes)
   expect(result).toMatchObject({ success: true, result: nodes.length > 0 ? 'the result' : 'the answer' })

@@ -1,4 +1,4 @@
-import type { TaskResult } from '../../../shared/agent/requests'
+import type { TaskResult } from '../../../shared/agent/taskResult'
 import { messageOf } from '../../../shared/result'
 import { SlotRefusedError } from '../../cloud/client/taskSlots'
 import { explainFailure, reportOfFailure } from '../task/failure'
@@ -45,7 +45,7 @@ export async function inSlot<Answer>(
 
 /** Runs a task and has the cloud service account for it. */
 export async function executeTaskWithSettle(run: TaskRun): Promise<TaskResult> {
-  const { task, goal, title = goal, services } = run
+  const { task, title = task.request.goal, services } = run
   if (task.signal.aborted) return executeTask(run)
   const result = await executeTask(run)
   await services.slots.settle(task.taskId, title).catch((error: unknown) => {

@@ -1,10 +1,10 @@
-import type { TaskRunMetadata } from '../task/TaskRunOptions'
+import type { AcceptedRequest } from '../task/AcceptedRequest'
 
 /** Answered by one model call, only analysed, or worked on. */
 type ExecutionMode = 'empty' | 'ask' | 'analysis' | 'pipeline'
 
-export function executionMode(goal: string, metadata: TaskRunMetadata): ExecutionMode {
+export function executionMode({ goal, mode, context }: AcceptedRequest): ExecutionMode {
   if (!goal.trim()) return 'empty'
-  if (metadata._debugMode === 'analysis-only') return 'analysis'
-  return metadata.mode === 'ask' ? 'ask' : 'pipeline'
+  if (context._debugMode === 'analysis-only') return 'analysis'
+  return mode === 'ask' ? 'ask' : 'pipeline'
 }

@@ -1,9 +1,9 @@
 import type { AgentEvent } from '../../../shared/agent/events'
-import type { AllowedCall } from '../../../shared/agent/requests'
 import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { TaskContext } from '../../base/program/taskContext'
 import type { Deletion, Permissions } from '../../tools/registry/types'
 import type { FolderQuestions } from '../../workspace/folders/folderAccess'
+import { type AcceptedRequest, emptyRequest } from './AcceptedRequest'
 import type { PendingApproval } from './questions/approvals'
 import { Checkpoint, type CheckpointRecords } from './checkpoint/Checkpoint'
 import { HumanDecisionManager } from './questions/HumanDecisionManager'
@@ -25,6 +25,8 @@ interface TaskImages {
 
 export interface TaskParts {
   taskId: string
+  /** A task inside another has the outer one's request unless it is given its own. */
+  request?: AcceptedRequest
   /** Where its events and questions go; a task inside another has none of its own. */
   page?: Pick<TaskPage, 'send'>
   /** Where it is kept so that it can go on after a crash. */
@@ -32,10 +34,6 @@ export interface TaskParts {
   /** Where its conversation is kept, for the turns after it. */
   turn?: TurnWriter
   said?: string[]
-  /** Its questions find nobody. */
-  isUnattended?: boolean
-  /** What its user has allowed beforehand. */
-  allowedCalls?: readonly AllowedCall[]
   /** Called before the page is told: what has been on the screen must be there after a crash. */
   keepEvent?(event: AgentEvent): void
   /** The task inside which it was started: a team, say, whose role it is. */
@@ -47,10 +45,10 @@ export interface TaskParts {
 /** One running task, with all that belongs to it. */
 export class Task implements TaskContext {
   readonly taskId: string
+  /** All settings of the task. */
+  readonly request: AcceptedRequest
   readonly parent?: Task
   readonly page?: Pick<TaskPage, 'send'>
-  readonly isUnattended: boolean
-  readonly allowedCalls: readonly AllowedCall[]
   readonly stream: StreamingManager
   readonly clock: WorkClock
   readonly decisionMgr: HumanDecisionManager
@@ -93,15 +91,18 @@ export class Task implements TaskContext {
   constructor(parts: TaskParts) {
     const { taskId, page, checkpoints, keepEvent, parent, streamGroup } = parts
     this.taskId = taskId
+    this.request = parts.request ?? parent?.request ?? emptyRequest
     this.parent = parent
     this.page = parent ? parent.page : page
-    this.isUnattended = parent?.isUnattended ?? parts.isUnattended ?? false
-    this.allowedCalls = parent?.allowedCalls ?? parts.allowedCalls ?? []
     this.stream = new StreamingManager(this.pageTaskId, parent?.stream, streamGroup && `${streamGroup}/`)
     this.clock = new WorkClock(parent?.clock)
-    this.decisionMgr = new HumanDecisionManager(this.stream, this.signal, this)
     this.outcome = new TaskOutcome(this.stream, () => this.filesSoFar)
     this.said = parent?.said ?? parts.said ?? []
+    this.decisionMgr = new HumanDecisionManager(this.stream, this.signal, {
+      isUnattended: this.request.context.isUnattended,
+      said: this.said,
+      clock: this.clock,
+    })
     this.askedFolders = parent?.askedFolders ?? new Map()
     this.permissions = parent?.permissions ?? { reads: [], changes: [], hosts: [] }
     this.checkpoint = new Checkpoint(this, checkpoints)

@@ -1,4 +1,4 @@
-import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/requests'
+import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/taskResult'
 import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import { hasSucceeded, type TurnEnding } from '../../../shared/agent/ending'
 import type { GeneratedFile } from '../../../shared/agent/work'

@@ -1,6 +1,5 @@
 import type { ClientErrorReport } from '../../../shared/hostApi/shell'
 import type { LLMProvider } from '../../models/request/types'
-import type { TaskRunOptions } from './TaskRunOptions'
 import type { TaskToolRegistry } from '../toolset/registryView'
 import type { Task } from './Task'
 import type { AgentNodes } from './nodes'
@@ -20,17 +19,29 @@ export interface AgentServices {
   reportError(report: ClientErrorReport): void
 }
 
-/** What a running task is to do, and what it works with. */
+/** The part of one member of a team. */
+export interface Assignment {
+  /** What the model is told to do. */
+  order: string
+  /** An answer in words may be all that is wanted of this member, whatever the goal asks for. */
+  mayEndInWords: boolean
+  /** The texts of the skills that were chosen for the goal. */
+  skillGuide: string
+}
+
+/** A running task with what it works with. What it is asked to do stands in `task.request`. */
 export interface TaskRun {
   task: Task
-  goal: string
   /** What the cloud service calls it; the goal, where there is none. */
   title?: string
-  options: TaskRunOptions
-  /** The page's record of a task that a crash has cut off. */
-  checkpoint?: unknown
-  /** What the user has replied to the checkpoint's task. */
-  reply?: string
+  assignment?: Assignment
+  workspacePath?: string
+  /** Folders beside the workspace in which the task may write. */
+  allowedPaths?: string[]
+  /** Where the request's images are stored. */
+  visionImagePaths?: string[]
+  /** Where its other attached files are stored. */
+  attachedPaths?: string[]
   llmProvider: LLMProvider
   toolRegistry: TaskToolRegistry
   services: AgentServices

@@ -1,10 +1,9 @@
-import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/requests'
+import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/taskResult'
 import type { TurnEnding } from '../../../shared/agent/ending'
 import { addUsage, noUsage } from '../../../shared/agent/usage'
 import { executeTaskWithSettle } from '../run/executeTask'
 import { listSkills } from '../skills/listSkills'
-import type { TaskRun } from '../task/TaskRun'
-import type { TaskRunOptions } from '../task/TaskRunOptions'
+import type { Assignment, TaskRun } from '../task/TaskRun'
 import { runInTask } from '../task/runningTasks'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { untilStopped } from '../../base/processes/untilStopped'
@@ -42,11 +41,10 @@ export class TeamOrchestrator {
 
   /** Settles when the last role has ended, when one waits for the user, or after a stop. */
   async execute(): Promise<void> {
-    const { goal, task } = this.run
-    const { stream, signal } = task
+    const { stream, signal, request } = this.run.task
     stream.emitStatus('running', `🏢 团队开始执行任务：${this.roles.map(labelOf).join(' ')}`)
-    stream.emitOperation(`任务目标：${goal}`)
-    this.skillGuide = await listSkills(workspaceOf(this.run.options))
+    stream.emitOperation(`任务目标：${request.goal}`)
+    this.skillGuide = await listSkills(workspaceOf(this.run))
     this.tokenUsage = stream.getAccumulatedTokenUsage() ?? noUsage
     for (const [at, role] of this.roles.entries()) {
       await this.pauseIfRequested()
@@ -96,22 +94,22 @@ export class TeamOrchestrator {
 
   private async runRole(role: TeamRole, at: number): Promise<RoleEnd> {
     const { run, roles } = this
-    const { stream, taskId } = run.task
+    const { stream, taskId, request } = run.task
     const { id, name, emoji } = role
     const label = labelOf(role)
     const place = `${nameableId(id)}-${at}`
     const part = { group: `team-${place}`, id, name, emoji }
     stream.emitStatus('running', `${label} 执行中…`)
     stream.emitOperation(`🔧 ${label} 开始执行（第 ${at + 1}/${roles.length} 个角色）`, { role: part })
-    const parts = { taskId: `${taskId}-${place}`, streamGroup: part.group }
+    const parts = {
+      taskId: `${taskId}-${place}`,
+      streamGroup: part.group,
+      // Each role works, and none takes up what a task has left.
+      request: { ...request, mode: 'craft', context: { ...request.context, checkpoint: undefined } },
+    }
+    const title = request.goal.slice(0, longestTitle)
     const result = await runInTask(parts, (task) =>
-      executeTaskWithSettle({
-        ...run,
-        task,
-        title: run.goal.slice(0, longestTitle),
-        checkpoint: undefined,
-        options: this.optionsOf(role),
-      }),
+      executeTaskWithSettle({ ...run, task, title, assignment: this.assignmentOf(role) }),
     )
     this.tokenUsage = addUsage(this.tokenUsage, result.tokenUsage)
     const ending = endingOf(result)
@@ -125,16 +123,11 @@ export class TeamOrchestrator {
     }
   }
 
-  /** All that the request says holds for each role, too. */
-  private optionsOf(role: TeamRole): TaskRunOptions {
+  private assignmentOf(role: TeamRole): Assignment {
     const { conclusions, roles, skillGuide } = this
-    const { goal, options } = this.run
+    const { goal } = this.run.task.request
     const order = roleOrder(role, { goal, roles, conclusions })
-    return {
-      ...options,
-      assignment: { order, mayEndInWords: !IMPLEMENTATION_ROLE_IDS.includes(role.id), skillGuide },
-      metadata: { ...options.metadata, mode: 'craft' },
-    }
+    return { order, mayEndInWords: !IMPLEMENTATION_ROLE_IDS.includes(role.id), skillGuide }
   }
 }
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { AgentEvent, RolePart } from '../../../shared/agent/events'
-import type { TeamTaskRequest } from '../../../shared/agent/requests'
+import type { TeamTaskRequest } from '../../../shared/agent/taskRequest'
 import type { PendingToolApproval } from '../../../shared/agent/work'
 import { SlotRefusedError } from '../../cloud/client/taskSlots'
 import { program } from '../entry/testPage'
@@ -211,8 +211,8 @@ test.each<[string, Partial<TeamTaskRequest>, string[]]>([
         { id: '我的 角色', name: '诗人', systemPrompt: '你写诗。' },
         { id: 'architect', name: '另一个', systemPrompt: '你不是架构师。' },
         { id: 'broken', name: '没有指令' },
-        null as never,
-      ],
+        null,
+      ] as never,
     },
     ['我的 角色', 'architect'],
   ],

@@ -1,5 +1,5 @@
 import { hasSucceeded } from '../../../shared/agent/ending'
-import { FAILED_TEXT, type TeamResult } from '../../../shared/agent/requests'
+import { FAILED_TEXT, type TeamResult } from '../../../shared/agent/taskResult'
 import { failure, type Failure } from '../../../shared/result'
 import { rememberTeam } from '../memory/rememberTeam'
 import type { TaskRun } from '../task/TaskRun'
@@ -12,9 +12,9 @@ export async function executeTeam(
   run: TaskRun,
   roles: readonly TeamRole[],
 ): Promise<{ success: true; data: TeamResult } | Failure> {
-  const { task, options } = run
+  const { task, workspacePath } = run
   const { outcome, signal, stream } = task
-  const { workspacePath, conversationId = '' } = options
+  const { conversationId = '' } = task.request.context
   const team = new TeamOrchestrator(run, roles)
   task.pause = () => team.pause()
   task.resume = () => team.resume()

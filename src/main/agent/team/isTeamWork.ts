@@ -10,11 +10,11 @@ const longestTalk = 2000
  * doubt the team works, since the user has chosen it.
  */
 export async function isTeamWork(
-  { task, goal, options, llmProvider }: TaskRun,
+  { task, llmProvider }: TaskRun,
   roles: readonly TeamRole[],
 ): Promise<boolean> {
-  const { stream, signal } = task
-  const talk = options.metadata?.earlierMessages
+  const { stream, signal, request } = task
+  const talk = request.context.earlierMessages
     ?.map(({ role, content }) => `${role === 'user' ? '用户' : '助手'}：${content}`)
     .join('\n')
     .slice(-longestTalk)
@@ -27,7 +27,7 @@ export async function isTeamWork(
         },
         {
           role: 'user',
-          content: [talk && `之前的对话：\n${talk}`, `消息：${goal}`].filter(Boolean).join('\n\n'),
+          content: [talk && `之前的对话：\n${talk}`, `消息：${request.goal}`].filter(Boolean).join('\n\n'),
         },
       ],
       { temperature: 0, enableDeepThink: false, signal, onRetryWait: stream.emitRetryWait },

@@ -1,4 +1,4 @@
-import type { AllowedCall } from '../../../shared/agent/requests'
+import type { AllowedCall } from '../../../shared/agent/taskRequest'
 
 /** A task that runs on a schedule or on demand. */
 export interface Automation {

@@ -1,4 +1,4 @@
-import type { AllowedCall } from '../../../shared/agent/requests'
+import type { AllowedCall } from '../../../shared/agent/taskRequest'
 import { messageOf, type Unsubscribe } from '../../../shared/result'
 import { isEditorWindow } from '../../editorWindow'
 import { getSetting, hydrateSettings, setSetting, subscribeSettings } from '../../storage/settingsDb'

@@ -1,5 +1,5 @@
 import type { AgentStep } from '../../../shared/agent/events'
-import { FAILED_TEXT } from '../../../shared/agent/requests'
+import { FAILED_TEXT } from '../../../shared/agent/taskResult'
 import { isOver, type AgentTask, type EndState } from './agentTask'
 import { withoutEmoji } from '../../../shared/text/withoutEmoji'
 

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { BaseTool, NO_EFFECTS } from '../../../tools/registry/BaseTool'
 import { ToolRegistry } from '../../../tools/registry/ToolRegistry'
 import type { ToolArgs } from '../../../tools/registry/types'
+import { emptyRequest } from '../../task/AcceptedRequest'
 import { answerApproval } from '../../task/questions/approvals'
 import { runInTask } from '../../task/runningTasks'
 import { emptyState } from '../../task/state/AgentState'
@@ -27,7 +28,7 @@ it.each([
   const tool = new Cleaner()
   toolRegistry.registerTool(tool)
   const requestDecision = vi.fn(async () => ({ choiceIndex: 0, answer: { kind: 'text' } }))
-  const task = { ...emptyState(), taskId: 't', stepByStepMode: true }
+  const task = { ...emptyState(), taskId: 't', request: { ...emptyRequest, stepByStep: true } }
   const call: PreparedCall = {
     ...{ id: '1', name: tool.name, args, isWhole: true, tool },
     ...{ context: {}, effects: NO_EFFECTS },

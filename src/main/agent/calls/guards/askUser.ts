@@ -14,7 +14,7 @@ export async function askConsent(
   const approval = { ...question, taskId: task.taskId, toolCallId: id, toolName: name, args }
   if (await awaitToolApproval(approval)) return undefined
   const { reason, subject, isDestructive } = question
-  const why = runningTask(task.taskId)?.isUnattended
+  const why = runningTask(task.taskId)?.request.context.isUnattended
     ? '现在没有人在场，已跳过。用户在“运行一次”中允许同样的操作之后，按时运行时才能执行；请在回答里告诉用户'
     : '未获确认，已跳过（如需执行请手动运行）'
   const answer = isDestructive
@@ -28,7 +28,7 @@ export async function confirmStep(
   { name, args, tool, context }: PreparedCall,
   { task, decisionMgr }: CallSurroundings,
 ): Promise<Refusal | undefined> {
-  if (!task.stepByStepMode || !decisionMgr) return undefined
+  if (!task.request.stepByStep || !decisionMgr) return undefined
   const [step] = task.plan
   const description = step ? `计划步骤: ${step.description.slice(0, 100)}` : '执行工具调用'
   const answer = await requestStepConfirmation(decisionMgr, description, {

@@ -73,8 +73,7 @@ it.each([
       return agentNodes.finalize(state, context)
     }
     const { result } = startTask({
-      goal: '写完所有章节',
-      options: { metadata: { mode: 'craft' } },
+      request: { goal: '写完所有章节' },
       llmProvider: provider,
       toolRegistry: registry,
       services: scriptedServices({ ...agentNodes, finalize }),

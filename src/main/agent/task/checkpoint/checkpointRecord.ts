@@ -23,6 +23,7 @@ export function restoreCheckpoint(record: unknown, reply = ''): Partial<AgentSta
   const { plan = [], requirements = [], toolExecutions = [], allowedPaths } = record
   if (!isListOf(plan, isPlanStep) || !isListOf(requirements, isRequirement)) return undefined
   return {
+    isResumed: true,
     isReply: reply !== '',
     ...openRequirements(requirements, countOf(record.currentRequirementIndex)),
     ...(plan.length > 0 && { plan }),

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { emptyRequest } from '../AcceptedRequest'
 import { runInTask } from '../runningTasks'
 import type { Task } from '../Task'
 import { answerApproval, awaitToolApproval } from './approvals'
@@ -82,7 +83,8 @@ it.each<[string, Partial<Parameters<typeof awaitToolApproval>[0]>, boolean]>([
   ['was allowed elsewhere', { subject: 'npm publish', folder: '/v' }, false],
 ])('with nobody there, a call that %s is settled at once', async (_, more, runs) => {
   const allowedCalls = [{ toolName: 'shell-exec', subject: 'npm publish', folder: '/w' }]
-  await runInTask({ taskId: 't', isUnattended: true, allowedCalls }, async (task) => {
+  const request = { ...emptyRequest, context: { isUnattended: true, allowedCalls } }
+  await runInTask({ taskId: 't', request }, async (task) => {
     const told: string[] = []
     task.stream.onEvent((event) => void told.push(JSON.stringify(event)))
     const request = { taskId: 't', toolCallId: '1', toolName: 'shell-exec', args: {}, subject: '' }

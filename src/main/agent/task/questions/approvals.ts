@@ -39,7 +39,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
   if (!task || task.signal.aborted) return false
   const outermost = runningTask(task.pageTaskId) ?? task
   if (isAgreedTo(request, outermost)) return true
-  if (outermost.isUnattended) return mayRunUnattended(request, outermost)
+  if (outermost.request.context.isUnattended) return mayRunUnattended(request, outermost)
   task.approval?.resolve(false)
   const approvalId = randomUUID()
   let timer: NodeJS.Timeout | undefined
@@ -95,7 +95,8 @@ function isAgreedTo({ isDestructive, isUndoable, deletes }: ApprovalRequest, tas
 function mayRunUnattended(request: ApprovalRequest, task: Task): boolean {
   const { toolName, subject, folder, reason, isDestructive, isUndoable } = request
   if (!isDestructive) return true
-  const isAllowed = task.allowedCalls.some(
+  const { allowedCalls = [] } = task.request.context
+  const isAllowed = allowedCalls.some(
     (call) => call.toolName === toolName && call.subject === subject && call.folder === folder,
   )
   if (isAllowed) grantPermits(request, task)

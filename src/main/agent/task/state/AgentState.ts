@@ -10,7 +10,7 @@ import type {
 } from '../../../../shared/agent/work'
 import { defaultModel } from '../../../../shared/models/modelMenu'
 import type { LLMMessage } from '../../../models/request/types'
-import type { TaskRunMetadata } from '../TaskRunOptions'
+import { type AcceptedRequest, emptyRequest } from '../AcceptedRequest'
 
 /** How a task works with its model and tools. Never holds a key or an address. */
 export interface AgentConfig {
@@ -39,19 +39,17 @@ type OverallStatus = 'in-progress' | 'blocked' | 'deploy-ready' | 'deployed'
 /** All that the nodes of the pipeline graph know of a task. */
 export interface AgentState {
   taskId: string
+  /** All settings of the task. */
+  request: AcceptedRequest
+  /** That of the request, or of the task that is continued. */
   goal: string
   workspacePath: string
   allowedPaths: string[]
   conversationId: string
-  /** Whose task it is; empty where nobody has signed in. */
-  userId: string
   config: AgentConfig
   messages: LLMMessage[]
   /** What a member of a team is told to do, in place of the goal. */
   order: string
-  /** The role prompt of the chosen agent. */
-  agentSystemPrompt: string
-  memories: NonNullable<TaskRunMetadata['memories']>
   /** What the skills say that were chosen for the goal. */
   skillGuide: string
   visionImagePaths: string[]
@@ -81,13 +79,14 @@ export interface AgentState {
   /** How many calls there were when the model was last told what the checks have found, and what it had answered by then. */
   callsWhenTold: number
   answerWhenTold: string
-  stepByStepMode: boolean
   /** Otherwise the user is asked before the plan is carried out. */
   planApproved: boolean
   /** What the program tells a model once a turn, and has told. */
   told: readonly string[]
   /** Why the program has ended the model's work, in a sentence for the user; empty when the model did. */
   stop: string
+  /** The task continues one that was cut off or waited for the user. */
+  isResumed: boolean
   /** The turn began with the user's reply to a task that waited for it. */
   isReply: boolean
   overallStatus: OverallStatus
@@ -110,16 +109,14 @@ export interface AgentState {
 export function emptyState(): AgentState {
   return {
     taskId: '',
+    request: emptyRequest,
     goal: '',
     workspacePath: '',
     allowedPaths: [],
     conversationId: '',
-    userId: '',
     config: { ...DEFAULT_AGENT_CONFIG },
     messages: [],
     order: '',
-    agentSystemPrompt: '',
-    memories: [],
     skillGuide: '',
     visionImagePaths: [],
     visionDesignSpec: '',
@@ -141,10 +138,10 @@ export function emptyState(): AgentState {
     maxExecuteRetries: 2,
     callsWhenTold: 0,
     answerWhenTold: '',
-    stepByStepMode: false,
     planApproved: true,
     told: [],
     stop: '',
+    isResumed: false,
     isReply: false,
     overallStatus: 'in-progress',
     gateResults: {},

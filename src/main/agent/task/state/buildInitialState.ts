@@ -1,35 +1,30 @@
-import type { TaskRunOptions } from '../TaskRunOptions'
-import { type AgentConfig, type AgentState, emptyState } from './AgentState'
+import type { TaskRun } from '../TaskRun'
+import { type AgentState, emptyState } from './AgentState'
 
-interface InitialStateOptions extends TaskRunOptions {
-  taskId: string
-  /** What differs from the default configuration, such as the model's name. */
-  config?: Partial<AgentConfig>
-  /** The texts of the skills that were chosen for the goal. */
-  skillGuide?: string
-}
-
-export function buildInitialState(goal: string, options: InitialStateOptions): AgentState {
-  const { metadata = {}, assignment } = options
+export function buildInitialState(run: TaskRun): AgentState {
+  const { task, assignment, llmProvider, workspacePath = '', allowedPaths = [], visionImagePaths = [] } = run
+  const { request } = task
+  const { autoApproveTools = true, ...settings } = request.agentSettings ?? {}
   const state = emptyState()
   return {
     ...state,
-    taskId: options.taskId,
-    goal,
-    workspacePath: options.workspacePath ?? '',
-    allowedPaths: options.allowedPaths ?? [],
-    conversationId: options.conversationId ?? '',
-    userId: options.userId ?? '',
-    config: { ...state.config, ...options.config },
+    taskId: task.taskId,
+    request,
+    goal: request.goal,
+    workspacePath,
+    allowedPaths,
+    conversationId: request.context.conversationId ?? '',
+    config: {
+      ...state.config,
+      ...settings,
+      modelId: llmProvider.config.model,
+      autoApproveLevel: autoApproveTools ? 'high' : 'low',
+    },
     order: assignment?.order ?? '',
-    agentSystemPrompt: metadata.agentSystemPrompt?.trim() ?? '',
-    memories: metadata.memories ?? [],
-    skillGuide: options.skillGuide ?? '',
     mayEndInWords: assignment?.mayEndInWords ?? false,
-    visionImagePaths: metadata.visionImagePaths ?? [],
+    visionImagePaths,
     // Without an open step the execute node would have nothing to do.
-    plan: [{ description: goal, status: 'pending' }],
-    stepByStepMode: metadata.stepByStep ?? false,
+    plan: [{ description: request.goal, status: 'pending' }],
     taskStartedAt: Date.now(),
   }
 }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import type { TaskRequest } from '../../../../shared/agent/requests'
+import type { TaskRequest } from '../../../../shared/agent/taskRequest'
 import type { ChatAttachment, ChatMessage, Conversation } from '../../../../shared/conversation'
 import { openTestWindow } from '../../../storage/testStorage'
 

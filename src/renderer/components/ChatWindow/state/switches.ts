@@ -1,21 +1,25 @@
 import { useSyncExternalStore } from 'react'
 import { create } from 'zustand'
+import type { TaskRequest } from '../../../../shared/agent/taskRequest'
 import { fetchAdministratorSettings } from '../../../services/fetchAdministratorSettings'
 import { getSetting, hydrateSettings, setSetting, subscribeSettings } from '../../../storage/settingsDb'
 
-/** How questions are answered and tasks carried out, until it is switched again. */
-export type ChatSwitch = 'deepThink' | 'search' | 'stepByStep'
+/** The settings of tasks that the menu 更多操作 offers. Each is sent as the field of the request with its name. */
+export const taskSwitches = [
+  { name: 'stepByStep', label: '逐步确认', detail: '智能体每调用一次工具，都先问你' },
+] as const satisfies { name: keyof TaskRequest; label: string; detail: string }[]
 
-/** What holds while the user has never switched it. */
-const useDefaults = create<Record<ChatSwitch, boolean>>()(() => ({
-  deepThink: false,
-  search: false,
-  stepByStep: false,
-}))
+type TaskSwitch = (typeof taskSwitches)[number]['name']
+
+/** How questions are answered and tasks carried out, until it is switched again. */
+export type ChatSwitch = 'deepThink' | 'search' | TaskSwitch
+
+/** What applies while the user has never switched it; off when missing. */
+const useDefaults = create<Partial<Record<ChatSwitch, boolean>>>()(() => ({}))
 
 export function isSwitchedOn(name: ChatSwitch): boolean {
   const chosen = getSetting(name)
-  return chosen === null ? useDefaults.getState()[name] : chosen === 'true'
+  return chosen === null ? (useDefaults.getState()[name] ?? false) : chosen === 'true'
 }
 
 export function useSwitch(name: ChatSwitch): [isOn: boolean, toggle: () => void] {
@@ -23,6 +27,13 @@ export function useSwitch(name: ChatSwitch): [isOn: boolean, toggle: () => void]
   const isOn = useSyncExternalStore(subscribeSettings, () => isSwitchedOn(name))
   return [isOn, () => setSetting(name, String(!isOn))]
 }
+
+/** The fields of a task's request that `taskSwitches` names. */
+export const switchedForTask = () =>
+  Object.fromEntries(taskSwitches.map(({ name }) => [name, isSwitchedOn(name)])) as Record<
+    TaskSwitch,
+    boolean
+  >
 
 /** The cloud service's administrators begin with the search as they have set it there. */
 export async function loadSearchDefault(): Promise<void> {

@@ -1,4 +1,4 @@
-import type { TaskRequest } from '../../../../shared/agent/requests'
+import type { TaskRequest } from '../../../../shared/agent/taskRequest'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { useTeamRunSettings } from './teamRunSettings'
 

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { create } from 'zustand'
-import type { CustomRole } from '../../../../shared/agent/requests'
+import type { CustomRole } from '../../../../shared/agent/taskRequest'
 import {
   BUILTIN_TEAM_ROLES,
   FURTHER_TEAM_ROLES,
@@ -22,31 +22,31 @@ export async function loadTeamRunSettings(): Promise<void> {
   const { team_allow_pause: allowPause, team_custom_roles_json: roles } = await fetchAdministratorSettings()
   useTeamRunSettings.setState({
     allowPause: String(allowPause) !== 'false',
-    customRoles: parseList(String(roles)).filter(isCustomRole),
+    customRoles: parseList(String(roles)).flatMap(asCustomRole),
   })
 }
 
-/** A built-in role is never replaced. */
-const isCustomRole = (role: unknown): role is CustomRole =>
-  isRecord(role) &&
-  [role.id, role.name, role.systemPrompt].every((text) => typeof text === 'string' && text.trim()) &&
-  [...BUILTIN_TEAM_ROLES, ...FURTHER_TEAM_ROLES].every(({ id }) => id !== role.id)
+/** Returns nothing for a value that is no role, or that has the id of a built-in one. */
+function asCustomRole(value: unknown): CustomRole[] {
+  if (!isRecord(value)) return []
+  const text = (field: keyof CustomRole) => (typeof value[field] === 'string' ? value[field] : '')
+  const role = {
+    id: text('id'),
+    name: text('name'),
+    systemPrompt: text('systemPrompt'),
+    emoji: text('emoji'),
+    title: text('title'),
+    description: text('description'),
+    color: text('color'),
+    deliverablePrompt: text('deliverablePrompt'),
+  }
+  const isWhole = [role.id, role.name, role.systemPrompt].every((text) => text.trim() !== '')
+  const isBuiltIn = [...BUILTIN_TEAM_ROLES, ...FURTHER_TEAM_ROLES].some(({ id }) => id === role.id)
+  return isWhole && !isBuiltIn ? [role] : []
+}
 
 /** All roles that a team can have. */
 export function useTeamRoles(): TeamRoleProfile[] {
   const customRoles = useTeamRunSettings(({ customRoles }) => customRoles)
-  return useMemo(() => [...BUILTIN_TEAM_ROLES, ...customRoles.map(profileOf)], [customRoles])
-}
-
-function profileOf(role: CustomRole): TeamRoleProfile {
-  const text = (value: unknown) => (typeof value === 'string' ? value : '')
-  const { id, name, emoji, title, description, color } = role
-  return {
-    id,
-    name,
-    emoji: text(emoji),
-    title: text(title),
-    description: text(description),
-    color: text(color),
-  }
+  return useMemo(() => [...BUILTIN_TEAM_ROLES, ...customRoles], [customRoles])
 }

@@ -3,7 +3,7 @@ import type { ConversationPart } from '../../../../shared/conversation'
 import { lazyPart } from '../../../lazyPart'
 import { IconMenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { toggleSidePanel, useSidePanel } from '../state/sidePanel'
-import { useSwitch } from '../state/switches'
+import { taskSwitches, useSwitch } from '../state/switches'
 import { startCopying, startSaving } from '../saving/startSaving'
 import { toggleAllThinking } from '../transcript/parts/useThinkingFold'
 
@@ -22,7 +22,6 @@ export function MoreMenu({ conversation, withSidePanel }: MoreMenuProps) {
   const { id, messages, workspacePath } = conversation
   const hasBegun = messages.length > 0
   const hasSidePanel = useSidePanel(({ isOpen }) => isOpen)
-  const [asksEachStep, toggleAsking] = useSwitch('stepByStep')
   const [open, setOpen] = useState<'runs' | 'checkpoints'>()
   const close = () => setOpen(undefined)
   return (
@@ -45,12 +44,9 @@ export function MoreMenu({ conversation, withSidePanel }: MoreMenuProps) {
               <MenuItem label={hasSidePanel ? '收起详情面板' : '打开详情面板'} onChoose={toggleSidePanel} />
             )}
             {(hasBegun || withSidePanel) && <hr />}
-            <MenuItem
-              label="逐步确认"
-              detail="智能体每调用一次工具，都先问你"
-              isCurrent={asksEachStep}
-              onChoose={toggleAsking}
-            />
+            {taskSwitches.map((taskSwitch) => (
+              <TaskSwitchItem key={taskSwitch.name} {...taskSwitch} />
+            ))}
             <hr />
             <MenuItem label="执行轨迹…" onChoose={() => setOpen('runs')} />
             <MenuItem label="任务断点…" onChoose={() => setOpen('checkpoints')} />
@@ -63,4 +59,9 @@ export function MoreMenu({ conversation, withSidePanel }: MoreMenuProps) {
       </Suspense>
     </>
   )
+}
+
+function TaskSwitchItem({ name, label, detail }: (typeof taskSwitches)[number]) {
+  const [isOn, toggle] = useSwitch(name)
+  return <MenuItem label={label} detail={detail} isCurrent={isOn} onChoose={toggle} />
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { TaskRequest } from '../../../../../shared/agent/requests'
+import type { TaskRequest } from '../../../../../shared/agent/taskRequest'
 import { openTestWindow } from '../../../../storage/testStorage'
 import type { Automation } from '../../../../stores/automations/automation'
 

@@ -1,4 +1,4 @@
-import type { TaskRequest } from '../../../../../shared/agent/requests'
+import type { TaskRequest } from '../../../../../shared/agent/taskRequest'
 import type { AgentApi } from '../../../../../shared/hostApi/agent'
 import { onTaskEnd } from '../../../../stores/tasks/onTaskEnd'
 import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'

@@ -1,4 +1,4 @@
-import type { AllowedCall } from '../../../../../shared/agent/requests'
+import type { AllowedCall } from '../../../../../shared/agent/taskRequest'
 import type { TaskCheckpoint } from '../../../../../shared/agent/records'
 import { failure, type Failure } from '../../../../../shared/result'
 import type { TurnEnding } from '../../../../../shared/agent/ending'
@@ -6,7 +6,7 @@ import { isOver, withEnding, type AgentTask } from '../../../../stores/tasks/age
 import type { ChatAttachment, ChatMessage, ConversationPart } from '../../../../../shared/conversation'
 import { getCachedMemories } from '../../../../services/memoriesClient'
 import { currentUserKey } from '../../../../services/session/currentUserKey'
-import { isSwitchedOn } from '../../state/switches'
+import { switchedForTask } from '../../state/switches'
 import { flushAgentEvents } from '../../../../stores/tasks/useAgentEventBridge'
 import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
@@ -69,7 +69,7 @@ async function toldOf(conversation: ConversationPart, work: Work, length: number
   const memories = await soon(getCachedMemories(), [])
   return {
     mode: conversation.mode === 'team' ? 'craft' : conversation.mode, // a team's work goes on with a single agent
-    stepByStep: isSwitchedOn('stepByStep'),
+    ...switchedForTask(),
     ...toldOfAgent(agentById(conversation.agentId)),
     memories: memories.map(({ title, content }) => ({ title, content })),
     context: {
@@ -96,7 +96,6 @@ const toldOfAutomation = (
   { note, isUnattended, allowedCalls }: NonNullable<Work['automation']>,
 ) => ({
   mode: 'craft',
-  stepByStep: false,
   context: { conversationId: id, workspacePath, conversationContext: note, isUnattended, allowedCalls },
 })
 

@@ -1,4 +1,4 @@
-import type { EarlierMessage, TaskRequestContext } from '../../../../../shared/agent/requests'
+import type { EarlierMessage, TaskRequestContext } from '../../../../../shared/agent/taskRequest'
 import {
   lastingId,
   taskIdOf,
