@@ -10,7 +10,7 @@ import { createOutputDirResolver } from '../workspace/folders/outputFolder'
 import { createDiagramPainter } from './documents/diagrams/createDiagramPainter'
 import { drawPicture } from './documents/pictures/drawOffline'
 import type { Painters } from './documents/pictures/painters'
-import { readAsWritten } from './documents/readAsWritten'
+import { readDocumentOrCopy } from './documents/readDocumentOrCopy'
 import { registerDocumentTools } from './documents/registerDocumentTools'
 import { ChangeTracker } from '../workspace/history/ChangeTracker'
 import { SnapshotStore } from '../workspace/snapshots/SnapshotStore'
@@ -79,7 +79,7 @@ export function startTools(surroundings: Surroundings) {
   registerRunOperations(bridge, { shell, keeps })
   const endMcpServers = registerMcpOperations(bridge, () => shell.mainWindow(), toolRegistry)
   bridge.handle('artifact', {
-    readText: (path) => answered(async () => ({ data: await readAsWritten(path) })),
+    readText: (path) => answered(async () => ({ data: await readDocumentOrCopy(path) })),
   })
   return {
     toolRegistry,

@@ -10,24 +10,24 @@ import { replaceBytes } from '../../workspace/history/changeFile'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
 import type { ToolContext } from '../registry/types'
 
-/** How the model names a document. */
-export type Naming = {
+/** The arguments with which the model chooses a document's file name. */
+export type FileNameArgs = {
   filename?: string
   replace?: boolean
 }
 
-type NewDocument = Naming & {
+type NewDocument = FileNameArgs & {
   title: string
-  /** The name where the title gives none. */
+  /** The file name to use if neither `filename` nor `title` gives one. */
   fallback: string
-  /** What is written, by the endings of the files; the document itself comes first. */
+  /** The contents of the files to write, by extension. The document itself comes first. */
   files: Record<string, Buffer>
 }
 
-/** Two documents that are made side by side must not choose the same free name. */
+/** Saves one document at a time per folder, so that two documents can't choose the same free name. */
 const saving = new KeyedQueue()
 
-/** A tool that writes an office file where the task puts its finished files. */
+/** Base class of the tools that write an office file into the task's output folder. */
 export abstract class DocumentTool extends BaseTool {
   readonly securityLevel = 'medium'
   override readonly makesDocuments = true
@@ -41,7 +41,7 @@ export abstract class DocumentTool extends BaseTool {
     return NO_EFFECTS
   }
 
-  /** Writes a document under its own name, or under a free one: only where it is asked for does it replace another. */
+  /** Saves a document under its own name. If that name is taken, uses a free one, unless `replace` is set. */
   protected async save(document: NewDocument, context: ToolContext) {
     const { dir, reason } = await this.resolveOutputDir(context, {
       fallbackDir: this.fallbackDir,
@@ -75,7 +75,7 @@ async function saveIn(dir: string, document: NewDocument, context: ToolContext) 
   return { path: path!, notes, lines, ...(backupId && { _backupId: backupId }) }
 }
 
-/** The file's name without extension, good on every system. */
+/** Returns a file name without extension that is valid on every system. */
 export function documentName({
   filename = '',
   title,

@@ -1,22 +1,26 @@
 /**
- * How much of a table's width each column gets, of 1. All get the same, unless a text needs more than that:
- * then columns of short texts, such as a row's number, leave it what they don't need.
- * @param needs the width of the longest text in each column, in the same measure as `width`
- * @param least what each column gets in any case, so that no number breaks in it
+ * Returns the share of a table's width that each column gets, as fractions of 1. All columns are equally wide unless
+ * a text needs more; then columns with short texts, such as row numbers, give up the width that they don't need.
+ * @param neededWidths the width of the longest text in each column, in the same unit as `width`
+ * @param minWidths the minimum width of each column, so that no number is broken across lines
  */
-export function columnShares(needs: number[], width: number, least = needs.map(() => 0)): number[] {
-  const equal = width / needs.length
-  if (needs.every((need) => need <= equal)) return needs.map(() => 1 / needs.length)
+export function columnShares(
+  neededWidths: number[],
+  width: number,
+  minWidths = neededWidths.map(() => 0),
+): number[] {
+  const equal = width / neededWidths.length
+  if (neededWidths.every((need) => need <= equal)) return neededWidths.map(() => 1 / neededWidths.length)
   const widthsUpTo = (most: number) =>
-    needs.map((need, column) => Math.max(least[column]!, Math.min(need, most)))
-  let [low, high] = [0, Math.max(...needs)]
+    neededWidths.map((need, column) => Math.max(minWidths[column]!, Math.min(need, most)))
+  let [low, high] = [0, Math.max(...neededWidths)]
   for (let step = 0; step < 40; step++) {
     const most = (low + high) / 2
     if (sumOf(widthsUpTo(most)) > width) high = most
     else low = most
   }
   const widths = widthsUpTo(low)
-  const left = (width - sumOf(widths)) / needs.length
+  const left = (width - sumOf(widths)) / neededWidths.length
   return widths.map((column) => (column + left) / width)
 }
 

@@ -54,7 +54,7 @@ it.each([
   expect((result as ToolResultRecord).message).toContain(note)
 })
 
-it('writes nothing when the content is refused or the task is stopped', async () => {
+it('writes no file if the content is refused or the task is stopped', async () => {
   const before = await readdir(folder)
   const call = { title: '空', sections: [{ type: 'paragraph' }] }
   for (const sections of [call.sections, []])
@@ -65,7 +65,7 @@ it('writes nothing when the content is refused or the task is stopped', async ()
   expect(await readdir(folder)).toEqual(before)
 })
 
-it('gives each document a name of its own, and replaces one only when asked, which can be undone', async () => {
+it('gives each document a unique name, and replaces a file only if asked, which can be undone', async () => {
   initFileBackupService()
   const write = (text: string, more = {}) => {
     const call = { title: '张三的合同', sections: [{ type: 'paragraph', text }], ...more }
@@ -85,7 +85,7 @@ it('gives each document a name of its own, and replaces one only when asked, whi
   expect(await readFile(path)).toEqual(before)
 })
 
-it('writes an answer of the chat as a Word file', async () => {
+it('saves a chat answer as a Word file', async () => {
   const path = join(folder, '回答.docx')
   const { html } = await writeWordFile({ title: '回答', markdown: '# 回答\n\n**重点**内容', path })
   expect(html).toContain('<strong>重点</strong>内容')

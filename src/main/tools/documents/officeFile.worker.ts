@@ -1,9 +1,9 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import type { OfficeJob, OfficeNews } from './packOfficeFile'
+import type { OfficeJob, OfficeWorkerMessage } from './packOfficeFile'
 
-const tell = (news: OfficeNews) => parentPort!.postMessage(news)
+const post = (news: OfficeWorkerMessage) => parentPort!.postMessage(news)
 const job = workerData as OfficeJob
-tell({ bytes: await write((progress) => tell({ progress })) })
+post({ bytes: await write((progress) => post({ progress })) })
 
 async function write(onProgress: (text: string) => void): Promise<Uint8Array> {
   switch (job.kind) {

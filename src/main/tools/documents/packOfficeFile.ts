@@ -9,9 +9,9 @@ export type OfficeJob =
   | { kind: 'slides'; document: Deck }
   | { kind: 'workbook'; document: Workbook }
 
-export type OfficeNews = { progress: string } | { bytes: Uint8Array }
+export type OfficeWorkerMessage = { progress: string } | { bytes: Uint8Array }
 
-/** Makes an office file in a thread of its own: the writers are heavy, and a long document takes seconds. */
+/** Creates an office file on a worker thread, because that needs large libraries and can take seconds. */
 export function packOfficeFile(job: OfficeJob, { onProgress, signal }: ToolContext = {}): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted()
@@ -21,14 +21,14 @@ export function packOfficeFile(job: OfficeJob, { onProgress, signal }: ToolConte
       reject(signal!.reason as Error)
     }
     signal?.addEventListener('abort', stop, { once: true })
-    worker.on('message', (news: OfficeNews) => {
+    worker.on('message', (news: OfficeWorkerMessage) => {
       if ('progress' in news) onProgress?.(news.progress)
       else resolve(Buffer.from(news.bytes))
     })
     worker.on('error', reject)
     worker.on('exit', (code) => {
       signal?.removeEventListener('abort', stop)
-      reject(new Error(`文档生成意外中断（${code}），请重试`)) // nothing happens when the file is there
+      reject(new Error(`文档生成意外中断（${code}），请重试`)) // no effect if the promise is already settled
     })
   })
 }

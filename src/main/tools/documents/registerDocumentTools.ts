@@ -5,7 +5,7 @@ import { XlsxGenerateTool } from './sheets/XlsxGenerateTool'
 import { PptxGenerateTool } from './slides/PptxGenerateTool'
 import { DocxGenerateTool } from './word/DocxGenerateTool'
 
-/** The tools that write Word, PowerPoint and Excel files. */
+/** Registers the tools that create Word, PowerPoint and Excel files. */
 export function registerDocumentTools(
   registry: ToolRegistry,
   resolveOutputDir: ResolveOutputDir,

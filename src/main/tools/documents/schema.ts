@@ -1,6 +1,7 @@
 import type { JsonSchema } from '../registry/types'
 
-// A description is only for what the name of a field doesn't say.
+// Functions that build the JSON schemas of tool arguments. Descriptions are only given where the field's name isn't
+// enough.
 const plain =
   (type: string) =>
   (description?: string): JsonSchema => ({ type, ...(description && { description }) })
@@ -19,8 +20,8 @@ export const record = (properties: Record<string, JsonSchema>, required?: string
   ...(required && { required }),
 })
 
-/** How a document is saved. */
-export const named = {
+/** The arguments that set a document's file name. */
+export const fileNameFields = {
   filename: text('不含扩展名，默认用标题'),
   replace: flag('替换同名的旧文件，默认另取一个名字'),
 }

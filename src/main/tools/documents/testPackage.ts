@@ -1,7 +1,7 @@
 import { posix } from 'node:path'
 import JSZip from 'jszip'
 
-/** Opens an office file as strictly as office programs do, and answers its parts as text. */
+/** Opens an office file, checks it as strictly as office programs do, and returns its parts as text. */
 export async function openPackage(bytes: Uint8Array): Promise<Record<string, string>> {
   const file = await JSZip.loadAsync(bytes)
   const parts: Record<string, string> = {}
@@ -17,7 +17,7 @@ export async function openPackage(bytes: Uint8Array): Promise<Record<string, str
   return parts
 }
 
-/** The text of all elements with a name, such as "w:t", one after the other. */
+/** Returns the joined text of all elements with the given name, such as "w:t". */
 export function textOf(xml: string, element: string): string {
   return Array.from(
     xml.matchAll(new RegExp(`<${element}(?: [^>]*)?>([^<]*)</${element}>`, 'g')),
@@ -31,7 +31,7 @@ export function textOf(xml: string, element: string): string {
     .replace(/&amp;/g, '&')
 }
 
-/** What may stand in an element, in the order that the file format asks for. */
+/** The allowed children of an element, in the order that the file format requires. */
 const orders: Record<string, string> = {
   font: 'b i strike condense extend outline shadow u vertAlign sz color name family charset scheme',
   'p:presentation':

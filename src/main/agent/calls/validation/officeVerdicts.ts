@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { checkOfficeFile, isOfficeFile } from '../../../tools/documents/quality/checkOfficeFile'
-import { verdictOn } from '../../../tools/documents/quality/findings'
+import { summarizeIssues } from '../../../tools/documents/quality/findings'
 
 const mostChecked = 5
 
@@ -10,7 +10,7 @@ export async function officeVerdicts(changed: string[]): Promise<string> {
   const verdicts = await Promise.all(
     files.map(async (path) => {
       const issues = await checkOfficeFile({ path }).catch(() => []) // it was deleted
-      return verdictOn(issues).map((verdict) => `\n\n${basename(path)}：${verdict}`)
+      return summarizeIssues(issues).map((verdict) => `\n\n${basename(path)}：${verdict}`)
     }),
   )
   return verdicts.flat().join('')

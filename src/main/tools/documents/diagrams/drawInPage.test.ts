@@ -13,7 +13,7 @@ afterAll(async () => {
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
 })
 
-it('draws a diagram sharply, and tells what is wrong in one that it can’t draw', async () => {
+it('draws a diagram in high resolution and reports an error in the source', async () => {
   const { png, width } = await drawInPage(pages, 'graph LR\n A[用户登录] -->|密码正确| B[进入系统]')
   expect(width).toBeGreaterThan(200)
   expect(imageSize(png, 'png')).toMatchObject({ width: width! * 2 })

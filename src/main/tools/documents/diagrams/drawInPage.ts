@@ -4,7 +4,7 @@ import type { HiddenPages } from '../../../desktop/browser/hiddenPages'
 import { diagramAttempts } from '../../../../shared/text/diagramAttempts'
 import { drawOffline, type Drawing } from '../pictures/drawOffline'
 
-/** Draws a Mermaid diagram as PNG. Rejects with what is wrong in the source. */
+/** Draws a Mermaid diagram as PNG. Rejects with the error in the source if there is one. */
 export function drawInPage(pages: HiddenPages, source: string): Promise<Drawing> {
   return drawOffline(pages, async (session) => {
     const library = createRequire(import.meta.url).resolve('mermaid/dist/mermaid.min.js')
@@ -13,7 +13,7 @@ export function drawInPage(pages: HiddenPages, source: string): Promise<Drawing>
   })
 }
 
-/** Runs in the page, so it stands on nothing outside itself. */
+/** The source of a function that runs in the page, so it can't use anything from this module. */
 const showDiagram = `async (attempts) => {
   mermaid.initialize({
     startOnLoad: false,

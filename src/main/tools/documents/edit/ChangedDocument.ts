@@ -10,17 +10,17 @@ import { compareLines } from '../../../../shared/text/diff/compareLines'
 import { changedWords, changeParagraph, newRuns, type TextChange } from './changeParagraph'
 import { pairLines } from './pairLines'
 import {
-  asWritten,
+  withoutAddedMarks,
   cellsOf,
   isOnlyPrefix,
   isRule,
   isTableRow,
   levelOf,
-  withLineEnds,
-  withoutMarks,
+  convertLineBreaks,
+  withoutHeadingMarks,
   withoutPrefix,
-} from './readingMarks'
-import { tableForm } from './tableForm'
+} from './markdownLines'
+import { tableTemplate } from './tableTemplate'
 import { XmlEdits } from './XmlEdits'
 
 const textIn = ({ source }: ShownLine): ShownText | undefined =>
@@ -28,20 +28,20 @@ const textIn = ({ source }: ShownLine): ShownText | undefined =>
 const rowIn = ({ source }: ShownLine): ShownRow | undefined =>
   source && 'row' in source ? source : undefined
 
-/** The cell in which lines stand, and its part of the file. */
-interface CellPlace {
+/** A table cell, and the name of the file part that contains it. */
+interface CellInPart {
   cell: Cell
   part: string
 }
 
-/** Carries changed lines back into the XML of the parts that they show. */
+/** Applies changes in the displayed lines of a document to the XML parts that the lines come from. */
 export class ChangedDocument {
   private readonly parts: Map<string, XmlEdits>
   private readonly texts = new Map<Paragraph, { part: string; changes: TextChange[] }>()
-  private readonly goneLines = new Map<Paragraph, number>()
-  /** How many paragraphs a cell or text box has lost. */
-  private readonly goneFrom = new Map<object, number>()
-  private readonly goneRows = new Map<Table, { part: string; rows: Row[] }>()
+  private readonly removedLines = new Map<Paragraph, number>()
+  /** The number of paragraphs removed from each cell or text box. */
+  private readonly removedParagraphs = new Map<object, number>()
+  private readonly removedRows = new Map<Table, { part: string; rows: Row[] }>()
 
   constructor(
     parts: ReadonlyMap<string, string>,
@@ -50,9 +50,9 @@ export class ChangedDocument {
     this.parts = new Map([...parts].map(([name, xml]) => [name, new XmlEdits(xml)]))
   }
 
-  /** The new XML of all parts that have changed. */
+  /** Returns the new XML of all changed parts. */
   finish(): Map<string, string> {
-    for (const [table, { part, rows }] of this.goneRows) {
+    for (const [table, { part, rows }] of this.removedRows) {
       const gone = rows.length === table.rows.length ? [table] : rows
       for (const element of gone) this.xmlOf(part).replace(element, '')
     }
@@ -62,7 +62,7 @@ export class ChangedDocument {
     return new Map(changed.map(([name, xml]) => [name, xml.apply()]))
   }
 
-  changeLines(lines: readonly ShownLine[], fresh: readonly string[], place?: CellPlace): void {
+  changeLines(lines: readonly ShownLine[], fresh: readonly string[], place?: CellInPart): void {
     const old = lines.map(({ text }) => text)
     for (const { from, to, newFrom, newTo } of compareLines(old, fresh)) {
       const texts = joinedRows(lines.slice(from, to), fresh.slice(newFrom, newTo))
@@ -87,11 +87,12 @@ export class ChangedDocument {
     }
   }
 
-  /** Gives a cell of a copied row its own text. */
-  refill({ cell, part }: CellPlace, text: string): void {
+  /** Replaces the text of a cell in a copied table row. */
+  replaceCellText({ cell, part }: CellInPart, text: string): void {
     const [first, ...others] = cell.blocks.filter((block) => block.kind === 'paragraph')
     for (const other of others) this.xmlOf(part).replace(other, '')
-    if (first) this.changeText(first, part, [{ from: 0, to: first.text.length, text: withLineEnds(text) }])
+    if (first)
+      this.changeText(first, part, [{ from: 0, to: first.text.length, text: convertLineBreaks(text) }])
   }
 
   private xmlOf(part: string): XmlEdits {
@@ -106,7 +107,7 @@ export class ChangedDocument {
       const before = paragraph.text.slice(from, to)
       const isHeading = levelOf(line.prefix) > 0
       const isBare = !line.text.trim().startsWith(line.prefix.trim())
-      const words = asWritten(isBare ? withoutMarks(text) : withoutPrefix(text, line), before)
+      const words = withoutAddedMarks(isBare ? withoutHeadingMarks(text) : withoutPrefix(text, line), before)
       const changes = changedWords(isHeading ? before.replaceAll('\n', ' ') : before, words, from)
       this.changeText(paragraph, line.part, changes)
       if (isHeading) this.changeContents(before, words, line.part)
@@ -115,7 +116,7 @@ export class ChangedDocument {
       throw new Error(`没有写入：“${line.text}” 是读取时加上的，文件里没有这段文字`)
   }
 
-  /** Word only writes the table of contents anew when it's told to. */
+  /** Updates the heading in the table of contents, because Word only regenerates the table on request. */
   private changeContents(heading: string, words: string, part: string): void {
     for (const entry of this.contents) {
       const title = entry.text.replace(/\t\d*\s*$/, '')
@@ -141,7 +142,7 @@ export class ChangedDocument {
       if (!column && fresh) throw new Error(`没有写入：“${fresh}” 所在的列和左边的单元格合并在一起`)
       if (!column) continue
       const lines = column.lines.map((line) => ({ ...line, text: line.text.trim() }))
-      const texts = withLineEnds(fresh).split('\n')
+      const texts = convertLineBreaks(fresh).split('\n')
       const filled = texts.map((line) => line.trim()).filter(Boolean)
       this.changeLines(lines, filled, { cell: column.cell, part })
     }
@@ -151,31 +152,31 @@ export class ChangedDocument {
     const line = lines[at]!
     const row = rowIn(line)
     if (row) {
-      const rows = this.goneRows.get(row.table)?.rows ?? []
-      this.goneRows.set(row.table, { part: line.part, rows: [...rows, row.row] })
+      const rows = this.removedRows.get(row.table)?.rows ?? []
+      this.removedRows.set(row.table, { part: line.part, rows: [...rows, row.row] })
     }
     const shown = textIn(line)
-    if (!shown) return // it goes with its table
+    if (!shown) return // the line is removed together with its table
     const { paragraph, from, to } = shown
-    const gone = (this.goneLines.get(paragraph) ?? 0) + 1
-    this.goneLines.set(paragraph, gone)
+    const gone = (this.removedLines.get(paragraph) ?? 0) + 1
+    this.removedLines.set(paragraph, gone)
     const all = lines.filter((other) => textIn(other)?.paragraph === paragraph)
     const { source } = this.xmlOf(line.part)
     const { holder } = paragraph
-    const left = holder ? holder.paragraphs - (this.goneFrom.get(holder) ?? 0) : Infinity
-    if (all.length === gone && left > 1 && canGo(paragraph, source)) {
-      if (holder) this.goneFrom.set(holder, (this.goneFrom.get(holder) ?? 0) + 1)
+    const left = holder ? holder.paragraphs - (this.removedParagraphs.get(holder) ?? 0) : Infinity
+    if (all.length === gone && left > 1 && canRemoveParagraph(paragraph, source)) {
+      if (holder) this.removedParagraphs.set(holder, (this.removedParagraphs.get(holder) ?? 0) + 1)
       this.texts.delete(paragraph)
-      this.xmlOf(line.part).replace(paragraph, marksOf(source.slice(paragraph.start, paragraph.end)))
+      this.xmlOf(line.part).replace(paragraph, unpairedMarks(source.slice(paragraph.start, paragraph.end)))
       return
     }
-    // A line goes with the break before it, the first one with the break after it.
+    // A removed line takes the line break before it along; the first line takes the one after it.
     const isFirst = all[0] === line
     const span = all.length === 1 ? { from, to } : isFirst ? { from, to: to + 1 } : { from: from - 1, to }
     this.changeText(paragraph, line.part, [{ ...span, text: '' }])
   }
 
-  private addLines(lines: readonly ShownLine[], after: number, texts: string[], place?: CellPlace): void {
+  private addLines(lines: readonly ShownLine[], after: number, texts: string[], place?: CellInPart): void {
     const anchor = lines[after]
     const next = lines[after + 1]
     const row = anchor && (rowIn(anchor) ?? (isRule(anchor.text) ? rowIn(lines[after - 1]!) : undefined))
@@ -186,10 +187,10 @@ export class ChangedDocument {
       const text = `\n${texts.join('\n')}`
       return this.changeText(before.paragraph, anchor.part, [{ from: before.to, to: before.to, text }])
     }
-    const isFirst = placeOf(anchor) === undefined
+    const isFirst = offsetOf(anchor) === undefined
     const beside = isFirst ? next : anchor
-    const spot = placeOf(beside, isFirst ? 'start' : 'end')
-    if (!beside || spot === undefined) return this.fill(texts, place)
+    const spot = offsetOf(beside, isFirst ? 'start' : 'end')
+    if (!beside || spot === undefined) return this.fillEmptyCell(texts, place)
     const isBesideTable = (line?: ShownLine) => line !== undefined && rowIn(line) !== undefined
     let xml = ''
     for (let at = 0; at < texts.length; at++) {
@@ -197,7 +198,7 @@ export class ChangedDocument {
       const rows = texts.slice(at, end < 0 ? texts.length : end)
       if (rows.length === 0) xml += this.newParagraph(lines, beside, texts[at]!)
       else {
-        // Two tables that touch would become one.
+        // Word merges adjacent tables, so an empty paragraph is put between them.
         const isFirstBlock = at === 0 && (row !== undefined || isBesideTable(anchor))
         at += rows.length - 1
         const isLastBlock = at === texts.length - 1 && isBesideTable(next)
@@ -208,18 +209,18 @@ export class ChangedDocument {
     this.xmlOf(beside.part).insert(spot, xml)
   }
 
-  /** Looks like the table before it, or the first one. */
+  /** Returns the XML of a new table, formatted like the previous table or else like the first one. */
   private newTable(lines: readonly ShownLine[], beside: ShownLine, texts: string[]): string {
     if (!beside.part.startsWith('word/'))
       throw new Error('没有写入：幻灯片上的新表格请用 code-exec 加入（可加载 jszip）')
     const tables = lines.flatMap((line) => (line.part === beside.part ? (rowIn(line)?.table ?? []) : []))
-    const place = placeOf(beside) ?? 0
+    const place = offsetOf(beside) ?? 0
     const model = tables.findLast(({ start }) => start <= place) ?? tables[0]
     const { source } = this.xmlOf(beside.part)
     const rows = texts.filter((text) => !isRule(text))
     const columns = Math.max(...rows.map((text) => cellsOf(text).length))
     const xmlOfSpan = ({ start, end }: Row | Table) => source.slice(start, end)
-    const { open, head, body } = tableForm(
+    const { open, head, body } = tableTemplate(
       columns,
       model && xmlOfSpan(model),
       model?.rows.slice(0, 2).map(xmlOfSpan),
@@ -227,14 +228,17 @@ export class ChangedDocument {
     return `${open}${rows.map((text, index) => filledRow(index === 0 ? head : body, text)).join('')}</w:tbl>`
   }
 
-  /** The first words of an empty cell. */
-  private fill(texts: string[], place?: CellPlace): void {
+  /** Writes text into an empty cell. */
+  private fillEmptyCell(texts: string[], place?: CellInPart): void {
     const paragraph = place?.cell.blocks.find((block) => block.kind === 'paragraph')
     if (!paragraph) throw new Error('没有写入：文件里没有可以放这段文字的位置')
     this.changeText(paragraph, place!.part, [{ from: 0, to: 0, text: texts.join('\n') }])
   }
 
-  /** Looks like the nearest paragraph of its kind: a heading of that level, or plain text. */
+  /**
+   * Returns the XML of a new paragraph, formatted like the nearest heading of the same level or the nearest plain
+   * paragraph.
+   */
   private newParagraph(lines: readonly ShownLine[], beside: ShownLine, text: string): string {
     const wanted = levelOf(text)
     const place = lines.indexOf(beside)
@@ -243,7 +247,7 @@ export class ChangedDocument {
       return line.part === beside.part && textIn(line) && levelOf(line.prefix) === wanted
     })
     const counted = alike.filter(
-      (at) => lines[at]!.prefix && withoutPrefix(text, lines[at]!) !== withoutMarks(text),
+      (at) => lines[at]!.prefix && withoutPrefix(text, lines[at]!) !== withoutHeadingMarks(text),
     )
     const nearest = (counted.length > 0 ? counted : alike).reduce<number | undefined>(
       (a, b) => (a !== undefined && Math.abs(a - place) <= Math.abs(b - place) ? a : b),
@@ -261,7 +265,7 @@ export class ChangedDocument {
     return `<${prefix}:p>${properties}${newRuns(withoutPrefix(text, model).trim(), longest.formatting, prefix)}</${prefix}:p>`
   }
 
-  /** New rows look like the one above, but not like the table's head. */
+  /** Adds rows that are formatted like the row above, but not like the table's header row. */
   private addRows({ row, table }: ShownRow, texts: string[], part: string): void {
     const model = row === table.rows[0] ? (table.rows[1] ?? row) : row
     const xml = this.xmlOf(part)
@@ -271,7 +275,7 @@ export class ChangedDocument {
   }
 }
 
-/** A text with line ends that was put into one cell, as a row writes it. */
+/** Joins lines that were written for one table cell into a single row with `<br>`. */
 function joinedRows(old: readonly ShownLine[], fresh: readonly string[]): readonly string[] {
   const columns = old.length === 1 ? rowIn(old[0]!)?.columns.length : undefined
   if (!columns || fresh.length < 2 || fresh.every(isTableRow)) return fresh
@@ -279,15 +283,15 @@ function joinedRows(old: readonly ShownLine[], fresh: readonly string[]): readon
   return cellsOf(joined).length === columns ? [joined] : fresh
 }
 
-/** The end, or the start, of what a line shows. */
-function placeOf(line: ShownLine | undefined, side: 'start' | 'end' = 'end'): number | undefined {
+/** Returns the position in the XML where the element of a line ends or starts. */
+function offsetOf(line: ShownLine | undefined, side: 'start' | 'end' = 'end'): number | undefined {
   const source = line?.source
   if (!source) return undefined
   return 'paragraph' in source ? source.paragraph[side] : source.table[side]
 }
 
-/** A paragraph that ends a section must stay. A field may not lose its half. */
-function canGo({ start, end }: Paragraph, source: string): boolean {
+/** Whether a paragraph can be removed: not if it ends a section. Throws if it contains only half of a field. */
+function canRemoveParagraph({ start, end }: Paragraph, source: string): boolean {
   const xml = source.slice(start, end)
   const count = (mark: string) => xml.split(mark).length
   if (count('w:fldCharType="begin"') !== count('w:fldCharType="end"'))
@@ -295,21 +299,23 @@ function canGo({ start, end }: Paragraph, source: string): boolean {
   return !xml.includes('<w:sectPr')
 }
 
-/** Bookmarks and comments that reach beyond a paragraph outlive it. */
-function marksOf(xml: string): string {
+/**
+ * Returns the bookmark and comment marks whose other end lies outside of the paragraph, because those must be kept.
+ */
+function unpairedMarks(xml: string): string {
   const marks = xml.match(/<w:(?:bookmark|commentRange)(?:Start|End)\b[^>]*\/>/g) ?? []
   const idOf = (mark: string) =>
     `${/w:(?:bookmark|comment)/.exec(mark)?.[0]} ${/w:id="([^"]*)"/.exec(mark)?.[1]}`
   return marks.filter((mark) => marks.filter((other) => idOf(other) === idOf(mark)).length === 1).join('')
 }
 
-/** How a paragraph looks and counts, but not the section that it ends. */
+/** Returns a paragraph's formatting and numbering without its section properties. */
 function propertiesOf(paragraph: string): string {
   const plain = paragraph.replace(/<w:(pPrChange|sectPr)\b(?:[^>]*\/>|[^]*?<\/w:\1>)/g, '')
   return /^<[wa]:p\b[^>]*>\s*(<([wa]:pPr)\b(?:[^>]*\/>|[^]*?<\/\2>))/.exec(plain)?.[1] ?? ''
 }
 
-/** A row of the same form with other texts. What may be there only once is left out. */
+/** Copies a table row with new texts, without elements that may occur only once in a file. */
 function filledRow(row: string, text: string): string {
   const source = row
     .replace(/ w14:(?:paraId|textId)="[^"]*"/g, '')
@@ -327,6 +333,7 @@ function filledRow(row: string, text: string): string {
   ])
   if (cells.length !== columns.length)
     throw new Error(`没有写入：表格有 ${columns.length} 列，新的一行有 ${cells.length} 列：${text}`)
-  for (const [index, cell] of columns.entries()) if (cell) changed.refill({ cell, part }, cells[index]!)
+  for (const [index, cell] of columns.entries())
+    if (cell) changed.replaceCellText({ cell, part }, cells[index]!)
   return (changed.finish().get(part) ?? xml).slice(open.length, -close.length)
 }

@@ -4,7 +4,7 @@ interface XmlEdit extends Span {
   xml: string
 }
 
-/** Changes of single places of an XML text. All else stays as it is. */
+/** Collects replacements and insertions in an XML text. Everything else in the text stays unchanged. */
 export class XmlEdits {
   private readonly edits: XmlEdit[] = []
 
@@ -19,7 +19,7 @@ export class XmlEdits {
     if (!isKnown) this.edits.push({ start, end, xml })
   }
 
-  /** What is inserted at one place stands there in the order in which it came. */
+  /** Inserts XML at a position. Several insertions at one position keep the order of the calls. */
   insert(place: number, xml: string): void {
     this.edits.push({ start: place, end: place, xml })
   }
@@ -28,7 +28,7 @@ export class XmlEdits {
     let result = ''
     let done = 0
     for (const { start, end, xml } of this.edits.toSorted((a, b) => a.start - b.start || a.end - b.end)) {
-      if (start < done) continue // inside of what was replaced whole
+      if (start < done) continue // lies within an element that was already replaced
       result += this.source.slice(done, start) + xml
       done = end
     }
@@ -36,7 +36,7 @@ export class XmlEdits {
   }
 }
 
-/** Without the characters that XML forbids. */
+/** Escapes a text for XML, and removes the characters that XML forbids. */
 export const escapeXml = (text: string): string =>
   text
     // oxlint-disable-next-line no-control-regex -- XML forbids them

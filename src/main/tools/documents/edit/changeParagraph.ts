@@ -3,17 +3,17 @@ import { compareLines } from '../../../../shared/text/diff/compareLines'
 import { textWidth } from '../text/textWidth'
 import { escapeXml, type XmlEdits } from './XmlEdits'
 
-/** Characters of a paragraph, from `from` to `to`, and what takes their place. */
+/** Replaces the characters of a paragraph between `from` and `to`. */
 export interface TextChange {
   from: number
   to: number
   text: string
 }
 
-/** A bracketed word may stand for a picture or a note. */
+/** Matches a word, a single other character, or a bracketed placeholder for a picture or note. */
 const word = /\[[^[\]\n]*\]|(?:(?!\p{Script=Han})[\p{L}\p{N}])+(?:[.,]\d+)*|[^]/gu
 
-/** The words that differ, so that all others keep their looks. */
+/** Returns only the words that differ, so that all others keep their formatting. */
 export function changedWords(before: string, after: string, offset = 0): TextChange[] {
   const old = before.match(word) ?? []
   const fresh = after.match(word) ?? []
@@ -29,43 +29,43 @@ export function changedWords(before: string, after: string, offset = 0): TextCha
 type PlacedPiece = Piece & {
   from: number
   to: number
-  /** What its element shows once it is changed. */
-  now: string
-  /** A text that follows an element which is none itself. */
-  added: string
+  /** The element's text after the change. */
+  newText: string
+  /** Text to insert after an element that isn't a text element itself. */
+  textAfter: string
 }
 
-/** Changes the text of a paragraph, and nothing else of it. Throws when that would reach into what isn't plain text. */
+/** Changes only the text of a paragraph. Throws if a change would affect something other than plain text. */
 export function changeParagraph(paragraph: Paragraph, changes: TextChange[], xml: XmlEdits): void {
   let length = 0
   const pieces = paragraph.pieces.map((piece): PlacedPiece => {
     const from = length
     length += piece.text.length
-    return { ...piece, from, to: length, now: piece.text, added: '' }
+    return { ...piece, from, to: length, newText: piece.text, textAfter: '' }
   })
   for (const wanted of changes.toSorted((a, b) => b.from - a.from || b.to - a.to)) {
-    refuseMarks(wanted.text)
-    const change = overBlank(wanted, pieces)
+    rejectPlaceholders(wanted.text)
+    const change = extendOverBlankLine(wanted, pieces)
     const touched = pieces.filter(({ from, to }) => from < change.to && to > change.from)
-    if (!paragraph.isContents) refuseBounds(touched, pieces)
-    const owner = ownerOf(change, touched, pieces, paragraph.isContents)
+    if (!paragraph.isContents) rejectCrossedBounds(touched, pieces)
+    const owner = findReceivingPiece(change, touched, pieces, paragraph.isContents)
     if (!owner) return fillParagraph(paragraph, change.text, xml)
     for (const piece of new Set([...touched, owner])) {
       const own = piece === owner ? change.text : ''
       if (piece.kind !== 'text') {
-        if (touched.includes(piece)) piece.now = ''
-        piece.added = own + piece.added
+        if (touched.includes(piece)) piece.newText = ''
+        piece.textAfter = own + piece.textAfter
         continue
       }
       const start = Math.max(0, Math.min(change.from, piece.to) - piece.from)
       const end = Math.max(start, Math.min(change.to, piece.to) - piece.from)
-      piece.now = piece.now.slice(0, start) + own + piece.now.slice(end)
+      piece.newText = piece.newText.slice(0, start) + own + piece.newText.slice(end)
     }
   }
   for (const piece of pieces) {
-    if (piece.now === piece.text && !piece.added) continue
-    const before = piece.kind === 'text' ? '' : piece.now && xml.source.slice(piece.start, piece.end)
-    const text = piece.kind === 'text' ? piece.now : piece.added
+    if (piece.newText === piece.text && !piece.textAfter) continue
+    const before = piece.kind === 'text' ? '' : piece.newText && xml.source.slice(piece.start, piece.end)
+    const text = piece.kind === 'text' ? piece.newText : piece.textAfter
     const isBetweenRuns = piece.kind === 'break' && xml.source.startsWith('<a:', piece.start)
     const fresh =
       isBetweenRuns && text ? newRun(text, piece.formatting, 'a') : textElements(text, piece, xml.source)
@@ -74,16 +74,21 @@ export function changeParagraph(paragraph: Paragraph, changes: TextChange[], xml
   }
 }
 
-/** Underlined spaces are a line to write on: they give way to what is written there. */
-function overBlank(change: TextChange, pieces: PlacedPiece[]): TextChange {
+/**
+ * If the text is written onto a blank line made of underlined spaces, replaces as many spaces as the text is wide.
+ */
+function extendOverBlankLine(change: TextChange, pieces: PlacedPiece[]): TextChange {
   const { from, to, text } = change
   const line = pieces.find((piece) => piece.from === to && piece.formatting.includes('<w:u '))
   const blanks = /^[ \u00a0\u3000]{3,}/.exec(line?.text ?? '')?.[0].length ?? 0
   return from === to && blanks > 0 ? { from, to: to + Math.min(blanks, textWidth(text)), text } : change
 }
 
-/** What stays of the text beside a change takes it in, the text before it first. */
-function ownerOf(
+/**
+ * Returns the piece that takes the new text: preferably one that the change covers, else the one before it, else the
+ * one after it.
+ */
+function findReceivingPiece(
   { from, to }: TextChange,
   touched: PlacedPiece[],
   pieces: PlacedPiece[],
@@ -98,27 +103,28 @@ function ownerOf(
   return beside.find(({ kind }) => kind === 'text') ?? beside[0] ?? touched[0]
 }
 
-function refuseMarks(text: string): void {
+function rejectPlaceholders(text: string): void {
   const [mark] = /\[(?:图片|图表|图示|嵌入对象)(?:：[^\]]*)?\]|\[\^(?:尾注)?\d+\]/.exec(text) ?? []
-  if (mark) throw new Error(`没有写入：${mark} 是文件里的图片、图表或脚注，不能用文字新加或移动。${byCode}`)
+  if (mark)
+    throw new Error(`没有写入：${mark} 是文件里的图片、图表或脚注，不能用文字新加或移动。${codeExecHint}`)
 }
 
-function refuseBounds(touched: PlacedPiece[], pieces: PlacedPiece[]): void {
+function rejectCrossedBounds(touched: PlacedPiece[], pieces: PlacedPiece[]): void {
   const [first] = touched
   if (!first) return
   const fixed = touched.find(({ restriction }) => restriction?.isFixed)?.restriction
-  if (fixed) throw new Error(`没有写入：要改的文字在${fixed.reason}里。${byCode}`)
+  if (fixed) throw new Error(`没有写入：要改的文字在${fixed.reason}里。${codeExecHint}`)
   const crossed = touched.find(({ restriction }) => restriction !== first.restriction)
   const between = pieces.slice(pieces.indexOf(first), pieces.indexOf(touched.at(-1)!))
   const hasDeleted = between.some(({ kind }) => kind === 'deleted')
   const reason = crossed ? (crossed.restriction ?? first.restriction)?.reason : hasDeleted && '修订标记'
   if (reason)
-    throw new Error(`没有写入：要改的文字跨过${reason}的边界。请分开改它里面和外面的文字；${byCode}`)
+    throw new Error(`没有写入：要改的文字跨过${reason}的边界。请分开改它里面和外面的文字；${codeExecHint}`)
 }
 
-const byCode = '需要时请用 code-exec（可加载 jszip）直接修改文件里的 XML'
+const codeExecHint = '需要时请用 code-exec（可加载 jszip）直接修改文件里的 XML'
 
-/** The first text of a paragraph that has none. */
+/** Adds a first text to an empty paragraph. */
 function fillParagraph({ start, end, formatting }: Paragraph, text: string, xml: XmlEdits): void {
   const source = xml.source.slice(start, end)
   const prefix = source.startsWith('<a:') ? 'a' : 'w'
@@ -128,7 +134,10 @@ function fillParagraph({ start, end, formatting }: Paragraph, text: string, xml:
   xml.insert(start + (last >= 0 ? last : source.lastIndexOf('</')), run)
 }
 
-/** @param formatting that of a run beside it, or of the paragraph's end */
+/**
+ * Returns the XML of a new text run.
+ * @param formatting the formatting of an adjacent run or of the paragraph's end
+ */
 export function newRun(text: string, formatting: string, prefix: 'w' | 'a'): string {
   const own = formatting
     .replace(/<w:(?:ins|del|rPrChange)\b(?:[^>]*\/>|[^]*?<\/w:(?:ins|del|rPrChange)>)/g, '')
@@ -136,7 +145,7 @@ export function newRun(text: string, formatting: string, prefix: 'w' | 'a'): str
   return `<${prefix}:r>${own}${textElements(text, { formatting: own }, `<${prefix}:`)}</${prefix}:r>`
 }
 
-/** The same of a text in which Markdown's marks make words bold. */
+/** Returns the XML of runs for a text in which `**` marks bold words. */
 export const newRuns = (text: string, formatting: string, prefix: 'w' | 'a'): string =>
   text
     .split(/\*\*([^*\n]+)\*\*/)
@@ -150,7 +159,7 @@ function inBold(formatting: string, prefix: 'w' | 'a'): string {
   return plain.replace(/^<w:rPr>(?:<w:(?:rStyle|rFonts)\b[^>]*\/>)*/, '$&<w:b/>')
 }
 
-/** Inside of a run. On slides a line break stands between two runs. */
+/** Returns the XML of the text inside a run. On slides, a line break has to stand between two runs. */
 function textElements(
   text: string,
   { formatting, start = 0 }: Pick<Piece, 'formatting'> & { start?: number },
@@ -174,7 +183,7 @@ function textElements(
     .join('')
 }
 
-/** A form control that was filled in no longer shows its text as a hint. */
+/** Marks a form control as filled in, so that its text is no longer formatted as a placeholder. */
 function endPlaceholder({ restriction, formatting, start }: Piece, xml: XmlEdits): void {
   xml.replace(restriction!.placeholder!, '')
   const place = formatting ? xml.source.lastIndexOf(formatting, start) : -1

@@ -21,7 +21,7 @@ async function edit({ path, bytes, replacement }: DocumentToEdit): Promise<Edite
   return { replaced, bytes: await pack(file, bytes.length) }
 }
 
-/** The page tells a document that has changed by its size, so another compression is tried where that is the same. */
+/** Compresses the file, trying other levels until its size differs, because the page detects changes by file size. */
 async function pack(file: JSZip, sizeBefore: number): Promise<Uint8Array> {
   let packed: Uint8Array = new Uint8Array()
   for (const level of [6, 9, 1]) {

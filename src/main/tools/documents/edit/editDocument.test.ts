@@ -96,7 +96,7 @@ test.each([
   expect(changed.map(([name]) => name)).toEqual([old === 'HT-18' ? 'word/header1.xml' : 'word/document.xml'])
 })
 
-test('words keep their looks, the contents follow a heading, and the page gets the texts to compare', async () => {
+test('keeps the formatting of words, updates the table of contents, and returns the texts for the comparison', async () => {
   const before = await put('合同.docx', contract)
   const { _backupId: id } = await replace('合同.docx', '30 日内一次付清', '60 日内分次付清')
   expect(await getBackupService().getDiff(inside('合同.docx'), id)).toEqual({
@@ -129,7 +129,7 @@ const shape = (...texts: string[]) =>
 const relation = (id: string, target: string) =>
   `<Relationships><Relationship Id="${id}" Target="${target}"/></Relationships>`
 
-test('a cell and a header keep a paragraph when they lose all their text', async () => {
+test('a cell and a header keep one paragraph when all their text is removed', async () => {
   const cell = `<w:tc>${paragraph(run('甲'))}${paragraph(run('乙'))}</w:tc><w:tc>${paragraph(run('丙'))}</w:tc>`
   await put('表.docx', {
     'word/document.xml': `<w:document><w:body><w:tbl><w:tr>${cell}</w:tr></w:tbl></w:body></w:document>`,
@@ -143,7 +143,7 @@ test('a cell and a header keep a paragraph when they lose all their text', async
   expect(parts['word/header1.xml']).toMatch(/<w:p>.*<\/w:p><\/w:hdr>/)
 })
 
-test('a line is added on a slide in the looks of the one before it', async () => {
+test('a line added to a slide is formatted like the one before it', async () => {
   await put('发布.pptx', {
     'ppt/presentation.xml': '<p:presentation><p:sldIdLst><p:sldId r:id="r1"/></p:sldIdLst></p:presentation>',
     'ppt/_rels/presentation.xml.rels': relation('r1', 'slides/slide1.xml'),
@@ -179,7 +179,7 @@ test.each([
     '<c r="C1" s="1"><v>46082</v></c><c r="D1" s="2"><v>0.3</v></c>',
     '<v>5</v>',
   ],
-  // The other cell of a shared formula gets its own.
+  // The other cell of a shared formula gets a formula of its own.
   ['预算!B1', '9', '<c r="B1"><v>9</v></c>', '<v>10</v>', '<f>A2*2</f><v>6</v>'],
   ['预算!B1', '=TODAY()', '<c r="B1"><f>TODAY()</f></c>', ''],
   ['预算!A3', '0012', '<row r="3"><c r="A3" t="inlineStr">', '<v>5</v>'],
@@ -197,7 +197,7 @@ test.each([
   expect(parts['xl/drawings/drawing1.xml']).toBe(budget['xl/drawings/drawing1.xml'])
 })
 
-test('formulas without stored results count in the sum of a changed cell', async () => {
+test('the sum of a changed cell includes formulas without stored results', async () => {
   const sheet = budget['xl/worksheets/sheet1.xml'].replace(/<v>[46]<\/v>/g, '')
   const other = budget['xl/worksheets/sheet2.xml'].replace('预算!B1+1', 'SUM(预算!A1:B2)')
   await put('预算.xlsx', { ...budget, 'xl/worksheets/sheet1.xml': sheet, 'xl/worksheets/sheet2.xml': other })
@@ -206,7 +206,7 @@ test('formulas without stored results count in the sum of a changed cell', async
   expect(parts['xl/worksheets/sheet2.xml']).toContain('<f>SUM(预算!A1:B2)</f><v>30</v>')
 })
 
-test('a table follows the cells of its head, and takes in a row right below', async () => {
+test('a table is renamed with its header cells and grows with a row written directly below it', async () => {
   const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/table'
   const table = `<table ${main} ref="A1:B2"><autoFilter ref="A1:B2"/><tableColumns count="2"><tableColumn id="1" name="2"/><tableColumn id="2" name="4"><calculatedColumnFormula>表[[#This Row],[2]]*2</calculatedColumnFormula></tableColumn></tableColumns></table>`
   await put('预算.xlsx', {

@@ -9,11 +9,11 @@ export interface DocumentToEdit {
 
 export type EditedDocument = { bytes: Uint8Array; replaced: number } | { problem: string }
 
-/** Whether `editDocument` can change such a file. */
+/** Whether `editDocument` supports the file type. */
 export const isEditableDocument = (path: string): boolean =>
   /\.(?:docx|docm|pptx|pptm|xlsx|xlsm)$/i.test(path)
 
-/** Changes a place of an office file in a thread of its own, and nothing else in the file. */
+/** Replaces text in an office file on a worker thread. Everything else in the file stays unchanged. */
 export function editDocument(
   document: DocumentToEdit,
   signal?: AbortSignal,
@@ -33,7 +33,7 @@ export function editDocument(
     worker.on('error', reject)
     worker.on('exit', () => {
       signal?.removeEventListener('abort', stop)
-      reject(new Error('文件没有改成，请重试')) // nothing happens when it has answered
+      reject(new Error('文件没有改成，请重试')) // no effect if the promise is already settled
     })
   })
 }

@@ -1,19 +1,24 @@
 import { letterPairs, similarity } from '../../../base/text/similarity'
 
-/** An old line and the new one that takes its place; a line alone goes, or comes. */
+/**
+ * The indexes of an old line and of the new line that replaces it. If one is missing, the line was added or removed.
+ */
 export interface LinePair {
   old?: number
   fresh?: number
 }
 
-/** So many pairs are compared; of longer lists each line simply meets the next. */
-const mostCompared = 250_000
+/** The maximum number of line pairs to compare. Longer lists are paired by position. */
+const maxComparisons = 250_000
 
 const isRow = (line: string) => /^\s*\|.*\|\s*$/.test(line)
 
-/** Pairs lines in their order, as many as possible, the most alike ones together. A table's row only meets another. */
+/**
+ * Pairs old and new lines in order: as many as possible, preferring similar ones. Table rows are only paired with
+ * table rows.
+ */
 export function pairLines(old: readonly string[], fresh: readonly string[]): LinePair[] {
-  const isShort = old.length * fresh.length <= mostCompared
+  const isShort = old.length * fresh.length <= maxComparisons
   const pairsOf = (lines: readonly string[]) => (isShort ? lines.map(letterPairs) : [])
   const [oldPairs, freshPairs] = [pairsOf(old), pairsOf(fresh)]
   const scoreOf = (at: number, newAt: number) => {

@@ -3,15 +3,15 @@ import { partsNamedBy } from '../../../base/documents/readSlides'
 import { readXml, type Span } from '../../../base/documents/readXml'
 import { openWorkbook } from '../../../base/documents/readWorkbook'
 import { colNumToLetter, isOneCell, overlaps, parseRange, type CellRange } from '../sheets/address'
-import { followTables } from './followTables'
-import { newResults, type Result } from './newResults'
-import { cellsOf } from './readingMarks'
+import { updateTables } from './updateTables'
+import { recalculate, type Result } from './recalculate'
+import { cellsOf } from './markdownLines'
 import type { TextReplacement } from './replaceShownText'
 import { escapeXml, XmlEdits } from './XmlEdits'
 
 /**
- * Writes cells of a workbook, and nothing else in it. Their address takes the place of the text that is replaced.
- * @returns how many cells were written
+ * Writes cells of a workbook and leaves the rest unchanged. `oldString` holds the address of the cells.
+ * @returns the number of written cells
  */
 export async function replaceCells(file: JSZip, { oldString, newString }: TextReplacement): Promise<number> {
   const read = async (name: string) => (await file.file(name)?.async('string')) ?? ''
@@ -37,18 +37,18 @@ export async function replaceCells(file: JSZip, { oldString, newString }: TextRe
   const source = await read(sheet.part)
   const formats = readFormats(await read('xl/styles.xml'))
   const changed = new ChangedSheet(source, formats)
-  changed.requireFree(range)
+  changed.requireWritable(range)
   const hasShared = source.includes('t="shared"')
   if (hasShared)
-    changed.keepShared(range, (await open()).find(({ name }) => name === sheet.name)?.cells ?? [])
+    changed.unshareFormulas(range, (await open()).find(({ name }) => name === sheet.name)?.cells ?? [])
   values.forEach((row, down) =>
     row.forEach((value, right) => changed.write(range.top + down, range.left + right, value)),
   )
   file.file(sheet.part, changed.finish())
-  await followTables(file, sheet.part, { range, values })
+  await updateTables(file, sheet.part, { range, values })
   if (changed.hasOtherFormulas) await dropCalculationOrder(file, read)
 
-  const results = newResults(await open(), { sheet: sheet.name, range })
+  const results = recalculate(await open(), { sheet: sheet.name, range })
   for (const { name, part } of sheets) {
     const fresh = results.get(name)
     if (fresh) file.file(part, withResults(await read(part), fresh))
@@ -69,7 +69,7 @@ function notAnAddress(text: string, sheets: Awaited<ReturnType<typeof openWorkbo
   return `没有写入：Excel 文件按地址修改，oldString 写单元格或区域（如 ${sheets[0]?.name ?? '预算'}!C2 或 ${sheets[0]?.name ?? '预算'}!C2:D3），newString 写新的值或以 = 开头的公式；一个区域里，行用换行、列用制表符分开。${places}`
 }
 
-/** The new values, row by row. */
+/** Returns the new values as rows of cells. */
 function valuesFor(range: CellRange, text: string): string[][] {
   if (isOneCell(range)) return [[text.trim()]]
   const [height, width] = [range.bottom - range.top + 1, range.right - range.left + 1]
@@ -88,14 +88,14 @@ function valuesFor(range: CellRange, text: string): string[][] {
 
 interface NumberFormat {
   kind: 'text' | 'date' | 'percent' | 'number'
-  /** The signs of the currencies that it shows, if any. */
+  /** The currency signs in the format, if any. */
   currencies: string
 }
 
-/** The formats of money that have a number instead of a code show the currency of the computer's region. */
+/** Built-in formats that show the currency of the computer's region. */
 const regionalMoney = new Set([5, 6, 7, 8, 42, 44])
 
-/** What each style of cells shows its numbers as. */
+/** Returns the number format of each cell style. */
 function readFormats(styles: string): NumberFormat[] {
   const codes = new Map<number, string>()
   const formats: NumberFormat[] = []
@@ -132,7 +132,7 @@ interface FoundCell extends Span {
 
 interface FoundRow extends Span {
   number: number
-  /** Where its cells end; an empty element has no room for any. */
+  /** The position after the row's last cell; undefined if the row is an empty element. */
   contentEnd?: number
   cells: FoundCell[]
 }
@@ -144,7 +144,7 @@ class ChangedSheet {
   private readonly merged: CellRange[] = []
   private readonly arrays: CellRange[] = []
   private readonly added = new Map<number, { column: number; xml: string }[]>()
-  /** The prefix that some writers give to all elements. */
+  /** The namespace prefix that some programs put before all element names. */
   private readonly prefix: string
   private dataEnd = 0
 
@@ -183,19 +183,19 @@ class ChangedSheet {
           cell.xml = this.source.slice(cell.start, end)
         }
       } else if (name === `${this.prefix}sheetData` && !isOpen) this.dataEnd = start
-      else if (isOpen && name === `${this.prefix}mergeCell`) this.note(this.merged, attribute('ref'))
+      else if (isOpen && name === `${this.prefix}mergeCell`) this.addRange(this.merged, attribute('ref'))
       else if (isOpen && name === `${this.prefix}f` && /^(?:array|dataTable)$/.test(attribute('t') ?? ''))
-        this.note(this.arrays, attribute('ref'))
+        this.addRange(this.arrays, attribute('ref'))
     }
   }
 
-  private note(ranges: CellRange[], ref = ''): void {
+  private addRange(ranges: CellRange[], ref = ''): void {
     const range = parseRange(ref)
     if (range) ranges.push(range)
   }
 
-  /** Throws where Excel itself would write nothing. */
-  requireFree(range: CellRange): void {
+  /** Throws if the range includes part of a merged cell or array formula, which Excel can't change separately. */
+  requireWritable(range: CellRange): void {
     const nameOf = ({ left, top }: CellRange) => `${colNumToLetter(left)}${top}`
     const merged = this.merged.find(
       (area) =>
@@ -212,8 +212,11 @@ class ChangedSheet {
     if (array) throw new Error(`没有写入：这里是从 ${nameOf(array)} 开始的数组公式的一部分，不能只改其中一格`)
   }
 
-  /** Cells may share the formula of one of them: when that one goes, each gets its own. */
-  keepShared(range: CellRange, formulas: readonly { row: number; column: number; formula?: string }[]): void {
+  /** Gives every cell that uses a shared formula its own copy if the cell that defines the formula is overwritten. */
+  unshareFormulas(
+    range: CellRange,
+    formulas: readonly { row: number; column: number; formula?: string }[],
+  ): void {
     const isInside = ({ column }: FoundCell, row: number) =>
       column >= range.left && column <= range.right && row >= range.top && row <= range.bottom
     const shared = /<(?:\w+:)?f\b[^>]*\bt="shared"[^>]*\bsi="(\d+)"[^>]*?(?:\/>|>([^<]*)<\/(?:\w+:)?f>)/
@@ -252,7 +255,7 @@ class ChangedSheet {
     else if (value) this.added.set(row, [...(this.added.get(row) ?? []), { column, xml }])
   }
 
-  /** A new cell at the end of a column looks like the one above it. */
+  /** Returns the style of the cell above, for a new cell at the end of a column. */
   private styleAbove(row: number, column: number): string | undefined {
     const above = this.rows.findLast(({ number }) => number < row && number >= row - 2)
     return above?.cells.find((cell) => cell.column === column)?.style
@@ -292,7 +295,10 @@ class ChangedSheet {
   }
 }
 
-/** In a cell for amounts, "¥1,349.50" means a number that formulas can read, and its format shows the currency. */
+/**
+ * Removes the currency sign from an amount such as "¥1,349.50", so that the cell holds a number; its format shows the
+ * currency.
+ */
 function withoutCurrency(text: string, currencies: string): string {
   const [, sign = '', mark = '', amount = '', unit = ''] =
     /^([-+]?)\s*([¥￥$€£]?)\s*([\d,.]+)\s*(元?)$/.exec(text) ?? []
@@ -302,7 +308,10 @@ function withoutCurrency(text: string, currencies: string): string {
 
 const day = 86_400_000
 
-/** The number that a text means in a cell of that kind; undefined for what stays a text. */
+/**
+ * Parses a text as a number, date or percentage, depending on the cell's format. Returns undefined if it stays a
+ * text.
+ */
 function numberFrom(value: string, kind: NumberFormat['kind']): number | undefined {
   if (kind === 'text') return undefined
   const [, y, m, d, H = 0, M = 0, S = 0] =
@@ -315,14 +324,14 @@ function numberFrom(value: string, kind: NumberFormat['kind']): number | undefin
     )
   const [, amount, percent] =
     /^([-+]?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?(?:e[-+]?\d+)?)(%?)$/i.exec(value) ?? []
-  // A number that begins with 0, or has more digits than Excel keeps, names something.
+  // Numbers with a leading 0 or more than 15 digits are identifiers, which Excel would change.
   if (!amount || /^0\d/.test(amount) || amount.replace(/\D/g, '').length > 15) return undefined
   const number = Number(amount.replaceAll(',', ''))
   if (!percent) return number
   return kind === 'percent' ? Number((number / 100).toPrecision(15)) : undefined
 }
 
-/** Gives formulas their new results. One that is uncertain has none until Excel calculates it. */
+/** Stores new results of formulas. Where a result is undefined, Excel calculates it when the file is opened. */
 function withResults(source: string, results: ReadonlyMap<string, Result>): string {
   const cell = /<((?:\w+:)?c)\b([^>]*[^/>])>([^]*?)<\/\1>/g
   return source.replace(cell, (whole, name: string, attributes: string, content: string) => {
@@ -344,7 +353,7 @@ function storedAs(result: Result): [type: string, value?: string] {
   return [typeof result === 'string' ? ' t="str"' : '', String(result)]
 }
 
-/** Excel then calculates what has no result. */
+/** Makes Excel calculate all formulas when it opens the workbook. */
 function calculatingOnLoad(book: string): string {
   if (/<(?:\w+:)?calcPr\b[^>]*fullCalcOnLoad=/.test(book))
     return book.replace(/fullCalcOnLoad="[^"]*"/, 'fullCalcOnLoad="1"')
@@ -356,7 +365,7 @@ function calculatingOnLoad(book: string): string {
   return `${book.slice(0, place)}<${last[1] ?? ''}calcPr fullCalcOnLoad="1"/>${book.slice(place)}`
 }
 
-/** Excel works out pivot tables anew only when it's told to. */
+/** Makes Excel refresh the pivot tables of a changed range when it opens the workbook. */
 async function refreshPivots(file: JSZip, sheet: string, changed: CellRange): Promise<void> {
   for (const part of file.file(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/)) {
     const xml = await part.async('string')
@@ -372,7 +381,7 @@ async function refreshPivots(file: JSZip, sheet: string, changed: CellRange): Pr
   }
 }
 
-/** The list of all formulas, which Excel makes anew when there is none. A wrong one counts as damage. */
+/** Removes the list of formula cells. Excel recreates it, but reports a damaged file if the list is wrong. */
 async function dropCalculationOrder(file: JSZip, read: (name: string) => Promise<string>): Promise<void> {
   if (!file.file('xl/calcChain.xml')) return
   file.remove('xl/calcChain.xml')

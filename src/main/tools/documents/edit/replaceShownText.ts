@@ -11,8 +11,8 @@ export interface TextReplacement {
 }
 
 /**
- * Replaces a text in a Word file or on slides, as their reading shows it. All else in the file stays as it is.
- * @returns how many places have changed
+ * Replaces text in a Word file or presentation, as shown to the model. Everything else in the file stays unchanged.
+ * @returns the number of replacements
  */
 export function replaceShownText(
   file: JSZip,
@@ -21,12 +21,12 @@ export function replaceShownText(
 ): number {
   const lines = blocks.flat().filter(({ text }) => text.trim())
   const bare = lines.map((line) => ({ ...line, text: line.text.slice(line.prefix.length) }))
-  const [old, fresh] = [withoutGaps(oldString), withoutGaps(newString)]
+  const [old, fresh] = [withoutEmptyLines(oldString), withoutEmptyLines(newString)]
   const shown = [lines, bare].find((form) => textOf(form).includes(old))
-  if (!shown) requireNear(textOfBlocks(blocks), oldString, newString)
+  if (!shown) throwWithNearestText(textOfBlocks(blocks), oldString, newString)
   const form = shown ?? lines
   const before = textOf(form)
-  const { text, replaced } = replaceText(before, old, withSameEnds(before, old, fresh), replaceAll)
+  const { text, replaced } = replaceText(before, old, keepLineBreaks(before, old, fresh), replaceAll)
   const changed = new ChangedDocument(
     parts,
     lines.flatMap(({ contents = [] }) => contents),
@@ -41,14 +41,15 @@ export function replaceShownText(
 
 const textOf = (lines: readonly ShownLine[]): string => lines.map(({ text }) => text).join('\n')
 
-/** Empty lines only set paragraphs apart where they are read. */
-const withoutGaps = (text: string): string => text.replace(/\r\n/g, '\n').replace(/\n(?:[ \t]*\n)+/g, '\n')
+/** Removes empty lines, which only separate paragraphs in the shown text. */
+const withoutEmptyLines = (text: string): string =>
+  text.replace(/\r\n/g, '\n').replace(/\n(?:[ \t]*\n)+/g, '\n')
 
 /**
- * A line end that only the replaced text has at its end or beginning was left out by chance: without it, two paragraphs
- * would run together. Where whole lines are deleted, their line ends go, too.
+ * Adds the line break at the start or end of the old text to the new text if it is missing there; otherwise two
+ * paragraphs would be joined. When whole lines are deleted, their line breaks are deleted, too.
  */
-function withSameEnds(text: string, old: string, fresh: string): string {
+function keepLineBreaks(text: string, old: string, fresh: string): string {
   const place = text.indexOf(old)
   const isWhole =
     !fresh.trim() &&
@@ -60,5 +61,6 @@ function withSameEnds(text: string, old: string, fresh: string): string {
   return start + fresh + end
 }
 
-/** Throws what helps to copy the text, with the lines counted as they are read. */
-const requireNear = (text: string, old: string, fresh: string) => void replaceText(text, old, fresh, false)
+/** Throws the error that shows the most similar text, with the line numbers that the model has seen. */
+const throwWithNearestText = (text: string, old: string, fresh: string) =>
+  void replaceText(text, old, fresh, false)

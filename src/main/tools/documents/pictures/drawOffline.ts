@@ -4,25 +4,26 @@ import type { Picture } from './readPicture'
 
 export interface Drawing {
   png: Buffer
-  /** As wide as it is shown, in pixels. */
+  /** The width at which the picture is shown, in pixels. */
   width?: number
 }
 
-const longestMs = 20_000
-/** Twice the size on paper, but no picture that an office program gets slow with. */
-const sharpness = 2
-const longestSide = 6000
+const timeoutMs = 20_000
+/** Pictures have twice the pixels of their shown size, up to a limit above which office programs become slow. */
+const maxScale = 2
+const maxSideLength = 6000
 
 /**
- * Takes a picture of what a script shows, in a page of its own without a network: what the drawing makes the browser do
- * reaches nothing else. `show` returns the picture's size; rejects with what is wrong in it.
+ * Renders a script's output in a hidden page and returns it as PNG. The page has no network access, so that drawn
+ * content can't send requests. `show` returns a script that resolves to the picture's size. Rejects if the script
+ * throws.
  */
 export async function drawOffline(
   pages: HiddenPages,
   show: (session: PipeSession) => Promise<string>,
 ): Promise<Drawing> {
   const page = await pages.open({ width: 1200, height: 900 })
-  const timer = setTimeout(() => void page.close(), longestMs)
+  const timer = setTimeout(() => void page.close(), timeoutMs)
   const { session } = page
   try {
     await session.send('Network.enable')
@@ -42,7 +43,7 @@ export async function drawOffline(
       throw new Error(problem.split('\n')[0])
     }
     const { width, height } = result.value as { width: number; height: number }
-    const scale = Math.min(sharpness, longestSide / Math.max(width, height))
+    const scale = Math.min(maxScale, maxSideLength / Math.max(width, height))
     const { data } = await session.send('Page.captureScreenshot', {
       format: 'png',
       captureBeyondViewport: true,
@@ -55,13 +56,13 @@ export async function drawOffline(
   }
 }
 
-/** Draws a picture of a kind that office programs don't show, such as SVG. Its scripts don't run. */
+/** Converts a picture that office programs don't support, such as SVG, to PNG. Scripts in the picture don't run. */
 export async function drawPicture(pages: HiddenPages, { type, bytes }: Picture): Promise<Drawing> {
   const address = `data:${type};base64,${bytes.toString('base64')}`
   return drawOffline(pages, async () => `(${showPicture})(${JSON.stringify(address)})`)
 }
 
-/** Runs in the page, so it stands on nothing outside itself. */
+/** The source of a function that runs in the page, so it can't use anything from this module. */
 const showPicture = `async (address) => {
   const picture = new Image()
   picture.src = address

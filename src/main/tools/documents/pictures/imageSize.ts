@@ -5,7 +5,7 @@ interface Size {
   height: number
 }
 
-/** The size that an image gives itself, in pixels; nothing when the bytes are no image of the type. */
+/** Returns the size in pixels from an image's header, or undefined if the data isn't an image of that type. */
 export function imageSize(data: Buffer, type: ImageType): Size | undefined {
   const size = data.length >= 26 ? readers[type](data) : undefined
   return size && size.width > 0 && size.height > 0 ? size : undefined
@@ -27,7 +27,7 @@ const readers: Record<ImageType, (data: Buffer) => Size | undefined> = {
   jpg: jpegSize,
 }
 
-/** A JPEG is a row of segments; the one that begins a frame tells its size. */
+/** Reads the size from the frame segment of a JPEG file. */
 function jpegSize(data: Buffer): Size | undefined {
   if (data.readUInt16BE(0) !== 0xffd8) return undefined
   let at = 2
@@ -40,11 +40,14 @@ function jpegSize(data: Buffer): Size | undefined {
   return undefined
 }
 
-/** How Word and PowerPoint take pictures, by the names that data URIs have for them. */
+/** The image types that Word and PowerPoint support, by their names in data URIs. */
 const dataTypes: Record<string, ImageType> = { png: 'png', jpeg: 'jpg', gif: 'gif', bmp: 'bmp' }
 
-/** The parts of a data URI that `readPicture` has made; `width` is how wide it is shown, where that isn't its own width. */
-export function partsOfData(uri: string): { type: ImageType; data: Buffer; width?: number } {
+/**
+ * Parses a data URI that `readPicture` has returned. `width` is set only if the picture is shown at another width
+ * than its own.
+ */
+export function parsePictureUri(uri: string): { type: ImageType; data: Buffer; width?: number } {
   const [, name = '', width, base64 = ''] = /^data:image\/(\w+);(?:width=(\d+);)?base64,(.+)$/.exec(uri) ?? []
   return {
     type: dataTypes[name]!,
@@ -53,7 +56,7 @@ export function partsOfData(uri: string): { type: ImageType; data: Buffer; width
   }
 }
 
-export function sizeOfData(uri: string): Size {
-  const { type, data } = partsOfData(uri)
+export function sizeOfPictureUri(uri: string): Size {
+  const { type, data } = parsePictureUri(uri)
   return imageSize(data, type)!
 }

@@ -1,7 +1,7 @@
 import type { DrawDiagram } from '../diagrams/createDiagramPainter'
 import type { DrawPicture } from './readPicture'
 
-/** What draws pictures for documents with this machine's browser. */
+/** The functions that draw pictures for documents in the local browser. */
 export interface Painters {
   drawDiagram?: DrawDiagram
   drawPicture?: DrawPicture

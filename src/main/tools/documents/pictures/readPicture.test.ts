@@ -5,7 +5,7 @@ import { MockAgent } from 'undici'
 import { afterAll, expect, it } from 'vitest'
 import { HiddenPages } from '../../../desktop/browser/hiddenPages'
 import { drawPicture } from './drawOffline'
-import { imageSize, partsOfData } from './imageSize'
+import { imageSize, parsePictureUri } from './imageSize'
 import { readPicture } from './readPicture'
 
 const folder = mkdtempSync(join(tmpdir(), 'pictures-'))
@@ -25,7 +25,7 @@ const access = {
   network: async () => web,
 }
 
-it('reads pictures by what they are, wherever they come from', async () => {
+it('detects the type of a picture by its content, whatever its source', async () => {
   writeFileSync(join(folder, '一 张.jpg'), png, 'base64')
   const site = web.get('https://example.com')
   site.intercept({ path: '/a' }).reply(200, Buffer.from(png, 'base64'))
@@ -35,10 +35,10 @@ it('reads pictures by what they are, wherever they come from', async () => {
 
 it.each([
   ['width="80" height="40"', 80, 160],
-  ['viewBox="0 0 800 400"', 1200, 2400], // as wide as there is room
+  ['viewBox="0 0 800 400"', 1200, 2400], // limited to the maximum size
 ])('draws what Word doesn’t show: a drawing with %s', async (size, width, pixels) => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" ${size}><circle r="9"/></svg>`
-  const drawn = partsOfData(await readPicture(`data:image/svg+xml,${encodeURIComponent(svg)}`, access))
+  const drawn = parsePictureUri(await readPicture(`data:image/svg+xml,${encodeURIComponent(svg)}`, access))
   expect(drawn.width).toBe(width)
   expect(imageSize(drawn.data, 'png')).toEqual({ width: pixels, height: pixels / 2 })
 })

@@ -5,13 +5,16 @@ import { readPicture } from './readPicture'
 
 export const isWebAddress = (source: string) => /^https?:/i.test(source)
 
-/** Reads the pictures that a task may read. */
+/** Returns a function that reads the pictures that a task has access to. */
 export function pictureReader(context: ToolContext, { drawPicture }: Painters) {
   const resolvePath = (path: string) => resolveToolPath(path, context, 'read')
   return (source: string) => readPicture(source, { resolvePath, drawPicture, signal: context.signal })
 }
 
-/** Reads pictures side by side: their data by what they were asked for, and for the model which are missing. */
+/**
+ * Reads several pictures in parallel. Returns their data URIs by source, and a message for the model for each one
+ * that can't be read.
+ */
 export async function readPictures(
   sources: Iterable<string>,
   read: (source: string) => Promise<string>,

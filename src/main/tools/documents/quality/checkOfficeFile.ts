@@ -6,26 +6,31 @@ import type { FormatIssue } from './findings'
 
 export interface FileToCheck {
   path: string
-  /** The kind of document that is wanted. */
+  /** The expected type of document, such as a report. */
   subType?: string
-  /** It is not new, and its looks are its owner's: it only has to open. */
-  wasThere?: boolean
+  /** Whether the file existed before the task. Then its formatting isn't graded, only whether it opens. */
+  existedBeforeTask?: boolean
 }
 
 export const isOfficeFile = (path: string): boolean => /^\.(?:docx|xlsx|pptx)$/i.test(extname(path))
 
-/** What an office file that the program has not written itself lacks of one of its kind; above all whether it opens. */
+/**
+ * Checks an office file that another program has written: whether it opens, and whether a new one meets the standard
+ * of its type.
+ */
 export async function checkOfficeFile(file: FileToCheck): Promise<FormatIssue[]> {
-  const wasThere = file.wasThere ?? (await isOlder(file.path))
-  return check({ ...file, wasThere })
+  const existedBeforeTask = file.existedBeforeTask ?? (await isOlder(file.path))
+  return check({ ...file, existedBeforeTask })
 }
 
-/** Longer than a command may take: a file that was only moved keeps its time. */
-const longestAgo = 900_000
+/**
+ * Files modified longer ago than this existed before the running command. A moved file keeps its modification time.
+ */
+const maxCommandMs = 900_000
 
 async function isOlder(path: string): Promise<boolean> {
   const { mtimeMs } = await stat(path)
-  return Date.now() - mtimeMs > longestAgo || (await existedBefore(path))
+  return Date.now() - mtimeMs > maxCommandMs || (await existedBefore(path))
 }
 
 function check(file: FileToCheck): Promise<FormatIssue[]> {
@@ -33,6 +38,6 @@ function check(file: FileToCheck): Promise<FormatIssue[]> {
     const worker = startWorker('officeCheck', file)
     worker.on('message', resolve)
     worker.on('error', reject)
-    worker.on('exit', () => resolve([])) // nothing happens when it has answered
+    worker.on('exit', () => resolve([])) // no effect if the promise is already settled
   })
 }

@@ -3,12 +3,12 @@ import { getDocTypeStandard } from '../word/docSubTypes'
 import { isNamed } from './checkWordFile'
 import type { Findings } from './findings'
 
-/** In English metric units. */
+/** One inch in English Metric Units, the unit of lengths in office files. */
 const inch = 914_400
-const leastWideWidth = 10_000_000
-const closing = /感谢|谢谢|致谢|thank|问答|q.?a/i
+const minWidescreenWidth = 10_000_000
+const closingWords = /感谢|谢谢|致谢|thank|问答|q.?a/i
 
-/** Grades number, fonts, size, title and end of a presentation's slides. */
+/** Checks a presentation's number of slides, fonts, size, title and last slide. */
 export async function checkSlides(
   bytes: Uint8Array,
   subType: string | undefined,
@@ -32,7 +32,7 @@ export async function checkSlides(
   checkSize((await archive.file('ppt/presentation.xml')?.async('text')) ?? '', findings)
   if (!/\bsz="3[6-9]\d\d"|\balgn="ctr"/.test(texts[0]!))
     findings.add('minor', '第一张幻灯片可能不是标题页布局（缺少大字号标题或居中对齐），建议设为 title 类型')
-  if (requireThankYouSlide && texts.length >= 2 && !closing.test(shownText(texts.at(-1)!)))
+  if (requireThankYouSlide && texts.length >= 2 && !closingWords.test(shownText(texts.at(-1)!)))
     findings.add('minor', `最后一张幻灯片未检测到致谢/感谢/问答内容，${label}建议包含`)
 }
 
@@ -51,7 +51,7 @@ function checkSize(presentation: string, findings: Findings): void {
   const [width, height] = ['cx', 'cy'].map((name) =>
     Number(new RegExp(`\\s${name}="(\\d+)"`).exec(size)?.[1]),
   )
-  if (!width || !height || width > leastWideWidth) return
+  if (!width || !height || width > minWidescreenWidth) return
   const [wide, high] = [width, height].map((length) => `${(length / inch).toFixed(1)}"`)
   findings.add('minor', `幻灯片尺寸为 ${wide} x ${high}，非宽屏布局（预期 13.33" x 7.5" WIDE）`)
 }

@@ -2,7 +2,7 @@ import JSZip from 'jszip'
 import { getDocTypeStandard, type WordDefaults } from '../word/docSubTypes'
 import type { Findings } from './findings'
 
-/** Each font by all its names. */
+/** The supported fonts, each with all names it is known by. */
 const fonts = [
   ['Microsoft YaHei', 'YaHei', '微软雅黑'],
   ['SimSun', '宋体'],
@@ -19,7 +19,7 @@ export function isNamed(font: string, names: string[]): boolean {
 const marginTolerance = 144
 const sides = { top: '上', bottom: '下', left: '左', right: '右' } as const
 
-/** Holds fonts, sizes and distances against those that the document's kind prescribes; most kinds leave them free. */
+/** Compares fonts, sizes, spacing and margins with the standard of the document's type. Most types prescribe none. */
 export async function checkWordFile(
   bytes: Uint8Array,
   subType: string | undefined,
@@ -30,7 +30,7 @@ export async function checkWordFile(
   const read = async (name: string) => (await archive.file(name)?.async('text')) ?? ''
   checkStyles(await read('word/styles.xml'), label, standard, findings)
   const document = await read('word/document.xml')
-  checkDistances(document, label, standard, findings)
+  checkSpacing(document, label, standard, findings)
   const needsContents = requireToc && strictHeadingLevel
   if (needsContents && !/<w:instrText[^>]*>\s*TOC\s|<w:fldChar[^>]*w:fldCharType="begin"/.test(document))
     findings.add('major', 'DOCX 文件中未找到目录 (TOC) 字段，可能未生成自动目录')
@@ -51,9 +51,9 @@ function checkStyles(xml: string, label: string, standard: WordDefaults, finding
     )
 }
 
-function checkDistances(xml: string, label: string, standard: WordDefaults, findings: Findings): void {
+function checkSpacing(xml: string, label: string, standard: WordDefaults, findings: Findings): void {
   const { lineSpacing, firstLineIndent, pageMargins } = standard
-  const isExact = (spacing: string) => /w:lineRule="(?:exact|atLeast)"/.test(spacing) // a heading's
+  const isExact = (spacing: string) => /w:lineRule="(?:exact|atLeast)"/.test(spacing) // used for headings, not for body text
   const line = allOf(xml, 'w:spacing')
     .filter((spacing) => !isExact(spacing))
     .map((spacing) => numberOf(spacing, 'w:line'))

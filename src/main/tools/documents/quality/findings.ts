@@ -1,12 +1,12 @@
 type Severity = 'critical' | 'major' | 'minor'
 
-/** One way in which a document falls short of its kind. */
+/** A difference between a document and the standard of its type. */
 export interface FormatIssue {
   severity: Severity
   detail: string
 }
 
-/** Gathers what a check finds. */
+/** Collects the issues that a check finds. */
 export class Findings {
   readonly issues: FormatIssue[] = []
 
@@ -18,8 +18,8 @@ export class Findings {
 const weights: Record<Severity, number> = { critical: 30, major: 15, minor: 5 }
 const passingScore = 70
 
-/** What is told of a document that falls short; no line for one that is good enough. */
-export function verdictOn(issues: FormatIssue[]): string[] {
+/** Returns a summary of the issues for the model, or no lines if the document is good enough. */
+export function summarizeIssues(issues: FormatIssue[]): string[] {
   const score = Math.max(0, 100 - issues.reduce((lost, { severity }) => lost + weights[severity], 0))
   const countOf = (severity: Severity) => issues.filter((issue) => issue.severity === severity).length
   if (score >= passingScore && countOf('critical') === 0) return []

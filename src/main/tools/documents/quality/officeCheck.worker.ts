@@ -3,7 +3,7 @@ import { extname } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { messageOf } from '../../../../shared/result'
 import type { FileToCheck } from './checkOfficeFile'
-import { checkOpening } from './checkOpening'
+import { checkIntegrity } from './checkIntegrity'
 import { checkSlides } from './checkSlides'
 import { checkWordFile } from './checkWordFile'
 import { checkWorkbook } from './checkWorkbook'
@@ -15,13 +15,13 @@ const checks: Record<string, typeof checkWordFile> = {
   '.pptx': checkSlides,
 }
 
-const { path, subType, wasThere } = workerData as FileToCheck
+const { path, subType, existedBeforeTask } = workerData as FileToCheck
 const extension = extname(path).toLowerCase()
 const findings = new Findings()
 const bytes = await readFile(path)
 try {
-  await checkOpening(bytes, findings)
-  if (!wasThere && findings.issues.length === 0) await checks[extension]?.(bytes, subType, findings)
+  await checkIntegrity(bytes, findings)
+  if (!existedBeforeTask && findings.issues.length === 0) await checks[extension]?.(bytes, subType, findings)
 } catch (error) {
   findings.add('critical', `无法解析 ${extension.slice(1).toUpperCase()} 文件: ${messageOf(error)}`)
 }

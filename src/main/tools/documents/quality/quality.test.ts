@@ -7,7 +7,7 @@ import { ToolRegistry } from '../../registry/ToolRegistry'
 import type { ToolResultRecord } from '../../registry/types'
 import { registerDocumentTools } from '../registerDocumentTools'
 import { checkOfficeFile } from './checkOfficeFile'
-import { verdictOn } from './findings'
+import { summarizeIssues } from './findings'
 import { validateMarkdown } from './validateMarkdown'
 
 const folder = await mkdtemp(join(tmpdir(), 'quality-'))
@@ -35,9 +35,9 @@ it.each([
   expect(detailsOf(text.includes('研究背景') ? text : text + body, subType)).toContain(detail)
 })
 
-it('a general text with steps of two levels is good enough, headings alone with a leap are not', () => {
+it('accepts a general text with headings of two levels, but not headings alone or a skipped level', () => {
   expect(detailsOf(`# 一\n### 二\n${body}`)).toEqual([])
-  const [verdict] = verdictOn(validateMarkdown('# 一\n#### 二'))
+  const [verdict] = summarizeIssues(validateMarkdown('# 一\n#### 二'))
   expect(verdict).toMatch(/^⚠️ .*\(55 分\)，发现 1 个阻塞问题、1 个重要问题、0 个建议\n[^]*正文字数过少/)
 })
 
@@ -48,16 +48,16 @@ it.each([
   ['report', '# 流程\n如下。\n```mermaid\ngraph TD\n开始 --> 结束\n```'],
   ['resume', '# 基本资料\n- 张三，1990年生\n# 学历\n- 计算机专业，本科'],
 ])('a short %s is good enough', (subType, text) => {
-  expect(verdictOn(validateMarkdown(text, subType))).toEqual([])
+  expect(summarizeIssues(validateMarkdown(text, subType))).toEqual([])
 })
 
-it('code and what stands only above other parts are no text of their own', () => {
+it('does not count code and chapter headings without own text as short sections', () => {
   const code = '```bash\n# 安装\nnpm install\n```\n'
   expect(detailsOf(`${code}${body}${code}`)).toEqual([])
   expect(detailsOf(`# 第一章\n## 1.1 背景\n${body}`, 'thesis').join()).not.toContain('第一章')
 })
 
-it('the model hears what its document lacks', async () => {
+it('reports the issues of a document to the model', async () => {
   const message = async (tool: string, call: object) =>
     ((await registry.executeTool(tool, { title: '名称', ...call })) as ToolResultRecord).message
   const sections = [
@@ -77,7 +77,7 @@ it('the model hears what its document lacks', async () => {
 const make = async (tool: string, call: object) =>
   ((await registry.executeTool(tool, { title: '文件', ...call })) as ToolResultRecord).path!
 
-it('finds no fault with the looks that the program itself gives a file', async () => {
+it('finds no issues in the formatting of files that the tools create', async () => {
   const chapter = [
     { type: 'heading', level: 1, text: '概述' },
     ...Array(4).fill({ type: 'paragraph', text: '正文。' }),
@@ -88,23 +88,23 @@ it('finds no fault with the looks that the program itself gives a file', async (
     await make('pptx-generate', { slides: [{ title: '一' }, { title: '二', content: ['甲'] }] }),
   ]
   for (const path of paths)
-    expect(verdictOn(await checkOfficeFile({ path, subType: 'thesis' })), path).toEqual([])
+    expect(summarizeIssues(await checkOfficeFile({ path, subType: 'thesis' })), path).toEqual([])
 })
 
-it('asks of a file that was there before only that it opens', async () => {
+it('only checks whether a file opens if it existed before', async () => {
   const path = await make('xlsx-generate', { sheets: [{ name: '表', headers: ['月份'], rows: [] }] })
-  expect(await checkOfficeFile({ path, wasThere: true })).toEqual([])
+  expect(await checkOfficeFile({ path, existedBeforeTask: true })).toEqual([])
   const file = await JSZip.loadAsync(await readFile(path))
   file.file('xl/workbook.xml', '<workbook><sheets></workbook>')
   await writeFile(path, await file.generateAsync({ type: 'uint8array' }))
-  const [issue] = await checkOfficeFile({ path, wasThere: true })
+  const [issue] = await checkOfficeFile({ path, existedBeforeTask: true })
   expect(issue?.detail).toContain('xl/workbook.xml 的 XML 已损坏')
 })
 
-it('tells of a file that will not open, and of a workbook without data', async () => {
+it("reports a file that doesn't open and a workbook without data", async () => {
   const path = join(folder, '坏.docx')
   await writeFile(path, '<html>not a document</html>')
-  expect(verdictOn(await checkOfficeFile({ path }))[0]).toContain('无法解析 DOCX 文件')
+  expect(summarizeIssues(await checkOfficeFile({ path }))[0]).toContain('无法解析 DOCX 文件')
   const empty = await make('xlsx-generate', { sheets: [{ name: '表', headers: ['月份'], rows: [] }] })
   const details = (await checkOfficeFile({ path: empty })).map(({ detail }) => detail)
   expect(details).toContain('工作表 "表" 仅有表头，缺少数据行')

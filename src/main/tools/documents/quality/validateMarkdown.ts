@@ -2,7 +2,7 @@ import { splitFences } from '../../../../shared/text/splitFences'
 import { getDocTypeStandard } from '../word/docSubTypes'
 import { Findings, type FormatIssue } from './findings'
 
-/** What the text of a document lacks of what one of its kind is expected to hold. */
+/** Checks a document's text against the standard of its type, such as required sections. */
 export function validateMarkdown(markdown: string, subType?: string): FormatIssue[] {
   if (!markdown) return []
   const text = withoutCode(markdown)
@@ -20,13 +20,13 @@ export function validateMarkdown(markdown: string, subType?: string): FormatIssu
   return findings.issues
 }
 
-/** A notice of one sentence is whole, and so are a list and a page of diagrams. */
+/** Whether a text consists of headings only. A single sentence, a list or a diagram counts as content. */
 function isOnlyHeadings(lines: string[]): boolean {
   const rest = lines.filter((line) => line.trim() && !/^#{1,6}\s/.test(line))
   return lines.some((line) => line.startsWith('#')) && rest.length < 3 && rest.join('').length < 20
 }
 
-/** A comment in it is no heading. The other lines keep their numbers. */
+/** Empties the lines of code blocks, because a `#` comment there isn't a heading. Line numbers stay the same. */
 const withoutCode = (markdown: string): string =>
   splitFences(markdown)
     .map(({ kind, text }) => (kind === 'code' ? text.replace(/.+/g, '') : text))
@@ -91,7 +91,7 @@ function checkAcademicStyle(text: string, lines: string[], body: string[], findi
   }
   checkParagraphCounts(lines, findings)
   checkParagraphLengths(
-    body.filter((line) => !/^(?:\||!\[)/.test(line)), // no tables, no pictures
+    body.filter((line) => !/^(?:\||!\[)/.test(line)), // without tables and pictures
     findings,
   )
   const left = counted(placeholders, (word) => `"${word}"`)

@@ -1,15 +1,15 @@
 import { basename } from 'node:path'
 import type { ToolContext, ToolDisplay } from '../../registry/types'
-import { DocumentTool, type Naming } from '../DocumentTool'
-import { resultMessage } from '../leftOut'
+import { DocumentTool, type FileNameArgs } from '../DocumentTool'
+import { resultMessage } from '../resultMessage'
 import { packOfficeFile } from '../packOfficeFile'
-import { flag, list, named, record, text, texts } from '../schema'
+import { flag, list, fileNameFields, record, text, texts } from '../schema'
 import { prepareWorkbook, type WorkbookContent } from './prepareWorkbook'
 import { round } from './results/values'
 import { cellRows, type Sheet } from './sheet'
 import { workbookMarkdown } from './workbookMarkdown'
 
-type XlsxArgs = WorkbookContent & Naming
+type XlsxArgs = WorkbookContent & FileNameArgs
 
 const cells = `单元格是值，或对象：{ value 或 formula（不含等号，如 "SUM(F2:F10)"）, bold, fontSize, fontColor 和 fillColor（ARGB，如 "FF1F4E79"）, align, numberFormat（如 "#,##0.00"）, border: thin/medium/thick }`
 
@@ -33,7 +33,7 @@ export class XlsxGenerateTool extends DocumentTool {
   readonly inputSchema = record(
     {
       title: text(),
-      ...named,
+      ...fileNameFields,
       sheets: list(sheetSchema),
     },
     ['title', 'sheets'],
@@ -75,7 +75,9 @@ export class XlsxGenerateTool extends DocumentTool {
   }
 }
 
-/** What the last calculated row shows, usually the totals: the model tells them to the user. */
+/**
+ * Returns the values of the last calculated row, which usually holds the totals, so that the model can report them.
+ */
 function lastResults(sheet: Sheet): string[] {
   const rows = cellRows(sheet)
   const at = rows.findLastIndex((cells) => cells.some(({ result }) => result !== undefined))

@@ -1,4 +1,4 @@
-/** Columns and rows count from 1. */
+/** A range of cells. Columns and rows are numbered from 1. */
 export interface CellRange {
   left: number
   top: number
@@ -9,7 +9,7 @@ export interface CellRange {
 export const lastColumn = 16_384
 export const lastRow = 1_048_576
 
-/** 1 is A, 27 is AA. */
+/** Returns the letters of a column: 1 is A, 27 is AA. */
 export function colNumToLetter(column: number): string {
   let letters = ''
   for (let rest = column; rest > 0; rest = Math.floor((rest - 1) / 26))
@@ -21,7 +21,7 @@ function letterToColNum(letters: string): number {
   return Array.from(letters.toUpperCase()).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
 }
 
-/** Reads "A1:G1", "B2", "A:C" and "2:5". */
+/** Parses an address such as "A1:G1", "B2", "A:C" or "2:5". */
 export function parseRange(text: string): CellRange | undefined {
   const [, c1 = '', r1 = '', c2 = c1, r2 = r1] =
     /^\$?([A-Z]{0,3})\$?(\d{0,7})(?::\$?([A-Z]{0,3})\$?(\d{0,7}))?$/i.exec(text.trim()) ?? []

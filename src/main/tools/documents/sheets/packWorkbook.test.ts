@@ -45,7 +45,7 @@ it('writes headers, styles, a filter and a frozen header', async () => {
   expect((await write({ name: '无表头', rows: [[1]] })).sheet.views[0]).toMatchObject({ state: 'normal' })
 })
 
-it('writes formulas that give the right totals', async () => {
+it('writes formulas with correct totals', async () => {
   const { file, sheet, notes } = await write(
     {
       name: '收入/支出',
@@ -112,7 +112,7 @@ it.each([
   expect(() => prepareWorkbook({ title: '预算', sheets })).toThrow(message)
 })
 
-it('names sheets as Excel allows, and merges what can be merged', async () => {
+it("changes sheet names that Excel doesn't allow, and skips invalid merges", async () => {
   const evil = 'a\u0000<b>&"\' \uDC00 😀'
   const { file, notes } = await write(
     {

@@ -1,18 +1,18 @@
 import ExcelJS from 'exceljs'
-import { soundPackage } from '../soundPackage'
+import { fixPackage } from '../fixPackage'
 import { colNumToLetter } from './address'
 import type { Cell } from './readCell'
 import { columnWidths, countLines, isMerged } from './columnWidths'
-import { mendWorkbook } from './mendWorkbook'
+import { fixWorkbook } from './fixWorkbook'
 import type { Sheet, Workbook } from './sheet'
 
 const fontName = '微软雅黑'
-/** In points; room for one line of the usual size. */
+/** The height of a row with one line of text, in points. */
 const rowHeight = 20
 const thin = { style: 'thin' } as const
 const thinBorder = { top: thin, left: thin, bottom: thin, right: thin }
 
-/** The workbook as the bytes of an .xlsx file. */
+/** Creates the .xlsx file of a workbook. */
 export async function packWorkbook(
   { title, sheets }: Workbook,
   onProgress: (text: string) => void = () => {},
@@ -27,7 +27,7 @@ export async function packWorkbook(
     writeSheet(file, sheet)
   }
   onProgress('保存 Excel 文件...')
-  return soundPackage(new Uint8Array(await file.xlsx.writeBuffer()), mendWorkbook)
+  return fixPackage(new Uint8Array(await file.xlsx.writeBuffer()), fixWorkbook)
 }
 
 function writeSheet(file: ExcelJS.Workbook, sheet: Sheet): void {
@@ -60,14 +60,14 @@ function writeSheet(file: ExcelJS.Workbook, sheet: Sheet): void {
     written.autoFilter = `A1:${colNumToLetter(header.length)}${rows.length + 1}`
 }
 
-/** The header stays in view while the data moves. */
+/** Returns the view settings of a sheet, which keep the header visible while scrolling. */
 function viewOf({ header, freezeRow }: Sheet): Partial<ExcelJS.WorksheetView> {
   const activeCell = header ? 'A2' : 'A1'
-  // Excel has no frozen view without frozen rows.
+  // Excel rejects a frozen view without frozen rows.
   return freezeRow && header ? { state: 'frozen', ySplit: 1, activeCell } : { state: 'normal', activeCell }
 }
 
-/** Prints a table over the width of its pages, with the header on each. */
+/** Returns print settings that fit the table to the page width and repeat the header on each page. */
 function pageOf(widths: number[], header: Cell[] | undefined): Partial<ExcelJS.PageSetup> {
   const width = widths.reduce((sum, column) => sum + column, 0)
   return {
@@ -85,12 +85,12 @@ function writeHeader(target: ExcelJS.Cell, cell: Cell): void {
   writeContent(target, cell)
   if (!cell.isPlain) return
   target.font = { name: fontName, bold: true, size: 11, color: { argb: 'FFFFFFFF' } }
-  target.fill = solid('FF1F4E79')
+  target.fill = solidFill('FF1F4E79')
   target.alignment = { horizontal: 'center', vertical: 'middle', wrapText: true }
   target.border = thinBorder
 }
 
-/** Answers how high the cell's text is. */
+/** Writes a cell and returns the height of its text in points. */
 function writeCell(
   target: ExcelJS.Cell,
   cell: Cell,
@@ -118,8 +118,8 @@ function writeContent(target: ExcelJS.Cell, cell: Cell): void {
       ...(isArray && { shareType: 'array', ref: target.address }),
     }
   else if (value !== undefined) target.value = value
-  if (font) target.font = { name: fontName, bold: font.bold, size: font.size, ...colored(font.color) }
-  if (fill) target.fill = solid(fill)
+  if (font) target.font = { name: fontName, bold: font.bold, size: font.size, ...fontColor(font.color) }
+  if (fill) target.fill = solidFill(fill)
   if (align) target.alignment = { horizontal: align, vertical: 'middle', wrapText: wrap ?? false }
   else if (wrap) target.alignment = { vertical: 'middle', wrapText: true }
   if (rotation !== undefined) target.alignment = { ...target.alignment, textRotation: rotation }
@@ -130,10 +130,10 @@ function writeContent(target: ExcelJS.Cell, cell: Cell): void {
   }
 }
 
-function colored(argb: string | undefined): Partial<ExcelJS.Font> {
+function fontColor(argb: string | undefined): Partial<ExcelJS.Font> {
   return argb ? { color: { argb } } : {}
 }
 
-function solid(argb: string): ExcelJS.Fill {
+function solidFill(argb: string): ExcelJS.Fill {
   return { type: 'pattern', pattern: 'solid', fgColor: { argb } }
 }

@@ -1,10 +1,10 @@
 import { cleanTexts } from '../text/cleanTexts'
-import { unreadMembers } from '../leftOut'
+import { unusedFieldsOf } from '../resultMessage'
 import { lastColumn, lastRow, parseRange, overlaps, colNumToLetter, type CellRange } from './address'
 import { readCell, type Cell } from './readCell'
 import { cellRows, type Sheet, type Workbook } from './sheet'
 import { readFormulas } from './formulas/readFormulas'
-import { writtenNames } from './writtenNames'
+import { validSheetNames } from './validSheetNames'
 
 export interface SheetSpec {
   name: string
@@ -16,7 +16,7 @@ export interface SheetSpec {
   autoFilter?: boolean
 }
 
-const sheetMembers = [
+const sheetFields = [
   'name',
   'headers',
   'rows',
@@ -28,21 +28,23 @@ const sheetMembers = [
 
 export type WorkbookContent = { title: string; sheets: SheetSpec[] }
 
-/** Checks all that the model gave, so that the file opens without repair and its formulas find what they need. */
+/**
+ * Validates the content that the model gave, so that Excel opens the file without repairing it and all formulas work.
+ */
 export function prepareWorkbook(content: WorkbookContent): {
   workbook: Workbook
   specs: SheetSpec[]
-  /** What could not be done as asked. */
+  /** Messages for the model about content that couldn't be written as requested. */
   notes: string[]
 } {
   const { title, sheets: specs } = cleanTexts(content)
   if (specs.length === 0) throw new Error('至少需要一个工作表')
-  const names = writtenNames(specs.map((spec) => spec.name))
+  const names = validSheetNames(specs.map((spec) => spec.name))
   const notes: string[] = []
   const sheets = specs.map((spec, index) => {
     const { merges, ...sheet } = readSheet(spec, names[index]!)
     const merged = readMerges(merges, cellRows(sheet))
-    const unread = unreadMembers(spec, sheetMembers)
+    const unread = unusedFieldsOf(spec, sheetFields)
     if (unread.length > 0) merged.notes.push(`未写入 ${unread.join('、')}，表头用 headers，数据用 rows`)
     notes.push(...merged.notes.map((note) => `工作表「${sheet.name}」${note}`))
     return { ...sheet, merges: merged.ranges }
@@ -58,7 +60,7 @@ function readSheet(spec: SheetSpec, name: string): Omit<Sheet, 'merges'> & { mer
   const readCells = (cells: unknown[], row: number) =>
     cells.map((cell, column) => {
       const place = `工作表「${name}」的 ${colNumToLetter(column + 1)}${row}`
-      return explain(place, () => readCell(cell))
+      return withPosition(place, () => readCell(cell))
     })
   const firstRow = headers ? 2 : 1
   const sheet = {
@@ -89,8 +91,8 @@ function rowOf(row: unknown, sheet: string, number: number): { cells: unknown[];
   return { cells, height: typeof height === 'number' && height > 0 && height <= 409 ? height : undefined }
 }
 
-/** Each cell is merged before the file is written, so a range over whole columns would never end. */
-const largestMerge = 10_000
+/** The maximum number of cells in a merged range. Merging visits each cell, so whole columns would take too long. */
+const maxMergedCells = 10_000
 
 function readMerges(texts: string[], rows: Cell[][]): { ranges: CellRange[]; notes: string[] } {
   const ranges: CellRange[] = []
@@ -100,7 +102,7 @@ function readMerges(texts: string[], rows: Cell[][]): { ranges: CellRange[]; not
     const size = range ? (range.right - range.left + 1) * (range.bottom - range.top + 1) : 0
     const problem =
       (!range && '不是有效的区域') ||
-      (size > largestMerge && '区域过大') ||
+      (size > maxMergedCells && '区域过大') ||
       (ranges.some((other) => overlaps(other, range!)) && '与其他合并区域重叠')
     if (problem) notes.push(`合并单元格失败: ${text} - ${problem}`)
     else if (size > 1) {
@@ -116,7 +118,7 @@ function hidesContent({ left, top, right, bottom }: CellRange, rows: Cell[][]): 
   return cells.slice(1).some((cell) => cell.formula || (cell.value ?? '') !== '')
 }
 
-function explain<Value>(place: string, read: () => Value): Value {
+function withPosition<Value>(place: string, read: () => Value): Value {
   try {
     return read()
   } catch (error) {

@@ -3,7 +3,7 @@ import { readNumberFormat } from './readNumberFormat'
 const aligns = ['left', 'center', 'right'] as const
 const borders = ['thin', 'medium', 'thick'] as const
 
-/** A cell as the model describes it, when it is more than a value. */
+/** A cell with formatting or a formula, as the model describes it. */
 interface CellSpec {
   value?: string | number | boolean | null
   formula?: string
@@ -25,24 +25,24 @@ interface CellStyle {
   wrap?: boolean
   rotation?: number
   numberFormat?: string
-  /** None at all when false; thin when left out. */
+  /** No border if false; a thin one if undefined. */
   border?: (typeof borders)[number] | false
 }
 
 export interface Cell extends CellStyle {
   value?: string | number | boolean
   formula?: string
-  /** What the formula gives; undefined where that is uncertain. */
+  /** The result of the formula, or undefined if it can't be calculated. */
   result?: number | string | boolean | { error: string }
   /** Whether the formula calculates with whole ranges. */
   isArray?: boolean
-  /** What its number counts, where it was written with the number. */
+  /** The unit that was written after the number, if any. */
   unit?: string
-  /** Whether it was given as a plain value. */
+  /** Whether the model gave only a value, without formatting. */
   isPlain: boolean
 }
 
-const members = [
+const cellFields = [
   'value',
   'formula',
   'bold',
@@ -55,14 +55,14 @@ const members = [
   'textRotation',
   'border',
 ]
-/** Excel repairs a file with a longer text. */
-const longestText = 32_767
+/** The maximum length of a text in Excel. A longer one makes Excel repair the file. */
+const maxTextLength = 32_767
 
-/** Takes a cell in any form that a model gives it; throws with what is wrong. */
+/** Converts a cell from any of the forms that models use. Throws an explanation if it is invalid. */
 export function readCell(given: unknown): Cell {
   if (typeof given !== 'object' || given === null) return { ...readContent(given), isPlain: true }
   const spec = given as CellSpec
-  if (Array.isArray(given) || !Object.keys(spec).some((key) => members.includes(key)))
+  if (Array.isArray(given) || !Object.keys(spec).some((key) => cellFields.includes(key)))
     throw new Error('单元格应为文本、数字，或含 value / formula 的对象')
   const hasFormula = typeof spec.formula === 'string' && spec.formula.trim() !== ''
   return {
@@ -73,12 +73,12 @@ export function readCell(given: unknown): Cell {
 }
 
 function readContent(value: unknown): Pick<Cell, 'value' | 'formula'> {
-  if (value === undefined || value === null || value === '') return {} // formulas take an empty cell for 0
+  if (value === undefined || value === null || value === '') return {} // an empty text would cause errors in formulas, an empty cell counts as 0
   if (typeof value !== 'string' && typeof value !== 'number' && typeof value !== 'boolean')
     throw new Error('value 应为文本、数字或布尔值')
   if (typeof value === 'number' && !Number.isFinite(value)) throw new Error('数字超出了范围')
-  if (typeof value === 'string' && value.length > longestText)
-    throw new Error(`文本过长（${value.length} 字），每个单元格最多 ${longestText} 字`)
+  if (typeof value === 'string' && value.length > maxTextLength)
+    throw new Error(`文本过长（${value.length} 字），每个单元格最多 ${maxTextLength} 字`)
   return { value }
 }
 
@@ -98,7 +98,7 @@ function readStyle(spec: CellSpec): CellStyle {
   }
 }
 
-/** Six digits are red, green and blue; eight begin with how opaque the colour is. */
+/** Converts a colour of six digits (RGB) or eight digits (ARGB) to ARGB. */
 function readColor(color: unknown): string | undefined {
   const [, digits] = /^#?([\da-f]{6}|[\da-f]{8})$/i.exec(typeof color === 'string' ? color.trim() : '') ?? []
   return digits && (digits.length === 6 ? `FF${digits}` : digits).toUpperCase()

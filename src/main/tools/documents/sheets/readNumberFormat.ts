@@ -1,5 +1,5 @@
-/** Names that models give in place of a format code. */
-const named: Record<string, string> = {
+/** Names that models use instead of a format code. */
+const namedFormats: Record<string, string> = {
   general: 'General',
   text: '@',
   number: '#,##0.00',
@@ -16,10 +16,10 @@ const code =
   /^(?:"[^"]*"|\\.|[_*].|\[(?:[hms]+|Black|Blue|Cyan|Green|Magenta|Red|White|Yellow|Color\d+|[<>=]{1,2}-?[\d.]+|DBNum\d|\$[^\]]*)\]|General|AM\/PM|A\/P|E[-+]|[0#?.,%/;@\s+\-():$¥€£])/i
 const word = /^(?:[a-z]+|[^ -~¥€£\s]+)/i
 
-/** The format code with its words in quotes: Excel repairs a file with one that it can't read. */
+/** Returns the format code with its text parts quoted, because Excel repairs files with invalid format codes. */
 export function readNumberFormat(given: string): string | undefined {
   const name = given.trim().toLowerCase()
-  let rest = Object.hasOwn(named, name) ? named[name]! : given
+  let rest = Object.hasOwn(namedFormats, name) ? namedFormats[name]! : given
   const isDate = !/[0#?]/.test(rest.replace(/"[^"]*"|s\.0+/gi, ''))
   let format = ''
   while (rest) {

@@ -8,7 +8,7 @@ interface Row {
 
 export interface Sheet {
   name: string
-  /** The row above the data; an empty one stays blank. */
+  /** The header row above the data. An empty array creates a blank row. */
   header?: Cell[]
   rows: Row[]
   merges: CellRange[]
@@ -22,7 +22,7 @@ export interface Workbook {
   sheets: Sheet[]
 }
 
-/** All cells as they will lie in the sheet, the first row at index 0. */
+/** Returns all rows of a sheet, including the header row at index 0 if there is one. */
 export function cellRows({ header, rows }: Pick<Sheet, 'header' | 'rows'>): Cell[][] {
   const data = rows.map((row) => row.cells)
   return header ? [header, ...data] : data

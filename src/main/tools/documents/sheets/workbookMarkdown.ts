@@ -1,6 +1,6 @@
 import type { SheetSpec } from './prepareWorkbook'
 
-/** The tables as the model gave them, as Markdown. */
+/** Returns the sheets that the model gave as Markdown tables. */
 export function workbookMarkdown(title: string, sheets: SheetSpec[]): string {
   return [`# ${title}`, '', ...sheets.flatMap(sheetLines)].join('\n')
 }

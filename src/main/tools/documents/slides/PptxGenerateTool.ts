@@ -2,19 +2,19 @@ import { basename } from 'node:path'
 import type { ResolveOutputDir } from '../../../workspace/folders/outputFolder'
 import { NO_EFFECTS } from '../../registry/BaseTool'
 import type { ToolContext, ToolDisplay } from '../../registry/types'
-import { DocumentTool, type Naming } from '../DocumentTool'
-import { sizeOfData } from '../pictures/imageSize'
+import { DocumentTool, type FileNameArgs } from '../DocumentTool'
+import { sizeOfPictureUri } from '../pictures/imageSize'
 import type { Painters } from '../pictures/painters'
 import { isWebAddress, pictureReader, readPictures } from '../pictures/readPictures'
 import { reachOfVisits } from '../../web/sendings'
-import { resultMessage } from '../leftOut'
+import { resultMessage } from '../resultMessage'
 import { packOfficeFile } from '../packOfficeFile'
-import { author, list, named, record, text, texts } from '../schema'
+import { author, list, fileNameFields, record, text, texts } from '../schema'
 import { prepareDeck, slideTypes, themeNames, type DeckContent } from './prepareDeck'
 import { deckMarkdown } from './deckMarkdown'
 import type { SlidePicture } from './toPages'
 
-type PptxArgs = DeckContent & Naming
+type PptxArgs = DeckContent & FileNameArgs
 
 const slideSchema = record({
   title: text(),
@@ -35,7 +35,7 @@ export class PptxGenerateTool extends DocumentTool {
     {
       title: text(),
       author,
-      ...named,
+      ...fileNameFields,
       theme: { type: 'string', enum: [...themeNames], description: '默认 light' },
       slides: list(slideSchema),
     },
@@ -60,14 +60,14 @@ export class PptxGenerateTool extends DocumentTool {
   override async execute({ filename, replace, ...given }: PptxArgs, context: ToolContext = {}) {
     const sources = given.slides.flatMap(({ image }) => image || [])
     const { pictures, missing } = await readPictures(sources, pictureReader(context, this.painters))
-    const { deck, specs, leftOut } = prepareDeck(given, sizedPictures(pictures))
+    const { deck, specs, unusedFields } = prepareDeck(given, sizedPictures(pictures))
     const { title, author, pages } = deck
 
     context.onProgress?.(`开始生成 PowerPoint: ${title} (${pages.length} 张幻灯片)`)
     const bytes = await packOfficeFile({ kind: 'slides', document: deck }, context)
     context.onProgress?.('保存 Markdown 版本...')
     const content = deckMarkdown({ title, author, slides: specs })
-    // A Word file of the same name has its own copy under the plain name.
+    // The copy is named `.pptx.md`, because `.md` is the copy of a Word file of the same name.
     const files = { '.pptx': bytes, '.pptx.md': Buffer.from(content) }
     const naming = { filename, replace, title, fallback: '演示文稿' }
     const { notes, lines, ...place } = await this.save({ ...naming, files }, context)
@@ -75,8 +75,8 @@ export class PptxGenerateTool extends DocumentTool {
 
     const message = resultMessage(
       [`✅ PowerPoint 演示文稿已生成: ${path}`, ...lines, `共 ${pages.length} 张幻灯片`],
-      [...missing, ...leftOut, ...notes],
-      leftOut.length > 0
+      [...missing, ...unusedFields, ...notes],
+      unusedFields.length > 0
         ? '如需显示，请用该布局支持的字段，或放到单独的幻灯片中，带 replace: true 重新生成。'
         : '',
     )
@@ -97,5 +97,5 @@ const webPictures = (slides: DeckContent['slides'] = []) =>
   slides.flatMap(({ image }) => (image && isWebAddress(image) ? [image] : []))
 
 function sizedPictures(pictures: Map<string, string>): Map<string, SlidePicture> {
-  return new Map(Array.from(pictures, ([source, data]) => [source, { data, ...sizeOfData(data) }]))
+  return new Map(Array.from(pictures, ([source, data]) => [source, { data, ...sizeOfPictureUri(data) }]))
 }

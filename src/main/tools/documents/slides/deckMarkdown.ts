@@ -1,6 +1,6 @@
 import type { DeckContent, SlideSpec } from './prepareDeck'
 
-/** The slides as the model gave them, as Markdown. */
+/** Returns the slides that the model gave as Markdown. */
 export function deckMarkdown({ title, author, slides }: Omit<DeckContent, 'theme'>): string {
   return [
     `# ${title}`,

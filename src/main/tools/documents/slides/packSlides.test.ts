@@ -5,14 +5,14 @@ import { deckMarkdown } from './deckMarkdown'
 import { packSlides } from './packSlides'
 
 async function write(slides: SlideSpec[], content: Partial<DeckContent> = {}) {
-  const { deck, leftOut } = prepareDeck({ title: '汇报', slides, ...content })
+  const { deck, unusedFields } = prepareDeck({ title: '汇报', slides, ...content })
   const parts = await openPackage(await packSlides(deck))
   const xml = deck.pages.map((_, index) => parts[`ppt/slides/slide${index + 1}.xml`]!)
-  return { deck, leftOut, parts, xml, texts: xml.map((slide) => textOf(slide, 'a:t')) }
+  return { deck, unusedFields, parts, xml, texts: xml.map((slide) => textOf(slide, 'a:t')) }
 }
 
-it('chooses layouts, and says what they leave out', async () => {
-  const { deck, leftOut, texts } = await write([
+it("chooses layouts and reports content that a layout can't show", async () => {
+  const { deck, unusedFields, texts } = await write([
     { content: ['要点'], title: '一' },
     { title: '二', subtitle: '副' },
     { title: '三', subtitle: '副', content: ['点'] },
@@ -23,11 +23,14 @@ it('chooses layouts, and says what they leave out', async () => {
   const layouts = ['content', 'section', 'content', 'table', 'content', 'content']
   expect(deck.pages.map((page) => page.layout)).toEqual(layouts)
   expect(texts[0]).toBe('一要点')
-  expect(leftOut).toEqual(['第 3 张（content 布局）未显示 subtitle', '第 4 张（table 布局）未显示 content'])
+  expect(unusedFields).toEqual([
+    '第 3 张（content 布局）未显示 subtitle',
+    '第 4 张（table 布局）未显示 content',
+  ])
   expect((await write([{ subtitle: '副' }])).texts).toEqual(['汇报副'])
 })
 
-it('goes on to further slides where one is full', async () => {
+it('continues on another slide when one is full', async () => {
   const { texts } = await write([
     { title: '清单', content: Array.from({ length: 16 }, (_, index) => `第${index + 1}点`), notes: '备注' },
     { title: '表', table: { headers: ['列'], rows: Array.from({ length: 20 }, (_, index) => [`${index}`]) } },
@@ -38,7 +41,7 @@ it('goes on to further slides where one is full', async () => {
   await expect(write([{ title: '长', content: ['字'.repeat(2000)] }])).rejects.toThrow('文字过长（2000 字）')
 })
 
-it('fills a slide with few points, and puts a picture beside them', async () => {
+it('enlarges a few points to fill a slide, and puts a picture beside them', async () => {
   const content = ['甲', '乙']
   const image = { data: `data:image/png;base64,${'A'.repeat(40)}`, width: 100, height: 50 }
   const slides: SlideSpec[] = [
@@ -62,7 +65,7 @@ it('fills a slide with few points, and puts a picture beside them', async () => 
   expect(plain!.width).toBeGreaterThan(11 * inch)
 })
 
-it('makes a sound file of odd and hostile content', async () => {
+it('creates a valid file from unusual and malicious content', async () => {
   const evil = 'a\u0000<b>&"\' \uDC00 😀'
   const { parts, xml, texts } = await write(
     [

@@ -1,20 +1,20 @@
 import PptxGenJS from 'pptxgenjs'
-import { soundPackage } from '../soundPackage'
+import { fixPackage } from '../fixPackage'
 import { areAmounts } from '../text/areAmounts'
 import { parseInlineRuns, splitListMark } from '../text/textMarks'
 import type { Deck, ThemeName } from './prepareDeck'
 import { pictureBox, slideWidth, tableWidth, type Box, type Layout, type Page } from './toPages'
-import { mendSlides } from './mendSlides'
+import { fixSlides } from './fixSlides'
 import { countLines, fittingSize, pointsPerInch } from './textSize'
 
-type Look = PptxGenJS.TextPropsOptions
+type TextOptions = PptxGenJS.TextPropsOptions
 
 interface Theme {
   fg: string
   bg: string
   accent: string
   accent2: string
-  /** Readable on the accent. */
+  /** A text colour that is readable on the accent colour. */
   onAccent: string
 }
 
@@ -27,7 +27,7 @@ const themes: Record<ThemeName, Theme> = {
 
 const fontFace = 'Microsoft YaHei'
 
-/** The slides as the bytes of a .pptx file. */
+/** Creates the .pptx file of a presentation. */
 export async function packSlides(
   { title, author, theme = 'light', pages }: Deck,
   onProgress: (text: string) => void = () => {},
@@ -43,7 +43,7 @@ export async function packSlides(
   }
   onProgress('打包 PowerPoint 文件...')
   const bytes = (await file.write({ outputType: 'uint8array' })) as Uint8Array
-  return soundPackage(bytes, (parts) => mendSlides(parts, themes[theme].accent))
+  return fixPackage(bytes, (parts) => fixSlides(parts, themes[theme].accent))
 }
 
 function addSlide(slide: PptxGenJS.Slide, page: Page, theme: Theme): void {
@@ -52,9 +52,9 @@ function addSlide(slide: PptxGenJS.Slide, page: Page, theme: Theme): void {
   if (page.notes) slide.addNotes(page.notes)
 }
 
-type Layer = (slide: PptxGenJS.Slide, page: Page, theme: Theme) => void
+type LayoutWriter = (slide: PptxGenJS.Slide, page: Page, theme: Theme) => void
 
-const layouts: Record<Layout, Layer> = {
+const layouts: Record<Layout, LayoutWriter> = {
   title(slide, { title, subtitle, paragraphs }, { accent, accent2, fg }) {
     addText(slide, title, {
       ...centered(0.9),
@@ -145,25 +145,28 @@ function addTitle(slide: PptxGenJS.Slide, { title, box }: Page, { accent, accent
 }
 
 const cardGap = 0.2
-const highestCard = 2.2
+const maxCardHeight = 2.2
 const cardMargin = 0.3
-const smallestOnCard = 20
+const minCardTextSize = 20
 
-/** Points fill their slide best in boxes, in one column or, where there are many short ones, in two; 0 where they don't fit. */
+/**
+ * Returns in how many columns the points are shown as cards: one, or two if there are many short points. Returns 0 if
+ * they don't fit on cards.
+ */
 function cardColumns({ points, paragraphs, picture, box }: Page): number {
   if (paragraphs.length > 0 || points.length < 2) return 0
   if (points.length <= 5) return 1
   const width = (box.w - cardGap) / 2 - 2 * cardMargin
-  const isShort = (point: string) => countLines(point, width, smallestOnCard) === 1
+  const isShort = (point: string) => countLines(point, width, minCardTextSize) === 1
   return !picture && points.every(isShort) ? 2 : 0
 }
 
 function addCards(slide: PptxGenJS.Slide, { points, box }: Page, columns: number, theme: Theme): void {
   const rows = Math.ceil(points.length / columns)
   const w = (box.w + cardGap) / columns - cardGap
-  const h = Math.min(highestCard, (box.h + cardGap) / rows - cardGap)
+  const h = Math.min(maxCardHeight, (box.h + cardGap) / rows - cardGap)
   const top = box.y + (box.h - rows * (h + cardGap) + cardGap) / 2
-  const width = 0.94 * (w - 2 * cardMargin) // fonts differ from machine to machine
+  const width = 0.94 * (w - 2 * cardMargin) // leaves some room, because fonts differ between computers
   const fits = (size: number) =>
     points.every((point) => {
       const lines = countLines(point, width, size)
@@ -183,20 +186,20 @@ function addCards(slide: PptxGenJS.Slide, { points, box }: Page, columns: number
   }
 }
 
-/** In the middle of the slide, over a share of its width. */
+/** Returns the position of a box that is centred on the slide and takes a fraction of its width. */
 function centered(share: number) {
   return { x: (slideWidth * (1 - share)) / 2, w: slideWidth * share, align: 'center' } as const
 }
 
-type Text = Omit<Look, 'x' | 'y' | 'w' | 'h'> & Box & { size: number }
+type TextBox = Omit<TextOptions, 'x' | 'y' | 'w' | 'h'> & Box & { size: number }
 
-/** Writes a text in the wanted size, or smaller where it would run out of its box. */
-function addText(slide: PptxGenJS.Slide, text: string, { size, ...box }: Text): void {
+/** Adds a text in the requested size, or smaller if it doesn't fit its box. */
+function addText(slide: PptxGenJS.Slide, text: string, { size, ...box }: TextBox): void {
   if (text.trim()) slide.addText(textRuns(text), { ...box, fontFace, fontSize: fittingSize(text, box, size) })
 }
 
-/** One paragraph, with what Markdown marks in it. */
-function textRuns(text: string, look: Look = {}): PptxGenJS.TextProps[] {
+/** Converts a paragraph with inline Markdown to formatted text runs. */
+function textRuns(text: string, look: TextOptions = {}): PptxGenJS.TextProps[] {
   const runs = parseInlineRuns(text)
   return runs.map(({ text, bold, italic, link }, index) => ({
     text,

@@ -1,5 +1,5 @@
 import { cleanTexts } from '../text/cleanTexts'
-import { unreadMembers } from '../leftOut'
+import { unusedFieldsOf } from '../resultMessage'
 import { toPages, type Layout, type Page, type Slide, type SlidePicture, type Table } from './toPages'
 
 export const slideTypes = ['title', 'content', 'section', 'table', 'blank'] as const
@@ -14,7 +14,7 @@ export interface SlideSpec {
   content?: string[]
   paragraphs?: string[]
   table?: { headers?: string[]; rows?: string[][] }
-  /** The path or address of a picture. */
+  /** The path or URL of a picture. */
   image?: string
   type?: (typeof slideTypes)[number]
   notes?: string
@@ -31,25 +31,28 @@ export interface Deck {
   title: string
   author?: string
   theme?: ThemeName
-  /** The slides; one that holds more than fits goes on over several. */
+  /** The slides to write. A slide with too much content is continued on further pages. */
   pages: Page[]
 }
 
-const everywhere: (keyof SlideSpec)[] = ['title', 'type', 'notes']
+const commonFields: (keyof SlideSpec)[] = ['title', 'type', 'notes']
 
-/** What each layout has room for. */
-const shown: Record<Layout, (keyof SlideSpec)[]> = {
-  title: [...everywhere, 'subtitle', 'paragraphs'],
-  section: [...everywhere, 'subtitle'],
-  table: [...everywhere, 'table'],
-  content: [...everywhere, 'content', 'paragraphs', 'image'],
+/** The fields that each layout can show. */
+const shownFields: Record<Layout, (keyof SlideSpec)[]> = {
+  title: [...commonFields, 'subtitle', 'paragraphs'],
+  section: [...commonFields, 'subtitle'],
+  table: [...commonFields, 'table'],
+  content: [...commonFields, 'content', 'paragraphs', 'image'],
 }
 
-/** Chooses the layouts, and tells what the model gave that its slides don't show. `pictures` holds those that could be read. */
+/**
+ * Chooses the layouts of the slides. `pictures` holds the pictures that could be read, by source.
+ * @returns also notes for the model about fields that the chosen layouts can't show
+ */
 export function prepareDeck(
   content: DeckContent,
   pictures = new Map<string, SlidePicture>(),
-): { deck: Deck; specs: SlideSpec[]; leftOut: string[] } {
+): { deck: Deck; specs: SlideSpec[]; unusedFields: string[] } {
   const { title, author, theme, slides: specs } = cleanTexts(content)
   if (specs.length === 0) throw new Error('至少需要一张幻灯片')
   const slides = specs.map((spec, index) => readSlide(spec, layoutOf(spec, index), pictures))
@@ -60,12 +63,12 @@ export function prepareDeck(
     throw new Error(
       `第 ${empty + 1} 张幻灯片没有内容：请填写 title，以及 content、paragraphs 或 table，或删去这一张`,
     )
-  const leftOut = specs.flatMap((spec, index) => {
+  const unusedFields = specs.flatMap((spec, index) => {
     const { layout } = slides[index]!
-    const fields = unreadMembers(spec, shown[layout])
+    const fields = unusedFieldsOf(spec, shownFields[layout])
     return fields.length > 0 ? [`第 ${index + 1} 张（${layout} 布局）未显示 ${fields.join('、')}`] : []
   })
-  return { deck: { title, author, theme, pages: slides.flatMap(toPages) }, specs, leftOut }
+  return { deck: { title, author, theme, pages: slides.flatMap(toPages) }, specs, unusedFields }
 }
 
 function layoutOf(spec: SlideSpec, index: number): Layout {

@@ -1,9 +1,12 @@
-/** Control characters, half characters and non-characters: XML can't hold them, so no office file may. */
+/** Matches control characters, unpaired surrogates and non-characters, which XML doesn't allow. */
 const forbidden =
-  // oxlint-disable-next-line no-control-regex -- these are what is looked for
+  // oxlint-disable-next-line no-control-regex -- this expression searches for them
   /[\u0000-\u0008\u000B\u000C\u000E-\u001F\uFFFE\uFFFF]|[\uD800-\uDBFF](?![\uDC00-\uDFFF])|(?<![\uD800-\uDBFF])[\uDC00-\uDFFF]/g
 
-/** The same value with every text in it fit for an office file, and line ends as line feeds. */
+/**
+ * Returns a copy of the value with forbidden characters removed from all its texts and line ends converted to line
+ * feeds.
+ */
 export function cleanTexts<Value>(value: Value): Value {
   return clean(value) as Value
 }

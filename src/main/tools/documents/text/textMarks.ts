@@ -1,4 +1,4 @@
-/** A stretch of text of one look. */
+/** A part of a text with uniform formatting. */
 export interface InlineRun {
   text: string
   bold?: boolean
@@ -6,33 +6,39 @@ export interface InlineRun {
   code?: boolean
   superscript?: boolean
   subscript?: boolean
-  /** Whether the text is LaTeX. */
+  /** Whether the text is a LaTeX formula. */
   formula?: boolean
-  /** The formula as web pages show it. */
+  /** The formula as MathML, for web pages. */
   mathMl?: string
-  /** The footnote that it refers to: its name, and its text once that is found. */
+  /** The name of the referenced footnote. `note` is its text, once it is found. */
   footnote?: string
   note?: string
-  /** The address that it leads to. */
+  /** The link's URL. */
   link?: string
-  /** Where the picture comes from whose description the text is; in a finished document its data. */
+  /** The source of a picture whose description is `text`. In a finished document it is a data URI. */
   image?: string
 }
 
-/** Office programs refuse a file with a longer address. */
-const longestLink = 2000
+/** Office programs reject files with longer URLs. */
+const maxLinkLength = 2000
 
-/** Only links to the web and to mail; an address that no program can read would break the file. */
+/**
+ * Returns the URL if it is a valid web or mail address, else undefined. Office programs can't open files with invalid
+ * links.
+ */
 export function safeLink(address: string | undefined): string | undefined {
   if (!address || !/^(?:https?|mailto):/i.test(address.trim()) || !URL.canParse(address)) return undefined
   const { href } = new URL(address)
-  return href.length <= longestLink ? href : undefined
+  return href.length <= maxLinkLength ? href : undefined
 }
 
-/** Backslashes in it are no escapes. */
+/** Matches a Windows path, whose backslashes aren't escape characters. */
 const windowsPath = String.raw`(?<![A-Za-z])[A-Za-z]:\\[^\s<>"|*，。；、]*`
 
-/** What stands between two dollar signs: a sign of mathematics, or hardly more than a name. Prices have neither. */
+/**
+ * Matches the text between two dollar signs that is a formula: it contains a mathematical symbol or is a short name.
+ * Prices don't match.
+ */
 const dollarFormula = [
   String.raw`[A-Za-z]'?(?:\s*,\s*[A-Za-z]'?)*`,
   String.raw`[A-Za-z]+\([^$\n\u4e00-\u9fff]*\)`,
@@ -40,9 +46,10 @@ const dollarFormula = [
 ].join('|')
 
 /**
- * The marks of Markdown, each with what it marks as its only group. Marks inside words and beside blanks are plain
- * characters, so that `max_retry_count`, `__init__.py`, `3 * 4 * 5` and the gaps of "____年__月__日" stay what they are. What is marked
- * holds no other opening mark of its kind: else a long text full of them would take minutes.
+ * The patterns of inline Markdown, each with the marked text as its only group. Marks inside words and next to spaces
+ * are ordinary characters, so that `max_retry_count`, `__init__.py`, `3 * 4 * 5` and the gaps of "____年__月__日" stay
+ * unchanged. The marked text can't contain another opening mark of the same kind, because the search would take
+ * minutes in a long text full of them.
  */
 const marks = [
   ['plain', `(${windowsPath})`],
@@ -70,7 +77,7 @@ const marks = [
 ] as const
 const marked = new RegExp(marks.map(([, pattern]) => pattern).join('|'), 'gu')
 
-/** Never empty: a text without marks is one run. */
+/** Splits a text into formatted runs. The result contains at least one run. */
 export function parseInlineRuns(text: string): InlineRun[] {
   const runs = parse(text, {})
   return runs.length > 0 ? runs : [{ text }]
@@ -104,7 +111,10 @@ function parse(text: string, look: Omit<InlineRun, 'text'>): InlineRun[] {
   return runs
 }
 
-/** "[label](address)", or, with "!" before it, a picture. What can't be a link keeps its address to be read. */
+/**
+ * Parses "[label](address)", or a picture if it starts with "!". If the address isn't a valid link, it is shown as
+ * text.
+ */
 function parseLink(source: string, look: Omit<InlineRun, 'text'>): InlineRun[] {
   const [, mark, label = '', address = ''] =
     /^(!?)\[(.*)\]\(\s*<?(.*?)>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)$/.exec(source) ?? []
@@ -120,15 +130,18 @@ const blockMarkEscape = new RegExp(
   'g',
 )
 
-/** Takes the backslash from marks that mean nothing inside a text; `parseInlineRuns` takes those of the others. */
-export function withoutMarkEscapes(text: string): string {
+/**
+ * Removes the backslash before characters that have no meaning within a line. `parseInlineRuns` handles the other
+ * escaped characters.
+ */
+export function unescapeMarks(text: string): string {
   return text.replace(blockMarkEscape, (whole, mark?: string) => mark ?? whole)
 }
 
 const listMark =
   /^(?:\d{1,3}(?:\.(?!\d)|[)、）])|[（(][\d一二三四五六七八九十]{1,3}[)）]|[①-⑳☐☑]|[一二三四五六七八九十]{1,3}、)\s*/
 
-/** Takes off the number that an item brings along, such as "2." or "（一）". It stands in place of a bullet. */
+/** Separates the number or mark of a list item, such as "2." or "（一）", from its text. It replaces the bullet. */
 export function splitListMark(item: string): { mark?: string; text: string } {
   const mark = listMark.exec(item)?.[0] ?? ''
   return { mark: mark.trim() || undefined, text: item.slice(mark.length) }

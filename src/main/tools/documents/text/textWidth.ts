@@ -1,4 +1,7 @@
-/** About how wide a text is, in Chinese characters, of which each is as wide as it is high. */
+/**
+ * Estimates the width of a text in Chinese characters.
+ * @param latin the width of a Latin letter relative to a Chinese character
+ */
 export function textWidth(text: string, latin = 0.55): number {
   let width = 0
   for (const character of text) {

@@ -2,22 +2,22 @@ import { basename } from 'node:path'
 import { NO_EFFECTS } from '../../registry/BaseTool'
 import type { ToolContext, ToolDisplay } from '../../registry/types'
 import type { ResolveOutputDir } from '../../../workspace/folders/outputFolder'
-import { DocumentTool, type Naming } from '../DocumentTool'
+import { DocumentTool, type FileNameArgs } from '../DocumentTool'
 import type { Painters } from '../pictures/painters'
 import { isWebAddress, pictureReader } from '../pictures/readPictures'
 import { reachOfVisits } from '../../web/sendings'
-import { resultMessage } from '../leftOut'
+import { resultMessage } from '../resultMessage'
 import { packOfficeFile } from '../packOfficeFile'
-import { verdictOn } from '../quality/findings'
+import { summarizeIssues } from '../quality/findings'
 import { validateMarkdown } from '../quality/validateMarkdown'
-import { author, flag, list, named, number, record, text, texts } from '../schema'
+import { author, flag, list, fileNameFields, number, record, text, texts } from '../schema'
 import { DOC_TYPE_STANDARDS } from './docSubTypes'
 import { toMarkdown } from './markdown/toMarkdown'
 import { generateHtml } from './generateHtml'
-import { findLeftOut, sectionTypes } from './section'
+import { findUnusedFields, sectionTypes } from './section'
 import { prepareWordDocument, type WordContent } from './prepareWordDocument'
 
-type DocxArgs = WordContent & Naming
+type DocxArgs = WordContent & FileNameArgs
 
 const sectionSchema = record(
   {
@@ -43,7 +43,7 @@ export class DocxGenerateTool extends DocumentTool {
     {
       title: text(),
       author,
-      ...named,
+      ...fileNameFields,
       docSubType: {
         type: 'string',
         enum: Object.keys(DOC_TYPE_STANDARDS),
@@ -95,18 +95,18 @@ export class DocxGenerateTool extends DocumentTool {
     const { path } = place
     const mdPath = path.replace(/docx$/, 'md')
 
-    const isChinese = !document.format.isEnglish // others name their chapters differently
-    const leftOut = findLeftOut(args.sections).map((place) => `未写入文档：${place}`)
+    const isChinese = !document.format.isEnglish // the standards only contain Chinese chapter names
+    const unusedFields = findUnusedFields(args.sections).map((place) => `未写入文档：${place}`)
     const message = resultMessage(
       [
         `✅ Word 文档已生成: ${path}`,
         ...lines,
         `Markdown 文件已保存: ${mdPath}`,
         `文档包含 ${sections.length} 个段落/章节`,
-        ...(isChinese ? verdictOn(validateMarkdown(content, given.docSubType)) : []),
+        ...(isChinese ? summarizeIssues(validateMarkdown(content, given.docSubType)) : []),
       ],
-      [...notes, ...leftOut, ...saved],
-      leftOut.length > 0 ? '如需写入，请改用该类型支持的字段，带 replace: true 重新生成。' : '',
+      [...notes, ...unusedFields, ...saved],
+      unusedFields.length > 0 ? '如需写入，请改用该类型支持的字段，带 replace: true 重新生成。' : '',
     )
     return {
       success: true,
@@ -121,7 +121,7 @@ export class DocxGenerateTool extends DocumentTool {
   }
 }
 
-/** The addresses of the pictures that come from the web. */
+/** Returns the URLs of all pictures that have to be downloaded. */
 function webPictures(sections: DocxArgs['sections'] = []): string[] {
   const written = JSON.stringify(sections).matchAll(/!\[[^\]]*\]\(<?(https?:[^\s)>]+)/gi)
   const given = sections.flatMap(({ type, url }) =>

@@ -1,4 +1,7 @@
-/** Sizes are in half-points, lengths in twentieths of a point, line spacing in 240ths of a line. */
+/**
+ * Default formatting of a document type. Font sizes are in half-points, lengths in twentieths of a point, line
+ * spacing in 240ths of a line.
+ */
 export interface WordDefaults {
   font?: string
   englishFont?: string
@@ -7,13 +10,13 @@ export interface WordDefaults {
   firstLineIndent?: number
   headingFont?: string
   pageMargins?: { top: number; bottom: number; left: number; right: number }
-  /** For levels 1 to 6. */
+  /** The font sizes of heading levels 1 to 6. */
   headingSizes?: number[]
-  /** Exact line heights for levels 1 to 3. */
+  /** The exact line heights of heading levels 1 to 3. */
   headingLineSpacing?: number[]
 }
 
-/** What a document of one kind is expected to hold and how it looks. */
+/** The expected content and formatting of a document type. */
 interface DocTypeStandard {
   label: string
   requiredSections: string[]
@@ -120,7 +123,7 @@ export const DOC_TYPE_STANDARDS = Object.fromEntries(
   Object.entries<Row>(rows).map(([key, row]) => [key, standard(row)]),
 ) as Record<keyof typeof rows, DocTypeStandard>
 
-/** Anything but a known kind is a general document. */
+/** Returns the standard of a document type, or the one for general documents if the type is unknown. */
 export function getDocTypeStandard(key?: string): DocTypeStandard {
   const known = key !== undefined && Object.hasOwn(rows, key)
   return DOC_TYPE_STANDARDS[known ? (key as keyof typeof rows) : 'general']

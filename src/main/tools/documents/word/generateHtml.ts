@@ -1,7 +1,7 @@
 import type { InlineRun } from '../text/textMarks'
 import { mapRuns } from './structure/mapRuns'
 import type { Block, ListItem, TableBlock } from './structure/toBlocks'
-import { wordsOf } from './words'
+import { labelsOf } from './labels'
 import type { ColumnAlignment } from './section'
 import type { WordDocument } from './file/packWordFile'
 
@@ -47,7 +47,7 @@ a { color: #4a90d9; }
 @media (max-width: 640px) { body { padding: 24px 18px; } }
 `
 
-/** A whole page that shows the document as the Word file does. */
+/** Returns a complete web page that looks like the Word document. */
 export function generateHtml({
   title,
   showsTitle,
@@ -56,7 +56,7 @@ export function generateHtml({
   format,
 }: Pick<WordDocument, 'title' | 'showsTitle' | 'author' | 'blocks' | 'format'>): string {
   const colon = format.isEnglish ? ': ' : '：'
-  const by = author ? `\n<p>${wordsOf(format.isEnglish).author}${colon}${escapeText(author)}</p>` : ''
+  const by = author ? `\n<p>${labelsOf(format.isEnglish).author}${colon}${escapeText(author)}</p>` : ''
   const header = `<header>\n<h1>${escapeText(title)}</h1>${by}\n</header>\n`
   return `<!DOCTYPE html>
 <html lang="${format.isEnglish ? 'en' : 'zh-CN'}">
@@ -74,7 +74,7 @@ ${notesHtml(blocks)}</main>
 </html>`
 }
 
-/** The footnotes stand at the end, as a page has no foot. */
+/** Returns the footnotes as a list at the end of the page. */
 function notesHtml(blocks: Block[]): string {
   const notes = new Map<string, string>()
   for (const block of blocks)

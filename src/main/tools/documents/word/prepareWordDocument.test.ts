@@ -27,7 +27,7 @@ it.each([
   })
 })
 
-it('shows the title once, and in an English text English words', async () => {
+it('shows the title only once, and uses English labels in an English text', async () => {
   const { document } = await prepareWordDocument({
     title: 'Annual report 2024',
     author: 'Maya Thompson',
@@ -41,7 +41,7 @@ it('shows the title once, and in an English text English words', async () => {
   expect(html).toContain('Author: Maya Thompson')
 })
 
-it('reads the Markdown that a model writes into its sections', async () => {
+it('converts Markdown within sections', async () => {
   const { document } = await prepareWordDocument({
     title: '周报',
     sections: [
@@ -59,7 +59,7 @@ it('reads the Markdown that a model writes into its sections', async () => {
   expect(document.blocks.at(-1)).toMatchObject({ items: [{ runs: [{ text: '丙' }] }] })
 })
 
-it('puts pictures of the workspace in, and tells what it could not do', async () => {
+it('embeds pictures of the workspace and reports those that fail', async () => {
   const sections: DocxSection[] = [
     { type: 'image', text: '图一', url: 'a.png' },
     { type: 'image', text: '图二', url: 'b.png' },
@@ -94,7 +94,7 @@ it('puts pictures of the workspace in, and tells what it could not do', async ()
   ])
 })
 
-it('takes links and pictures that stand in texts, lists and cells as such', async () => {
+it('converts links and pictures in texts, lists and table cells', async () => {
   const png = 'data:image/png;base64,AA=='
   const { document, notes } = await prepareWordDocument(
     {

@@ -2,8 +2,8 @@ import type { DrawDiagram } from '../diagrams/createDiagramPainter'
 import { readPicture } from '../pictures/readPicture'
 import { readPictures } from '../pictures/readPictures'
 import { cleanTexts } from '../text/cleanTexts'
-import { findStandIns } from './contents/findStandIns'
-import { documentForm } from './documentForm'
+import { findSubstituteFonts } from './contents/findSubstituteFonts'
+import { documentTraits } from './documentTraits'
 import { fitTable } from './file/fitTable'
 import type { WordDocument } from './file/packWordFile'
 import { readSections, type DocxSection } from './section'
@@ -12,7 +12,7 @@ import { ensureBackMatterOrder, ensureHeadingNumbering } from './structure/headi
 import { mapRuns } from './structure/mapRuns'
 import { takeFootnotes } from './structure/takeFootnotes'
 import { toBlocks, type Block } from './structure/toBlocks'
-import { wordsOf, type Words } from './words'
+import { labelsOf, type Labels } from './labels'
 import { wordFormat, type FormatOverrides, type WordFormat } from './wordFormat'
 
 export type WordContent = {
@@ -24,27 +24,30 @@ export type WordContent = {
 }
 
 export interface PictureSources {
-  /** Returns a picture by its address, path or data as a data URI that Word shows; throws why it can't. */
+  /**
+   * Reads a picture from a URL, path or data URI, and returns it as a data URI in a format that Word supports.
+   * Rejects if that fails.
+   */
   readPicture?: (source: string) => Promise<string>
   drawDiagram?: DrawDiagram
 }
 
 export interface PreparedDocument {
-  /** In their final order and numbering. */
+  /** The sections in their final order and numbering. */
   sections: DocxSection[]
   document: WordDocument
-  /** What is not as the model gave it. */
+  /** Messages for the model about content that was changed or couldn't be written. */
   notes: string[]
 }
 
-/** Brings a document's sections into their final order and numbering, ready to be written. */
+/** Prepares a document for writing: orders and numbers its sections, reads its pictures and draws its diagrams. */
 export async function prepareWordDocument(
   content: WordContent,
   sources: PictureSources = {},
 ): Promise<PreparedDocument> {
   const { title, author, docSubType, formatOverrides, sections: given } = cleanTexts(content)
   const read = readSections(given)
-  const form = documentForm({ title, docSubType, sections: read })
+  const form = documentTraits({ title, docSubType, sections: read })
   const { isEnglish, hasContents } = form
   const ordered = ensureBackMatterOrder(read)
   const sections = hasContents ? ensureHeadingNumbering(ordered, { title, isEnglish }) : ordered
@@ -64,11 +67,11 @@ export async function prepareWordDocument(
   const noted = toBlocks(drawn, isEnglish).map((block) =>
     mapRuns(block, (run) => (run.footnote ? { ...run, note: footnotes[run.footnote] } : run)),
   )
-  const { missingImage } = wordsOf(isEnglish)
+  const { missingImage } = labelsOf(isEnglish)
   const blocks = await withFormulas(await withPictures(noted, { ...sources, missingImage }, notes), notes)
   notes.push(...splitTables(blocks, format))
-  const fonts = hasContents ? await findStandIns([format.bodyFont, format.headingFont]) : []
-  const isLetter = isEnglish && /letter$/i.test(title) && !hasContents // its reader knows that it is one
+  const fonts = hasContents ? await findSubstituteFonts([format.bodyFont, format.headingFont]) : []
+  const isLetter = isEnglish && /letter$/i.test(title) && !hasContents // an English letter has no title
   return {
     sections,
     document: {
@@ -88,17 +91,17 @@ async function withDiagram(section: DocxSection, { drawDiagram }: PictureSources
   const { type, language, text = '' } = section
   if (type === 'code-block' && language === 'mermaid' && drawDiagram) {
     const { png, width } = await drawDiagram(text)
-    const [, caption] = /^\s*%%(?!\{)\s*(\S.*)/.exec(text) ?? [] // a diagram's title is written as a comment
+    const [, caption] = /^\s*%%(?!\{)\s*(\S.*)/.exec(text) ?? [] // models write the title of a diagram as a comment
     const imageData = `data:image/png;base64,${png.toString('base64')}`
     return { type: 'image', text: caption?.trim(), imageData, imageWidth: width }
   }
   return section
 }
 
-/** Puts the pictures in. Those that are missing are told before all else. */
+/** Embeds the pictures. Notes about missing pictures are put before all others. */
 async function withPictures(
   blocks: Block[],
-  { readPicture = readData, missingImage }: PictureSources & Pick<Words, 'missingImage'>,
+  { readPicture = readData, missingImage }: PictureSources & Pick<Labels, 'missingImage'>,
   notes: string[],
 ): Promise<Block[]> {
   const sources = new Set<string>()
@@ -129,7 +132,7 @@ async function readData(source: string): Promise<string> {
   return readPicture(source, {})
 }
 
-/** A formula that can't be read stays the text that it was. */
+/** Converts the formulas. One that is invalid is written as plain text. */
 async function withFormulas(blocks: Block[], notes: string[]): Promise<Block[]> {
   if (!blocks.some(hasFormula)) return blocks
   const { toMathMl } = await import('./formula/toMathMl')

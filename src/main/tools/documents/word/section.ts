@@ -1,6 +1,6 @@
 import { markdownToDocxSections } from './markdown/markdownToDocxSections'
 import type { InlineRun } from '../text/textMarks'
-import { unreadMembers } from '../leftOut'
+import { unusedFieldsOf } from '../resultMessage'
 
 export type ColumnAlignment = 'left' | 'center' | 'right'
 
@@ -14,39 +14,39 @@ export const sectionTypes = [
   'quote',
 ] as const
 
-/** One block of a Word document, as a model or the Markdown converter describes it. */
+/** A block of a Word document, as given by a model or by the Markdown converter. */
 export interface DocxSection {
   type: (typeof sectionTypes)[number] | 'divider'
   text?: string
-  /** Of a heading, 1 to 6. */
+  /** The level of a heading, 1 to 6. */
   level?: number
   items?: string[]
   headers?: string[]
   rows?: string[][]
-  /** Of a table's columns. */
+  /** The alignment of a table's columns. */
   alignment?: ColumnAlignment[]
   bold?: boolean
   italic?: boolean
-  /** Where a paragraph links to, or an image's source. */
+  /** The URL of a paragraph's link or of an image. */
   url?: string
-  /** Of a code block; "mermaid" for a diagram. */
+  /** The language of a code block, or "mermaid" for a diagram. */
   language?: string
-  /** An image as a data URI; wins over `url`. */
+  /** An image as a data URI. Takes precedence over `url`. */
   imageData?: string
   imageType?: string
-  /** As wide as the image is shown, in pixels, where that isn't its own width. */
+  /** The width to show the image at, in pixels, if it differs from its own. */
   imageWidth?: number
-  /** Runs that are used in place of the texts. */
+  /** Formatted texts, used instead of the plain ones. */
   runs?: InlineRun[]
   itemFormats?: InlineRun[][]
   headerFormats?: InlineRun[][]
   rowFormats?: InlineRun[][][]
 }
 
-const looks = ['type', 'level', 'bold', 'italic', 'alignment', 'language', 'imageType']
+const formatFields = ['type', 'level', 'bold', 'italic', 'alignment', 'language', 'imageType']
 
-/** Where each kind of section has its content. */
-const contents: Record<DocxSection['type'], (keyof DocxSection)[]> = {
+/** The content fields of each section type. */
+const contentFields: Record<DocxSection['type'], (keyof DocxSection)[]> = {
   heading: ['text', 'runs'],
   paragraph: ['text', 'runs', 'url'],
   'list-item': ['text', 'items', 'itemFormats'],
@@ -57,21 +57,21 @@ const contents: Record<DocxSection['type'], (keyof DocxSection)[]> = {
   divider: [],
 }
 
-/** Tells which content no section of its kind shows. */
-export function findLeftOut(sections: DocxSection[]): string[] {
+/** Returns the fields that have content but aren't shown by their section's type. */
+export function findUnusedFields(sections: DocxSection[]): string[] {
   return sections.flatMap((section, index) => {
     const { type } = section
-    const fields = unreadMembers(section, [...looks, ...contents[type]])
+    const fields = unusedFieldsOf(section, [...formatFields, ...contentFields[type]])
     return fields.length > 0 ? [`sections[${index}]（${type}）的 ${fields.join('、')}`] : []
   })
 }
 
-/** Word opens no table with more. */
-const mostColumns = 63
+/** The maximum number of columns in a Word table. */
+const maxColumns = 63
 
 /**
- * The sections that hold something, and the blank lines between them, in a form that every writer can rely on.
- * Arguments that the tool's schema doesn't list come unchecked, so they are checked here.
+ * Validates and normalizes the sections, and removes empty ones except for blank paragraphs. Models can send
+ * arguments that the tool's schema doesn't list, so their types are checked here.
  */
 export function readSections(sections: DocxSection[]): DocxSection[] {
   const read = sections.map(readSection).flatMap(withMarkdownBlocks)
@@ -84,7 +84,9 @@ export function readSections(sections: DocxSection[]): DocxSection[] {
 
 const blockMarks = /^#{1,6}\s+\S|^(?:`{3}|~{3})|^\|.*\|\s*\n\||^[-*+]\s.*\n[-*+]\s/m
 
-/** Models write whole pages of Markdown into one paragraph. */
+/**
+ * Converts Markdown within a paragraph to sections, because models sometimes write whole pages into one paragraph.
+ */
 function withMarkdownBlocks(section: DocxSection): DocxSection | DocxSection[] {
   const { type, text = '', runs, url } = section
   const isMarkdown = type === 'paragraph' && !runs && !url && blockMarks.test(text)
@@ -109,9 +111,9 @@ function readSection(section: DocxSection, index: number): DocxSection {
         itemFormats: section.text?.trim() ? undefined : readRunLists(section.itemFormats),
       }
     case 'table':
-      if (columnCount(section) > mostColumns)
+      if (columnCount(section) > maxColumns)
         throw new Error(
-          `sections[${index}] 的表格有 ${columnCount(section)} 列，Word 表格最多 ${mostColumns} 列`,
+          `sections[${index}] 的表格有 ${columnCount(section)} 列，Word 表格最多 ${maxColumns} 列`,
         )
       return {
         ...common,
@@ -126,7 +128,10 @@ function readSection(section: DocxSection, index: number): DocxSection {
   }
 }
 
-/** Models put a bullet into `text`, or there what the bullets below it have in common; some draw the bullets too. */
+/**
+ * Returns the items of a list. Models also put a single item into `text`, or the heading of nested items, and some
+ * write the bullets themselves.
+ */
 function readItems({ text, items = [], itemFormats }: DocxSection): string[] {
   if (text?.trim()) return [text, ...items.map((item) => `  ${item}`)].map(withoutBullet)
   return itemFormats ? items : items.filter((item) => item.trim()).map(withoutBullet)

@@ -1,5 +1,5 @@
 import type { IFontAttributesProperties } from 'docx'
-import type { DocumentForm } from './documentForm'
+import type { DocumentTraits } from './documentTraits'
 import { getDocTypeStandard, type WordDefaults } from './docSubTypes'
 
 export interface FormatOverrides {
@@ -10,7 +10,7 @@ export interface FormatOverrides {
   firstLineIndent?: number
 }
 
-/** How a whole document looks; see `WordDefaults` for the units. */
+/** The formatting of a whole document. See `WordDefaults` for the units. */
 export interface WordFormat extends Pick<
   WordDefaults,
   'pageMargins' | 'headingSizes' | 'headingLineSpacing'
@@ -23,16 +23,16 @@ export interface WordFormat extends Pick<
   bodySize: number
   lineSpacing: number
   firstLineIndent: number
-  /** Between paragraphs, which else show where they begin by their indent. */
+  /** The space between paragraphs. Without it, only the indent shows where a paragraph begins. */
   paragraphGap: number
   contentsDepth: number
 }
 
 type Font = string | IFontAttributesProperties
-type Looks = WordDefaults & { paragraphGap?: number }
+type FormatDefaults = WordDefaults & { paragraphGap?: number }
 
-/** English texts part their paragraphs by gaps. */
-const englishLooks: Looks = {
+/** English texts separate paragraphs by space instead of an indent. */
+const englishDefaults: FormatDefaults = {
   font: 'Calibri',
   headingFont: 'Calibri',
   size: 22,
@@ -41,8 +41,8 @@ const englishLooks: Looks = {
   paragraphGap: 140,
 }
 
-/** Where the kind of document wants more than its standard says. */
-const kindLooks: Record<string, Looks> = {
+/** Formatting of document types whose standard doesn't define it. */
+const defaultsByType: Record<string, FormatDefaults> = {
   resume: {
     size: 21,
     lineSpacing: 300,
@@ -52,23 +52,23 @@ const kindLooks: Record<string, Looks> = {
   },
 }
 
-/** In a text without title page and contents. */
+/** The heading sizes of a text without a title page and table of contents. */
 const plainHeadingSizes = [30, 26, 24, 22, 22, 22]
 
 export function wordFormat(
   docSubType = 'general',
   overrides: FormatOverrides = {},
-  { isEnglish, hasContents }: DocumentForm = { isEnglish: false, hasContents: true },
+  { isEnglish, hasContents }: DocumentTraits = { isEnglish: false, hasContents: true },
 ): WordFormat {
   const { contentsDepth, docxOverrides } = getDocTypeStandard(docSubType)
   const isThesis = docSubType === 'thesis'
-  const looks: Looks = {
+  const looks: FormatDefaults = {
     ...docxOverrides,
-    ...(isEnglish && !isThesis && englishLooks),
-    ...(Object.hasOwn(kindLooks, docSubType) && kindLooks[docSubType]),
+    ...(isEnglish && !isThesis && englishDefaults),
+    ...(Object.hasOwn(defaultsByType, docSubType) && defaultsByType[docSubType]),
   }
   const bodyFont = fontName(overrides.bodyFont) || looks.font || 'Microsoft YaHei'
-  const bodySize = measure('bodySize', overrides, 2) ?? looks.size ?? 22
+  const bodySize = convertMeasure('bodySize', overrides, 2) ?? looks.size ?? 22
   return {
     isThesis,
     isEnglish,
@@ -76,8 +76,9 @@ export function wordFormat(
     englishFont: looks.englishFont ?? 'Times New Roman',
     headingFont: fontName(overrides.headingFont) || looks.headingFont || bodyFont,
     bodySize,
-    lineSpacing: measure('lineSpacing', overrides, 240) ?? looks.lineSpacing ?? 360,
-    firstLineIndent: measure('firstLineIndent', overrides, bodySize * 10) ?? looks.firstLineIndent ?? 440,
+    lineSpacing: convertMeasure('lineSpacing', overrides, 240) ?? looks.lineSpacing ?? 360,
+    firstLineIndent:
+      convertMeasure('firstLineIndent', overrides, bodySize * 10) ?? looks.firstLineIndent ?? 440,
     paragraphGap: looks.paragraphGap ?? 0,
     contentsDepth,
     pageMargins: looks.pageMargins,
@@ -87,17 +88,17 @@ export function wordFormat(
 }
 
 const chineseFont = /[\u4e00-\u9fff]|Sim(?:Sun|Hei)|Song|Kai|Hei|DengXian|CJK|Source Han|PingFang/i
-/** Office programs refuse a file with a longer name. */
-const longestFontName = 31
+/** Office programs reject files with longer font names. */
+const maxFontNameLength = 31
 
-/** Models give lists of fonts, as for a web page; Word takes one, and a Chinese text needs a Chinese one. */
+/** Returns a single font name. Models give lists of fonts as for a web page; the first Chinese font is preferred. */
 function fontName(given = ''): string {
   const names = given.split(/[,，;；、]/).map((name) => name.replace(/["'“”]/g, '').trim())
   const name = names.find((one) => chineseFont.test(one)) ?? names.find(Boolean) ?? ''
-  return name.slice(0, longestFontName).trim()
+  return name.slice(0, maxFontNameLength).trim()
 }
 
-/** Chinese fonts with serifs have poor Latin letters and digits, so those come from another one. */
+/** Chinese serif fonts, whose Latin letters and digits look poor. Another font is used for those. */
 const hasPoorLatin = /SimSun|FangSong|KaiTi|宋|楷/i
 
 export function fontOf(format: WordFormat, chinese: string): Font {
@@ -106,25 +107,25 @@ export function fontOf(format: WordFormat, chinese: string): Font {
   return { ascii: latin, hAnsi: latin, cs: latin, eastAsia: chinese, hint: 'eastAsia' }
 }
 
-/** An A4 page, in twentieths of a point. */
+/** The size of an A4 page, in twentieths of a point. */
 export const page = { width: 11906, height: 16838 }
-const usualMargin = 1440
+const defaultMargin = 1440
 
-/** How wide a line of text can be, in twentieths of a point. */
+/** Returns the width of the text area, in twentieths of a point. */
 export function pageTextWidth({ isThesis, pageMargins }: WordFormat, isLandscape = false): number {
-  const { left, right } = (isThesis && pageMargins) || { left: usualMargin, right: usualMargin }
+  const { left, right } = (isThesis && pageMargins) || { left: defaultMargin, right: defaultMargin }
   return (isLandscape ? page.height : page.width) - left - right
 }
 
-/** The largest number that can only be meant in points, lines or characters. */
-const largestPlain = { bodySize: 15, lineSpacing: 10, firstLineIndent: 10 }
+/** Values up to these limits can only be in points, lines or characters. */
+const maxPlainValues = { bodySize: 15, lineSpacing: 10, firstLineIndent: 10 }
 
 /**
- * A measure of the model's as a whole number, as Word keeps it. Models give points, lines and characters too:
- * `plainUnit` is what one of those is worth.
+ * Converts a value given by the model to the unit that Word uses.
+ * @param plainUnit the size of one point, line or character in Word's unit, for models that use those
  */
-function measure(
-  name: keyof typeof largestPlain,
+function convertMeasure(
+  name: keyof typeof maxPlainValues,
   overrides: FormatOverrides,
   plainUnit: number,
 ): number | undefined {
@@ -132,5 +133,5 @@ function measure(
   if (value === undefined) return undefined
   if (typeof value !== 'number' || !(value >= 0 && value <= 3000))
     throw new Error(`formatOverrides.${name} 应为 0 到 3000 之间的数字，实际为 ${JSON.stringify(value)}`)
-  return Math.round(value <= largestPlain[name] ? value * plainUnit : value)
+  return Math.round(value <= maxPlainValues[name] ? value * plainUnit : value)
 }

@@ -6,7 +6,10 @@ import { markdownToDocxSections } from './markdown/markdownToDocxSections'
 import { generateHtml } from './generateHtml'
 import { prepareWordDocument } from './prepareWordDocument'
 
-/** Writes Markdown as a Word file. Returns how it looks, and what isn't as it was written. */
+/**
+ * Writes Markdown as a Word file.
+ * @returns an HTML preview, and notes about content that couldn't be written
+ */
 export async function writeWordFile({
   markdown,
   title,
@@ -27,7 +30,10 @@ export async function writeWordFile({
   return { html: generateHtml(document), notes }
 }
 
-/** A query could carry off what the answer knows, so nothing is fetched with one. */
+/**
+ * Reads a picture without downloading URLs that have a query, because the query could send private data from the
+ * conversation to a server.
+ */
 async function readPublic(source: string, drawPicture: DrawPicture | undefined): Promise<string> {
   if (/^https?:[^?]*\?/i.test(source)) throw new Error('地址带有参数，没有自动下载')
   return readPicture(source, { drawPicture })

@@ -1,44 +1,44 @@
 import { isOneCell, parseRange, type CellRange } from '../address'
-import { addsUp, argumentsOf, calculatesRanges, isSpilling, readsAddress, storedName } from './functions'
+import { isSumming, argumentsOf, acceptsRanges, isSpilling, usesOnlyPosition, storedName } from './functions'
 
-/** What a formula reads; without a sheet, from its own. */
+/** A cell range that a formula refers to. Without `sheet`, it is on the formula's own sheet. */
 export interface Reference extends CellRange {
   sheet?: string
-  /** The operators right beside it. */
+  /** The operators directly before and after the reference. */
   operators: string
-  /** Whether a function adds up or compares its numbers. */
+  /** Whether the reference is an argument of a function that adds up or compares numbers. */
   isSummed: boolean
 }
 
 export interface Formula {
-  /** As the file format wants it. */
+  /** The formula as stored in the file. */
   text: string
   ranges: Reference[]
-  /** Whether it calculates with whole ranges. A plain formula would take one cell of each. */
+  /** Whether the formula calculates with whole ranges. A plain formula would use only one cell of each range. */
   isArray: boolean
 }
 
 interface Bracket {
   kind: 'call' | 'group' | 'list'
-  /** Of the function that is called. */
+  /** The name of the called function. */
   name: string
   separators: number
 }
 
-const deepestNesting = 64
-const longestText = 255
+const maxNesting = 64
+const maxTextLength = 255
 
-/** Takes a formula piece by piece, and throws at the first that doesn't belong there. */
+/** Validates a formula token by token, and throws at the first token that isn't allowed at its position. */
 export class FormulaReader {
   private text = ''
   private readonly ranges: Reference[] = []
   private isArray = false
-  private readonly open: Bracket[] = []
-  private wantsValue = true
-  /** Whether an argument may be left out here. */
-  private mayBeEmpty = false
+  private readonly openBrackets: Bracket[] = []
+  private expectsValue = true
+  /** Whether the next argument may be omitted. */
+  private canBeOmitted = false
   private sheet: string | undefined
-  private before = { kind: '', text: '' }
+  private previousToken = { kind: '', text: '' }
 
   constructor(private readonly sheets: Map<string, string>) {}
 
@@ -51,63 +51,63 @@ export class FormulaReader {
     if (kind === 'operator') this.takeOperator(text)
     else if (kind === 'mark' && text !== '(' && text !== '{') this.takeMark(text)
     else this.takeValue(kind, text)
-    if (kind !== 'sheet') this.before = { kind, text }
+    if (kind !== 'sheet') this.previousToken = { kind, text }
   }
 
   finish(): Formula {
-    if (this.open.length > 0) throw new Error('括号没有闭合')
-    if (this.wantsValue) throw new Error(this.text.trim() ? '公式不完整' : '公式为空')
+    if (this.openBrackets.length > 0) throw new Error('括号没有闭合')
+    if (this.expectsValue) throw new Error(this.text.trim() ? '公式不完整' : '公式为空')
     return { text: this.text.trim(), ranges: this.ranges, isArray: this.isArray }
   }
 
   private takeOperator(text: string): void {
-    if (this.wantsValue && text !== '-' && text !== '+') throw new Error(`「${text}」前面缺少内容`)
-    const range = this.before.kind === 'range' ? this.ranges.at(-1) : undefined
+    if (this.expectsValue && text !== '-' && text !== '+') throw new Error(`「${text}」前面缺少内容`)
+    const range = this.previousToken.kind === 'range' ? this.ranges.at(-1) : undefined
     if (range) this.calculateWith(range, text)
-    this.wantsValue = true
-    this.mayBeEmpty = false
+    this.expectsValue = true
+    this.canBeOmitted = false
     this.text += text
   }
 
   private takeMark(text: string): void {
-    const inside = this.open.at(-1)
-    const isLeftOut = this.wantsValue && this.mayBeEmpty && inside?.kind === 'call'
-    if (this.wantsValue && !isLeftOut) throw new Error(`「${text}」前面缺少内容`)
+    const inside = this.openBrackets.at(-1)
+    const isLeftOut = this.expectsValue && this.canBeOmitted && inside?.kind === 'call'
+    if (this.expectsValue && !isLeftOut) throw new Error(`「${text}」前面缺少内容`)
     if (text === '%') {
       this.text += text
       return
     }
     if (text === ',' || text === ';') {
-      const isUnion = inside?.kind === 'group' && this.before.kind === 'range'
+      const isUnion = inside?.kind === 'group' && this.previousToken.kind === 'range'
       if (!inside || (inside.kind === 'group' && !isUnion)) throw new Error(`多余的「${text}」`)
       this.text += inside.kind === 'list' ? text : ','
       inside.separators++
-      this.wantsValue = true
-      this.mayBeEmpty = inside.kind === 'call'
+      this.expectsValue = true
+      this.canBeOmitted = inside.kind === 'call'
       return
     }
     if (!inside || (inside.kind === 'list') !== (text === '}')) throw new Error(`多余的「${text}」`)
     if (inside.kind === 'call')
       checkArguments(inside.name, isLeftOut && inside.separators === 0 ? 0 : inside.separators + 1)
-    this.open.pop()
+    this.openBrackets.pop()
     this.text += text
-    this.wantsValue = false
+    this.expectsValue = false
   }
 
   private takeValue(kind: string, text: string): void {
-    if (!this.wantsValue) throw new Error(`「${text}」前面缺少运算符`)
-    if (this.open.at(-1)?.kind === 'list' && !/^(?:text|number|name|fault)$/.test(kind))
+    if (!this.expectsValue) throw new Error(`「${text}」前面缺少运算符`)
+    if (this.openBrackets.at(-1)?.kind === 'list' && !/^(?:text|number|name|fault)$/.test(kind))
       throw new Error('花括号中只能有数字和文字')
-    if (/^hyperlink\s*\(/i.test(this.before.text) && !/^"(?:https?:\/\/|mailto:|#)/i.test(text))
+    if (/^hyperlink\s*\(/i.test(this.previousToken.text) && !/^"(?:https?:\/\/|mailto:|#)/i.test(text))
       throw new Error('HYPERLINK 的地址应是以 https://、mailto: 或 # 开头的文字')
     if (kind === 'sheet') return this.takeSheet(text)
     if (kind === 'name' && !/^(?:true|false)$/i.test(text))
       throw new Error(`名称「${text}」不存在，请改用单元格地址，文字请加双引号`)
-    if (kind === 'text' && text.length > longestText + 2)
-      throw new Error(`公式中的一段文字最多 ${longestText} 字，请放到单元格中再引用`)
+    if (kind === 'text' && text.length > maxTextLength + 2)
+      throw new Error(`公式中的一段文字最多 ${maxTextLength} 字，请放到单元格中再引用`)
     if (kind === 'range') this.takeRange(text)
-    this.wantsValue = kind === 'call' || kind === 'mark'
-    this.mayBeEmpty = kind === 'call'
+    this.expectsValue = kind === 'call' || kind === 'mark'
+    this.canBeOmitted = kind === 'call'
     if (kind === 'call') this.takeCall(text)
     else this.text += kind === 'text' ? text : text.toUpperCase()
     if (kind === 'mark') this.openBracket(text === '(' ? 'group' : 'list')
@@ -128,8 +128,8 @@ export class FormulaReader {
   }
 
   private openBracket(kind: Bracket['kind'], name = ''): void {
-    if (this.open.length === deepestNesting) throw new Error(`嵌套过深，最多 ${deepestNesting} 层`)
-    this.open.push({ kind, name, separators: 0 })
+    if (this.openBrackets.length === maxNesting) throw new Error(`嵌套过深，最多 ${maxNesting} 层`)
+    this.openBrackets.push({ kind, name, separators: 0 })
   }
 
   private takeSheet(text: string): void {
@@ -147,17 +147,17 @@ export class FormulaReader {
       ...place,
       sheet: this.sheet,
       operators: '',
-      isSummed: addsUp(this.open.findLast(({ kind }) => kind === 'call')?.name),
+      isSummed: isSumming(this.openBrackets.findLast(({ kind }) => kind === 'call')?.name),
     }
-    if (!readsAddress(this.open.at(-1)?.name)) this.ranges.push(range)
+    if (!usesOnlyPosition(this.openBrackets.at(-1)?.name)) this.ranges.push(range)
     this.sheet = undefined
-    if (this.before.kind === 'operator') this.calculateWith(range, this.before.text)
+    if (this.previousToken.kind === 'operator') this.calculateWith(range, this.previousToken.text)
   }
 
   private calculateWith(range: Reference, operator: string): void {
     if (operator === ':') return
     range.operators += operator
-    this.isArray ||= !isOneCell(range) && !this.open.some(({ name }) => calculatesRanges(name))
+    this.isArray ||= !isOneCell(range) && !this.openBrackets.some(({ name }) => acceptsRanges(name))
   }
 }
 

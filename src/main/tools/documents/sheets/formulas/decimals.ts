@@ -1,10 +1,12 @@
 const money = /[¥$€£]|元|RMB|CNY|USD|EUR|GBP|HKD|JPY/
 export const isMoney = (format: string) => money.test(format)
 
-/** The digits of a format, without those in quotes and those that show thousands or millions as one. */
+/**
+ * Matches the digits in a number format, but not quoted text or formats that scale numbers to thousands or millions.
+ */
 const digits = /"[^"]*"|\\.|([#0?,]*[0#?])(?:\.([0#?]+))?(?![,0#?.])/g
 
-/** How many decimals a format shows; undefined when it shows no plain number. */
+/** Returns how many decimals a format shows, or undefined if it isn't a plain number format. */
 export function decimalsIn(format: string): number | undefined {
   if (/[ymdhs@E]|General/i.test(format.replace(/"[^"]*"|\[[^\]]*\]/g, ''))) return undefined
   const found = Array.from(format.split(';')[0]!.matchAll(digits)).find(([, whole]) => whole)

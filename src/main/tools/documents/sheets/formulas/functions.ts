@@ -1,6 +1,6 @@
 /**
- * Excel's functions by how many arguments they take. Those that reach out of the workbook, to the web or to
- * other programs, are left out.
+ * Excel's functions, grouped by how many arguments they accept. Functions that access the web or other programs are
+ * omitted on purpose.
  */
 const byArguments: Record<string, string> = {
   '0': 'FALSE NA NOW PI RAND TODAY TRUE',
@@ -59,54 +59,60 @@ NORMDIST REPLACE REPLACEB SERIESSUM SYD T.TEST TTEST WEIBULL WEIBULL.DIST`,
   '8-9': 'ODDFPRICE ODDFYIELD',
 }
 
-const mostArguments = 255
+const maxArguments = 255
 
 const argumentCounts = new Map(
   Object.entries(byArguments).flatMap(([counts, names]) => {
     const [least = '', most = least] = counts.split('-')
-    const range = { least: Number(least), most: Number(most || mostArguments) }
+    const range = { least: Number(least), most: Number(most || maxArguments) }
     return names.split(/\s+/).map((name) => [name, range])
   }),
 )
 
-/** Younger than the file format, which therefore marks them; so are most with a dot in their names. */
-const younger = words(
+/**
+ * Functions that are newer than the file format, which stores them with a prefix. Most functions with a dot in their
+ * name are newer, too.
+ */
+const newerFunctions = words(
   `ACOT ACOTH AGGREGATE ARABIC ARRAYTOTEXT BASE BITAND BITLSHIFT BITOR BITRSHIFT BITXOR COMBINA CONCAT COT COTH CSC
 CSCH DAYS DECIMAL ENCODEURL FORMULATEXT GAMMA GAUSS IFNA IFS IMCOSH IMCOT IMCSC IMCSCH IMSEC IMSECH IMSINH IMTAN ISFORMULA
 ISOWEEKNUM MAXIFS MINIFS MUNIT NUMBERVALUE PDURATION PERMUTATIONA PHI RRI SEC SECH SHEET SHEETS SWITCH TEXTAFTER
 TEXTBEFORE TEXTJOIN UNICHAR UNICODE VALUETOTEXT XLOOKUP XMATCH XOR`,
 )
-const olderWithDot = words('ERROR.TYPE ISO.CEILING NETWORKDAYS.INTL WORKDAY.INTL')
+const originalWithDot = words('ERROR.TYPE ISO.CEILING NETWORKDAYS.INTL WORKDAY.INTL')
 
-/** They fill several cells, which only the program itself can lay out. */
-const spilling = words(
+/** Functions whose result fills several cells. Excel only supports that for formulas entered in Excel itself. */
+const spillingFunctions = words(
   `CHOOSECOLS CHOOSEROWS DROP EXPAND FILTER HSTACK RANDARRAY SEQUENCE SORT SORTBY TAKE TEXTSPLIT TOCOL TOROW UNIQUE
 VSTACK WRAPCOLS WRAPROWS`,
 )
 
-/** They take ranges apart by themselves. */
-const overRanges = words('SUMPRODUCT LOOKUP MMULT')
-const sums = words(
+/** Functions that calculate with whole ranges in a plain formula. */
+const rangeFunctions = words('SUMPRODUCT LOOKUP MMULT')
+const summingFunctions = words(
   `ABS AGGREGATE AVERAGE AVERAGEIF AVERAGEIFS INT LARGE MAX MAXIFS MEDIAN MIN MINIFS PRODUCT ROUND ROUNDDOWN ROUNDUP
 SMALL STDEV SUBTOTAL SUM SUMIF SUMIFS SUMPRODUCT TRUNC`,
 )
-/** They ask where a range lies, not what it holds. */
-const ofAddress = words('ROW ROWS COLUMN COLUMNS')
+/** Functions that use only the position of a range, not its values. */
+const positionFunctions = words('ROW ROWS COLUMN COLUMNS')
 
-/** How many arguments a function takes; undefined when there is no such function. */
+/** Returns how many arguments a function accepts, or undefined if the function doesn't exist. */
 export function argumentsOf(name: string): { least: number; most: number } | undefined {
   return argumentCounts.get(name)
 }
 
-export const isSpilling = (name: string) => spilling.has(name)
-export const calculatesRanges = (name: string) => overRanges.has(name)
-export const addsUp = (name = '') => sums.has(name)
-export const readsAddress = (name = '') => ofAddress.has(name)
+export const isSpilling = (name: string) => spillingFunctions.has(name)
+export const acceptsRanges = (name: string) => rangeFunctions.has(name)
+export const isSumming = (name = '') => summingFunctions.has(name)
+export const usesOnlyPosition = (name = '') => positionFunctions.has(name)
 
-/** The function's name as the file format wants it. */
+/** Returns a function's name as stored in the file. */
 export function storedName(name: string): string {
   if (name === 'FILTER' || name === 'SORT') return `_xlfn._xlws.${name}`
-  const isYounger = younger.has(name) || spilling.has(name) || (name.includes('.') && !olderWithDot.has(name))
+  const isYounger =
+    newerFunctions.has(name) ||
+    spillingFunctions.has(name) ||
+    (name.includes('.') && !originalWithDot.has(name))
   return isYounger ? `_xlfn.${name}` : name
 }
 

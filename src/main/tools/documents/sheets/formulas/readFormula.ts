@@ -1,7 +1,7 @@
 import { FormulaReader, type Formula } from './FormulaReader'
 
-/** Excel repairs a file with a longer one. */
-const longestFormula = 8192
+/** The maximum length of a formula in Excel. A longer one makes Excel repair the file. */
+const maxFormulaLength = 8192
 
 const tokens = new RegExp(
   [
@@ -19,8 +19,8 @@ const tokens = new RegExp(
   'iuy',
 )
 
-/** Written with full-width marks, as Chinese keyboards do. */
-const narrow: Record<string, string> = {
+/** Full-width characters, as typed on Chinese keyboards, and their replacements. */
+const halfWidth: Record<string, string> = {
   '（': '(',
   '）': ')',
   '，': ',',
@@ -35,12 +35,12 @@ const narrow: Record<string, string> = {
 }
 
 /**
- * Checks a formula and brings it into the form of the file. A broken one would make Excel repair the file
- * on opening, and leave the formula out. `sheets` leads from the names in lower case to the written ones.
+ * Validates a formula and converts it to the form stored in the file. Excel would repair a file with an invalid
+ * formula and remove the formula. `sheets` maps the lower-case sheet names to the stored ones.
  */
 export function readFormula(given: string, sheets: Map<string, string>): Formula {
-  const source = withNarrowMarks(given.trim().replace(/^=+/, ''))
-  if (source.length > longestFormula) throw new Error(`公式过长，最多 ${longestFormula} 个字符`)
+  const source = toHalfWidth(given.trim().replace(/^=+/, ''))
+  if (source.length > maxFormulaLength) throw new Error(`公式过长，最多 ${maxFormulaLength} 个字符`)
   const reader = new FormulaReader(sheets)
   tokens.lastIndex = 0
   while (tokens.lastIndex < source.length) {
@@ -53,6 +53,6 @@ export function readFormula(given: string, sheets: Map<string, string>): Formula
   return reader.finish()
 }
 
-function withNarrowMarks(formula: string): string {
-  return formula.replace(/"(?:[^"]|"")*"|[（），：；＋－×÷“”]/g, (part) => narrow[part] ?? part)
+function toHalfWidth(formula: string): string {
+  return formula.replace(/"(?:[^"]|"")*"|[（），：；＋－×÷“”]/g, (part) => halfWidth[part] ?? part)
 }

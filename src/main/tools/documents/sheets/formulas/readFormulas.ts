@@ -3,12 +3,12 @@ import type { Cell } from '../readCell'
 import { readFormula } from './readFormula'
 import type { Reference } from './FormulaReader'
 import { parseAmount } from './parseAmount'
-import { readAmounts, readMoney } from './readAmounts'
+import { convertAmounts, convertMoney } from './convertAmounts'
 import { resultFormat } from './resultFormat'
 import { Calculation } from '../results/Calculation'
 import { cellRows, type Sheet } from '../sheet'
 import { roundSummed } from './roundSummed'
-import { showCents } from './showCents'
+import { unifyDecimals } from './unifyDecimals'
 
 /** The cells of each sheet by row, the first row at index 0. */
 type Book = Map<string, Cell[][]>
@@ -17,14 +17,15 @@ interface FormulaCell {
   sheet: string
   cell: Cell
   place: CellRange
-  given: string
+  formulaSource: string
 }
 
 export type SheetReference = Reference & { sheet: string }
 
 /**
- * Checks and calculates the formulas of all sheets, and makes numbers of the texts that they read. Throws at a wrong one;
- * returns what the model should know, such as texts that only look like formulas. `names` leads from the sheets' names in lower case to the written ones.
+ * Validates and calculates the formulas of all sheets, and converts the texts that they refer to to numbers. Throws
+ * if a formula is invalid. `names` maps the lower-case sheet names to the stored ones.
+ * @returns notes for the model, such as texts that look like formulas but aren't valid
  */
 export function readFormulas(sheets: Sheet[], names: Map<string, string>): string[] {
   const book: Book = new Map(sheets.map((sheet) => [sheet.name, cellRows(sheet)]))
@@ -38,17 +39,17 @@ export function readFormulas(sheets: Sheet[], names: Map<string, string>): strin
       for (const reference of references) read.get(reference.sheet)!.push(reference)
       formulas.push({ ...found, references })
     } catch (error) {
-      const { given, cell } = found
+      const { formulaSource, cell } = found
       const where = nameOf(found)
-      const formula = given.length > 60 ? `${given.slice(0, 60)}…` : given
+      const formula = formulaSource.length > 60 ? `${formulaSource.slice(0, 60)}…` : formulaSource
       const problem = (error as Error).message.slice(0, 200)
       if (cell.formula !== undefined)
         throw new Error(`${where} 公式「${formula}」有误：${problem}`, { cause: error })
       notes.push(`${where}「${formula}」不是可用的公式，已按文字写入：${problem}`)
     }
   }
-  for (const sheet of sheets) readMoney(sheet.rows.flatMap((row) => row.cells))
-  for (const [sheet, rows] of book) notes.push(...readAmounts(sheet, rows, read.get(sheet)!))
+  for (const sheet of sheets) convertMoney(sheet.rows.flatMap((row) => row.cells))
+  for (const [sheet, rows] of book) notes.push(...convertAmounts(sheet, rows, read.get(sheet)!))
   calculate(formulas, book)
   for (const { cell, references } of formulas)
     cell.numberFormat ??= resultFormat(cell.formula!, references, book)
@@ -58,7 +59,7 @@ export function readFormulas(sheets: Sheet[], names: Map<string, string>): strin
     formula: cell.formula!,
     references,
   }))
-  notes.push(...showCents(book, calculated, formatted))
+  notes.push(...unifyDecimals(book, calculated, formatted))
   const rounded = roundSummed(formulas, book)
   if (rounded.length > 0) calculate(formulas, book)
   const failed = formulas.flatMap((found) => {
@@ -84,34 +85,37 @@ function* formulaCells(book: Book): Generator<FormulaCell> {
   for (const [sheet, rows] of book)
     for (const [row, cells] of rows.entries())
       for (const [column, cell] of cells.entries()) {
-        const given = cell.formula ?? formulaText(cell.value)
+        const formulaSource = cell.formula ?? formulaText(cell.value)
         const place = { left: column + 1, right: column + 1, top: row + 1, bottom: row + 1 }
-        if (given !== undefined) yield { sheet, cell, place, given }
+        if (formulaSource !== undefined) yield { sheet, cell, place, formulaSource }
       }
 }
 
-/** Models write formulas as texts too. Links among those may come from elsewhere. */
+/**
+ * Returns a text that is a formula, because models also write formulas as plain values. Links are excluded, because
+ * such a text may come from an untrusted source.
+ */
 function formulaText(value: Cell['value']): string | undefined {
   const isFormula = typeof value === 'string' && /^=\s*[^=\s]/.test(value) && !/HYPERLINK/i.test(value)
   return isFormula ? value : undefined
 }
 
 function readCellFormula(
-  { sheet, cell, place, given }: FormulaCell,
+  { sheet, cell, place, formulaSource }: FormulaCell,
   book: Book,
   names: Map<string, string>,
 ): SheetReference[] {
-  const { text, ranges, isArray } = readFormula(given, names)
+  const { text, ranges, isArray } = readFormula(formulaSource, names)
   const references = ranges.map((range) => ({ ...range, sheet: range.sheet ?? sheet }))
   if (references.some((range) => range.sheet === sheet && overlaps(range, place)))
     throw new Error('引用了自身所在的单元格')
-  const knowsWhatItReads = /IF|IS|CHOOSE|SWITCH/.test(text)
-  if (!knowsWhatItReads) for (const range of references) requireNumber(range, book)
+  const checksItsValues = /IF|IS|CHOOSE|SWITCH/.test(text)
+  if (!checksItsValues) for (const range of references) requireNumber(range, book)
   Object.assign(cell, { formula: text, isArray, value: undefined })
   return references
 }
 
-/** Models count rows without the header, and then calculate with its texts. */
+/** Throws if a formula calculates with a text cell. This happens when a model forgets to count the header row. */
 function requireNumber(range: SheetReference, book: Book): void {
   if (!isOneCell(range) || !/[-+*/^]/.test(range.operators)) return
   const value = book.get(range.sheet)![range.top - 1]?.[range.left - 1]?.value

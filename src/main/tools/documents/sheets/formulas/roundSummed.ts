@@ -4,12 +4,13 @@ import { round } from '../results/values'
 import type { SheetReference } from './readFormulas'
 import { decimalsIn } from './decimals'
 
-/** Running sums over thousands of rows would read the same cells again and again. */
-const mostRead = 300_000
+/** Limits the work for running sums over thousands of rows, which read the same cells repeatedly. */
+const maxCellReads = 300_000
 
 /**
- * Rounds amounts to the cent that are shown so and added up: else a total could differ from the sum of the amounts above
- * it. Returns what it changed, for the model.
+ * Rounds the formulas of amounts that are shown with two decimals and added up. Otherwise a total could differ from
+ * the sum of the amounts shown above it.
+ * @returns notes for the model about the changed formulas
  */
 export function roundSummed(
   formulas: { cell: Cell; references: SheetReference[] }[],
@@ -21,7 +22,7 @@ export function roundSummed(
     if (!isTotal || !range) return []
     const { sheet, left, right, top, bottom } = range
     read += Math.min(bottom, book.get(sheet)!.length) - top + 1
-    if (read > mostRead) return []
+    if (read > maxCellReads) return []
     const rows = book.get(sheet)!.slice(top - 1, bottom)
     const added = rows.flatMap((row) => row.slice(left - 1, right)).filter(isShownToTheCent)
     const hidden = added.reduce((sum, { result }) => sum + (Number(result) - round(Number(result), 2)), 0)

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { prepareWorkbook } from '../prepareWorkbook'
 
-/** What the last cell of a sheet with wages shows. */
+/** Returns the result of a formula in the last cell of a payroll sheet. */
 function calculate(formula: string) {
   const rows = [
     ['张三', '研发', 8500, 0.105],
@@ -42,7 +42,7 @@ it.each([
   expect(calculate(formula)).toEqual(result)
 })
 
-it('leaves out what depends on itself', () => {
+it('returns no result for a circular reference', () => {
   const rows = [[{ formula: 'B1+1' }, { formula: 'A1+1' }]]
   const { workbook } = prepareWorkbook({ title: '账', sheets: [{ name: '账', rows }] })
   expect(workbook.sheets[0]!.rows[0]!.cells.map(({ result }) => result)).toEqual([undefined, undefined])

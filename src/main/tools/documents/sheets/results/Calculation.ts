@@ -3,9 +3,9 @@ import { calculators } from './calculators'
 import { parseFormula, type Expression } from './parseFormula'
 import {
   CellError,
-  Uncertain,
+  UncertainResult,
   compare,
-  exact,
+  roundToPrecision,
   isMatrix,
   numberOf,
   textOf,
@@ -16,8 +16,11 @@ import {
   type Value,
 } from './values'
 
-/** Running sums over thousands of rows read the same cells again and again. Beyond this, Excel calculates on opening. */
-const mostReads = 300_000
+/**
+ * The maximum number of cells read, because running sums over thousands of rows read the same cells repeatedly.
+ * Formulas beyond the limit are calculated by Excel when the file is opened.
+ */
+const maxReads = 300_000
 
 interface Place {
   sheet: string
@@ -25,11 +28,11 @@ interface Place {
   column: number
 }
 
-/** Calculates what the formulas of a workbook show; `book` holds the cells of each sheet by row. */
+/** Calculates the formulas of a workbook. `book` holds the cells of each sheet by row. */
 export class Calculation {
   private reads = 0
   private readonly running = new Set<Cell>()
-  private readonly done = new Map<Cell, Value | Error>()
+  private readonly results = new Map<Cell, Value | Error>()
   private readonly widths: Map<string, number>
 
   constructor(private readonly book: Map<string, Cell[][]>) {
@@ -41,7 +44,7 @@ export class Calculation {
     )
   }
 
-  /** The result of a formula; undefined where it is uncertain. */
+  /** Returns the result of a formula, or undefined if it can't be calculated reliably. */
   resultOf(cell: Cell, place: Place): Cell['result'] {
     try {
       return this.calculated(cell, place) ?? 0 // a reference to an empty cell shows 0
@@ -52,23 +55,23 @@ export class Calculation {
 
   private calculated(cell: Cell, place: Place): Value {
     if (cell.formula === undefined) return cell.value
-    if (!this.done.has(cell)) this.done.set(cell, this.calculate(cell, place))
-    const result = this.done.get(cell)
+    if (!this.results.has(cell)) this.results.set(cell, this.calculate(cell, place))
+    const result = this.results.get(cell)
     if (result instanceof Error) throw result
     return result
   }
 
   private calculate(cell: Cell, place: Place): Value | Error {
-    if (this.running.has(cell)) return new Uncertain() // it depends on itself
+    if (this.running.has(cell)) return new UncertainResult() // a circular reference
     this.running.add(cell)
     try {
       const expression = parseFormula(cell.formula!)
-      if (!expression) return new Uncertain()
+      if (!expression) return new UncertainResult()
       const result = valueOf(this.evaluate(expression, place))
       if (typeof result !== 'number') return result
-      return Number.isFinite(result) ? exact(result) : new CellError('#NUM!')
+      return Number.isFinite(result) ? roundToPrecision(result) : new CellError('#NUM!')
     } catch (error) {
-      return error as Error // also where a chain of references is too long for the stack
+      return error as Error // includes a stack overflow in a long chain of references
     } finally {
       this.running.delete(cell)
     }
@@ -82,11 +85,11 @@ export class Calculation {
       case 'range':
         return this.read(expression, place)
       case 'negative':
-        return each([evaluate(expression.of)], ([value]) => -numberOf(value))
+        return mapValues([evaluate(expression.of)], ([value]) => -numberOf(value))
       case 'percent':
-        return each([evaluate(expression.of)], ([value]) => numberOf(value) / 100)
+        return mapValues([evaluate(expression.of)], ([value]) => numberOf(value) / 100)
       case 'operator':
-        return each([evaluate(expression.left), evaluate(expression.right)], ([left, right]) =>
+        return mapValues([evaluate(expression.left), evaluate(expression.right)], ([left, right]) =>
           operate(expression.operator, left, right),
         )
       case 'call':
@@ -120,24 +123,24 @@ export class Calculation {
       case 'ROW':
       case 'COLUMN': {
         const [of] = args
-        if (of && of.kind !== 'range') throw new Uncertain()
+        if (of && of.kind !== 'range') throw new UncertainResult()
         return name === 'ROW' ? (of?.range.top ?? place.row) : (of?.range.left ?? place.column)
       }
     }
     const calculator = Object.hasOwn(calculators, name) ? calculators[name] : undefined
-    if (!calculator || args.includes(undefined)) throw new Uncertain()
+    if (!calculator || args.includes(undefined)) throw new UncertainResult()
     return calculator(...args.map((arg) => this.evaluate(arg!, place)))
   }
 
-  /** Leaves out the subtotals within its ranges, which would count twice. */
+  /** Calculates SUBTOTAL, which ignores other subtotals in its ranges. */
   private subtotal([kind, ...ranges]: (Expression | undefined)[], place: Place): Operand {
     const names = ['', 'AVERAGE', 'COUNT', 'COUNTA', 'MAX', 'MIN', 'PRODUCT', '', '', 'SUM']
     const calculator = calculators[names[kind ? numberOf(this.evaluate(kind, place)) % 100 : 0] ?? '']
-    if (!calculator) throw new Uncertain()
+    if (!calculator) throw new UncertainResult()
     const isCounted = ({ formula = '' }: Cell) => !formula.includes('SUBTOTAL(')
     return calculator(
       ...ranges.map((range) => {
-        if (range?.kind !== 'range') throw new Uncertain()
+        if (range?.kind !== 'range') throw new UncertainResult()
         return this.read(range, place, isCounted)
       }),
     )
@@ -150,12 +153,12 @@ export class Calculation {
   ): Matrix {
     const name = sheet ?? place.sheet
     const rows = this.book.get(name)
-    if (!rows) throw new Uncertain()
+    if (!rows) throw new UncertainResult()
     const { left, top } = range
     const bottom = Math.min(range.bottom, Math.max(rows.length, top))
     const right = Math.min(range.right, Math.max(this.widths.get(name)!, left))
     this.reads += (bottom - top + 1) * (right - left + 1)
-    if (this.reads > mostReads) throw new Uncertain()
+    if (this.reads > maxReads) throw new UncertainResult()
     const values: Matrix = []
     for (let row = top; row <= bottom; row++) {
       const line: Value[] = []
@@ -173,9 +176,9 @@ export class Calculation {
 function operate(operator: string, left: Value, right: Value): Value {
   switch (operator) {
     case '+':
-      return exact(numberOf(left) + numberOf(right))
+      return roundToPrecision(numberOf(left) + numberOf(right))
     case '-':
-      return exact(numberOf(left) - numberOf(right))
+      return roundToPrecision(numberOf(left) - numberOf(right))
     case '*':
       return numberOf(left) * numberOf(right)
     case '/':
@@ -200,13 +203,13 @@ function operate(operator: string, left: Value, right: Value): Value {
   }
 }
 
-/** Calculates with single values, or with each value of a range and the one beside it. */
-function each(operands: Operand[], calculate: (values: Value[]) => Value): Operand {
+/** Calculates with single values, or element by element with the values of ranges. */
+function mapValues(operands: Operand[], calculate: (values: Value[]) => Value): Operand {
   const matrices = operands.filter(isMatrix).filter((matrix) => matrix.length > 1 || matrix[0]!.length > 1)
   const [first] = matrices
   if (!first) return calculate(operands.map(valueOf))
   if (matrices.some((matrix) => matrix.length !== first.length || matrix[0]!.length !== first[0]!.length))
-    throw new Uncertain()
+    throw new UncertainResult()
   return first.map((cells, row) =>
     cells.map((_, column) =>
       calculate(

@@ -1,8 +1,8 @@
 import {
   CellError,
-  Uncertain,
+  UncertainResult,
   compare,
-  exact,
+  roundToPrecision,
   isMatrix,
   numberOf,
   round,
@@ -16,7 +16,10 @@ import {
 
 type Calculator = (...args: Operand[]) => Operand
 
-/** The functions of everyday workbooks. Those that depend on the day, the language or the locale are left out. */
+/**
+ * The most common Excel functions. Functions whose result depends on the date, language or region are omitted on
+ * purpose.
+ */
 export const calculators: Record<string, Calculator> = {
   SUM: (...args) => sum(numbersIn(args)),
   AVERAGE: (...args) => average(numbersIn(args)),
@@ -37,7 +40,7 @@ export const calculators: Record<string, Calculator> = {
   ROUNDUP: (value, digits) => round(numberOf(value), Math.trunc(numberOf(digits)), Math.ceil),
   ROUNDDOWN: (value, digits) => round(numberOf(value), Math.trunc(numberOf(digits)), Math.floor),
   TRUNC: (value, digits = 0) => round(numberOf(value), Math.trunc(numberOf(digits)), Math.floor),
-  INT: (value) => Math.floor(exact(numberOf(value))),
+  INT: (value) => Math.floor(roundToPrecision(numberOf(value))),
   ABS: (value) => Math.abs(numberOf(value)),
   SIGN: (value) => Math.sign(numberOf(value)),
   SQRT: (value) => Math.sqrt(numberOf(value)),
@@ -45,7 +48,7 @@ export const calculators: Record<string, Calculator> = {
   MOD: (value, by) => {
     const [number, divisor] = [numberOf(value), numberOf(by)]
     if (divisor === 0) throw new CellError('#DIV/0!')
-    return exact(number - divisor * Math.floor(exact(number / divisor)))
+    return roundToPrecision(number - divisor * Math.floor(roundToPrecision(number / divisor)))
   },
   PMT: payment,
 
@@ -68,7 +71,7 @@ export const calculators: Record<string, Calculator> = {
 
   VLOOKUP: (key, table, column, isNear = true) => {
     const rows = matrixOf(table)
-    const found = find(
+    const found = findPosition(
       valueOf(key),
       rows.map(([first]) => first),
       truthOf(isNear),
@@ -76,24 +79,25 @@ export const calculators: Record<string, Calculator> = {
     return cellAt(rows, found, Math.trunc(numberOf(column)) - 1)
   },
   XLOOKUP: (key, range, results, otherwise, ...more) => {
-    if (more.length > 0) throw new Uncertain()
+    if (more.length > 0) throw new UncertainResult()
     try {
-      return valuesIn(results)[find(valueOf(key), valuesIn(range), false)]
+      return valuesIn(results)[findPosition(valueOf(key), valuesIn(range), false)]
     } catch (error) {
       if (otherwise === undefined || !(error instanceof CellError)) throw error
       return otherwise
     }
   },
-  LOOKUP: (key, range, results = range) => valuesIn(results)[find(valueOf(key), valuesIn(range), true)],
+  LOOKUP: (key, range, results = range) =>
+    valuesIn(results)[findPosition(valueOf(key), valuesIn(range), true)],
   MATCH: (key, range, way = 1) => {
-    if (numberOf(way) < 0) throw new Uncertain()
-    return find(valueOf(key), valuesIn(range), numberOf(way) !== 0) + 1
+    if (numberOf(way) < 0) throw new UncertainResult()
+    return findPosition(valueOf(key), valuesIn(range), numberOf(way) !== 0) + 1
   },
   INDEX: (range, row, column) => {
     const rows = matrixOf(range)
     const isLine = rows.length === 1 && column === undefined
     const [first, second] = [numberOf(row), column === undefined ? 1 : numberOf(column)]
-    if (first < 1 || second < 1) throw new Uncertain() // a whole row or column
+    if (first < 1 || second < 1) throw new UncertainResult() // selects a whole row or column
     return isLine ? cellAt(rows, 0, first - 1) : cellAt(rows, first - 1, second - 1)
   },
 
@@ -113,14 +117,14 @@ export const calculators: Record<string, Calculator> = {
 const valuesIn = (operand: Operand): Value[] => (isMatrix(operand) ? operand.flat() : [operand])
 const matrixOf = (operand: Operand): Matrix => (isMatrix(operand) ? operand : [[operand]])
 
-/** Of ranges only the numbers count; a value that stands in the formula itself counts as one. */
+/** Returns the numbers of all arguments. Texts in ranges are ignored; texts given directly are converted. */
 function numbersIn(args: Operand[]): number[] {
   return args.flatMap((arg) =>
     isMatrix(arg) ? arg.flat().filter((value) => typeof value === 'number') : [numberOf(arg)],
   )
 }
 
-const sum = (numbers: number[]) => exact(numbers.reduce((total, value) => total + value, 0))
+const sum = (numbers: number[]) => roundToPrecision(numbers.reduce((total, value) => total + value, 0))
 
 function average(numbers: number[]): number {
   if (numbers.length === 0) throw new CellError('#DIV/0!')
@@ -152,10 +156,10 @@ function sumProduct(factors: Matrix[]): number {
   return sum(products)
 }
 
-/** In the formats that read alike everywhere. */
+/** Formats a number. Only formats that are the same in all regions are supported. */
 function formatted(value: Operand, format: Operand): string {
   const [, thousands, decimals = '', percent] = /^(#,##)?0(?:\.(0+))?(%?)$/.exec(textOf(format)) ?? []
-  if (percent === undefined) throw new Uncertain()
+  if (percent === undefined) throw new UncertainResult()
   const number = round(numberOf(value) * (percent ? 100 : 1), decimals.length)
   const digits = { minimumFractionDigits: decimals.length, maximumFractionDigits: decimals.length }
   return number.toLocaleString('en-US', { ...digits, useGrouping: Boolean(thousands) }) + percent
@@ -173,7 +177,7 @@ function rank(value: Operand, range: Operand, isAscending: Operand = 0): number 
   return numbers.filter((other) => (truthOf(isAscending) ? other < number : other > number)).length + 1
 }
 
-/** What is paid back of a loan in each period. */
+/** Calculates the payment for a loan in each period. */
 function payment(
   rate: Operand,
   periods: Operand,
@@ -193,10 +197,10 @@ function payment(
   return (-share * (begin * growth + end)) / (growth - 1) / (truthOf(isEarly) ? 1 + share : 1)
 }
 
-/** The numbers of a range in whose places all conditions hold. */
+/** Returns the numbers of a range at the positions where all conditions hold. */
 function matching(range: Operand, conditions: Operand[]): number[] {
   const values = valuesIn(range)
-  if (values.length !== valuesIn(conditions[0]).length) throw new Uncertain()
+  if (values.length !== valuesIn(conditions[0]).length) throw new UncertainResult()
   return rowsMatching(conditions).flatMap((place) => {
     const value = values[place]
     return typeof value === 'number' ? [value] : []
@@ -215,11 +219,11 @@ function rowsMatching(conditions: Operand[]): number[] {
 
 function criterion(wanted: Value): (value: Value) => boolean {
   const [, operator = '', operand = ''] = /^(<=|>=|<>|=|<|>)?(.*)$/s.exec(String(wanted ?? 0)) ?? []
-  if (/[*?~]/.test(operand) || (operator && !operand)) throw new Uncertain()
+  if (/[*?~]/.test(operand) || (operator && !operand)) throw new UncertainResult()
   const number = operand.trim() !== '' && Number.isFinite(Number(operand)) ? Number(operand) : undefined
-  if (number === undefined && /^\d|%$/.test(operand)) throw new Uncertain() // a date, perhaps
+  if (number === undefined && /^\d|%$/.test(operand)) throw new UncertainResult() // could be a date
   const isLike = (value: Value) => {
-    if (number !== undefined && typeof value === 'string' && /^\s*\d/.test(value)) throw new Uncertain()
+    if (number !== undefined && typeof value === 'string' && /^\s*\d/.test(value)) throw new UncertainResult()
     return typeof value === (number === undefined ? 'string' : 'number')
   }
   const difference = (value: Value) => compare(value, number ?? operand)
@@ -239,12 +243,15 @@ function criterion(wanted: Value): (value: Value) => boolean {
   }
 }
 
-/** Where a value stands in a list. The nearest below it is only found in a list that ascends. */
-function find(key: Value, list: Value[], isNear: boolean): number {
-  if (typeof key === 'string' && /[*?~]/.test(key)) throw new Uncertain()
+/**
+ * Returns the position of a value in a list. With `isNear`, finds the nearest smaller value, which needs a sorted
+ * list.
+ */
+function findPosition(key: Value, list: Value[], isNear: boolean): number {
+  if (typeof key === 'string' && /[*?~]/.test(key)) throw new UncertainResult()
   const filled = list.filter((value) => value !== undefined)
   const ascends = filled.every((value, index) => index === 0 || compare(filled[index - 1], value) <= 0)
-  if (isNear && !ascends) throw new Uncertain()
+  if (isNear && !ascends) throw new UncertainResult()
   const found = isNear
     ? list.findLastIndex((value) => typeof value === typeof key && compare(value, key) <= 0)
     : list.findIndex((value) => value !== undefined && compare(value, key) === 0)

@@ -10,12 +10,15 @@ export type Expression =
 const token =
   /\s*(?:(?<number>(?:\d+\.?\d*|\.\d+)(?:E[-+]?\d+)?)(?![\w:!])|(?<text>"(?:[^"]|"")*")|(?:'(?<sheet>(?:[^']|'')+)'!)?(?<range>\$?[A-Z]{1,3}\$?\d{1,7}(?::\$?[A-Z]{1,3}\$?\d{1,7})?(?![\w.(])|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}(?![\w.(])|\$?\d+:\$?\d+)|(?<name>[A-Z_][\w.]*)|(?<sign><=|>=|<>|[-+*/^&=<>%(),]))\s*/y
 
-const strengths: Record<string, number> = {
+const precedences: Record<string, number> = {
   ...{ '=': 1, '<>': 1, '<': 1, '>': 1, '<=': 1, '>=': 1 },
   ...{ '&': 2, '+': 3, '-': 3, '*': 4, '/': 4, '^': 5 },
 }
 
-/** Reads a formula in the form of the file. Returns undefined for what it doesn't know, such as lists in braces. */
+/**
+ * Parses a formula as stored in the file. Returns undefined if it contains unsupported syntax, such as an array in
+ * braces.
+ */
 export function parseFormula(formula: string): Expression | undefined {
   const tokens: RegExpExecArray['groups'][] = []
   token.lastIndex = 0
@@ -38,14 +41,14 @@ class Parser {
     return this.at === this.tokens.length
   }
 
-  expression(weakest: number): Expression | undefined {
+  expression(minPrecedence: number): Expression | undefined {
     let left = this.operand()
     while (left) {
       const operator = this.tokens[this.at]?.sign ?? ''
-      const strength = strengths[operator] ?? 0
-      if (strength <= weakest) return left
+      const precedence = precedences[operator] ?? 0
+      if (precedence <= minPrecedence) return left
       this.at++
-      const right = this.expression(strength)
+      const right = this.expression(precedence)
       left = right && { kind: 'operator', operator, left, right }
     }
     return undefined
@@ -53,7 +56,7 @@ class Parser {
 
   private operand(): Expression | undefined {
     if (this.takeSign('+')) return this.operand()
-    const isNegative = this.takeSign('-') // binds closer than a power: -2^2 is 4
+    const isNegative = this.takeSign('-') // unary minus has a higher precedence than a power: -2^2 is 4
     let operand = isNegative ? this.operand() : this.value()
     if (isNegative) operand &&= { kind: 'negative', of: operand }
     while (operand && this.takeSign('%')) operand = { kind: 'percent', of: operand }

@@ -1,10 +1,13 @@
-/** What a language's code is made of, as far as its colours need it. Patterns are parts of one expression. */
+/**
+ * The syntax of a programming language, as needed for highlighting. The patterns are combined into one regular
+ * expression.
+ */
 export interface Language {
   comment?: string
   string?: string
   variable?: string
   meta?: string
-  /** Names of settings, such as the keys of JSON. */
+  /** Names of properties, such as the keys of JSON. */
   attribute?: string
   keywords?: string
   literals?: string
@@ -128,7 +131,7 @@ const languages: Record<string, Language> = {
   },
 }
 
-const otherNames: Record<string, string> = {
+const aliases: Record<string, string> = {
   js: 'javascript',
   jsx: 'javascript',
   mjs: 'javascript',
@@ -159,6 +162,6 @@ const otherNames: Record<string, string> = {
 
 export function findLanguage(tag: string): Language | undefined {
   const name = tag.toLowerCase()
-  const known = Object.hasOwn(otherNames, name) ? otherNames[name]! : name
+  const known = Object.hasOwn(aliases, name) ? aliases[name]! : name
   return Object.hasOwn(languages, known) ? languages[known] : undefined
 }

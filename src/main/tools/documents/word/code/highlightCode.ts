@@ -18,10 +18,10 @@ const colors: Record<string, string> = {
   keyword: 'D73A49',
 }
 
-/** Each colour takes time and room in the file. */
-const longestColoured = 100_000
+/** Longer code isn't highlighted, because every coloured run makes the file larger and slower to write. */
+const maxHighlightedLength = 100_000
 
-/** The code in coloured runs, line by line. Joined, they are exactly the code. */
+/** Splits code into lines of coloured runs. Joined together, the runs are the unchanged code. */
 export function highlightCode(code: string, language: string): CodeRun[][] {
   const lines: CodeRun[][] = [[]]
   for (const { text, ...look } of runsOf(code, findLanguage(language)))
@@ -33,7 +33,7 @@ export function highlightCode(code: string, language: string): CodeRun[][] {
 }
 
 function runsOf(code: string, language: Language | undefined): CodeRun[] {
-  if (!language || code.length > longestColoured) return [{ text: code }]
+  if (!language || code.length > maxHighlightedLength) return [{ text: code }]
   const runs: CodeRun[] = []
   const kindOfWord = wordKinds(language)
   let end = 0

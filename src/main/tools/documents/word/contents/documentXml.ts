@@ -1,6 +1,6 @@
 import type { IXmlableObject } from 'docx'
 
-/** Readers of a document as it is about to be written. */
+/** Functions that read the XML objects of the `docx` library before they are written. */
 
 export function childrenOf(element: IXmlableObject, name: string): IXmlableObject[] {
   const children: unknown = element[name]
@@ -12,7 +12,7 @@ export function attributeOf(element: IXmlableObject, name: string, attribute: st
   return attributes[attribute]
 }
 
-/** The names by which the contents refer to a paragraph. */
+/** Returns the bookmarks of a paragraph, to which the table of contents refers. */
 export function bookmarksOf(block: IXmlableObject): string[] {
   const marks = childrenOf(block, 'w:p').filter((part) => 'w:bookmarkStart' in part)
   return marks.map((mark) => String(attributeOf(mark, 'w:bookmarkStart', 'w:name')))
@@ -22,7 +22,7 @@ export function rowsOf(block: IXmlableObject): IXmlableObject[] {
   return childrenOf(block, 'w:tbl').filter((part) => 'w:tr' in part)
 }
 
-/** The same table with other rows. */
+/** Returns a copy of a table with other rows. */
 export function withRows(table: IXmlableObject, rows: IXmlableObject[]): IXmlableObject {
   return { 'w:tbl': [...childrenOf(table, 'w:tbl').filter((part) => !('w:tr' in part)), ...rows] }
 }

@@ -3,14 +3,14 @@ import { textWidth } from '../../text/textWidth'
 import { attributeOf, childrenOf, rowsOf, textOf, withRows } from './documentXml'
 import { cellMargin } from '../file/fitTable'
 
-/** So many rows fill several pages, and show how much fits on one. */
+/** The number of rows that are laid out to find how many fit on a page. */
 const sampleRows = 150
 
 export function isLongTable(block: IXmlableObject): boolean {
   return rowsOf(block).length > 2 * sampleRows
 }
 
-/** The first rows of a table, each with a bookmark that tells its page. */
+/** Returns the first rows of a table, with a bookmark in each row to find its page. */
 export function sampleOf(table: IXmlableObject, name: string): IXmlableObject {
   const rows = rowsOf(table).slice(0, sampleRows)
   return withRows(
@@ -20,9 +20,9 @@ export function sampleOf(table: IXmlableObject, name: string): IXmlableObject {
 }
 
 /**
- * Takes so many rows out of a table as fill whole pages: what follows then lies as many pages too early,
- * but at its place on the page.
- * @param characterSize of the table's text, in twentieths of a point
+ * Removes as many rows from a table as fill whole pages. What follows the table keeps its position on the page, but
+ * its page number is lower by `pages`.
+ * @param characterSize the size of the table's text, in twentieths of a point
  */
 export function withoutWholePages(
   table: IXmlableObject,
@@ -62,7 +62,7 @@ export function withoutWholePages(
   }
 }
 
-/** About how high a row is, in lines. */
+/** Estimates the height of a row in lines. */
 function heightOf(row: IXmlableObject, lineWidths: number[]): number {
   const cells = childrenOf(row, 'w:tr').filter((part) => 'w:tc' in part)
   const lines = cells.map((cell, column) =>

@@ -1,14 +1,16 @@
 import { BorderStyle, Paragraph, ShadingType, TextRun, type IParagraphOptions } from 'docx'
 import { highlightCode, type CodeRun } from '../code/highlightCode'
-import type { Words } from '../words'
+import type { Labels } from '../labels'
 import { codeFont } from './textRuns'
 
 const line = { style: BorderStyle.SINGLE, size: 1, space: 1, color: 'CCCCCC' }
 const sides = { left: line, right: line }
 const indent = { left: 432 }
 
-/** Code in a frame, in colours where its language is known; with its language above it where one is given. */
-export function codeParagraphs(code: string, language: string, words: Words): Paragraph[] {
+/**
+ * Returns a framed code block, with the language as its title and syntax highlighting if the language is supported.
+ */
+export function codeParagraphs(code: string, language: string, words: Labels): Paragraph[] {
   const lines = highlightCode(code, language)
   if (lines.length === 1 && !language)
     return [codeLine(lines[0]!, { spacing: { before: 0, after: 100 }, border: { ...sides, bottom: line } })]
@@ -30,7 +32,7 @@ function codeLine(runs: CodeRun[], options: IParagraphOptions): Paragraph {
   return new Paragraph({
     ...options,
     indent,
-    run: { size: 18, font: codeFont }, // of the line's end, which is as high as its text
+    run: { size: 18, font: codeFont }, // formats the paragraph mark, which also affects the line height
     shading: { type: ShadingType.CLEAR, color: 'auto', fill: 'F5F5F5' },
     children: (isEmpty ? [{ text: ' ' }] : runs).map(
       (run) => new TextRun({ ...run, text: run.text.replaceAll('\t', '    '), font: codeFont, size: 18 }),

@@ -18,10 +18,10 @@ it.each([
   const { parts, ...looks } = fit(repeat(columns, '金额'), repeat(columns, text))
   expect({ ...looks, parts: parts.length }).toEqual(expected)
   expect(new Set(parts.flatMap((part) => part.columns)).size).toBe(columns)
-  for (const part of parts) expect(part.columns[0]).toBe(0) // it names the rows
+  for (const part of parts) expect(part.columns[0]).toBe(0) // the first column identifies the rows, so each part repeats it
 })
 
-it('gives each date its line, and a text the rest', () => {
+it('keeps dates on one line and gives the remaining width to long texts', () => {
   const [{ widths } = { widths: [] as number[] }] = fit(
     ['时间', '说明'],
     ['2025-03-18', '很长的说明。'.repeat(20)],

@@ -1,40 +1,46 @@
 import { columnShares } from '../../columnShares'
 import type { InlineRun } from '../../text/textMarks'
-import { leastTitleWidth, leastWidth } from '../../text/leastWidth'
+import { minTitleWidth, minTextWidth } from '../../text/minTextWidth'
 import { textWidth } from '../../text/textWidth'
 import type { TableBlock } from '../structure/toBlocks'
 import { pageTextWidth, type WordFormat } from '../wordFormat'
 
-/** Between a cell's text and its sides, in twentieths of a point. */
+/** Returns the margin left and right of a cell's text, in twentieths of a point. */
 export const cellMargin = (size: number) => (size > 18 ? 110 : 60)
 
-/** A table, or a part of one that is too wide for a page. */
+/** The columns of a table that fit on one page. */
 export interface TablePart {
-  /** Which of the table's columns it holds. */
+  /** The indexes of the table's columns in this part. */
   columns: number[]
-  /** In twentieths of a point. */
+  /** The column widths in twentieths of a point. */
   widths: number[]
 }
 
 export interface TableFit {
-  /** In half-points. */
+  /** The text size in half-points. */
   size: number
   isLandscape: boolean
   parts: TablePart[]
 }
 
-/** The type of a table gets smaller before its page turns, and it turns before the table falls apart. */
-const smallest = { portrait: 16, landscape: 15 }
+/**
+ * The smallest text sizes in half-points. A table that is too wide first gets smaller text, then a landscape page,
+ * and is finally split.
+ */
+const minTextSizes = { portrait: 16, landscape: 15 }
 
 export function fitTable(table: TableBlock, format: WordFormat): TableFit {
   const columns = Array.from({ length: table.columns }, (_, column) => column)
-  if (isListOfFacts(table))
-    return { size: format.bodySize, isLandscape: false, parts: [factColumns(table, format)] }
-  const least = columns.map((column) => widestIn(table, column, leastWidth, leastTitleWidth))
+  if (isNameValueList(table))
+    return { size: format.bodySize, isLandscape: false, parts: [nameValueColumns(table, format)] }
+  const least = columns.map((column) => widestIn(table, column, minTextWidth, minTitleWidth))
   const needs = columns.map((column) => widestIn(table, column, textWidth))
   for (const isLandscape of [false, true]) {
     const width = pageTextWidth(format, isLandscape)
-    for (const size of sizesFrom(format.bodySize, isLandscape ? smallest.landscape : smallest.portrait)) {
+    for (const size of sizesFrom(
+      format.bodySize,
+      isLandscape ? minTextSizes.landscape : minTextSizes.portrait,
+    )) {
       const part = fitColumns(columns, { least, needs, size, width })
       if (part) return { size, isLandscape, parts: [part] }
     }
@@ -45,7 +51,7 @@ export function fitTable(table: TableBlock, format: WordFormat): TableFit {
 }
 
 interface Measures {
-  /** In characters. */
+  /** The minimum width of each column in characters. `needs` is the width without any line breaks. */
   least: number[]
   needs: number[]
   size: number
@@ -66,7 +72,9 @@ function fitColumns(columns: number[], { least, needs, size, width }: Measures):
   return { columns, widths: shares.map((share) => Math.floor(width * share)) }
 }
 
-/** Each part begins with the first column, which names the rows; all hold about as many others. */
+/**
+ * Distributes the columns evenly over several tables. Each begins with the first column, which identifies the rows.
+ */
 function splitColumns([first = 0, ...columns]: number[], measures: Measures): TablePart[] {
   for (let count = 2; count < columns.length; count++) {
     const size = Math.ceil(columns.length / count)
@@ -80,12 +88,12 @@ function splitColumns([first = 0, ...columns]: number[], measures: Measures): Ta
   )
 }
 
-/** Two columns without a header: names, and what there is to say of them. */
-function isListOfFacts({ columns, header, rows }: TableBlock): boolean {
+/** Whether a table lists names and values in two columns without a header. */
+function isNameValueList({ columns, header, rows }: TableBlock): boolean {
   return columns === 2 && header.length === 0 && rows.every(([name = []]) => textWidth(textOf(name)) <= 8)
 }
 
-function factColumns(table: TableBlock, format: WordFormat): TablePart {
+function nameValueColumns(table: TableBlock, format: WordFormat): TablePart {
   const width = pageTextWidth(format)
   const names = Math.ceil(
     (widestIn(table, 0, textWidth) + 2) * format.bodySize * 10 + 2 * cellMargin(format.bodySize),
@@ -104,16 +112,16 @@ function sizesFrom(largest: number, least: number): number[] {
 
 type Measure = (text: string) => number
 
-/** How much wider bold letters are. */
-const bold = 1.08
+/** The width of bold text relative to regular text. */
+const boldWidthFactor = 1.08
 
 function widestIn(table: TableBlock, column: number, measure: Measure, measureTitle = measure): number {
   const widthOf = (runs: InlineRun[] = [], widthOfLine: Measure) =>
-    (runs.some((run) => run.bold) ? bold : 1) *
+    (runs.some((run) => run.bold) ? boldWidthFactor : 1) *
     textOf(runs)
       .split('\n')
       .reduce((most, line) => Math.max(most, widthOfLine(line)), 0)
-  const title = bold * widthOf(table.header[column], measureTitle)
+  const title = boldWidthFactor * widthOf(table.header[column], measureTitle)
   return table.rows.reduce((most, row) => Math.max(most, widthOf(row[column], measure)), title)
 }
 

@@ -1,22 +1,22 @@
 import { AlignmentType, ImageRun, Paragraph, TextRun } from 'docx'
-import { imageSize, partsOfData } from '../../pictures/imageSize'
+import { imageSize, parsePictureUri } from '../../pictures/imageSize'
 import type { Block } from '../structure/toBlocks'
 import { pageTextWidth, type WordFormat } from '../wordFormat'
-import { wordsOf } from '../words'
+import { labelsOf } from '../labels'
 
-/** In pixels, of which 1440 twentieths of a point hold 96. */
+/** One pixel in twentieths of a point (1440 of them are 96 pixels). */
 export const twipsInPixel = 15
-/** Two such pictures share a page. */
-const highest = 440
+/** The maximum height of a picture in pixels, so that two fit on a page. */
+const maxHeight = 440
 
-/** An embedded image in its own proportions, with its caption. */
+/** Returns an embedded picture with its caption. */
 export function imageParagraphs(
   { source, caption, width }: Extract<Block, { type: 'image' }>,
   format: WordFormat,
 ): Paragraph[] {
-  const words = wordsOf(format.isEnglish)
+  const words = labelsOf(format.isEnglish)
   const name = caption || words.image
-  const picture = pictureRun(source, { name, width, mostWidth: pageTextWidth(format) / twipsInPixel })
+  const picture = pictureRun(source, { name, width, maxWidth: pageTextWidth(format) / twipsInPixel })
   return [
     new Paragraph({
       alignment: AlignmentType.CENTER,
@@ -28,21 +28,21 @@ export function imageParagraphs(
   ]
 }
 
-interface PictureLook {
+interface PictureOptions {
   name: string
-  /** As wide as it is shown, in pixels, where that isn't its own width. */
+  /** The width to show the picture at, in pixels, if it differs from its own. */
   width?: number
-  mostWidth: number
+  maxWidth: number
 }
 
-/** A picture in its own proportions, from the data URI of one that Word shows. */
-export function pictureRun(source: string, { name, width, mostWidth }: PictureLook): ImageRun {
-  const { type, data, width: ownWidth } = partsOfData(source)
+/** Creates a picture from a data URI, keeping its aspect ratio. */
+export function pictureRun(source: string, { name, width, maxWidth }: PictureOptions): ImageRun {
+  const { type, data, width: ownWidth } = parsePictureUri(source)
   const size = imageSize(data, type)!
   const scale = Math.min(
     (width ?? ownWidth ?? size.width) / size.width,
-    mostWidth / size.width,
-    highest / size.height,
+    maxWidth / size.width,
+    maxHeight / size.height,
   )
   return new ImageRun({
     type,

@@ -24,7 +24,7 @@ async function write(content: Partial<WordContent>) {
   }
 }
 
-it('writes a thesis with its contents, fonts and pages', async () => {
+it('writes a thesis with a table of contents, fonts and page breaks', async () => {
   const { parts, body, paragraph } = await write({
     author: '李明',
     docSubType: 'thesis',
@@ -41,7 +41,7 @@ it('writes a thesis with its contents, fonts and pages', async () => {
   expect(body).toContain('TOC \\h \\o &quot;1-4&quot;')
   const contents = /<w:sdt>.*<\/w:sdt>/s.exec(body)![0]
   expect(textOf(contents, 'w:t')).toBe('摘要3第一章 绪论41.1 背景4参考文献4')
-  expect(body).not.toContain('w:dirty="true"') // Word would ask before it opens the file
+  expect(body).not.toContain('w:dirty="true"') // otherwise Word asks for confirmation when it opens the file
   expect(body).toContain('<w:pgMar w:top="1417" w:right="1417" w:bottom="1417" w:left="1701"')
   expect(paragraph('第一章 绪论')).toMatch(
     /"Heading1".*w:line="480" w:lineRule="exact".*w:eastAsia="SimHei".*w:val="32"/s,
@@ -54,7 +54,7 @@ it('writes a thesis with its contents, fonts and pages', async () => {
   expect(parts['word/footer1.xml']).toContain('PAGE')
 })
 
-it('writes formulas, footnotes, sources and captions as such', async () => {
+it('writes formulas, footnotes, citations and captions as Word elements', async () => {
   const { parts, body, paragraph } = await write({
     sections: [
       { type: 'paragraph', text: '成本为 $5-$10，见[1]、`a[2]`与附注[^a]，其中 $x_i$ 为：' },
@@ -76,7 +76,7 @@ it('writes formulas, footnotes, sources and captions as such', async () => {
   expect(paragraph('[1] 王磊')).toContain('w:hanging=')
 })
 
-it('turns the page for a wide table, with its caption', async () => {
+it('puts a wide table and its caption on a landscape page', async () => {
   const months = Array.from({ length: 12 }, (_, month) => `${month + 1} 月`)
   const { body, paragraph } = await write({
     sections: [
@@ -86,14 +86,14 @@ it('turns the page for a wide table, with its caption', async () => {
       { type: 'paragraph', text: '后文' },
     ],
   })
-  expect(paragraph('正文')).toMatch(/<w:sectPr.*"portrait"/s) // the last of its pages
+  expect(paragraph('正文')).toMatch(/<w:sectPr.*"portrait"/s) // ends the section of portrait pages
   expect(paragraph('表 1')).not.toContain('w:sectPr')
   expect(body.match(/w:orient="\w+"/g)).toEqual(
     ['portrait', 'landscape', 'portrait'].map((way) => `w:orient="${way}"`),
   )
 })
 
-it('gives a long text the room that short columns leave, and counts the pages of a long table', async () => {
+it("gives long texts the width that short columns don't need, and counts the pages of a long table", async () => {
   const { body } = await write({
     sections: [
       { type: 'heading', level: 1, text: '清单' },
@@ -107,7 +107,7 @@ it('gives a long text the room that short columns leave, and counts the pages of
   })
   const [number, text] = Array.from(body.matchAll(/<w:gridCol w:w="(\d+)"/g), ([, width]) => Number(width))
   expect(text).toBeGreaterThan(5 * number!)
-  // Each row takes four to six lines, and a page about forty.
+  // Each row takes four to six lines, and a page has about forty lines.
   const page = Number(/结论(\d+)$/.exec(textOf(/<w:sdt>.*<\/w:sdt>/s.exec(body)![0], 'w:t'))?.[1])
   expect(page).toBeGreaterThan(36)
   expect(page).toBeLessThan(80)
@@ -127,8 +127,8 @@ it('writes every kind of section', async () => {
       { type: 'divider' },
     ],
   })
-  expect(body).not.toContain('TOC') // without headings there are no contents
-  expect(paragraph('甲方：')).not.toContain('乙方') // a line break would stretch the line
+  expect(body).not.toContain('TOC') // without headings there is no table of contents
+  expect(paragraph('甲方：')).not.toContain('乙方') // a line break would stretch the justified line
   expect(paragraph('甲方：')).toContain('<w:b/>')
   expect(parts['word/_rels/document.xml.rels']).toContain('https://example.com/?a=1&amp;b=%222%22')
   expect(paragraph('只有文字')).toContain('<w:ilvl w:val="0"/>')
@@ -143,7 +143,7 @@ it('writes every kind of section', async () => {
   expect(html.match(/<t[hd][ >]/g)).toHaveLength(9)
 })
 
-it('makes a sound file of odd and hostile content', async () => {
+it('creates a valid file from unusual and malicious content', async () => {
   const evil = 'a\u0000\u0008<b>&"\' ]]> \uD800 😀'
   const { body, parts, html } = await write({
     title: evil,

@@ -17,23 +17,23 @@ import type { Block } from '../structure/toBlocks'
 import { listIndent, writeBlocks } from './writeBlocks'
 import { contentsPages } from '../contents/contentsPages'
 import { headingStyle } from './headingStyle'
-import type { StandIn } from '../contents/findStandIns'
+import type { SubstituteFont } from '../contents/findSubstituteFonts'
 import { fontOf, page, type WordFormat } from '../wordFormat'
-import { wordsOf } from '../words'
+import { labelsOf } from '../labels'
 
 export interface WordDocument {
   title: string
-  /** A letter has none above it. */
+  /** Whether the title is written above the text. English letters have none. */
   showsTitle: boolean
   author?: string
   blocks: Block[]
   format: WordFormat
-  /** Whether it has a title page and a table of contents. */
+  /** Whether the document has a title page and a table of contents. */
   hasContents: boolean
-  fonts?: StandIn[]
+  fonts?: SubstituteFont[]
 }
 
-/** The document as the bytes of a .docx file. */
+/** Creates the .docx file of a document. */
 export async function packWordFile(
   document: WordDocument,
   onProgress: (text: string) => void = () => {},
@@ -48,18 +48,18 @@ export async function packWordFile(
   if (hasContents) body.unshift({ isLandscape: false, children: [...front, ...tableOfContents(format)] })
   else if (body[0]?.isLandscape === false) body[0].children.unshift(...front)
   else body.unshift({ isLandscape: false, children: front })
-  const knowsPages = hasContents && canLayOut(blocks)
+  const hasPageNumbers = hasContents && canCalculatePages(blocks)
   const file = new Document({
     title,
     creator: author || 'Quorvel',
     description: `由 AI Agent 自动生成的文档: ${title}`,
     styles: documentStyles(format),
     numbering: { config: [{ reference: 'bullets', levels: bulletLevels }] },
-    pageNumbers: knowsPages ? await contentsPages(fonts, format) : undefined,
-    features: { updateFields: hasContents && !knowsPages }, // Word then asks on opening
+    pageNumbers: hasPageNumbers ? await contentsPages(fonts, format) : undefined,
+    features: { updateFields: hasContents && !hasPageNumbers }, // makes Word ask for confirmation when it opens the file
     sections: body.map(({ isLandscape, children }, index) => ({
       properties: {
-        titlePage: (index === 0 && hasContents) || undefined, // no number on the cover
+        titlePage: (index === 0 && hasContents) || undefined, // hides the page number on the title page
         page: {
           size: { ...page, orientation: isLandscape ? PageOrientation.LANDSCAPE : PageOrientation.PORTRAIT },
           pageNumbers: index === 0 ? { start: 1 } : undefined,
@@ -74,17 +74,22 @@ export async function packWordFile(
   return Packer.toBuffer(file)
 }
 
-const longestText = 300_000
-const longestParagraph = 20_000
+const maxTextLength = 300_000
+const maxParagraphLength = 20_000
 
-/** To lay out a text of hundreds of pages takes minutes, and a paragraph of dozens takes hours. */
-function canLayOut(blocks: Block[]): boolean {
+/**
+ * Whether page numbers can be calculated in reasonable time. That takes minutes for hundreds of pages, and hours for
+ * a single paragraph of dozens of pages.
+ */
+function canCalculatePages(blocks: Block[]): boolean {
   const lengths = blocks.map((block) => {
     if (block.type === 'code') return block.code.length
     return 'runs' in block ? block.runs.reduce((sum, run) => sum + run.text.length, 0) : 0
   })
-  const isShort = blocks.every((block, index) => block.type === 'code' || lengths[index]! <= longestParagraph)
-  return isShort && lengths.reduce((sum, length) => sum + length, 0) <= longestText
+  const isShort = blocks.every(
+    (block, index) => block.type === 'code' || lengths[index]! <= maxParagraphLength,
+  )
+  return isShort && lengths.reduce((sum, length) => sum + length, 0) <= maxTextLength
 }
 
 function documentStyles(format: WordFormat): IStylesOptions {
@@ -120,7 +125,7 @@ interface TitleLines {
   title: string
   author?: string
   format: WordFormat
-  /** Whether the title has a page to itself. */
+  /** Whether the title has its own page. */
   isCover: boolean
 }
 
@@ -151,14 +156,14 @@ function titleLines({ title, author, format, isCover }: TitleLines): Paragraph[]
   const authorLine = new Paragraph({
     alignment: AlignmentType.CENTER,
     spacing: { after: 400 },
-    children: [new TextRun({ text: `${wordsOf(format.isEnglish).author}: ${author}`, ...look })],
+    children: [new TextRun({ text: `${labelsOf(format.isEnglish).author}: ${author}`, ...look })],
   })
   return [titleLine, authorLine]
 }
 
 function tableOfContents(format: WordFormat) {
   const { run } = headingStyle(format, 2)
-  const { contents } = wordsOf(format.isEnglish)
+  const { contents } = labelsOf(format.isEnglish)
   return [
     new Paragraph({
       pageBreakBefore: true,

@@ -28,10 +28,10 @@ const alignments = {
 const line = { style: BorderStyle.SINGLE, size: 4, color: '8EA4BC' }
 const none = { style: BorderStyle.NONE, size: 0, color: 'auto' }
 
-/** A table of so many rows moves to the next page as a whole. */
-const mostRowsTogether = 12
+/** Tables with at most this many rows aren't split across pages. */
+const maxUnsplitRows = 12
 
-/** The table as it fits its page, in several parts where it is too wide for one. */
+/** Returns the Word elements of a table, as several tables if it is too wide for a page. */
 export function tableChildren(table: TableBlock, fit: TableFit, format: WordFormat): FileChild[] {
   return fit.parts.flatMap((part) => [
     writeTable(table, part, fit.size, format),
@@ -49,7 +49,7 @@ function writeTable(
   format: WordFormat,
 ): Table {
   const look = { font: fontOf(format, format.bodyFont), size }
-  const isForSigning = isSigning({ header, rows })
+  const isForSigning = hasSignatureFields({ header, rows })
   const cell = (runs: InlineRun[], place: number, isHeader: boolean, keepNext: boolean) =>
     new TableCell({
       width: { size: widths[place]!, type: WidthType.DXA },
@@ -63,7 +63,7 @@ function writeTable(
           children: textRuns(runs, look, {
             isHeader,
             keepsNumbers: wraps(runs, widths[place]!, size),
-            mostWidth: (widths[place]! - 2 * cellMargin(size)) / twipsInPixel,
+            maxPictureWidth: (widths[place]! - 2 * cellMargin(size)) / twipsInPixel,
           }),
         }),
       ],
@@ -74,12 +74,12 @@ function writeTable(
       cantSplit: true,
       children: columns.map((column, place) => cell(cells[column] ?? [], place, isHeader, keepNext)),
     })
-  const staysTogether = rows.length <= mostRowsTogether
+  const staysTogether = rows.length <= maxUnsplitRows
   const border = isForSigning ? none : line
   return new Table({
     width: { size: widths.reduce((sum, width) => sum + width, 0), type: WidthType.DXA },
     layout: TableLayoutType.FIXED,
-    columnWidths: widths, // some programs go by these alone
+    columnWidths: widths, // some programs ignore the widths of the cells
     margins: { top: 60, bottom: 60, left: cellMargin(size), right: cellMargin(size) },
     borders: {
       top: border,
@@ -98,8 +98,8 @@ function writeTable(
   })
 }
 
-/** Where people sign, lines would be in their way. */
-function isSigning({ header, rows }: Pick<TableBlock, 'header' | 'rows'>): boolean {
+/** Whether the table has fields for signatures, which are written without borders. */
+function hasSignatureFields({ header, rows }: Pick<TableBlock, 'header' | 'rows'>): boolean {
   const asksForSignature = (runs: InlineRun[]) =>
     /(?:签字|签名|签章|盖章|signature|signed)/i.test(runs.map((run) => run.text).join(''))
   return header.length === 0 && rows.flat().some(asksForSignature)

@@ -13,30 +13,30 @@ import { pictureRun } from './imageParagraphs'
 
 export const codeFont = 'Courier New'
 
-type Look = Omit<IRunOptions, 'text' | 'children' | 'break'>
+type RunFormat = Omit<IRunOptions, 'text' | 'children' | 'break'>
 
-interface Wishes {
+interface TextOptions {
   isHeader?: boolean
-  /** Whether amounts and dates stay in one line. */
+  /** Whether to prevent line breaks within amounts and dates. */
   keepsNumbers?: boolean
-  /** Of pictures, in pixels. */
-  mostWidth?: number
+  /** The maximum width of pictures, in pixels. */
+  maxPictureWidth?: number
 }
 
-export const linkLook = { style: 'Hyperlink', color: '0563C1', underline: { type: 'single' } } as const
-/** As wide as a picture within a text may be, where there is no narrower room. */
-const usualWidth = 400
+export const linkFormat = { style: 'Hyperlink', color: '0563C1', underline: { type: 'single' } } as const
+/** The default maximum width of a picture within a text, in pixels. */
+const defaultPictureWidth = 400
 
-/** The runs in one look, with a line break for each line feed. */
-export function textRuns(runs: InlineRun[], look: Look, wishes: Wishes = {}): ParagraphChild[] {
-  const { isHeader, keepsNumbers, mostWidth = usualWidth } = wishes
+/** Converts runs to Word elements with common formatting. Line feeds become line breaks. */
+export function textRuns(runs: InlineRun[], look: RunFormat, options: TextOptions = {}): ParagraphChild[] {
+  const { isHeader, keepsNumbers, maxPictureWidth = defaultPictureWidth } = options
   return runs.flatMap((run): ParagraphChild[] => {
     const { text, bold, italic, code, superscript, subscript, note, link, image } = run
     if (link) {
-      const children = textRuns([{ ...run, link: undefined }], { ...look, ...linkLook }, wishes)
+      const children = textRuns([{ ...run, link: undefined }], { ...look, ...linkFormat }, options)
       return [new ExternalHyperlink({ link, children })]
     }
-    if (image) return [pictureRun(image, { name: text, mostWidth })]
+    if (image) return [pictureRun(image, { name: text, maxWidth: maxPictureWidth })]
     if (run.formula) return [formula(text)]
     if (note) return [footnote(note, look)]
     return text.split('\n').map(
@@ -55,7 +55,7 @@ export function textRuns(runs: InlineRun[], look: Look, wishes: Wishes = {}): Pa
   })
 }
 
-/** A hyphen and a blank end a line elsewhere, but not within a date or an amount. */
+/** Replaces hyphens and spaces in dates and amounts with non-breaking ones. */
 function withoutBreaks(text: string): (string | NoBreakHyphen)[] {
   return text
     .replace(/(?<=\d) (?=[A-Za-z%℃元年月日个天小分秒万亿件台套次人岁])/g, '\u00A0')
@@ -63,7 +63,7 @@ function withoutBreaks(text: string): (string | NoBreakHyphen)[] {
     .flatMap((part, index) => (index > 0 ? [new NoBreakHyphen(), part] : [part]))
 }
 
-function footnote(text: string, { font }: Look): FootnoteReferenceRun {
+function footnote(text: string, { font }: RunFormat): FootnoteReferenceRun {
   return new FootnoteReferenceRun({
     children: [new Paragraph({ children: [new TextRun({ text: ` ${text}`, font, size: 18 })] })],
   })

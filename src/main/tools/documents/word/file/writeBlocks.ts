@@ -13,14 +13,14 @@ import { textWidth } from '../../text/textWidth'
 import { pageFlow, type Zone } from '../structure/pageFlow'
 import type { Block, ListItem } from '../structure/toBlocks'
 import { fontOf, type WordFormat } from '../wordFormat'
-import { wordsOf } from '../words'
+import { labelsOf } from '../labels'
 import { codeParagraphs } from './codeParagraphs'
 import { fitTable } from './fitTable'
 import { formulaLine } from '../formula/formula'
 import { headingStyle } from './headingStyle'
 import { imageParagraphs } from './imageParagraphs'
 import { tableChildren } from './tableChildren'
-import { linkLook, textRuns } from './textRuns'
+import { linkFormat, textRuns } from './textRuns'
 
 const headingLevels = [
   HeadingLevel.HEADING_1,
@@ -31,19 +31,19 @@ const headingLevels = [
   HeadingLevel.HEADING_6,
 ]
 
-/** How far a list's text moves in with each level, in twentieths of a point. */
+/** The indentation of each list level, in twentieths of a point. */
 export const listIndent = 420
 
 type ParagraphBlock = Extract<Block, { type: 'paragraph' }>
 
-/** What lies on pages of one direction. */
+/** Consecutive content on pages of the same orientation. */
 export interface PageRun {
   isLandscape: boolean
   children: FileChild[]
 }
 
 interface Written extends PageRun {
-  /** Whether it belongs to what follows, and goes with it to another page. */
+  /** Whether the block has to stay on the same page as the next one. */
   keepsNext?: boolean
 }
 
@@ -60,7 +60,7 @@ export function writeBlocks(
       return { isLandscape: fit.isLandscape, children: tableChildren(block, fit, format) }
     }
     const keepsNext =
-      block.type === 'heading' || (block.type === 'paragraph' && leadsTo(block, blocks[index + 1]))
+      block.type === 'heading' || (block.type === 'paragraph' && introduces(block, blocks[index + 1]))
     return {
       isLandscape: false,
       keepsNext,
@@ -81,8 +81,8 @@ function joinPages(written: Written[]): PageRun[] {
   return runs
 }
 
-/** Whether a paragraph says what the next block shows. */
-function leadsTo({ runs, role }: ParagraphBlock, next: Block | undefined): boolean {
+/** Whether a paragraph introduces the next block. */
+function introduces({ runs, role }: ParagraphBlock, next: Block | undefined): boolean {
   if (!next) return false
   const text = runs.map((run) => run.text).join('')
   if (/[：:]\s*$/.test(text)) return true
@@ -104,7 +104,7 @@ function writeBlock(block: Exclude<Block, { type: 'table' }>, format: WordFormat
     case 'list':
       return block.items.map((item) => writeItem(item, format))
     case 'code':
-      return codeParagraphs(block.code, block.language, wordsOf(format.isEnglish))
+      return codeParagraphs(block.code, block.language, labelsOf(format.isEnglish))
     case 'image':
       return imageParagraphs(block, format)
     case 'quote':
@@ -146,7 +146,7 @@ function writeParagraph({ runs, link, role }: ParagraphBlock, format: WordFormat
   const linked = () =>
     textRuns(
       runs.map((run) => ({ ...run, link: undefined })),
-      { ...look, ...linkLook },
+      { ...look, ...linkFormat },
     )
   const [first] = runs
   const isOnlyFormula = role === 'formula' && runs.length === 1
@@ -155,7 +155,7 @@ function writeParagraph({ runs, link, role }: ParagraphBlock, format: WordFormat
     indent: { firstLine: format.firstLineIndent },
     spacing: { ...spacing, after: format.paragraphGap },
     keepNext: place.keepsNext || undefined,
-    ...(role && roleLooks[role]),
+    ...(role && roleFormats[role]),
     children: link
       ? [new ExternalHyperlink({ link, children: linked() })]
       : isOnlyFormula
@@ -164,14 +164,17 @@ function writeParagraph({ runs, link, role }: ParagraphBlock, format: WordFormat
   })
 }
 
-/** An address that moves to the next line would stretch this one. */
+/**
+ * Whether the text contains a long word, such as a URL. Moved to the next line, it would leave the justified line
+ * before it stretched.
+ */
 function hasLongWord(runs: InlineRun[]): boolean {
   return runs.some((run) => /[!-~]{20}/.test(run.text))
 }
 
 const hanging = 420
 
-const roleLooks: Record<NonNullable<ParagraphBlock['role']>, IParagraphOptions> = {
+const roleFormats: Record<NonNullable<ParagraphBlock['role']>, IParagraphOptions> = {
   caption: { alignment: AlignmentType.CENTER, indent: {}, spacing: { before: 120, after: 80 } },
   formula: { alignment: AlignmentType.CENTER, indent: {}, spacing: { before: 120, after: 120 } },
   reference: { alignment: AlignmentType.LEFT, indent: { left: hanging, hanging } },
@@ -207,7 +210,7 @@ function writeItem({ depth, mark, runs }: ListItem, format: WordFormat): Paragra
   })
 }
 
-/** About how wide a mark is with a gap behind it. */
+/** Estimates the width of a list mark with the space after it, in twentieths of a point. */
 function widthOf(mark: string, halfPoints: number): number {
   return Math.ceil((textWidth(mark) + 0.4) * halfPoints * 10)
 }

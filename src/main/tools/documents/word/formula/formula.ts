@@ -2,7 +2,7 @@ import { Math as MathRun, XmlComponent, type ParagraphChild } from 'docx'
 import { latexToMath } from 'docx/math'
 import { plainLatex } from './plainLatex'
 
-/** A formula as one of Word's own. */
+/** Converts LaTeX to a native Word formula. */
 export function formula(latex: string): MathRun {
   return new MathRun({ children: latexToMath(plainLatex(latex)) })
 }
@@ -14,5 +14,5 @@ class FormulaParagraph extends XmlComponent {
   }
 }
 
-/** A formula on a line of its own, where sums and fractions get their full size. */
+/** Creates a formula on a line of its own, where Word shows sums and fractions in full size. */
 export const formulaLine = (latex: string) => new FormulaParagraph(latex) as unknown as ParagraphChild

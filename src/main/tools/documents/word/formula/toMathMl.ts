@@ -2,13 +2,13 @@ import type { IXmlableObject } from 'docx'
 import { latexToMath } from 'docx/math'
 import { plainLatex } from './plainLatex'
 
-/** A formula as web pages show it; throws when the LaTeX can't be read. */
+/** Converts LaTeX to MathML. Throws if the LaTeX is invalid. */
 export function toMathMl(latex: string): string {
   const parts = latexToMath(plainLatex(latex)).map((part) => part.prepForXml({ stack: [] } as never))
   return `<math>${parts.map((part) => (part ? elementMathMl(part) : '')).join('')}</math>`
 }
 
-/** What each of Word's elements with fixed parts becomes, and the order of the parts. */
+/** The MathML element for each of Word's formula elements, and the order of its parts. */
 const elements: Record<string, [name: string, ...parts: string[]]> = {
   'm:f': ['mfrac', 'm:num', 'm:den'],
   'm:sSub': ['msub', 'm:e', 'm:sub'],
@@ -62,7 +62,7 @@ function rowOf(content: unknown): string {
   return `<mrow>${parts.map(elementMathMl).join('')}</mrow>`
 }
 
-/** A property, such as the character of a bracket. */
+/** Returns the value of a property, such as the character of a bracket. */
 function valueOf(parts: IXmlableObject[], name: string): string | undefined {
   for (const [key, properties] of parts.flatMap((part) => Object.entries(part))) {
     if (!key.endsWith('Pr') || !Array.isArray(properties)) continue

@@ -1,9 +1,9 @@
-import { parseInlineRuns, withoutMarkEscapes } from '../../text/textMarks'
+import { parseInlineRuns, unescapeMarks } from '../../text/textMarks'
 import type { ColumnAlignment, DocxSection } from '../section'
 
 /**
- * Takes Markdown into the sections of a Word document. Any text will do. Lines stay apart, unlike in a web page:
- * in an office text they mostly mean it, such as those for 甲方 and 乙方.
+ * Converts Markdown to the sections of a Word document. Accepts any text. Unlike in a web page, each line becomes a
+ * line of its own, because office texts rely on that, such as the lines for 甲方 and 乙方 in a contract.
  */
 export function markdownToDocxSections(markdown: string): DocxSection[] {
   return new SectionReader(markdown.split('\n')).read()
@@ -31,7 +31,7 @@ class SectionReader {
     return this.lines[at]?.trim() ?? ''
   }
 
-  /** Answers tend to give their title twice. */
+  /** Whether a heading repeats the one before it. Models often write the title twice. */
   private isRepeated({ type, text, level }: DocxSection): boolean {
     const last = this.sections.at(-1)
     return type === 'heading' && last?.type === type && last.text === text && last.level === level
@@ -64,7 +64,10 @@ class SectionReader {
     return { type: 'code-block', text: withoutLineNumbers(code).join('\n'), language: name || undefined }
   }
 
-  /** A table may do without bars at its sides, but then a row of dashes must tell it from a text with a bar. */
+  /**
+   * Whether a table begins at this line. Without bars at its sides, a table needs a row of dashes, because other
+   * texts can contain a bar, too.
+   */
   private startsTable(text: string): boolean {
     if (text.startsWith('|')) return true
     const next = this.lineAt(this.at + 1)
@@ -107,7 +110,10 @@ class SectionReader {
     return { type: 'list-item', items }
   }
 
-  /** Whether this line, or the one behind a blank line, stands below the text of the item before it. */
+  /**
+   * Whether the current line, or the one after a blank line, is indented and so continues the list item before it.
+   * Skips the blank line.
+   */
   private continuesItem(): boolean {
     const isBlank = !this.lineAt(this.at)
     const at = isBlank ? this.at + 1 : this.at
@@ -118,7 +124,10 @@ class SectionReader {
     return true
   }
 
-  /** A line of dashes below a sentence or below several lines parts the text; below a title it underlines it. */
+  /**
+   * Returns the level of a heading that is underlined with `=` or `-`. Dashes below a sentence or several lines are a
+   * divider instead.
+   */
   private underlinedLevel(text: string): number | undefined {
     const line = this.lineAt(this.at + 1)
     const isTitle = /[\p{L}\p{N}]/u.test(text) && !/^(?:#{1,6}\s|>|!\[)/.test(text)
@@ -153,13 +162,13 @@ function imageSection(alt: string, source: string): DocxSection {
   return { type: 'image', text, imageData: source, imageType }
 }
 
-/** Marks that stand for characters; what stands between backticks is left alone. */
+/** Replaces checkboxes and `<br>` tags by characters, except within backticks. */
 function processInlineMarkdown(text: string): string {
   const plain = text
     .replace(/^\[ \]\s/, '☐ ')
     .replace(/^\[x\]\s/i, '☑ ')
     .replace(/`[^`]+`|<br\s*\/?>/gi, (whole) => (whole.startsWith('<') ? '\n' : whole))
-  return withoutMarkEscapes(plain)
+  return unescapeMarks(plain)
 }
 
 function indentOf(line: string): number {
@@ -170,7 +179,7 @@ function hasBar(text: string): boolean {
   return /(?<!\\)\|/.test(text)
 }
 
-/** Empty cells count: without them all that follow would stand under the wrong header. */
+/** Splits a table row into cells. Empty cells are kept, so that the others stay below their headers. */
 function tableCells(row: string, hasSideBars = row.startsWith('|')): string[] {
   return row
     .slice(hasSideBars && row.startsWith('|') ? 1 : 0)
@@ -187,7 +196,10 @@ function parseTableAlignment(cells: string[]): ColumnAlignment[] {
   return cells.map((cell) => (cell.endsWith(':') ? (cell.startsWith(':') ? 'center' : 'right') : 'left'))
 }
 
-/** Answers copy code with an editor's line numbers, which count up; other numbers belong to the code. */
+/**
+ * Removes line numbers that models copy along with code. Only consecutive numbers are line numbers; others belong to
+ * the code.
+ */
 function withoutLineNumbers(lines: string[]): string[] {
   const numbered = /^\s*(\d+)[:．] ?/
   const numbers = lines.filter((line) => line.trim()).map((line) => Number(numbered.exec(line)?.[1]))

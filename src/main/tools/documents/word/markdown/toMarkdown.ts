@@ -3,7 +3,7 @@ import type { InlineRun } from '../../text/textMarks'
 import { isReferencesTitle, plainTitle } from '../structure/headingTitles'
 import { columnCount, type DocxSection } from '../section'
 
-/** The same document as Markdown, without its title page. Takes the numbered sections. */
+/** Converts the numbered sections of a document to Markdown, without a title page. */
 export function toMarkdown(sections: DocxSection[]): string {
   const references = sections.findIndex(
     ({ type, level, text = '' }) =>
@@ -61,7 +61,7 @@ function tableMarkdown({
   const line = (texts: string[], formats: InlineRun[][] = []) =>
     columns.map((column) => {
       const cell = formats[column]?.length ? runsMarkdown(formats[column]) : (texts[column] ?? '')
-      return cell.replaceAll('\\|', '|') // the table escapes them anew
+      return cell.replaceAll('\\|', '|') // `markdownTable` escapes bars itself
     })
   return markdownTable([
     line(headers, headerFormats),
@@ -69,7 +69,7 @@ function tableMarkdown({
   ])
 }
 
-/** The fence is longer than any inside the code. */
+/** Returns a fenced code block. Its fence is longer than any fence inside the code. */
 function codeMarkdown({ text = '', language }: DocxSection): string {
   const longest = Math.max(2, ...Array.from(text.matchAll(/`{3,}/g), ([fence]) => fence.length))
   const fence = '`'.repeat(longest + 1)

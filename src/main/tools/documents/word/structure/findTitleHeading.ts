@@ -2,7 +2,7 @@ import type { DocxSection } from '../section'
 import { isBackMatterTitle, isFrontMatterTitle } from './headingTitles'
 import { hasClauseMark, readHeadingNumber } from './readHeadingNumber'
 
-/** Where the heading stands that names the whole document, below which the chapters begin; -1 without one. */
+/** Returns the index of the heading that is the title of the whole document, or -1 if there is none. */
 export function findTitleHeading(sections: DocxSection[], title = ''): number {
   const first = sections.findIndex(({ type, text }) => type !== 'paragraph' || text?.trim())
   const heading = sections[first]

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { ensureBackMatterOrder, ensureHeadingNumbering } from './headingNumbers'
 import type { DocxSection } from '../section'
 
-/** Headings as "## 标题", anything else as paragraphs. */
+/** Converts lines such as "## 标题" to headings and all others to paragraphs. */
 const sections = (lines: string[]): DocxSection[] =>
   lines.map((line) => {
     const [, hashes, text] = /^(#+) (.*)$/.exec(line) ?? []
@@ -97,7 +97,7 @@ it.each([
   expect(lines(ensureHeadingNumbering(sections(given)))).toEqual(expected)
 })
 
-it('numbers English chapters without words', () => {
+it('numbers English chapters without a word such as "Chapter"', () => {
   const given = sections(['# Scope', 'Text', '## Data', '# 12 Months in Review'])
   expect(lines(ensureHeadingNumbering(given, { isEnglish: true }))).toEqual([
     '# 1 Scope',
@@ -107,7 +107,7 @@ it('numbers English chapters without words', () => {
   ])
 })
 
-it('puts the references, and what follows them, before the appendix', () => {
+it('moves the references and everything after them before the appendix', () => {
   const given = sections(['# 第1章 结论', '# 附录', '表', '# 参考文献', '[1]', '# 致谢'])
   const sorted = ['# 第1章 结论', '# 参考文献', '[1]', '# 致谢', '# 附录', '表']
   expect(lines(ensureBackMatterOrder(given))).toEqual(sorted)

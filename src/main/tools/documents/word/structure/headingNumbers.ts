@@ -3,7 +3,7 @@ import { findTitleHeading } from './findTitleHeading'
 import { isBackMatterTitle, isFrontMatterTitle, plainTitle } from './headingTitles'
 import { hasClauseMark, readHeadingNumber, type HeadingNumber } from './readHeadingNumber'
 
-/** Puts the references, and all that follows them, before an appendix. */
+/** Moves the references and everything after them before the appendix. */
 export function ensureBackMatterOrder(sections: DocxSection[]): DocxSection[] {
   const lastChapter = (title: string) =>
     sections.findLastIndex((section) => isChapter(section) && plainTitle(section.text ?? '') === title)
@@ -18,8 +18,8 @@ export function ensureBackMatterOrder(sections: DocxSection[]): DocxSection[] {
 }
 
 /**
- * Numbers the chapters and what is below them. What a heading brings along stays: a text refers to it, or it is no
- * number of a chapter at all, as in "1.5 倍工资". `title` is the document's, which a heading may repeat.
+ * Numbers the chapters and their parts. Existing numbers stay, because the text may refer to them, or they may not be
+ * chapter numbers, as in "1.5 倍工资". `title` is the title of the document, which a heading may repeat.
  */
 export function ensureHeadingNumbering(
   sections: DocxSection[],
@@ -31,8 +31,9 @@ export function ensureHeadingNumbering(
   return sections.map((section, index) => {
     const text = section.text?.trim()
     if (section.type !== 'heading' || !text || index === titleHeading) return section
-    const goesOn = (number: HeadingNumber) => sections.slice(index + 1).some((next) => follows(next, number))
-    const numbered = numbering.number(text, section.level || 1, goesOn)
+    const isContinued = (number: HeadingNumber) =>
+      sections.slice(index + 1).some((next) => follows(next, number))
+    const numbered = numbering.number(text, section.level || 1, isContinued)
     return numbered === section.text ? section : { ...section, text: numbered }
   })
 }
@@ -41,7 +42,7 @@ function isChapter({ type, level }: DocxSection): boolean {
   return type === 'heading' && (level || 1) === 1
 }
 
-/** Whether a heading is the next chapter, or the first part of this one. */
+/** Whether a heading is the next chapter after the given number, or the first part of that chapter. */
 function follows({ type, text = '' }: DocxSection, { path: [chapter = 0] }: HeadingNumber): boolean {
   const number = type === 'heading' ? readHeadingNumber(text)?.path.join('.') : undefined
   return number === `${chapter + 1}` || number === `${chapter}.1`
@@ -49,13 +50,16 @@ function follows({ type, text = '' }: DocxSection, { path: [chapter = 0] }: Head
 
 class Numbering {
   private part: 'front' | 'body' | 'back' = 'front'
-  /** Of the last heading, from its chapter down, with the levels that the numbers belong to. */
+  /** The number of the last heading. `levels` holds the heading level of each of its parts. */
   private path = [0]
   private levels = [1]
 
   constructor(private readonly isEnglish: boolean) {}
 
-  /** @param goesOn whether later headings count on from a number */
+  /**
+   * Returns a heading's text with its number.
+   * @param goesOn returns whether later headings continue the numbering from a given number
+   */
   number(text: string, level: number, goesOn: (number: HeadingNumber) => boolean): string {
     const own = readHeadingNumber(text)
     return level === 1 ? this.numberChapter(text, own, goesOn) : this.numberPart(text, level, own)

@@ -19,7 +19,7 @@ const backMatter = new Set([
 const references = new Set(['参考文献', 'reference', 'references', 'bibliography'])
 const frontMatter = new Set(['摘要', 'abstract', '目录', '关键词', 'keywords', '符号说明', '术语表'])
 
-/** "附录A 调查问卷" is an appendix as well as "附录". */
+/** Matches an appendix with a number, such as "附录A 调查问卷". */
 const appendix = /^(?:附录|appendix)\s*(?:[a-z]|\d{1,2}|[一二三四五六七八九十])(?![a-z\d])/
 
 export const isReferencesTitle = (title: string) => references.has(asKey(title))
@@ -29,12 +29,12 @@ export const isBackMatterTitle = (title: string) =>
 export const isAbstractTitle = (title: string) => ['摘要', 'abstract'].includes(asKey(title))
 export const isKeywordsTitle = (title: string) => ['关键词', 'keywords'].includes(asKey(title))
 
-/** The heading without its chapter number, to be compared with known titles. */
+/** Returns a heading without its chapter number, to compare it with known titles. */
 export function plainTitle(heading: string): string {
   return readHeadingNumber(heading)?.title ?? heading.trim()
 }
 
-/** Titles of two characters are often spaced out: "摘 要". */
+/** Normalizes a title. Short ones are often written with spaces: "摘 要". */
 function asKey(title: string): string {
   return title.replace(/(?<=[\u4e00-\u9fff])\s+(?=[\u4e00-\u9fff])/g, '').toLowerCase()
 }

@@ -1,7 +1,7 @@
 import type { InlineRun } from '../../text/textMarks'
 import type { Block } from './toBlocks'
 
-/** The same block with other runs. */
+/** Returns a copy of a block with all its text runs changed. */
 export function mapRuns(block: Block, change: (run: InlineRun) => InlineRun): Block {
   const changeAll = (runs: InlineRun[]) => runs.map(change)
   switch (block.type) {

@@ -11,11 +11,14 @@ export type Zone = 'abstract' | 'keywords' | 'references' | undefined
 
 interface Place {
   startsPage: boolean
-  /** Where a thesis sets its text in another way. */
+  /** The part of a thesis with special formatting that contains the block. */
   zone: Zone
 }
 
-/** Gives an abstract pages of its own, and tells for each block in which part of the document it lies. */
+/**
+ * Finds for each block whether it starts a new page and to which part of the document it belongs. An abstract gets
+ * its own pages.
+ */
 export function pageFlow(blocks: Block[]): Place[] {
   let zone: Zone
   let isAbstract = false

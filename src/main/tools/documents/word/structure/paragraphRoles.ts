@@ -2,17 +2,17 @@ import type { InlineRun } from '../../text/textMarks'
 import type { Block } from './toBlocks'
 
 /**
- * What a paragraph is beside running text: the caption of the table or image next to it, a formula on a line of its
- * own, an entry of the references, a form of address, or the name and date at the end.
+ * The role of a paragraph that isn't ordinary text: the caption of a table or image, a formula on its own line, an
+ * entry of the references, a salutation, or the name and date at the end.
  */
 export type ParagraphRole = 'caption' | 'formula' | 'reference' | 'address' | 'signature'
 
 const tableCaption = /^(?:续?表|table)\s*[A-Z]?[\d一二三四五六七八九十]+(?:[-–—.．]\d+)*(?![\d%])/i
 const figureCaption = /^(?:图|fig(?:ure|\.)?)\s*[A-Z]?[\d一二三四五六七八九十]+(?:[-–—.．]\d+)*(?![\d%])/i
-const longestCaption = 80
+const maxCaptionLength = 80
 const dateLine = /^(?:\d{4}|[二〇零一三四五六七八九]{4})\s*年.{1,6}月.{1,6}日$/
 
-/** Tells each paragraph's role from its text and its place. */
+/** Determines each paragraph's role from its text and position. */
 export function withRoles(blocks: Block[]): Block[] {
   const shown = blocks.map((block, index) => {
     const before = blocks[index - 1]
@@ -48,10 +48,10 @@ function roleOf(runs: InlineRun[], isFirst: boolean): ParagraphRole | undefined 
 function isCaption(block: Block | undefined, pattern: RegExp): boolean {
   if (block?.type !== 'paragraph') return false
   const text = textOf(block.runs).trim()
-  return text.length <= longestCaption && pattern.test(text) && !/[。；;]$/.test(text)
+  return text.length <= maxCaptionLength && pattern.test(text) && !/[。；;]$/.test(text)
 }
 
-/** The date that ends a letter, and the names right above it. */
+/** Returns the indexes of the date at the end of a letter and the names directly above it. */
 function signatureLines(blocks: Block[]): number[] {
   const textAt = (index: number) => {
     const block = blocks[index]

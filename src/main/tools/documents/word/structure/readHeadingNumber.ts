@@ -1,19 +1,22 @@
-/** The number that a heading begins with. */
+/** The number at the beginning of a heading. */
 export interface HeadingNumber {
   path: number[]
-  /** Whether it says 第…章. Other numbers may be words, as in "12 月值班安排". */
+  /** Whether it has the form 第…章. Other numbers can belong to the text, as in "12 月值班安排". */
   isChapter: boolean
-  /** What follows it. */
+  /** The text after the number. */
   title: string
 }
 
 const digits = '零一二三四五六七八九'
 
-/** The marks of clauses and official papers ("第三条", "二、", "（一）"), which texts refer to. */
+/**
+ * Matches the numbers of clauses and official documents, such as "第三条", "二、" and "（一）". They are kept, because texts
+ * refer to them.
+ */
 const clauseMark =
   /^(?:第[一二三四五六七八九十百零〇\d]+[条节款编篇部]|[一二三四五六七八九十]+[、.．]|[（(][一二三四五六七八九十\d]+[)）]|\d{1,2}[、)）])/
 
-/** What a number counts, rather than a title behind the number of a chapter. */
+/** Matches a unit after a number, which means that the number isn't a chapter number. */
 const unit =
   /^(?:[倍%％℃元万亿升寸秒]|小时|分钟|公里|千克|个月|月(?![度饼报])|年(?![度终会报级])|天(?![气然])|日(?![常志程报])|个(?![人案体性])|项(?!目)|大(?!数据|纲|型|模型|会))/
 
@@ -28,7 +31,7 @@ export function readHeadingNumber(heading: string): HeadingNumber | undefined {
   return { path: number.split('.').map(Number), isChapter: false, title: title! }
 }
 
-/** "十二" is 12, "一百零三" 103. */
+/** Parses a Chinese or Arabic number: "十二" is 12, "一百零三" is 103. */
 function valueOf(number: string): number {
   if (/^\d/.test(number)) return Number(number)
   const [, hundreds = '', tens = '', ones = ''] = /^(?:(.?)百)?零?(?:(.?)十)?(.?)$/.exec(number) ?? []

@@ -3,7 +3,7 @@ import type { DocxSection } from '../section'
 const reference = /\[\^([^\]\s]{1,20})\](?!:)/g
 const definition = /^\s*\[\^([^\]\s]{1,20})\]:\s*(.+)$/
 
-/** Takes the texts of footnotes ("[^1]: …") out of the sections, by the names under which the text refers to them. */
+/** Removes the definitions of footnotes ("[^1]: …") from the sections and returns their texts by name. */
 export function takeFootnotes(sections: DocxSection[]): {
   sections: DocxSection[]
   footnotes: Record<string, string>

@@ -5,9 +5,9 @@ import { isReferencesTitle, plainTitle } from './headingTitles'
 import { withRoles, type ParagraphRole } from './paragraphRoles'
 
 export interface ListItem {
-  /** How deep it lies below the list's first items. */
+  /** The nesting level of the item, starting at 0. */
   depth: number
-  /** The item's own number, such as "2." or "（一）", which stands in place of a bullet. */
+  /** The item's own number, such as "2." or "（一）", which replaces the bullet. */
   mark?: string
   runs: InlineRun[]
 }
@@ -18,11 +18,11 @@ export interface TableBlock {
   header: InlineRun[][]
   rows: InlineRun[][][]
   alignment: ColumnAlignment[]
-  /** Whether its caption stands below it. */
+  /** Whether the table has its caption below, so that both must be on the same page. */
   keepsNext?: boolean
 }
 
-/** A section with its texts taken apart, as the Word file and its preview show it. */
+/** A section with its texts split into formatted runs, for the Word file and its preview. */
 export type Block =
   | { type: 'heading'; level: number; title: string; runs: InlineRun[] }
   | { type: 'paragraph'; runs: InlineRun[]; link?: string; role?: ParagraphRole }
@@ -33,7 +33,7 @@ export type Block =
   | { type: 'quote'; runs: InlineRun[] }
   | { type: 'divider' }
 
-/** Takes the sections in their final order and numbering. */
+/** Converts sections, which must be in their final order and numbered, to blocks. */
 export function toBlocks(sections: DocxSection[], isEnglish = false): Block[] {
   const references = sections.findIndex(
     ({ type, text = '' }) => type === 'heading' && isReferencesTitle(plainTitle(text)),
@@ -52,7 +52,8 @@ function toBlock(section: DocxSection, isEnglish: boolean): Block | Block[] {
       return { type, level: section.level || 1, title: text, runs: runsOf(text, section.runs) }
     case 'paragraph': {
       const runs = paragraphRuns(section)
-      // A line break in a justified paragraph would stretch the line before it. English ones aren't justified.
+      // A line break would stretch the line before it in a justified paragraph, so each line becomes its own
+      // paragraph. English paragraphs aren't justified.
       const lines = isEnglish ? [runs] : splitLines(runs)
       const link = safeLink(section.url)
       return lines.flatMap((line) => picturesOf(line) ?? { type, runs: line, link })
@@ -79,7 +80,7 @@ function toBlock(section: DocxSection, isEnglish: boolean): Block | Block[] {
   }
 }
 
-/** The highest headings stand on the first level, where Word's contents and outline begin. */
+/** Shifts the heading levels so that the highest one is 1, where Word's table of contents and outline begin. */
 function withTopLevel(blocks: Block[]): Block[] {
   const levels = blocks.flatMap((block) => (block.type === 'heading' ? [block.level] : []))
   const above = Math.min(...levels) - 1
@@ -87,7 +88,7 @@ function withTopLevel(blocks: Block[]): Block[] {
   return blocks.map((block) => (block.type === 'heading' ? { ...block, level: block.level - above } : block))
 }
 
-/** Numbers of sources, such as "[1]" and "[2,3]", stand raised in a Chinese text. */
+/** Formats citations such as "[1]" and "[2,3]" as superscript, as is usual in Chinese texts. */
 function withCitations(section: DocxSection): DocxSection {
   const cite = (text: string) =>
     text.replace(/`[^`]*`|\$[^$]*\$|(?<=\S)\[\d{1,3}(?:\s*[,，、\-–~]\s*\d{1,3})*\](?!\()/g, (found) =>
@@ -110,14 +111,14 @@ function paragraphRuns({ text = '', runs, bold, italic }: DocxSection): InlineRu
   }))
 }
 
-/** A line that holds nothing but pictures. */
+/** Returns the pictures of a line that contains nothing else. */
 function picturesOf(runs: InlineRun[]): Block[] | undefined {
   const filled = runs.filter((run) => run.image || run.text.trim())
   if (filled.length === 0 || !filled.every((run) => run.image)) return undefined
   return filled.map(({ text, image }) => ({ type: 'image', caption: text, source: image! }))
 }
 
-/** The runs of each line of a paragraph. */
+/** Splits the runs of a paragraph into lines. */
 function splitLines(runs: InlineRun[]): InlineRun[][] {
   const lines: InlineRun[][] = [[]]
   for (const run of runs) {

@@ -11,14 +11,17 @@ interface Area {
 const reference =
   /(?:(?:'((?:[^']|'')+)'|([\p{L}\p{N}_.]+))!)?(\$?[A-Z]{1,3}\$?\d+(?::\$?[A-Z]{1,3}\$?\d+)?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\p{N}_(!])/giu
 
-/** A formula that reads more than the addresses in it: a name, a table's column, a place that is worked out. */
-const readsMore =
+/** Matches a formula that also refers to cells indirectly: by a name, a table column or a calculated address. */
+const refersIndirectly =
   /[[\]]|\b(?:INDIRECT|OFFSET)\(|(?<![\p{L}\p{N}_.!'])[\p{L}_][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.(!:'])/iu
 
 export type Result = Cell['result']
 
-/** What the formulas in and behind a changed area give now, by sheet and address; undefined where that is uncertain. */
-export function newResults(sheets: readonly OpenSheet[], changed: Area): Map<string, Map<string, Result>> {
+/**
+ * Recalculates the formulas that lie in a changed area or depend on it. Returns their results by sheet and address; a
+ * result that can't be calculated is undefined.
+ */
+export function recalculate(sheets: readonly OpenSheet[], changed: Area): Map<string, Map<string, Result>> {
   const dependent = dependentCells(sheets, changed)
   const isDependent = (sheet: string, { letters, row }: OpenCell) =>
     dependent.get(sheet)?.has(`${letters}${row}`) === true
@@ -27,7 +30,8 @@ export function newResults(sheets: readonly OpenSheet[], changed: Area): Map<str
       const rows: Cell[][] = []
       for (const cell of cells) {
         const { row, column, value, formula, text } = cell
-        // Scripts store formulas without results, which count as much as others. An error isn't calculated with.
+        // Formulas without stored results, as scripts write them, are calculated too. Stored errors are recalculated
+        // as well.
         const isCalculated = value === undefined || isDependent(name, cell)
         const held = isCalculated ? { formula: quoteSheets(formula ?? text) } : { value }
         ;(rows[row - 1] ??= [])[column - 1] = { ...held, isPlain: true }
@@ -47,13 +51,15 @@ export function newResults(sheets: readonly OpenSheet[], changed: Area): Map<str
   return results
 }
 
-/** Excel itself leaves the quotes out where a sheet has a plain name. */
+/** Adds quotes around sheet names, which Excel omits for simple names. */
 const quoteSheets = (formula: string): string =>
   formula.replace(/"(?:[^"]|"")*"|'(?:[^']|'')*'|([\p{L}_][\p{L}\p{N}_.]*)!/gu, (whole, sheet?: string) =>
     sheet ? `'${sheet}'!` : whole,
   )
 
-/** The cells whose formulas lie in an area or read it, also by way of others: their addresses by sheet. */
+/**
+ * Returns the addresses, by sheet, of the cells whose formulas lie in an area or depend on it directly or indirectly.
+ */
 function dependentCells(sheets: readonly OpenSheet[], changed: Area): Map<string, Set<string>> {
   const formulas = sheets.flatMap(({ name: sheet, cells }) =>
     cells.flatMap(({ row, column, letters, formula }) => {
@@ -80,7 +86,7 @@ function dependentCells(sheets: readonly OpenSheet[], changed: Area): Map<string
 
 const isSameSheet = (a: Area, b: Area) => a.sheet.toLowerCase() === b.sheet.toLowerCase()
 
-/** Undefined where that can't be told. */
+/** Returns the cell areas that a formula reads, or undefined if it also refers to cells indirectly. */
 function areasIn(formula: string, sheet: string): Area[] | undefined {
   const plain = formula.replace(/"(?:[^"]|"")*"/g, '""')
   const areas: Area[] = []
@@ -89,5 +95,5 @@ function areasIn(formula: string, sheet: string): Area[] | undefined {
     if (range) areas.push({ sheet: quoted?.replaceAll("''", "'") ?? name ?? sheet, range })
     return range ? '' : whole
   })
-  return readsMore.test(rest.replace(/\b(?:TRUE|FALSE)\b/gi, '')) ? undefined : areas
+  return refersIndirectly.test(rest.replace(/\b(?:TRUE|FALSE)\b/gi, '')) ? undefined : areas
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { prepareWorkbook } from '../prepareWorkbook'
 
-/** The last column of a sheet whose last row adds it up. */
+/** Returns the last column of a sheet whose last row is the sum. */
 function sumUp(...values: unknown[]) {
   const rows = [...values.map((value) => [value]), [{ formula: `SUM(A2:A${values.length + 1})` }]]
   const { workbook, notes } = prepareWorkbook({
@@ -36,12 +36,12 @@ it.each([
   })
 })
 
-it('tells when a sum mixes currencies', () => {
+it('reports a sum that mixes currencies', () => {
   expect(sumUp('¥5', '3元', '$4').notes).toEqual([expect.stringContaining('A2:A4 混有不同单位（元、$）')])
   expect(sumUp('¥5', '3元', 4).notes).toEqual([])
 })
 
-it('reads running sums over thousands of rows in no time', () => {
+it('reads running sums over thousands of rows quickly', () => {
   const rows = Array.from({ length: 20_000 }, (_, index) => ['¥1.50', { formula: `SUM(A$1:A${index + 1})` }])
   const { workbook } = prepareWorkbook({ title: '账', sheets: [{ name: '账', rows }] })
   expect(workbook.sheets[0]!.rows.at(-1)!.cells[0]).toMatchObject({ value: 1.5 })

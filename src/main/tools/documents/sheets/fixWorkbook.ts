@@ -1,4 +1,4 @@
-import type { PackageParts } from '../soundPackage'
+import type { PackageParts } from '../fixPackage'
 
 const fontOrder = [
   'b',
@@ -16,8 +16,8 @@ const fontOrder = [
   'scheme',
 ]
 
-/** The workbook writer puts the properties of a font in an order of its own. */
-export async function mendWorkbook(parts: PackageParts): Promise<void> {
+/** Sorts the properties of fonts, because exceljs writes them in an order that the file format doesn't allow. */
+export async function fixWorkbook(parts: PackageParts): Promise<void> {
   await parts.change(/^xl\/styles\.xml$/, (xml) =>
     xml.replace(/(<font>)(.*?)(<\/font>)/gs, (_, start: string, properties: string, end: string) => {
       const inOrder = Array.from(properties.matchAll(/<(\w+)[^>]*\/>/g)).toSorted(

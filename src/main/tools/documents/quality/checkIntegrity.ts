@@ -2,8 +2,8 @@ import JSZip from 'jszip'
 import { readXml } from '../../../base/documents/readXml'
 import type { Findings } from './findings'
 
-/** Whether an office program can open the file at all: it is whole, and so is the XML of its parts. */
-export async function checkOpening(bytes: Uint8Array, findings: Findings): Promise<void> {
+/** Checks whether an office program can open the file: the archive must be complete and its XML well-formed. */
+export async function checkIntegrity(bytes: Uint8Array, findings: Findings): Promise<void> {
   const file = await JSZip.loadAsync(bytes)
   if (!file.file('[Content_Types].xml')) throw new Error('缺少 [Content_Types].xml')
   for (const part of file.file(/\.(?:xml|rels)$/)) {

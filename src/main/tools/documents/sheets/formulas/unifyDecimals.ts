@@ -11,12 +11,17 @@ interface Calculated {
 }
 
 /**
- * Gives all numbers that are added up with each other as many decimals as one of them needs: two for amounts, unless all
- * of them are whole. `given` holds the cells whose format the model chose; those only get decimals where they would
- * hide cents, which is told.
+ * Shows all numbers that are added up together with the same number of decimals: two for amounts, unless all are
+ * whole numbers. `given` holds the cells whose format the model has set. Those are only changed if the format would
+ * hide decimals.
+ * @returns notes for the model about changed formats
  */
-export function showCents(book: Map<string, Cell[][]>, formulas: Calculated[], given: Set<Cell>): string[] {
-  const columns = new Columns()
+export function unifyDecimals(
+  book: Map<string, Cell[][]>,
+  formulas: Calculated[],
+  given: Set<Cell>,
+): string[] {
+  const columns = new ColumnGroups()
   for (const { sheet, column, formula, references } of formulas)
     if (!/[*/^]|PRODUCT|COUNT|LOOKUP|MATCH|INDEX/.test(formula))
       for (const { sheet: other, left, right } of references)
@@ -56,7 +61,7 @@ function fitDecimals(cells: Cell[]): [] {
     for (const cell of cells) cell.numberFormat = withDecimals(usual, places)
     return []
   }
-  const needs = cells.map((cell) => Math.max(decimalsIn(cell.numberFormat!) ?? 0, neededBy(cell)))
+  const needs = cells.map((cell) => Math.max(decimalsIn(cell.numberFormat!) ?? 0, neededDecimals(cell)))
   const most = needs.reduce((a, b) => Math.max(a, b), 0)
   const isCounted = /%|"/.test(format) && !isMoney(format)
   for (const cell of cells)
@@ -65,14 +70,14 @@ function fitDecimals(cells: Cell[]): [] {
   return []
 }
 
-/** The format that hides cents, and the one that took its place. */
+/** Returns the cells' format and, if it hides decimals, the format that replaces it. */
 function showHiddenCents(cells: Cell[]): [format: string, better?: string] {
   const format = cells[0]!.numberFormat!
   const decimals = decimalsIn(format)
   const isAmount = isMoney(format) || format.includes(',')
   const isShare = format.includes('%')
   if (decimals === undefined || decimals > 1 || (!isAmount && !isShare)) return [format]
-  const needs = cells.map((cell) => (isShare && cell.formula !== undefined ? 0 : neededBy(cell)))
+  const needs = cells.map((cell) => (isShare && cell.formula !== undefined ? 0 : neededDecimals(cell)))
   const most = needs.reduce((a, b) => Math.max(a, b), 0)
   if (most <= decimals) return [format]
   const better = withDecimals(format, isShare ? most : 2)
@@ -80,8 +85,8 @@ function showHiddenCents(cells: Cell[]): [format: string, better?: string] {
   return [format, better]
 }
 
-/** Results are told to the cent; a number that was written down keeps more. */
-function neededBy(cell: Cell): number {
+/** Returns how many decimals a cell needs: up to two for a calculated result, up to four for an entered number. */
+function neededDecimals(cell: Cell): number {
   const value = shownNumber(cell)!
   const most = cell.formula === undefined ? 4 : 2
   return Math.min(most, decimalsOf(cell.numberFormat?.includes('%') ? value * 100 : value))
@@ -97,18 +102,18 @@ function shownNumber({ value, formula, result }: Cell): number | undefined {
   return typeof shown === 'number' ? shown : undefined
 }
 
-/** Which columns hold numbers of one kind. */
-class Columns {
-  private readonly above = new Map<string, string>()
+/** Groups columns whose numbers are calculated from each other (a union-find structure). */
+class ColumnGroups {
+  private readonly parents = new Map<string, string>()
 
   join(one: string, other: string): void {
     const [first, second] = [this.groupOf(one), this.groupOf(other)]
-    if (first !== second) this.above.set(first, second)
+    if (first !== second) this.parents.set(first, second)
   }
 
   groupOf(column: string): string {
     let group = column
-    while (this.above.has(group)) group = this.above.get(group)!
+    while (this.parents.has(group)) group = this.parents.get(group)!
     return group
   }
 }

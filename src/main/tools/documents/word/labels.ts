@@ -1,7 +1,7 @@
-/** What the program adds to a document, in the document's language. */
-export interface Words {
+/** Labels that the program adds to a document, in the document's language. */
+export interface Labels {
   contents: string
-  /** Before the author's name. */
+  /** The label before the author's name. */
   author: string
   figure: (caption: string) => string
   image: string
@@ -9,7 +9,7 @@ export interface Words {
   missingImage: (caption: string) => string
 }
 
-const chinese: Words = {
+const chinese: Labels = {
   contents: '目录',
   author: '作者',
   figure: (caption) => (/^图\s*[\d一二三四五六七八九十A-Z：:]/.test(caption) ? caption : `图：${caption}`),
@@ -18,7 +18,7 @@ const chinese: Words = {
   missingImage: (caption) => `［缺少图片${caption && `：${caption}`}］`,
 }
 
-const english: Words = {
+const english: Labels = {
   contents: 'Contents',
   author: 'Author',
   figure: (caption) => (/^fig(?:ure|\.)/i.test(caption) ? caption : `Figure: ${caption}`),
@@ -27,4 +27,4 @@ const english: Words = {
   missingImage: (caption) => `[Missing image${caption && `: ${caption}`}]`,
 }
 
-export const wordsOf = (isEnglish: boolean): Words => (isEnglish ? english : chinese)
+export const labelsOf = (isEnglish: boolean): Labels => (isEnglish ? english : chinese)

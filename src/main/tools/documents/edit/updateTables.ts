@@ -4,16 +4,20 @@ import { readXml } from '../../../base/documents/readXml'
 import { type CellRange, colNumToLetter, parseRange } from '../sheets/address'
 import { escapeXml } from './XmlEdits'
 
-interface Written {
+interface WrittenCells {
   range: CellRange
   values: string[][]
 }
 
 /**
- * Keeps a sheet's tables in step with its cells, as Excel does when somebody types there. A table names its columns by
- * the cells of its head, and a workbook in which the two differ counts as damaged; a row right below becomes its own.
+ * Updates a sheet's tables after cells were written, as Excel does. Column names must equal the header cells, or
+ * Excel reports a damaged workbook. A row written directly below a table becomes part of it.
  */
-export async function followTables(file: JSZip, sheet: string, { range, values }: Written): Promise<void> {
+export async function updateTables(
+  file: JSZip,
+  sheet: string,
+  { range, values }: WrittenCells,
+): Promise<void> {
   const read = async (name: string) => (await file.file(name)?.async('string')) ?? ''
   for (const part of (await partsNamedBy(sheet, read)).values()) {
     if (!part.includes('/tables/')) continue
@@ -42,7 +46,7 @@ export async function followTables(file: JSZip, sheet: string, { range, values }
   }
 }
 
-/** Formulas name a table's columns, too. */
+/** Renames a table's column, also in the formulas that refer to it. */
 async function renameColumn(file: JSZip, table: string, index: number, name: string): Promise<string> {
   const columns = [...table.matchAll(/<(?:\w+:)?tableColumn\b[^>]*?\sname="([^"]*)"[^>]*>/g)]
   const column = columns[index]

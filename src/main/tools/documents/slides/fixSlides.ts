@@ -1,10 +1,11 @@
-import type { PackageParts } from '../soundPackage'
+import type { PackageParts } from '../fixPackage'
 
 /**
- * The slide writer lists parts that it doesn't write, gives a table the number of another shape, and names the notes'
- * master behind the slides. Links take the colour of the theme, whatever colour their text has.
+ * Fixes errors in the files of pptxgenjs: it lists parts that don't exist, uses the same id for several shapes, and
+ * puts the notes master after the slides. Also sets the theme's link colour, because links ignore the colour of their
+ * text.
  */
-export async function mendSlides(parts: PackageParts, linkColor: string): Promise<void> {
+export async function fixSlides(parts: PackageParts, linkColor: string): Promise<void> {
   await parts.change(/^ppt\/theme\/theme\d+\.xml$/, (xml) =>
     xml.replace(/(<a:(?:fol)?[hH]link><a:srgbClr val=")\w+/g, `$1${linkColor}`),
   )

@@ -1,12 +1,15 @@
 import JSZip from 'jszip'
 
-/** Mends the parts of an office file that its writer leaves in a form that office programs may want to repair. */
-export async function soundPackage(
+/**
+ * Fixes the parts of an office file that its writer leaves invalid, because office programs would offer to repair the
+ * file.
+ */
+export async function fixPackage(
   bytes: Uint8Array,
-  mend: (parts: PackageParts) => Promise<void>,
+  fix: (parts: PackageParts) => Promise<void>,
 ): Promise<Uint8Array> {
   const file = await JSZip.loadAsync(bytes)
-  await mend({
+  await fix({
     has: (name) => file.file(name) !== null,
     change: async (names, change) => {
       for (const part of file.file(names)) file.file(part.name, change(await part.async('string')))
@@ -17,6 +20,6 @@ export async function soundPackage(
 
 export interface PackageParts {
   has(name: string): boolean
-  /** Changes the XML of all parts whose names fit. */
+  /** Changes the XML of all parts whose names match. */
   change(names: RegExp, change: (xml: string) => string): Promise<void>
 }

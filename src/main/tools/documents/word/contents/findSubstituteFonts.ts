@@ -1,20 +1,20 @@
 import { runProgram } from '../../../../base/processes/childProcess'
 
-export interface StandIn {
-  /** The font that a document asks for. */
+export interface SubstituteFont {
+  /** The name of the missing font. */
   name: string
-  /** The file of the font that this machine shows in its place. */
+  /** The path of the installed font that replaces it. */
   file: string
 }
 
 const found = new Map<string, Promise<string | undefined>>()
 
 /**
- * The fonts that Linux shows in place of missing ones, for plain text and for bold. Their lines are of another height,
- * so the page numbers in a table of contents must go by them. Elsewhere the office programs bring the usual Chinese
- * fonts along.
+ * Finds the fonts that Linux uses instead of missing ones, both regular and bold. Their lines have a different
+ * height, which affects the page numbers in the table of contents. On other systems, the common Chinese fonts are
+ * installed with the office programs.
  */
-export async function findStandIns(names: string[]): Promise<StandIn[]> {
+export async function findSubstituteFonts(names: string[]): Promise<SubstituteFont[]> {
   if (process.platform !== 'linux') return []
   const wanted = [...new Set(names)].flatMap((name) => [
     { name, isBold: false },
@@ -23,14 +23,14 @@ export async function findStandIns(names: string[]): Promise<StandIn[]> {
   const fonts = await Promise.all(
     wanted.map(async ({ name, isBold }) => {
       const key = `${name} ${isBold}`
-      if (!found.has(key)) found.set(key, findStandIn(name, isBold))
+      if (!found.has(key)) found.set(key, findSubstituteFont(name, isBold))
       return { name, file: await found.get(key) }
     }),
   )
-  return fonts.filter((font): font is StandIn => font.file !== undefined)
+  return fonts.filter((font): font is SubstituteFont => font.file !== undefined)
 }
 
-async function findStandIn(name: string, isBold: boolean): Promise<string | undefined> {
+async function findSubstituteFont(name: string, isBold: boolean): Promise<string | undefined> {
   try {
     const pattern = `${name.replace(/[-:,\\]/g, '\\$&')}${isBold ? ':bold' : ''}:lang=zh-cn`
     const { stdout } = await runProgram('fc-match', ['-f', '%{family}\n%{file}', pattern], {
@@ -40,6 +40,6 @@ async function findStandIn(name: string, isBold: boolean): Promise<string | unde
     const isMissing = !families.split(',').includes(name)
     return isMissing && file && /\.(?:ttf|otf|ttc|otc)$/i.test(file) ? file : undefined
   } catch {
-    return undefined // without fontconfig the usual measures serve
+    return undefined // without fontconfig, the default font metrics are used
   }
 }

@@ -1,31 +1,31 @@
-/** In twentieths of a point: the text of a usual page. */
-const usualWidth = 9000
+/** The text width of a typical page, in twentieths of a point. */
+const defaultWidth = 9000
 
 const sides = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV']
-const usualLooks = `<w:tblPr><w:tblW w:w="0" w:type="auto"/><w:tblBorders>${sides
+const defaultProperties = `<w:tblPr><w:tblW w:w="0" w:type="auto"/><w:tblBorders>${sides
   .map((side) => `<w:${side} w:val="single" w:sz="4" w:space="0" w:color="auto"/>`)
   .join('')}</w:tblBorders></w:tblPr>`
-const usualRow = '<w:tr><w:tc><w:p/></w:tc></w:tr>'
+const defaultRow = '<w:tr><w:tc><w:p/></w:tc></w:tr>'
 
 /**
- * The parts of a new Word table with as many columns, which looks like another one.
- * @param model that table
+ * Returns the XML parts of a new Word table with the given number of columns, formatted like an existing table.
+ * @param model the XML of the existing table
  * @param rows its first two rows
  */
-export function tableForm(columns: number, model = '', rows: string[] = []) {
-  const looks = /<w:tblPr\b(?:[^>]*\/>|[^]*?<\/w:tblPr>)/.exec(model)?.[0] ?? usualLooks
+export function tableTemplate(columns: number, model = '', rows: string[] = []) {
+  const looks = /<w:tblPr\b(?:[^>]*\/>|[^]*?<\/w:tblPr>)/.exec(model)?.[0] ?? defaultProperties
   const grid = /<w:tblGrid>[^]*?<\/w:tblGrid>/.exec(model)?.[0] ?? ''
   const widths = Array.from(grid.matchAll(/<w:gridCol [^>]*w:w="(\d+)"/g), ([, width]) => Number(width))
-  const width = Math.round((widths.reduce((sum, each) => sum + each, 0) || usualWidth) / columns)
+  const width = Math.round((widths.reduce((sum, each) => sum + each, 0) || defaultWidth) / columns)
   const newGrid = `<w:tblGrid>${`<w:gridCol w:w="${width}"/>`.repeat(columns)}</w:tblGrid>`
-  const [head = rowForm(usualRow, columns, width), body = head] = rows.map((row) =>
-    rowForm(row, columns, width),
+  const [head = rowTemplate(defaultRow, columns, width), body = head] = rows.map((row) =>
+    rowTemplate(row, columns, width),
   )
   return { open: `<w:tbl>${looks}${newGrid}`, head, body }
 }
 
-/** A row with the looks of another one, but so many equal cells. */
-function rowForm(row: string, columns: number, width: number): string {
+/** Returns a row with the formatting of an existing row but with equally wide cells. */
+function rowTemplate(row: string, columns: number, width: number): string {
   const cells = row.match(/<w:tc>[^]*?<\/w:tc>/g) ?? []
   const open = row.slice(0, row.indexOf('<w:tc>'))
   const fresh = Array.from({ length: columns }, (_, index) =>

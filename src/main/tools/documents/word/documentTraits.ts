@@ -2,22 +2,22 @@ import { textWidth } from '../text/textWidth'
 import { getDocTypeStandard } from './docSubTypes'
 import type { DocxSection } from './section'
 
-/** What a kind of document brings along beside its text. */
-export interface DocumentForm {
+/** Properties of a document that follow from its type and length. */
+export interface DocumentTraits {
   isEnglish: boolean
-  /** A title page and a table of contents; then the chapters are numbered too. */
+  /** Whether the document has a title page and a table of contents. Then its chapters are numbered. */
   hasContents: boolean
 }
 
-const plainKinds =
+const typesWithoutContents =
   /^(?:contract|newsletter|speech|meeting-minutes|slides|letter|resume|creative|ad-copy|list)$/
-const plainTitles =
+const titlesWithoutContents =
   /简历|履历|合同|协议|通知|通告|公告|[函信]$|纪要|证明|申请|声明|承诺|请假|邀请|感谢|讲稿|致辞|清单|r[ée]sum[ée]|curriculum vitae|\bcv\b|\bletter\b|\bnotice\b|\bminutes\b|\bmemo\b|\bagreement\b|\bcontract\b/i
 
-/** A report of so many pages is read from its contents. */
-const longReport = 4
+/** Reports with more pages than this get a table of contents. */
+const maxPagesWithoutContents = 4
 
-export function documentForm({
+export function documentTraits({
   title,
   docSubType = 'general',
   sections,
@@ -25,17 +25,19 @@ export function documentForm({
   title: string
   docSubType?: string
   sections: DocxSection[]
-}): DocumentForm {
-  const isPlain = plainKinds.test(docSubType) || (docSubType === 'general' && plainTitles.test(title))
+}): DocumentTraits {
+  const isPlain =
+    typesWithoutContents.test(docSubType) || (docSubType === 'general' && titlesWithoutContents.test(title))
   const hasHeadings = sections.some(({ type }) => type === 'heading')
-  const leastPages = docSubType === 'thesis' ? 0 : getDocTypeStandard(docSubType).requireToc ? 1 : longReport
+  const leastPages =
+    docSubType === 'thesis' ? 0 : getDocTypeStandard(docSubType).requireToc ? 1 : maxPagesWithoutContents
   return {
     isEnglish: isEnglish(sections.map(textOf).join('\n') || title),
     hasContents: hasHeadings && !isPlain && pagesOf(sections) > leastPages,
   }
 }
 
-/** Names and terms in another script don't make another language. */
+/** Whether the text is English. A few Chinese names or terms are allowed. */
 function isEnglish(text: string): boolean {
   const chinese = text.match(/[\u4e00-\u9fff]/g)?.length ?? 0
   const words = text.match(/[A-Za-z]{2,}/g)?.length ?? 0
@@ -49,7 +51,7 @@ function textOf({ text = '', items = [], headers = [], rows = [], runs = [] }: D
 const charactersInLine = 36
 const linesOnPage = 28
 
-/** About how many pages the text fills. */
+/** Estimates how many pages the text fills. */
 function pagesOf(sections: DocxSection[]): number {
   const lines = (text: string) => Math.max(1, Math.ceil(textWidth(text) / charactersInLine))
   const heightOf = (section: DocxSection): number => {

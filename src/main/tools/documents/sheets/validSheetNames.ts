@@ -1,18 +1,18 @@
-const longestName = 31
+const maxNameLength = 31
 
-/** The names as a workbook can hold them: without forbidden characters, not too long, each only once. */
-export function writtenNames(names: string[]): string[] {
-  const taken = new Set(['history']) // Excel keeps that one for itself
+/** Returns valid and unique sheet names: without forbidden characters and within the maximum length. */
+export function validSheetNames(names: string[]): string[] {
+  const taken = new Set(['history']) // reserved by Excel
   return names.map((name, index) => {
     const base =
       name
         .replace(/[[\]*?:/\\]/g, '_')
         .replace(/\s+/g, ' ')
         .replace(/^[' ]+|[' ]+$/g, '') || `工作表${index + 1}`
-    let written = cut(base, longestName)
+    let written = cut(base, maxNameLength)
     for (let number = 2; taken.has(written.toLowerCase()); number++) {
       const ending = ` (${number})`
-      written = cut(base, longestName - ending.length) + ending
+      written = cut(base, maxNameLength - ending.length) + ending
     }
     taken.add(written.toLowerCase())
     return written

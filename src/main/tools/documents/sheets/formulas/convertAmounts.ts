@@ -10,32 +10,36 @@ interface Area {
   bottom: number
 }
 
-/** Makes numbers of amounts of money and shares, which people will want to add up. */
-export function readMoney(cells: Cell[]): void {
+/** Converts texts that are amounts of money or percentages to numbers, so that they can be added up. */
+export function convertMoney(cells: Cell[]): void {
   for (const cell of cells) {
     const amount = parseAmount(cell)
-    if (amount?.isMoney) takeAmount(cell, amount)
+    if (amount?.isMoney) convertToNumber(cell, amount)
   }
 }
 
 /**
- * Makes numbers of the texts that formulas read. Models often write amounts as texts, which a sum passes over. Answers
- * what a reader of the totals must know. `rows` holds the cells by row, the first row at index 0.
+ * Converts the texts that formulas refer to to numbers, because models often write amounts as texts, which sums
+ * ignore. `rows` holds the cells by row, the first row at index 0.
+ * @returns notes for the model, such as mixed currencies in a total
  */
-export function readAmounts(sheet: string, rows: Cell[][], references: Reference[]): string[] {
-  const [calculated, others] = [references.filter(calculates), references.filter((read) => !calculates(read))]
+export function convertAmounts(sheet: string, rows: Cell[][], references: Reference[]): string[] {
+  const [calculated, others] = [
+    references.filter(isCalculatedWith),
+    references.filter((read) => !isCalculatedWith(read)),
+  ]
   for (const area of columnAreas(rows, others))
     for (const cell of cellsOf(area, rows)) {
       const amount = parseAmount(cell)
-      if (amount && !amount.unit) takeAmount(cell, amount)
+      if (amount && !amount.unit) convertToNumber(cell, amount)
     }
   return columnAreas(rows, calculated).flatMap((area) => {
     const cells = cellsOf(area, rows)
     for (const cell of cells) {
       const amount = parseAmount(cell)
-      if (amount) takeAmount(cell, amount)
+      if (amount) convertToNumber(cell, amount)
     }
-    showAlike(cells)
+    unifyFormats(cells)
     const units = [...new Set(cells.flatMap((cell) => cell.unit || []))]
     if (units.length < 2) return []
     const letter = colNumToLetter(area.column)
@@ -45,12 +49,14 @@ export function readAmounts(sheet: string, rows: Cell[][], references: Reference
   })
 }
 
-/** Whether a formula takes the cells' values, rather than looks something up among them. */
-export function calculates({ isSummed, operators }: Reference): boolean {
+/** Whether a formula calculates with the values of a reference instead of searching in them. */
+export function isCalculatedWith({ isSummed, operators }: Reference): boolean {
   return isSummed || /[-+*/^]/.test(operators)
 }
 
-/** What the references cover, each cell once: running sums read the same cells again and again. */
+/**
+ * Returns the referenced cells as areas without overlaps, because running sums refer to the same cells repeatedly.
+ */
 function columnAreas(rows: Cell[][], references: Reference[]): Area[] {
   const widest = rows.reduce((most, row) => Math.max(most, row.length), 0)
   const byColumn = new Map<number, Area[]>()
@@ -79,17 +85,17 @@ function cellsOf({ column, top, bottom }: Area, rows: Cell[][]): Cell[] {
   return rows.slice(top - 1, bottom).flatMap((row) => row[column - 1] ?? [])
 }
 
-function takeAmount(cell: Cell, { value, format, unit }: Amount): void {
+function convertToNumber(cell: Cell, { value, format, unit }: Amount): void {
   cell.value = value
   cell.unit = unit
   cell.numberFormat ??= format
 }
 
 /**
- * Plain numbers of an area get the currency of those beside them; else the same decimals, and marks between thousands where
- * they are that large.
+ * Gives numbers without a format the currency format of the other cells in the area. Without a currency, they get the
+ * same number of decimals, and thousands separators if needed.
  */
-function showAlike(cells: Cell[]): void {
+function unifyFormats(cells: Cell[]): void {
   const plain = cells.filter((cell) => typeof cell.value === 'number' && cell.numberFormat === undefined)
   const units = new Set(cells.flatMap((cell) => cell.unit || []))
   const priced = cells.find((cell) => cell.unit && isMoney(cell.numberFormat ?? ''))

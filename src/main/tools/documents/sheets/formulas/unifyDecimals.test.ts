@@ -3,7 +3,7 @@ import { prepareWorkbook } from '../prepareWorkbook'
 
 const sum = (range: string, more = {}) => ({ formula: `SUM(${range})`, ...more })
 
-/** The formats and results of a sheet, and what the model is told. */
+/** Returns the formats and results of a sheet's cells, and the notes for the model. */
 function show(rows: unknown[][]) {
   const { workbook, notes } = prepareWorkbook({ title: '账', sheets: [{ name: '账', rows }] })
   const cells = workbook.sheets[0]!.rows.map((row) =>
@@ -12,7 +12,7 @@ function show(rows: unknown[][]) {
   return { cells, notes }
 }
 
-it('shows amounts that belong together to the cent, unless all are whole', () => {
+it('shows amounts that are added up with two decimals, unless all are whole numbers', () => {
   const wages = show([[8500, 0.105, { formula: 'A1*B1' }, { formula: 'A1-C1' }]])
   expect(wages.cells[0]).toEqual([
     [8500, '#,##0.00'],
@@ -25,12 +25,12 @@ it('shows amounts that belong together to the cent, unless all are whole', () =>
   expect(show([['¥199'], ['¥59'], [sum('A1:A2')]]).cells.at(-1)).toEqual([[258, '¥#,##0']])
 })
 
-it('shows what belongs to an amount as one, and a part of a total as a share', () => {
+it('formats results like the amounts that they are calculated from, and shares of a total as percentages', () => {
   const { cells } = show([[1200], [2400.5], [sum('A1:A2'), { formula: 'A3/12' }, { formula: 'A1/A3' }]])
   expect(cells.at(-1)!.map(([, format]) => format)).toEqual(['#,##0.00', '#,##0.00', '0.00%'])
 })
 
-it('gives a chosen format the cents that it would hide, and tells', () => {
+it('adds decimals to a requested format that would hide them, and reports it', () => {
   const numberFormat = '¥#,##0'
   const { cells, notes } = show([
     [{ value: 99.5, numberFormat }],
@@ -41,7 +41,7 @@ it('gives a chosen format the cents that it would hide, and tells', () => {
   expect(notes).toEqual([expect.stringContaining('格式 ¥#,##0 会少显示')])
 })
 
-it('makes a total agree with the amounts that are shown above it', () => {
+it('makes a total equal to the sum of the amounts shown above it', () => {
   const row = (number: number) => [33.35, 0.1, { formula: `ROUND(A${number},2)*B${number}` }]
   const { cells, notes } = show([row(1), row(2), row(3), ['合计', '', sum('C1:C3')]])
   expect(cells.map((one) => one[2]![0])).toEqual([3.34, 3.34, 3.34, 10.02])
