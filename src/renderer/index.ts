@@ -18,8 +18,8 @@ installRendererErrorHooks()
 void start()
 
 /**
- * Who is signed in, the theme and the size stand before the first picture, so that nothing changes under the user's
- * eyes. They are read while the interface's own code, by far the larger part, still loads.
+ * Loads the session, theme and size before the first render, so that the page doesn't change visibly
+ * afterwards. They are read while the interface's code, which is much larger, is loading.
  */
 async function start(): Promise<void> {
   const settings = hydrateSettings().then(() => {

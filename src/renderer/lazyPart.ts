@@ -3,7 +3,10 @@ import { onPageEvent } from './pageEvents'
 
 const firstView = new Promise<void>((isShown) => onPageEvent('app-ready', () => isShown()))
 
-/** A part that the first view lacks: loaded once the page has nothing to do, and at the latest when it is first drawn. */
+/**
+ * Creates a component that isn't part of the first view. Its code is loaded when the page is idle, or when it
+ * is first rendered.
+ */
 export function lazyPart<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   void firstView.then(() => requestIdleCallback(() => void load().catch(() => {})))
   return lazy(async () => ({ default: await load() }))

@@ -2,60 +2,60 @@ import { useEffect, useEffectEvent } from 'react'
 import type { Workspace } from '../shared/hostApi/workspace'
 import type { Unsubscribe } from '../shared/result'
 
-/** The user's credits, as the cloud service last told them. */
+/** The user's credits, as last reported by the cloud service. */
 export interface CachedBalance {
   balance: number
   config?: Record<string, unknown>
-  /** When it was fetched. */
+  /** The time of the request. */
   at: number
 }
 
-/** Why a model is to be connected, in a sentence, and where to begin. */
+/** Why the user should connect a model, and the initial values for the dialog. */
 export interface ConnectionWish {
   reason: string
   address?: string
   model?: string
 }
 
-/** A file that is open in the code editor, or a part of it, as it reads there. */
+/** A file that is open in the code editor, or a part of it. */
 export interface EditorPart {
-  /** With the lines of a part: "/shop/cart.ts#L3-5". */
+  /** Includes the lines of a part: "/shop/cart.ts#L3-5". */
   path: string
   name: string
-  /** Without it the file is read. */
+  /** If undefined, the file is read from disk. */
   content?: string
 }
 
-/** A wish for what the user has marked in the code editor, or for what its terminal has printed. */
+/** A request for the selected code or the terminal's output. */
 export interface EditorWish {
   part: 'code' | 'terminal'
-  /** Called at once, if there is such a thing. */
+  /** Called synchronously if there is a selection or output. */
   give(part: EditorPart): void
 }
 
-/** Heard on the window, each with what it carries. */
+/** Events that are dispatched on `window`, with the type of their data. */
 interface WindowEvents {
-  /** Comes to the front of the chat, for the next message. */
+  /** Shows the chat and attaches a file to the next message. */
   'ai-chat:add': EditorPart
   'ai-chat:ask-editor': EditorWish
-  /** The page is on screen. */
+  /** The page has been rendered. */
   'app-ready': undefined
   'conversation:active': { conversationId: string | null }
   'credits:balance-changed': CachedBalance
   'credits:insufficient': undefined
-  /** A model wants connecting, or its connection mending. */
+  /** The user should connect a model or correct its connection. */
   'model:connect': ConnectionWish | undefined
   'notifications:updated': undefined
 }
 
-/** Heard on the document. */
+/** Events that are dispatched on `document`. */
 interface DocumentEvents {
   'conversation:resume': { conversationId: string }
-  /** Escape was pressed, wherever the focus is: what lies over the page closes. */
+  /** Escape was pressed anywhere. Overlays should close. */
   'global:escape': undefined
-  /** In the folder, if there is one. */
+  /** Starts a conversation, in the folder if there is one. */
   'menu:file:new-chat': Workspace | undefined
-  /** What is new in this version. */
+  /** Shows what is new in this version. */
   'menu:help:changelog': undefined
 }
 
@@ -71,7 +71,7 @@ const documentEvents: Record<keyof DocumentEvents, true> = {
 
 const targetOf = (name: EventName): EventTarget => (name in documentEvents ? document : window)
 
-/** For parts of the page that do not know each other. Whoever sends one gets no answer. */
+/** Sends an event between parts of the page that don't import each other. */
 export function sendPageEvent<Name extends EventName>(
   name: Name,
   ...[detail]: undefined extends PageEvents[Name] ? [detail?: PageEvents[Name]] : [detail: PageEvents[Name]]
@@ -89,7 +89,7 @@ export function onPageEvent<Name extends EventName>(
   return () => target.removeEventListener(name, hear)
 }
 
-/** Listens for as long as the component is shown. */
+/** Listens to an event while the component is mounted. */
 export function usePageEvent<Name extends EventName>(
   name: Name,
   listener: (detail: PageEvents[Name]) => void,

@@ -1,7 +1,7 @@
 import type { Workspace } from '../shared/hostApi/workspace'
 import type { ChatArtifact } from './stores/artifacts/artifacts'
 
-/** Switched on in the program's environment. */
+/** Whether the agents page is enabled by an environment variable. */
 export const AGENTS_PAGE_ENABLED = window.hostApi?.hasAgentsPage ?? false
 
 export type ViewId =
@@ -16,9 +16,9 @@ export type ViewId =
   | 'memory'
   | 'usage'
 
-/** What the workbench hands to every view; each takes what it needs. */
+/** The props that every view receives. */
 export interface ViewProps {
-  /** A view that stays mounted acts on keys and menu commands only then. */
+  /** Whether the view is visible. Hidden views that stay mounted must ignore keys and menu commands. */
   isShown: boolean
   chatWorkspace: Workspace | null
   onSetWorkspace(workspace: Workspace | null): void
@@ -28,6 +28,6 @@ export interface ViewProps {
   onOpenSettings(tab?: string): void
   onNavigate(view: ViewId): void
   onOpenInvite(): void
-  /** Opens the dialog in which a model is connected. */
+  /** Opens the dialog for connecting a model. */
   onConnectModel(): void
 }

@@ -10,5 +10,5 @@ const LABELS: Record<string, string> = {
   txt: '文本文件',
 }
 
-/** What a file is, by its ending. */
+/** Returns a user-facing name for a file extension. */
 export const artifactTypeLabel = (type: string): string => LABELS[type] ?? '文件'

@@ -4,7 +4,7 @@ import solarizedDark from 'monaco-themes/themes/Solarized-dark.json'
 import tomorrowNightBright from 'monaco-themes/themes/Tomorrow-Night-Bright.json'
 import tomorrowNightEighties from 'monaco-themes/themes/Tomorrow-Night-Eighties.json'
 
-/** The part of the code editor that keeps its colours. */
+/** The part of Monaco's API that defines themes. */
 interface ThemeRegistry {
   editor: { defineTheme(name: string, theme: EditorTheme): void }
 }
@@ -16,7 +16,7 @@ interface EditorTheme {
   colors: Record<string, string>
 }
 
-/** In the order in which the user is offered them. */
+/** The editor's colour themes, in the order in which the settings list them. */
 export const EDITOR_THEMES = [
   { id: 'vs-dark', label: '默认深色（VS Dark）' },
   { id: 'vs', label: '浅色（VS Light）' },
@@ -28,7 +28,7 @@ export const EDITOR_THEMES = [
   { id: 'Tomorrow-Night-Bright', label: 'Tomorrow 亮夜' },
 ] as const
 
-/** On the ground of the dark interface: a brighter one would stand out of the window. */
+/** The default theme for the dark interface. Its background matches the rest of the window. */
 const darkInterface: EditorTheme = {
   ...(tomorrowNightEighties as EditorTheme),
   rules: tomorrowNightEighties.rules.map((rule) => (rule.token ? rule : { token: '', background: '0d0d0d' })),
@@ -61,7 +61,7 @@ const darkInterface: EditorTheme = {
   },
 }
 
-/** Those that the editor doesn't bring itself. */
+/** Themes that Monaco doesn't include. */
 const EDITOR_THEME_DEFINITIONS = Object.entries({
   'dark-interface': darkInterface,
   'Tomorrow-Night-Eighties': tomorrowNightEighties,
@@ -71,7 +71,7 @@ const EDITOR_THEME_DEFINITIONS = Object.entries({
   'Tomorrow-Night-Bright': tomorrowNightBright,
 }) as [string, EditorTheme][]
 
-/** To be called before an editor is made, as often as one is. */
+/** Defines the additional themes. Must be called before an editor is created; repeated calls are harmless. */
 export function defineEditorThemes({ editor }: ThemeRegistry): void {
   for (const [name, theme] of EDITOR_THEME_DEFINITIONS) editor.defineTheme(name, theme)
 }

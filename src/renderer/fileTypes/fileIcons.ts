@@ -1,10 +1,10 @@
 import { fileExtensionOf } from './fileTypes'
 import { tableOf } from './tableOf'
 
-// Icon and colour of a file by its name alone. Keys are in lower case, extensions without their dot.
+// Icons and colours of files, chosen by name only. Keys are in lower case, extensions without the dot.
 
 export interface FileIconStyle {
-  /** The name of an icon of the page. */
+  /** The icon's name in `Icon`. */
   icon: string
   /** A CSS colour. */
   color: string
@@ -94,7 +94,7 @@ const EXTENSION_ICONS = tableOf({
   'FileChartColumn #d24726': 'pptx ppt',
 })
 
-/** By extension or whole name. */
+/** Badge texts by extension or whole file name. */
 const BADGE_LABELS = tableOf({
   TS: 'ts mts cts',
   TSX: 'tsx',
@@ -161,7 +161,7 @@ const BADGE_LABELS = tableOf({
   LIC: 'license license.md',
 })
 
-/** How the user can have the file tree drawn. */
+/** The icon styles that the user can choose for the file tree. */
 export const FILE_ICON_THEMES = [
   { id: 'badge', label: '字母徽标（简约）', hint: '推荐' },
   { id: 'colored', label: '彩色图标', hint: '' },
@@ -179,7 +179,7 @@ export function fileIconFor(
   return { icon, color: theme === 'minimal' ? 'currentColor' : color }
 }
 
-/** A few letters in place of an icon. Folders have none. */
+/** Returns a badge of up to three characters, used instead of an icon. Folders have none. */
 export function fileBadgeFor(name: string, isFolder: boolean): FileBadge | undefined {
   if (isFolder) return undefined
   const whole = name.toLowerCase()

@@ -1,6 +1,6 @@
 import { tableOf } from './tableOf'
 
-// What a file's name alone says of it. Keys are in lower case, extensions without their dot.
+// File types, recognised by name only. Keys are in lower case, extensions without the dot.
 
 const SPECIAL_FILE_NAMES = tableOf({
   dockerfile: 'dockerfile',
@@ -8,7 +8,7 @@ const SPECIAL_FILE_NAMES = tableOf({
   ruby: 'gemfile rakefile vagrantfile',
   ignore: '.gitignore .dockerignore',
   dotenv: '.env',
-  jsonc: 'tsconfig.json jsconfig.json launch.json', // their readers allow comments
+  jsonc: 'tsconfig.json jsconfig.json launch.json', // the programs that read these files allow comments
 })
 
 const LANGUAGE_BY_FILE_NAME = tableOf({
@@ -64,10 +64,10 @@ const LANGUAGE_BY_FILE_NAME = tableOf({
 
 const IMAGE_EXTENSIONS = new Set('png jpg jpeg gif webp bmp ico avif apng'.split(' '))
 
-/** Written by office programs. */
+/** Office documents. */
 const DOCUMENT_EXTENSIONS = new Set('doc docx xls xlsx ppt pptx odt ods odp rtf pages numbers key'.split(' '))
 
-/** All others that are never opened as text. */
+/** Other files that can't be opened as text. */
 const BINARY_EXTENSIONS = new Set(
   `pdf zip rar 7z tar gz bz2 xz asar dmg pkg iso exe dll so dylib bin dat db sqlite sqlite3 ldb class jar wasm node
    woff woff2 ttf otf eot mp3 wav flac aac ogg mp4 mov avi mkv webm psd ai sketch fig`.split(/\s+/),
@@ -88,16 +88,16 @@ const MIME_TYPES = tableOf({
 
 export type FileKind = 'image' | 'binary' | 'text'
 
-/** The last part of a path of whatever system, be it a file's or a folder's. */
+/** Returns the last segment of a Windows or POSIX path. */
 export const fileNameOf = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path
 
-/** In lower case; empty for a name whose only dot begins or ends it. */
+/** Returns the extension in lower case; "" if the name has no dot, or only one at its start or end. */
 export function fileExtensionOf(name: string): string {
   const dot = name.lastIndexOf('.')
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : ''
 }
 
-/** The editor's name for the language. A name without a dot may itself be an extension. */
+/** Returns Monaco's language id for a file. A name without a dot is looked up as an extension. */
 export function languageForFileName(name: string): string {
   const whole = name.toLowerCase()
   const ending = whole.slice(whole.lastIndexOf('.') + 1)

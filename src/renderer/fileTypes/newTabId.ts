@@ -1,4 +1,4 @@
 let tabs = 0
 
-/** A name for an editor's tab that no other has, not even one from before the page was loaded. */
+/** Returns a unique id for an editor tab. The time keeps it unique across page loads. */
 export const newTabId = (): string => `tab-${++tabs}-${Date.now()}`

@@ -1,4 +1,5 @@
-// Paths as the main process names them: with the separator of the user's system, and compared to the letter.
+// Path functions for the paths that the main process returns: with the system's own separator, and compared
+// exactly.
 
 const separatorOf = (path: string) => (path.includes('/') ? '/' : '\\')
 
@@ -7,36 +8,40 @@ export const pathIn = (folder: string, name: string): string => {
   return folder.endsWith(separator) ? folder + name : folder + separator + name
 }
 
-/** The folder that an entry lies in. */
+/** Returns the folder that contains an entry. */
 export function parentOf(path: string): string {
   const at = path.lastIndexOf(separatorOf(path))
   const parent = path.slice(0, at)
-  // A disk's own folder keeps its separator.
+  // The root of a drive keeps its separator.
   return /^([a-z]:)?$/i.test(parent) ? path.slice(0, at + 1) : parent
 }
 
-/** Whether it is the folder itself or lies below it. */
+/** Returns whether `path` is the folder or inside it. */
 export const isWithin = (folder: string, path: string): boolean =>
   path === folder || path.startsWith(pathIn(folder, ''))
 
-/** The way from a folder to what lies below it; empty for the folder itself, null for all else. */
+/** Returns a path relative to a folder: "" for the folder itself, null if the path isn't inside it. */
 export function pathFrom(folder: string, path: string): string | null {
   if (path === folder) return ''
   return isWithin(folder, path) ? path.slice(pathIn(folder, '').length) : null
 }
 
-/** Where a path leads once a folder, or the entry itself, has another path. */
+/**
+ * Returns the new path of an entry after `from`, which is the entry or a folder above it, has moved to `to`.
+ */
 export const movedPath = (path: string, from: string, to: string): string =>
   isWithin(from, path) ? to + path.slice(from.length) : path
 
-/** Whether one of the folders is above the path, at whatever height. */
+/** Returns whether the path is inside one of the folders, at any depth. */
 export function liesInOneOf(folders: Set<string>, path: string): boolean {
   const parent = parentOf(path)
   return parent !== path && (folders.has(parent) || liesInOneOf(folders, parent))
 }
 
-/** Finished documents lie there until somebody wants them elsewhere. All other files were put where they are wanted. */
+/**
+ * Returns whether a file is in the folder for generated documents, from which users save copies elsewhere.
+ */
 export const isInOutputFolder = (path: string): boolean => /[\\/]\.?quorvel-output[\\/]/.test(path)
 
-/** The same text lies beside a Word file as Markdown. */
+/** Returns the path of the Markdown version that is stored beside a Word file. */
 export const markdownOf = (path: string): string => path.replace(/\.docx$/i, '.md')

@@ -1,6 +1,6 @@
 /**
- * A table from `{ value: 'key key …' }`. Files may have any name: in a plain object one called "constructor" would be
- * found.
+ * Builds a map from `{ value: 'key key …' }`. A plain object would also find inherited keys such as
+ * "constructor".
  */
 export function tableOf(groups: Record<string, string>): ReadonlyMap<string, string> {
   return new Map(

@@ -2,7 +2,7 @@ import { failure, type Failure } from '../../shared/result'
 import { authorizedFetch, type PlainRequest } from './serverApi'
 import { httpFailure, readReply } from './cloudReply'
 
-/** A JSON request under the device account that never rejects. */
+/** Sends a JSON request with the device account's token. Returns failures instead of rejecting. */
 export async function accountRequest<Data>(
   url: string,
   init: PlainRequest = {},

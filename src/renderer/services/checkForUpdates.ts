@@ -1,4 +1,4 @@
-/** Asks the program's updater; answers a line to show. */
+/** Checks for a new version and returns a message for the user. */
 export async function checkForUpdates(): Promise<string> {
   const version = window.hostApi?.versions.app
   try {

@@ -11,7 +11,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** What was sent beside the checks of the device token. */
+/** Returns the sent requests, except the checks of the device token. */
 const sent = () => page.sent().filter((request) => request !== 'GET /api/auth/me')
 
 describe('credits', () => {

@@ -1,12 +1,12 @@
-/** The form in which the cloud service answers JSON requests. */
+/** The cloud service's response to a JSON request. */
 export interface CloudReply {
   success: boolean
   data: unknown
-  /** A text to show; empty when the service gave none. */
+  /** A message for the user; "" if the service sent none. */
   error: string
 }
 
-/** Null when the body is no JSON record. */
+/** Returns null if the body isn't a JSON object. */
 export async function readReply(response: Response): Promise<CloudReply | null> {
   const body: unknown = await response.json().catch(() => null)
   if (typeof body !== 'object' || body === null) return null
@@ -14,7 +14,7 @@ export async function readReply(response: Response): Promise<CloudReply | null> 
   return { success: response.ok && success === true, data, error: typeof error === 'string' ? error : '' }
 }
 
-/** The reply's data, or an error with the service's own text. */
+/** Returns the response's data, or throws an error with the service's message. */
 export async function readData<Data>(response: Response, fallback = '请求失败'): Promise<Data> {
   const reply = await readReply(response)
   if (!reply?.success) throw new Error(reply?.error || fallback)

@@ -24,7 +24,7 @@ export interface CreditTransaction {
   created_at: string | number
 }
 
-/** Credits granted together, which expire on their own. */
+/** Credits that were granted together and expire together. */
 export interface CreditGrant {
   id: string
   amount: number
@@ -44,7 +44,7 @@ export interface CreditPack {
   id: string
   credits: number
   bonus: number
-  /** Hundredths of a yuan. */
+  /** The price in hundredths of a yuan. */
   priceFen: number
   tag?: string
 }
@@ -52,7 +52,7 @@ export interface CreditPack {
 export interface CreditOrder {
   orderId: string
   providerLabel: string
-  /** The address of its picture. */
+  /** The URL of the QR code's image. */
   qrCode?: string
   redirectUrl?: string
 }
@@ -84,16 +84,18 @@ export async function fetchBalance(): Promise<BalanceReply> {
   return data
 }
 
-/** Whether a model call may go ahead. A balance that can't be asked for never blocks one. */
+/**
+ * Returns whether the user has credits for a model call. If the balance can't be read, the call is allowed.
+ */
 export async function ensureCredits(): Promise<boolean> {
-  if (isServicePrivate) return true // it charges nothing
+  if (isServicePrivate) return true // a private service charges nothing
   const { balance } = await fetchBalance().catch((): BalanceReply => ({}))
   if (typeof balance !== 'number' || balance > 0) return true
   sendPageEvent('credits:insufficient')
   return false
 }
 
-/** 0 where nothing is charged. */
+/** Returns 0 if the service charges nothing. */
 export function getCreditsPer1kTokens(): number {
   if (isServicePrivate) return 0
   const rate = getCachedBalance()?.config?.CREDITS_PER_1K_TOKENS
@@ -103,7 +105,8 @@ export function getCreditsPer1kTokens(): number {
 export function tokensToCredits(tokens: number): number {
   if (!(tokens > 0)) return 0
   const credits = (tokens / 1000) * getCreditsPer1kTokens()
-  return Math.round(Number((credits * 100).toFixed(6))) / 100 // 0.145 * 100 is a little less than 14.5
+  // `toFixed` corrects rounding errors: 0.145 * 100 is slightly less than 14.5.
+  return Math.round(Number((credits * 100).toFixed(6))) / 100
 }
 
 export const fetchTransactions = (limit = 50) =>
@@ -127,11 +130,11 @@ export async function createCreditOrder(packId: string, provider: string): Promi
   return readData(response)
 }
 
-/** Calls back once the service says that the order is paid. */
+/** Calls `onPaid` when the service reports that the order has been paid. */
 export const watchPaymentStatus = (orderId: string, onPaid: (payment: { status?: string }) => void) =>
   watchEvents(API_ENDPOINTS.payment.stream(orderId), 'paid', onPaid)
 
-/** Yuan, with decimals only where there are any. */
+/** Formats hundredths of a yuan as yuan, with decimals only if needed. */
 export const formatCents = (cents: number) => (cents / 100).toFixed(cents % 100 === 0 ? 0 : 2)
 
 const get = async <Data>(url: string): Promise<Data> => readData<Data>(await authorizedFetch(url))
@@ -145,6 +148,6 @@ function store(balance: CachedBalance): void {
   try {
     localStorage.setItem(BALANCE, JSON.stringify(balance))
   } catch {
-    // a full page storage costs only the balance shown at the next start
+    // if storage is full, the balance just isn't shown at the next start
   }
 }

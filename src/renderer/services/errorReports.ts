@@ -2,7 +2,7 @@ import type { ClientErrorReport } from '../../shared/hostApi/shell'
 
 const LONGEST_ARGUMENT = 2000
 
-/** An error's stack or message, a text as it is, anything else as JSON. */
+/** Returns an error's stack or message, a string as it is, or anything else as JSON. */
 export function stringifyError(value: unknown): string {
   if (value instanceof Error) return value.stack || value.message
   if (typeof value === 'string') return value
@@ -13,12 +13,15 @@ export function stringifyError(value: unknown): string {
   }
 }
 
-/** Tells the main process, which hides secrets and passes it on. What can't be told is dropped, or it would report itself. */
+/**
+ * Sends an error to the main process, which removes secrets and forwards it. Failures are ignored, because
+ * reporting them would cause an endless loop.
+ */
 export function sendErrorReport(report: ClientErrorReport): void {
   window.hostApi?.reportError({ source: 'desktop-renderer', ...report }).catch(() => {})
 }
 
-/** From here on the page's warnings and errors are reports, and its console is silent. */
+/** Reports warnings, errors and unhandled rejections to the main process, and silences the console. */
 export function installRendererErrorHooks(): void {
   console.log = console.info = console.debug = () => {}
   for (const level of ['warn', 'error'] as const) {
@@ -42,7 +45,7 @@ export function installRendererErrorHooks(): void {
   })
 }
 
-/** Stands where the page would, and gives way should it still come. */
+/** Shows an error instead of the page. React replaces it if the page is rendered later. */
 export function showFatalError(text: string): void {
   const block = document.createElement('pre')
   block.style.cssText = 'padding: 40px; overflow: auto; color: #ff6b6b; white-space: pre-wrap'

@@ -2,7 +2,7 @@ import { fetchRecords } from './fetchRecords'
 import { API_ENDPOINTS } from './serverApi'
 import { getCurrentUser } from './session/authSession'
 
-/** What the cloud service has set for its administrators, by name; nothing for anybody else. */
+/** Returns the cloud service's administrator settings by name; empty if the user isn't an administrator. */
 export async function fetchAdministratorSettings(): Promise<Record<string, unknown>> {
   if (!getCurrentUser()?.isAdmin) return {}
   const settings = (await fetchRecords(API_ENDPOINTS.adminSettings)) ?? []

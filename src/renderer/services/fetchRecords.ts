@@ -2,7 +2,7 @@ import { isRecord, type JsonRecord } from '../../shared/record'
 import { readReply } from './cloudReply'
 import { authorizedFetch } from './serverApi'
 
-/** The list that the cloud service has at an address; nothing when it can't be asked or refuses. */
+/** Returns the list at a URL of the cloud service; undefined if the request fails. */
 export async function fetchRecords(url: string): Promise<JsonRecord[] | undefined> {
   const reply = await authorizedFetch(url)
     .then(readReply)

@@ -36,11 +36,11 @@ export const deleteMemory = async (id: string) => change(`${base}/${pathId(id)}`
 export const clearMemories = () => change(base, 'DELETE')
 
 export async function clearMemoriesByCategory(category: string): Promise<void> {
-  if (!category) throw new Error('请选择要清空的分类') // an empty one would clear them all
+  if (!category) throw new Error('请选择要清空的分类') // without a category, all memories would be deleted
   await change(`${base}?category=${encodeURIComponent(category)}`, 'DELETE')
 }
 
-/** At most five minutes old, or as they were when the service last answered. */
+/** Returns the user's memories, cached for five minutes. If the request fails, the last ones are returned. */
 export async function getCachedMemories(force = false): Promise<MemoryItem[]> {
   if (!force && cache && Date.now() - cache.at < CACHE_MS) return cache.memories
   const answer = await listMemories().catch(() => null)
@@ -48,13 +48,13 @@ export async function getCachedMemories(force = false): Promise<MemoryItem[]> {
   return cache?.memories ?? []
 }
 
-/** The next prompt reads them afresh. */
+/** Sends a change and clears the cache, so that the next prompt uses the new memories. */
 async function change(url: string, method: string, body?: object): Promise<void> {
   await request(url, method, body)
   cache = null
 }
 
-/** What a prompt says about the user's memories; null when there are none. */
+/** Returns the part of a prompt that lists the user's memories; null if there are none. */
 export function formatMemoriesPrompt(memories: MemoryItem[] | null | undefined): string | null {
   if (!memories?.length) return null
   return [

@@ -40,7 +40,7 @@ export async function getUnreadCount(): Promise<number> {
   return page?.unread ?? 0
 }
 
-/** New notices as they arrive, for as long as the service keeps the stream open. */
+/** Calls the callback with each new notification, until the service closes the stream. */
 export const subscribeNotifications = (callback: (notice: NotificationItem) => void) =>
   watchEvents(`${base}/stream`, 'notification', callback)
 

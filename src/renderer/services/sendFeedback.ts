@@ -1,7 +1,7 @@
 import { accountRequest } from './accountRequest'
 import { API_ENDPOINTS } from './serverApi'
 
-/** Goes the way of error reports, which the cloud service keeps. */
+/** Sends feedback to the cloud service, as an error report. */
 export const sendFeedback = (message: string, contact: string) =>
   accountRequest<void>(API_ENDPOINTS.errorReport, {
     method: 'POST',

@@ -63,7 +63,7 @@ describe('ensureServerToken', () => {
     ['no answer in time', new DOMException('', 'TimeoutError'), '连接超时，请确认服务端已启动且网络可达'],
   ])('names the cause: %s', async (_, answer, message) => {
     const page = createTestPage({ server_device_id: 'dev_id' })
-    page.answer(LOGIN, accepted({})) // without a token this is a refusal, too
+    page.answer(LOGIN, accepted({})) // a reply without a token counts as a refusal
     page.answer(REGISTER, answer)
     const { server } = await loadServices()
 
@@ -86,7 +86,7 @@ it('sends the device token in place of any other authorisation', async () => {
 it.each([
   ['http://cloud.test/v1', true],
   ['http://cloud.test.evil.test', false],
-  ['http://localhost:3001', false], // a model service of the user's own
+  ['http://localhost:3001', false], // one of the user's own model services
   ['', false],
 ])('knows whether "%s" is the cloud service', async (address, isCloud) => {
   createTestPage()

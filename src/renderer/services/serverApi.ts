@@ -17,9 +17,12 @@ const SIGN_IN_LIMIT_MS = 10_000
 
 const settings = window.hostApi?.serverConfig ?? { SERVER_URL: '', EXTERNAL_API_KEY: '', IS_PRIVATE: false }
 
-/** Where the cloud service is, without a trailing slash. */
+/** The URL of the cloud service, without a trailing slash. */
 export const SERVER_URL = settings.SERVER_URL.replace(/\/+$/, '')
-/** Whether it is the program's own, which has no text messages, WeChat, credits and invitations. */
+/**
+ * Whether the cloud service runs inside the program. That one has no text messages, WeChat, credits or
+ * invitations.
+ */
 export const isServicePrivate = settings.IS_PRIVATE === true
 
 export const clientKeyHeader = { 'X-API-Key': settings.EXTERNAL_API_KEY }
@@ -48,18 +51,18 @@ export const API_ENDPOINTS = {
   errorReport: `${api}/error-log/report`,
 }
 
-/** An id as one segment of a path. An empty one would address the whole collection. */
+/** Encodes an id as a path segment. Throws for an empty id, which would address the whole collection. */
 export function pathId(id: string): string {
   if (!id.trim() || id === '.' || id === '..') throw new Error('缺少有效的编号')
   return encodeURIComponent(id)
 }
 
-/** Whether an address lies on the cloud service. */
+/** Returns whether a URL belongs to the cloud service. */
 export const isVendorEndpoint = (url: string) => sameOrigin(url, SERVER_URL)
 
 let tokenInFlight: Promise<string> | null = null
 
-/** The token of this installation's own account, which is made without asking the user. */
+/** Returns the token of the device account, which is created automatically. */
 export function ensureServerToken(): Promise<string> {
   tokenInFlight ??= obtainToken().finally(() => (tokenInFlight = null))
   return tokenInFlight
@@ -76,13 +79,13 @@ export async function authorizedFetch(url: string, init: PlainRequest = {}): Pro
   })
 }
 
-/** Makes the main process forget the device token; the device account itself stays. */
+/** Deletes the device token in the main process. The device account remains. */
 export function clearServerToken(): void {
   void handOver(null)
 }
 
 async function obtainToken(): Promise<string> {
-  await readProtectedStorage() // an id that is only unread must not be replaced by a new one
+  await readProtectedStorage() // otherwise a new id could replace one that has not been read yet
   const token = (await confirmStoredToken()) ?? (await signDeviceIn())
   await handOver(token)
   return token
@@ -106,7 +109,8 @@ async function signDeviceIn(): Promise<string> {
   void setProtected(DEVICE_ID, deviceId)
   const account = { username: `local_${deviceId.slice(-8)}`, password: deviceId }
   try {
-    const reply = knownId ? await post(API_ENDPOINTS.auth.login, account) : null // a new id has no account yet
+    // A new device has no account yet.
+    const reply = knownId ? await post(API_ENDPOINTS.auth.login, account) : null
     const token = tokenOf(reply) ?? (await register(account))
     void setProtected(DEVICE_TOKEN, token)
     return token
@@ -146,7 +150,7 @@ function signInFailure(error: unknown): string {
 }
 
 async function handOver(token: string | null): Promise<void> {
-  await window.hostApi?.serverAuth.setToken(token).catch(() => {}) // the next request hands it over again
+  await window.hostApi?.serverAuth.setToken(token).catch(() => {}) // the next request sends it again
 }
 
 function newDeviceId(): string {
@@ -157,7 +161,8 @@ function randomText(length: number): string {
   let text = ''
   while (text.length < length) {
     const [byte = 0] = crypto.getRandomValues(new Uint8Array(1))
-    if (byte < 252) text += (byte % 36).toString(36) // 252 is the largest multiple of 36: no digit is likelier
+    // 252 is a multiple of 36, so all digits are equally likely.
+    if (byte < 252) text += (byte % 36).toString(36)
   }
   return text
 }

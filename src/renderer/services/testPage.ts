@@ -19,7 +19,10 @@ export const refused = (status: number, error?: string, data?: unknown): Reply =
   body: { success: false, error, data },
 })
 
-/** A page for tests: a window, plain storage, protected storage and a cloud service that answers from a table. */
+/**
+ * Creates a page for tests: a window, plain and protected storage, and a cloud service with prepared
+ * responses.
+ */
 export function createTestPage(stored: Record<string, string> = {}, plain: Record<string, string> = {}) {
   const secrets = new Map(Object.entries(stored))
   const plainEntries = new Map(Object.entries(plain))
@@ -82,7 +85,7 @@ export function createTestPage(stored: Record<string, string> = {}, plain: Recor
     reportWechat(status: object) {
       for (const listener of wechatListeners) listener(status)
     },
-    /** Another window of the program stores a text, or removes it. */
+    /** Simulates that another window stores or removes an entry. */
     changeElsewhere(key: string, text: string | null) {
       if (text === null) secrets.delete(key)
       else secrets.set(key, text)
@@ -91,7 +94,7 @@ export function createTestPage(stored: Record<string, string> = {}, plain: Recor
   }
 }
 
-/** The modules of this folder as a freshly loaded page has them. */
+/** Loads the service modules again, as after a page load. */
 export async function loadServices() {
   vi.resetModules()
   const storage = await import('../storage/protectedStorage')

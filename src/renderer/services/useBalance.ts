@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { getCachedBalance, onBalanceChanged } from './creditsClient'
 
-/** The user's credits as they were told last. */
+/** Returns the last known credit balance. */
 export const useBalance = (): number | undefined =>
   useSyncExternalStore(onBalanceChanged, () => getCachedBalance()?.balance)

@@ -1,14 +1,17 @@
 import type { Unsubscribe } from '../../shared/result'
 import { authorizedFetch } from './serverApi'
 
-/** Hands over the JSON of each event of that name until the stream ends, fails or is stopped. */
+/**
+ * Calls `onEvent` with the JSON data of each server-sent event of this name, until the stream ends or is
+ * stopped.
+ */
 export function watchEvents<Data>(
   url: string,
   eventName: string,
   onEvent: (data: Data) => void,
 ): Unsubscribe {
   const abort = new AbortController()
-  void readEvents(url, eventName, onEvent, abort.signal).catch(() => {}) // a broken stream just ends
+  void readEvents(url, eventName, onEvent, abort.signal).catch(() => {}) // a failed stream ends silently
   return () => abort.abort()
 }
 
@@ -41,7 +44,7 @@ function handOver<Data>(text: string, onEvent: (data: Data) => void): void {
   try {
     data = JSON.parse(text) as Data
   } catch {
-    return // one unreadable line doesn't end the watch
+    return // skip invalid JSON
   }
   onEvent(data)
 }

@@ -1,10 +1,13 @@
-/** Of something that is kept in two places: which it is, and when it last changed. */
+/** The id of a stored item and the time of its last change. */
 export interface Stamp {
   id: string
   changedAt: number
 }
 
-/** What one store must take from another, give it and drop, so that both hold the newest of everything. */
+/**
+ * Compares two stores. Returns which items this store must take from the other, send to it and delete, so
+ * that both have the latest versions.
+ */
 export function compareStores(
   own: Stamp[],
   other: Stamp[],
@@ -18,7 +21,7 @@ export function compareStores(
   }
 }
 
-/** Those of `here` that the other store lacks or has in an older version. */
+/** Returns the items of `here` that the other store lacks or has in an older version. */
 function newerIds(here: Stamp[], there: Stamp[]): string[] {
   const times = new Map(there.map(({ id, changedAt }) => [id, changedAt]))
   return here.flatMap(({ id, changedAt }) => (changedAt > (times.get(id) ?? -Infinity) ? id : []))

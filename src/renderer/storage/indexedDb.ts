@@ -1,4 +1,4 @@
-/** Settles with what a request of an indexed database answers. */
+/** Returns the result of an IndexedDB request as a promise. */
 export function answerOf<T>(request: IDBRequest<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     request.onsuccess = () => resolve(request.result)
@@ -13,7 +13,7 @@ function committed(transaction: IDBTransaction): Promise<void> {
   })
 }
 
-/** Runs `work` in one transaction. Nothing of it is kept when any step fails. */
+/** Runs `work` in one transaction. If any step fails, all changes are undone. */
 export async function inTransaction<T>(
   database: IDBDatabase,
   stores: string | string[],
@@ -22,7 +22,7 @@ export async function inTransaction<T>(
 ): Promise<T> {
   const transaction = database.transaction(stores, mode)
   const end = committed(transaction)
-  end.catch(() => {}) // told by `work` first when it fails itself
+  end.catch(() => {}) // if `work` fails too, its error is thrown instead
   try {
     const result = await work(transaction)
     await end
@@ -31,13 +31,13 @@ export async function inTransaction<T>(
     try {
       transaction.abort()
     } catch {
-      // it has ended already
+      // the transaction has already ended
     }
     throw error
   }
 }
 
-/** Opens a database at whatever version it has, made or extended so that it has all these stores. */
+/** Opens a database, and creates it or the missing stores if needed. */
 export async function openWithStores(name: string, stores: string[]): Promise<IDBDatabase> {
   const database = await open(name, stores)
   if (stores.every((store) => database.objectStoreNames.contains(store))) return database
@@ -45,7 +45,7 @@ export async function openWithStores(name: string, stores: string[]): Promise<ID
   return open(name, stores, database.version + 1)
 }
 
-/** Rejects when there is no such database. */
+/** Opens a database. Rejects if it doesn't exist. */
 export const openExisting = (name: string): Promise<IDBDatabase> => open(name, null)
 
 function open(name: string, stores: string[] | null, version?: number): Promise<IDBDatabase> {

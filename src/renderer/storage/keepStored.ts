@@ -3,16 +3,16 @@ import { messageOf } from '../../shared/result'
 
 const RETRY_MS = 3000
 
-/** Writes that are wanted, the latest of each thing, and those under way. */
+/** The latest write per name that is still to be done, and the names that are being written. */
 const wanted = new Map<string, () => Promise<unknown>>()
 const underWay = new Set<string>()
-/** Why what is not stored yet could not be. */
+/** Error messages of failed writes, by name. */
 const problems = new Map<string, string>()
 const listeners = new Set<() => void>()
 
 /**
- * Stores the latest state of something at once. It is written by one `write` at a time; what fails stays in the window
- * and is tried again until there is room.
+ * Runs `write` to store the latest state of something. Only one write per name runs at a time, and a failed
+ * one is repeated until it succeeds.
  */
 export function keepStored(name: string, write: () => Promise<unknown>): void {
   wanted.set(name, write)
@@ -46,10 +46,10 @@ function noteProblem(name: string, problem?: string): void {
   for (const listener of listeners) listener()
 }
 
-/** Whoever closes the window now would lose what only it has. */
+/** Makes the browser ask before the window is closed, because unsaved data would be lost. */
 const warn = (event: Event) => event.preventDefault()
 
-/** Why something of this window is not stored, for as long as that is so. */
+/** Returns why data can't be stored; undefined if there is no problem. */
 export const useStorageProblem = (): string | undefined =>
   useSyncExternalStore(subscribe, () => problems.values().next().value)
 

@@ -1,6 +1,6 @@
 import { answerOf, inTransaction, openExisting, openWithStores } from './indexedDb'
 
-/** Former prefix of a localStorage key and its present one; the first match counts. */
+/** Old prefixes of localStorage keys and their replacements. The first match counts. */
 const LEGACY_KEY_PREFIXES = [
   ['mervane_', 'quorvel_'],
   ['mervane.', 'quorvel.'],
@@ -10,7 +10,7 @@ const LEGACY_KEY_PREFIXES = [
 interface LegacyDatabase {
   former: string
   current: string
-  /** For values that grow under one key; else the present value stands. */
+  /** Merges the values if both databases have the key; without this function, the current value is kept. */
   merge?: (current: unknown, former: unknown) => unknown
 }
 
@@ -23,8 +23,8 @@ const LEGACY_DATABASES: LegacyDatabase[] = [
 let migration: Promise<void> | undefined
 
 /**
- * Moves what earlier releases stored under their names to the present ones. Never rejects; what could not be
- * moved stays for the next start. Every owner of a page database waits for it before opening its own.
+ * Moves data of earlier versions to the current names. Never rejects; what can't be moved is tried again at
+ * the next start. Must be awaited before a page database is opened.
  */
 export function migrateLegacyStorage(): Promise<void> {
   migration ??= migrate()
@@ -35,13 +35,13 @@ async function migrate(): Promise<void> {
   try {
     renameStorageKeys(localStorage)
   } catch {
-    // no storage, or a full one: the rest is tried again at the next start
+    // localStorage is missing or full; the next start tries again
   }
   let existing: (string | undefined)[]
   try {
     existing = (await indexedDB.databases()).map((database) => database.name)
   } catch {
-    return // this web view has no databases
+    return // this browser has no IndexedDB
   }
   for (const row of LEGACY_DATABASES) {
     if (existing.includes(row.former)) await moveDatabase(row).catch(() => {})

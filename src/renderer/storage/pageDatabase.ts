@@ -2,13 +2,13 @@ import { inTransaction, openWithStores } from './indexedDb'
 import { migrateLegacyStorage } from './migrateLegacyStorage'
 
 interface PageDatabase {
-  /** Runs `work` in one transaction; rejects, with nothing changed, when the database can't be used. */
+  /** Runs `work` in one transaction. Rejects without any change if the database can't be used. */
   run<T>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => Promise<T>): Promise<T>
 }
 
 /**
- * One object store of the page, opened when it is first used. With `openLimitMs`, a use rejects when opening takes
- * longer; later uses then reject at once, until the database has opened after all.
+ * Returns an object store of the page, opened on first use. With `openLimitMs`, calls reject if opening takes
+ * longer, and later calls reject at once until the database has opened.
  */
 export function pageDatabase(name: string, storeName: string, openLimitMs?: number): PageDatabase {
   let connection: Promise<IDBDatabase> | undefined
@@ -21,7 +21,7 @@ export function pageDatabase(name: string, storeName: string, openLimitMs?: numb
     const forget = () => (connection = undefined)
     database.onclose = forget
     database.onversionchange = () => {
-      database.close() // a newer page wants to change it
+      database.close() // another page needs to upgrade the database
       forget()
     }
     return database

@@ -1,25 +1,30 @@
 import type { Unsubscribe } from '../../shared/result'
 
-/** Credentials that earlier versions kept in plain page storage. */
+/** Credentials that earlier versions kept in localStorage. */
 const FORMERLY_PLAIN = ['server_device_id', 'server_jwt_token', 'auth_session']
 
-/** The host of the cloud service that the stored tokens are for. */
+/** The localStorage key for the host of the cloud service that issued the stored tokens. */
 const SERVICE_HOST = 'quorvel_service_host'
 
 type Listener = (key: string, text: string | null) => void
 
 const entries = new Map<string, string>()
 const listeners = new Set<Listener>()
-/** Entries changed in this run: what a read of all of them still brings for these is old. */
+/**
+ * Keys that have changed since the page was opened. Their values in a later read of all entries are outdated.
+ */
 const changed = new Set<string>()
-/** Writes under way by key, each with what another window stored meanwhile. */
+/** The running writes by key, with the value that another window has stored meanwhile. */
 const writes = new Map<string, { count: number; overruledBy?: { text: string | null } }>()
 
 let reading: Promise<void> | null = null
 let isRead = false
 let follows = false
 
-/** For the page's entry: entries can be read at once afterwards. Goes on without them after the time limit. */
+/**
+ * Loads the entries before the page is rendered, so that they can be read synchronously. Continues without
+ * them after the time limit.
+ */
 export async function loadProtectedStorage(limitMs = 3000): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const limit = new Promise<void>((resolve) => (timer = setTimeout(resolve, limitMs)))
@@ -27,7 +32,7 @@ export async function loadProtectedStorage(limitMs = 3000): Promise<void> {
   clearTimeout(timer)
 }
 
-/** Rejects when the entries can't be read; the next call tries again. */
+/** Reads all entries. Rejects if that fails; the next call tries again. */
 export function readProtectedStorage(): Promise<void> {
   reading ??= readAll().catch((error: unknown) => {
     reading = null
@@ -36,24 +41,27 @@ export function readProtectedStorage(): Promise<void> {
   return reading
 }
 
-/** While false, a missing entry may only be one that could not be read yet. */
+/** Returns whether the entries have been read. Until then, a missing entry may exist. */
 export const isProtectedStorageRead = () => isRead
 
 export const getProtected = (key: string): string | null => entries.get(key) ?? null
 
-/** The new text holds in this page at once. Answers whether it was stored for the next start, too. */
+/** Changes an entry in this page at once. Returns whether it has also been stored. */
 export const setProtected = async (key: string, text: string) => (await write(key, text)).stored
 
 export const removeProtected = async (key: string) => (await write(key, null)).stored
 
-/** Writes only over `expected`. What another window stores meanwhile stands, a removal included. */
+/**
+ * Replaces an entry only if it is `expected`. If another window changes or removes it meanwhile, that change
+ * is kept.
+ */
 export async function replaceProtected(key: string, expected: string, text: string): Promise<void> {
   if (getProtected(key) !== expected || text === expected) return
   const { overruledBy } = await write(key, text)
   if (overruledBy) await write(key, overruledBy.text)
 }
 
-/** Tells of every change, by this window or another. */
+/** Calls the listener when an entry changes, in this window or another. */
 export function onProtectedChange(listener: Listener): Unsubscribe {
   listeners.add(listener)
   return () => listeners.delete(listener)
@@ -72,7 +80,10 @@ async function readAll(): Promise<void> {
   dropTokensOfOtherService()
 }
 
-/** Another cloud service refuses them: the page would look signed in while every request fails. */
+/**
+ * Removes the tokens if another cloud service is used now. Otherwise, the page would look signed in while
+ * every request fails.
+ */
 function dropTokensOfOtherService(): void {
   const address = window.hostApi?.serverConfig.SERVER_URL
   if (!address) return

@@ -26,7 +26,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** The records in the user-data folder, which every browser finds. */
+/** Creates an API with the record store in the user-data folder, which all browsers share. */
 function hostApi() {
   const store = new RecordStore(folder)
   return {
@@ -128,7 +128,7 @@ it('every browser finds a setting as it was changed last, be it removed or the c
     expect([await stored('uiTheme'), await stored('search')]).toEqual(['light', null]),
   )
 
-  storage = createTestStorage() // another browser, with what an earlier release left there
+  storage = createTestStorage() // another browser with settings of an earlier version
   storage.put(DATABASE, 'settings', { uiTheme: 'dark', search: 'true', own: 'one' })
   const elsewhere = await openSettings()
   await elsewhere.hydrateSettings()

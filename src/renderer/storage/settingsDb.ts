@@ -9,16 +9,16 @@ const FLUSH_DELAY_MS = 300
 const RETRY_DELAY_MS = 5000
 const RECORDS = 'settings'
 
-/** The setting that says when each of the others was changed last. */
+/** The key under which the browser's database stores the times of the last changes. */
 const TIMES = 'quorvel_setting_times'
 
 const database = pageDatabase('quorvel_settings_db', 'settings')
 const cache = new Map<string, string>()
 const times = new Map<string, number>()
-/** Keys set or removed here since they were last written. */
+/** Keys that have changed since the last write to the browser's database. */
 const dirty = new Set<string>()
 const listeners = new Set<() => void>()
-/** Changes of whole lists that wait for the stored list to be read. */
+/** Changes to list settings that wait until the stored list has been read. */
 const postponed: { key: string; change: (stored: string | null) => string }[] = []
 
 let loading: Promise<boolean> | undefined
@@ -27,8 +27,8 @@ let flushTimer: ReturnType<typeof setTimeout> | undefined
 let writing = Promise.resolve()
 
 /**
- * Preferences of the page: texts, read at once from memory. Each change goes at once to the records in the user-data
- * folder, which all windows and browsers share, and a moment later to the browser's own database.
+ * Returns a setting from memory. Settings are strings. Each change is stored in the user-data folder, which
+ * all windows and browsers share, and shortly afterwards in the browser's own database.
  */
 export function getSetting(key: string): string | null {
   const name = presentKey(key)
@@ -47,12 +47,14 @@ export function removeSetting(key: string): void {
   put(presentKey(key), null)
 }
 
-/** Those whose key ends in the user's own. */
+/** Removes all settings of a user. Their keys end with the user's key. */
 export function removeSettingsOf(userKey: string): void {
   for (const key of cache.keys()) if (key.endsWith(`:${userKey}`)) put(key, null)
 }
 
-/** For values that hold a whole list: changes the stored one, and never replaces a list that was not read yet. */
+/**
+ * Changes a setting that contains a list. The change is applied to the stored list once that has been read.
+ */
 export async function changeSetting(key: string, change: (stored: string | null) => string): Promise<void> {
   await hydrateSettings()
   if (isLoaded || times.has(presentKey(key))) return setSetting(key, change(getSetting(key)))
@@ -61,7 +63,7 @@ export async function changeSetting(key: string, change: (stored: string | null)
   tellListeners()
 }
 
-/** Answers whether all that is stored has been read. Never rejects: after a failure it is tried again. */
+/** Reads the stored settings. Returns whether all could be read; never rejects, but tries again later. */
 export function hydrateSettings(): Promise<boolean> {
   loading ??= readStored()
   return loading
@@ -79,7 +81,7 @@ async function readStored(): Promise<boolean> {
   return false
 }
 
-/** Tells of every change: made here, by another window, or by reading what is stored. */
+/** Calls the listener when a setting changes: here, in another window, or by reading the stored ones. */
 export function subscribeSettings(listener: () => void): Unsubscribe {
   listeners.add(listener)
   return () => listeners.delete(listener)
@@ -101,7 +103,10 @@ function remember({ key, value, changedAt }: SettingChange): void {
   tellListeners()
 }
 
-/** One that was removed leaves its key behind, so that no other browser brings it back. */
+/**
+ * Stores a setting in the user-data folder. A removed one is stored as null, so that no other browser
+ * restores it.
+ */
 function record(key: string): void {
   if (!window.hostApi) return
   keepStored(`setting ${key}`, () =>
@@ -113,14 +118,14 @@ function record(key: string): void {
   )
 }
 
-/** What another browser has changed comes from there, and what only this one has goes there. */
+/** Exchanges settings with the user-data folder, so that both have the latest values. */
 async function exchangeWithRecords(): Promise<void> {
   if (!window.hostApi) return
   const { items } = await hostApi.database.findAll(RECORDS, { fields: ['changedAt'] })
   const records = items.map(({ id, changedAt }) => ({ id, changedAt: Number(changedAt) || 0 }))
   const own = [...new Set([...cache.keys(), ...times.keys()])].map((id) => ({
     id,
-    changedAt: times.get(id) ?? -1, // from an earlier release
+    changedAt: times.get(id) ?? -1, // stored by an earlier version, without a time
   }))
   const { toTake, toGive } = compareStores(own, records)
   await Promise.all(toTake.map(takeRecord))
@@ -131,7 +136,7 @@ async function exchangeWithRecords(): Promise<void> {
 async function takeRecord(key: string): Promise<void> {
   const record = await hostApi.database.findById(RECORDS, key)
   const changedAt = Number(record?.changedAt) || 0
-  if (!record || changedAt <= (times.get(key) ?? -1)) return // changed here meanwhile
+  if (!record || changedAt <= (times.get(key) ?? -1)) return // it has changed here meanwhile
   remember({ key, value: typeof record.value === 'string' ? record.value : null, changedAt })
 }
 
@@ -165,10 +170,10 @@ async function writeChanges(): Promise<void> {
         else store.put(value, key)
       }
       store.put(JSON.stringify(Object.fromEntries(times)), TIMES)
-      store.transaction.commit() // at once: the page may be on its way out
+      store.transaction.commit() // the page may be closing
     })
   } catch {
-    return // all stay dirty, and the next flush writes them
+    return // the keys stay in `dirty`, and the next flush writes them
   }
   for (const [key, written] of changes) {
     if (cache.get(key) !== written) {
@@ -185,7 +190,7 @@ async function load(): Promise<void> {
     const [keys, values] = await Promise.all([answerOf(store.getAllKeys()), answerOf(store.getAll())])
     return keys.map((key, index) => ({ key: String(key), value: String(values[index]) }))
   })
-  for (const { key } of postponed) cache.delete(presentKey(key)) // was only for show
+  for (const { key } of postponed) cache.delete(presentKey(key)) // these values were only temporary
   const stored = records.find(({ key }) => key === TIMES)
   for (const [key, time] of Object.entries(parseRecord(stored?.value) ?? {}))
     if (!dirty.has(key)) times.set(key, Number(time))
@@ -200,7 +205,8 @@ async function load(): Promise<void> {
   changePostponed(() => true)
   if (dirty.size > 0) requestFlush()
   tellListeners()
-  if (former.length > 0) await renameRecords(former).catch(() => {}) // read under the present names all the same
+  // The old keys are still read as the new ones.
+  if (former.length > 0) await renameRecords(former).catch(() => {})
 }
 
 function renameRecords(former: { key: string; value: string }[]): Promise<void> {
@@ -213,12 +219,12 @@ function renameRecords(former: { key: string; value: string }[]): Promise<void> 
   })
 }
 
-/** Keys of a former release go on under the present prefix. */
+/** Replaces the key prefix of an earlier version. */
 function presentKey(key: string): string {
   return key.replace(/^mervane_/, 'quorvel_')
 }
 
-/** Earlier releases, and pages without a database, keep settings in localStorage. */
+/** Reads a setting from localStorage, where earlier versions and pages without IndexedDB keep them. */
 function storedCopy(key: string): string | null {
   try {
     return localStorage.getItem(key)
@@ -231,7 +237,7 @@ function removeStoredCopy(key: string): void {
   try {
     localStorage.removeItem(key)
   } catch {
-    // no storage, no copy
+    // localStorage isn't available
   }
 }
 

@@ -4,11 +4,14 @@ type Stores = Map<string, Map<IDBValidKey, unknown>>
 interface Database {
   version: number
   stores: Stores
-  /** The transaction before the next one. */
+  /** Resolves when the last transaction has ended. */
   last: Promise<void>
 }
 
-/** An empty browser profile for tests: localStorage, databases, and windows that hear of each other. */
+/**
+ * Creates an empty browser profile for tests: localStorage, IndexedDB, and windows that receive each other's
+ * changes.
+ */
 export function createTestStorage() {
   const databases = new Map<string, Database>()
   const plain = new Map<string, string>()
@@ -36,7 +39,7 @@ export function createTestStorage() {
 
   return {
     plain,
-    /** Makes it the profile of the windows that are opened next. */
+    /** Uses this profile for the windows that are opened next. */
     activate,
     /** While `open` is set, no database can be opened. */
     failures,
@@ -46,7 +49,10 @@ export function createTestStorage() {
       databases.set(name, database)
       database.stores.set(store, new Map(Object.entries(structuredClone(records))))
     },
-    /** Counts turns, not time: a busy machine takes longer, but no more of them. */
+    /**
+     * Waits for pending writes. Counts event loop turns instead of time, so that it also works on a slow
+     * machine.
+     */
     async written() {
       for (let turn = 0; turn < 50; turn++) await pause()
     },
@@ -54,7 +60,7 @@ export function createTestStorage() {
   }
 }
 
-/** Another window of the same profile: the modules are loaded anew. */
+/** Opens another window of the same profile by loading the modules again. */
 export function openTestWindow(): EventTarget {
   vi.resetModules()
   const target = new EventTarget()
@@ -109,7 +115,10 @@ const connectionTo = (database: Database) => ({
   transaction: () => beginTransaction(database),
 })
 
-/** One after another, each on a draft that replaces the stores when nothing is left to do. */
+/**
+ * Starts a transaction after the previous one has ended. It works on a copy, which replaces the stores at the
+ * end.
+ */
 function beginTransaction(database: Database) {
   const waiting: (() => void)[] = []
   let draft: Stores

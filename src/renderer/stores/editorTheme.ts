@@ -5,7 +5,7 @@ import { getUiTheme, type UiTheme } from './uiTheme'
 
 const SETTING = 'editorCodeTheme'
 
-/** In the order in which the user is offered them. */
+/** In the order in which the settings list them. */
 export const EDITOR_THEME_CHOICES = [{ id: 'auto', label: '跟随界面主题' }, ...EDITOR_THEMES] as const
 type Choice = (typeof EDITOR_THEME_CHOICES)[number]['id']
 
@@ -18,7 +18,7 @@ const fitting: Record<UiTheme, string> = {
 const getChoice = (): Choice =>
   EDITOR_THEME_CHOICES.find(({ id }) => id === getSetting(SETTING))?.id ?? 'auto'
 
-/** The colours of code editors, by the name under which the widget knows them. */
+/** Returns Monaco's name of the theme for code editors. */
 export function getEditorTheme(): string {
   const choice = getChoice()
   return choice === 'auto' ? fitting[getUiTheme()] : choice

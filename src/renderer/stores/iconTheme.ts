@@ -7,7 +7,7 @@ type IconTheme = (typeof FILE_ICON_THEMES)[number]['id']
 const getIconTheme = (): IconTheme =>
   FILE_ICON_THEMES.find(({ id }) => id === getSetting('iconTheme'))?.id ?? 'badge'
 
-/** How the user has the file tree drawn. */
+/** Returns the icon style of the file tree. */
 export const useIconTheme = (): IconTheme => useSyncExternalStore(subscribeSettings, getIconTheme)
 
 export const setIconTheme = (theme: IconTheme): void => setSetting('iconTheme', theme)

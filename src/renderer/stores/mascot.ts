@@ -4,13 +4,14 @@ const HIDDEN = 'quorvel_mascot_hidden'
 
 const isMascotShown = (): boolean => localStorage.getItem(HIDDEN) !== '1'
 
-/** Whether 小栖 keeps company, in every window. */
+/** Returns whether the mascot 小栖 is shown. The setting applies to all windows. */
 export const useMascotShown = (): boolean => useSyncExternalStore(onStorageChange, isMascotShown)
 
 export function showMascot(isShown: boolean): void {
   if (isShown) localStorage.removeItem(HIDDEN)
   else localStorage.setItem(HIDDEN, '1')
-  dispatchEvent(new StorageEvent('storage', { key: HIDDEN })) // which only other windows get by themselves
+  // The browser sends this event only to other windows.
+  dispatchEvent(new StorageEvent('storage', { key: HIDDEN }))
 }
 
 function onStorageChange(listener: () => void) {

@@ -1,7 +1,7 @@
-/** A hidden page draws no frames, but what runs in it goes on. */
+/** A hidden page gets no animation frames, so a timer is used after this time. */
 const LONGEST_WAIT_MS = 200
 
-/** Runs something with the next frame, once. Answers how to call it off. */
+/** Calls a function once, in the next animation frame. Returns a function that cancels this. */
 export function nextFrame(run: () => void): () => void {
   const stop = () => {
     cancelAnimationFrame(frame)

@@ -8,7 +8,7 @@ export const UI_THEMES = [
 ] as const
 export type UiTheme = (typeof UI_THEMES)[number]['id']
 
-/** The interface's size is the zoom level of the whole window. */
+/** The interface size is set as the window's zoom level. */
 export const UI_FONT_SCALES = [
   { id: 'small', label: '小', zoomLevel: -1 },
   { id: 'medium', label: '中', zoomLevel: 0 },
@@ -22,7 +22,7 @@ const scaleOf = (id: string | null) => UI_FONT_SCALES.find((scale) => scale.id =
 export const getUiTheme = (): UiTheme => themeOf(getSetting('uiTheme'))
 export const getUiFontScale = (): UiFontScale => scaleOf(getSetting('uiFontScale')).id
 
-/** The one switch of the theme: shows and stores it, and answers the theme that now holds. */
+/** Changes, stores and shows the theme. Returns the theme that is now in use. */
 export function applyUiTheme(id: string): UiTheme {
   const theme = themeOf(id)
   setSetting('uiTheme', theme)
@@ -37,7 +37,7 @@ export function applyUiFontScale(id: string): UiFontScale {
   return scale.id
 }
 
-/** Shows what is stored, also when another window changes the theme. For the page's start, once settings are read. */
+/** Applies the stored theme and size at the start, and the theme also when another window changes it. */
 export function followStoredAppearance(): void {
   showTheme()
   subscribeSettings(showTheme)
@@ -53,9 +53,10 @@ function showTheme(): void {
   root.dataset.theme = theme
   root.classList.toggle('dark', theme === 'dark')
   try {
-    localStorage.setItem('quorvel_first_theme', theme) // the splash comes before any setting is read
+    // The splash screen needs it before the settings are loaded.
+    localStorage.setItem('quorvel_first_theme', theme)
   } catch {
-    // then the next start begins dark
+    // the next splash screen is dark
   }
 }
 

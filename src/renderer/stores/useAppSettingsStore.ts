@@ -23,7 +23,7 @@ const defaults = {
   terminalCursorBlink: true,
   terminalScrollback: 5000,
   terminalShellPath: '',
-  /** Characters a frame while an answer streams, and once it is complete. */
+  /** Characters per frame while an answer is streaming, and after it is complete. */
   typingNormalSpeed: 1.5,
   typingAcceleratedSpeed: 10,
   typingIntervalMs: 18,
@@ -54,7 +54,7 @@ interface SettingsView {
   resetAll(): void
 }
 
-/** Of these the user has a page in the settings, and they last. */
+/** The settings that are stored. The user can change them on the settings page. */
 const KEPT: SettingName[] = ['typingNormalSpeed', 'typingAcceleratedSpeed', 'typingIntervalMs']
 const KEY = 'typewriter'
 
@@ -68,7 +68,7 @@ function keep(settings: AppSettings): void {
   setSetting(KEY, JSON.stringify(Object.fromEntries(KEPT.map((name) => [name, settings[name]]))))
 }
 
-/** Settings of the page. Each has a setter, `setEditorFontSize` and so on; most begin anew with each start. */
+/** The page's settings, with a setter for each, such as `setEditorFontSize`. Most are reset at each start. */
 export const useAppSettingsStore = create<AppSettings & Setters & SettingsView>()((set, get) => {
   const setters = Object.keys(defaults).map((name) => [
     `set${name[0]?.toUpperCase()}${name.slice(1)}`,

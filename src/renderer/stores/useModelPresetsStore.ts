@@ -28,7 +28,10 @@ export function allModels(): ModelPreset[] {
   return [...models, ...customModels]
 }
 
-/** Providers, models and the active model. Nothing of it is stored: who connects a model fills it in at start. */
+/**
+ * The model providers, the models and the active model. Not stored: connecting a model at the start fills
+ * this in.
+ */
 export const useModelPresetsStore = create<ModelPresetsStore>()((set, get) => {
   const updateProvider = (id: string, fields: Partial<ProviderPreset>) =>
     set(({ providers }) => {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { RecentWorkspace } from '../../shared/hostApi/workspace'
 
-/** The folders that were opened last, newest first. */
+/** Returns the recently opened folders, the newest first. */
 export function useRecentWorkspaces(): RecentWorkspace[] {
   const [recent, setRecent] = useState<RecentWorkspace[]>([])
   useEffect(() => {

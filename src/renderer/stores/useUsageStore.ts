@@ -17,7 +17,7 @@ interface UsageStore extends UsageTally {
 
 const emptyTally: UsageTally = { totalTokens: 0, totalRequests: 0, balanceTokens: 100_000, records: [] }
 
-/** The page's own tally of the tokens that its messages used. */
+/** Counts the tokens that this page's messages have used. */
 export const useUsageStore = create<UsageStore>()((set) => {
   const keep = (change: (tally: UsageTally) => UsageTally) =>
     set((tally) => {
@@ -32,7 +32,7 @@ export const useUsageStore = create<UsageStore>()((set) => {
   }
 })
 
-/** Another window has counted, too. */
+/** Follows the counts of other windows. */
 if (typeof addEventListener === 'function')
   addEventListener('storage', ({ key }) => {
     if (key === STORAGE_KEY) useUsageStore.setState(readTally())
@@ -56,7 +56,7 @@ function readTally(): UsageTally {
     }
     if (Array.isArray(stored.records)) tally.records = stored.records
   } catch {
-    // unreadable: the tally begins anew
+    // unreadable: start a new tally
   }
   return tally
 }
@@ -65,6 +65,6 @@ function save(tally: UsageTally): void {
   try {
     localStorage.setItem(STORAGE_KEY, JSON.stringify(tally))
   } catch {
-    // storage is full: the tally holds until the page reloads
+    // storage is full: the tally is kept until the page is reloaded
   }
 }

@@ -2,7 +2,7 @@ import type { SVGProps } from 'react'
 import { drawings, type IconName } from './icons'
 
 interface IconProps extends Omit<SVGProps<SVGSVGElement>, 'name' | 'ref'> {
-  /** A name from stored data may be none of ours: then its place stays empty. */
+  /** Names from stored data may be unknown; then an empty placeholder is shown. */
   name: IconName | (string & {})
   size?: number
 }

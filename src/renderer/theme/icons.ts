@@ -154,7 +154,7 @@ type Drawing = ComponentType<Omit<SVGProps<SVGSVGElement>, 'ref'> & { size?: num
 
 const named = <Name extends string>(drawings: Record<Name, Drawing>) => drawings
 
-/** The icons that can be named. Each is loaded by itself, so add a line for one more. */
+/** All available icons by name. Each is imported separately, so add a line here for a new one. */
 export const drawings = named({
   AiRobot,
   AlarmClock,

@@ -7,18 +7,18 @@ import { StorageProblem } from '../controls/StorageProblem'
 import { useMenuCommands } from '../controls/menuBar/useMenuCommands'
 import { useMenuState } from '../controls/menuBar/useMenuState'
 import { Breadcrumbs } from './breadcrumbs/Breadcrumbs'
-import { giveToChat } from './commands/giveToChat'
+import { sendContextToChat } from './commands/sendContextToChat'
 import { WORKSPACE_COMMANDS } from './commands/workspaceCommands'
 import { DebugToolbar } from './debugging/DebugToolbar'
 import { useIsDebugging } from './debugging/useDebug'
 import { useDebugging } from './debugging/useDebugging'
 import { WorkspaceEditor } from './editor/WorkspaceEditor'
-import { useFolderWatch } from './folder/changes'
+import { useFolderWatch } from './folder/fileChanges'
 import { NoFolder } from './welcome/NoFolder'
 import { useFirstFolder } from './folder/useFirstFolder'
 import { useFolder } from './folder/useFolder'
 import { useGitWatch } from './git/useGit'
-import { serveOpenFiles } from './language/serveOpenFiles'
+import { connectLanguageServers } from './language/connectLanguageServers'
 import { ActivityBar } from './frame/ActivityBar'
 import { BottomPanel } from './frame/BottomPanel'
 import { SIDE_VIEWS } from './frame/sideViews'
@@ -28,14 +28,14 @@ import { WordPreview } from './frame/WordPreview'
 import { CommandPalette } from './palette/CommandPalette'
 import { useAutoSave } from './tabs/autoSave'
 import { fileDrop } from './tabs/dropFiles'
-import { lookAfterTabs } from './tabs/keeping/lookAfterTabs'
+import { protectTabs } from './tabs/persistence/protectTabs'
 import { OutdatedNotice } from './tabs/OutdatedNotice'
 import { useTabs } from './tabs/useTabs'
 import { WelcomeScreen } from './welcome/WelcomeScreen'
 import './workspace.css'
 
-serveOpenFiles()
-const folderOfUnsaved = lookAfterTabs()
+connectLanguageServers()
+const folderOfUnsaved = protectTabs()
 
 interface WorkspacePageProps {
   /** Whether the page is visible. Its keyboard shortcuts work only then. */
@@ -58,7 +58,7 @@ export function WorkspacePage({ isShown, onOpenSettings, chatWorkspace, chatPane
   useFolderWatch()
   useGitWatch()
   useDebugging()
-  usePageEvent('ai-chat:ask-editor', giveToChat)
+  usePageEvent('ai-chat:ask-editor', sendContextToChat)
   if (!folder) return <NoFolder onOpenSettings={onOpenSettings} />
   return (
     <div ref={keepClear} className="workspace">

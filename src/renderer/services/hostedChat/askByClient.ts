@@ -5,7 +5,7 @@ import { serviceAt } from '../../../shared/models/services'
 import type { HostedChatOptions } from './sendHostedChat'
 import { untilStopped } from './untilStopped'
 
-/** Has the main process ask a model service, in whatever protocol that speaks. */
+/** Sends a chat request to a model service through the main process, which supports all protocols. */
 export async function askByClient(
   messages: AskedMessage[],
   model: ModelChoice,
@@ -42,7 +42,7 @@ function withWishes(request: ChatRequest, wishes: ChatWishes): ChatRequest {
   return {
     ...request,
     model: (wishes.deepThink && model === usualModel && thinkingModel) || model,
-    // Some services take no second system message.
+    // Append the instructions to the first message, because some services accept only one system message.
     messages: messages.map((message, at) =>
       at === 0 && wish ? { ...message, content: `${message.content}\n\n${wish}` } : message,
     ),

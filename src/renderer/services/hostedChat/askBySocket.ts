@@ -6,7 +6,7 @@ import { API_ENDPOINTS, ensureServerToken } from '../serverApi'
 import type { HostedChatOptions } from './sendHostedChat'
 import { untilStopped } from './untilStopped'
 
-/** Asks the cloud service's own chat: one connection for each question. */
+/** Sends a question to the cloud service's own chat over a new WebSocket. */
 export async function askBySocket(messages: AskedMessage[], options: HostedChatOptions): Promise<string> {
   const at = messages.findLastIndex(({ role }) => role === 'user')
   const question = messages[at]
@@ -21,7 +21,8 @@ export async function askBySocket(messages: AskedMessage[], options: HostedChatO
     deepThink,
     search,
     files: question.files?.length ? question.files : undefined,
-    earlier: isServiceOwn() ? messages.slice(0, at) : undefined, // another keeps the conversation itself
+    // Other services store the conversation themselves.
+    earlier: isServiceOwn() ? messages.slice(0, at) : undefined,
   }
   const answer = new HostedChatSocket(socket, { token, query, options })
   return untilStopped(answer.whole, signal, () => closeSocket(socket, 3001, 'Aborted by client'))
@@ -33,7 +34,7 @@ interface Asked {
   options: HostedChatOptions
 }
 
-/** Reads what comes through the socket until the answer is whole, however it ends. */
+/** Reads messages from the socket until the answer is complete or has failed. */
 class HostedChatSocket {
   private text = ''
   private reasoning = ''
@@ -94,7 +95,7 @@ class HostedChatSocket {
     this.socket.send(JSON.stringify(message))
   }
 
-  /** By the service. */
+  /** Called when the service closes the connection. */
   private close(code: number): void {
     if (code === 4001) this.fail('WebSocket 认证失败：Token 无效')
     else if (code === 1000 || this.text) this.succeed()
@@ -118,7 +119,10 @@ class HostedChatSocket {
 
 const LONGEST_REASON = 123
 
-/** A longer reason, in bytes, would make the closing fail. */
+/**
+ * Closes a socket. The reason is shortened, because the browser throws an error if it is longer than 123
+ * bytes.
+ */
 function closeSocket(socket: WebSocket, code: number, reason: string): void {
   const bytes = new Uint8Array(LONGEST_REASON)
   const { read } = new TextEncoder().encodeInto(reason, bytes)

@@ -3,7 +3,10 @@ import type { JsonRecord } from '../../../shared/record'
 import { fetchRecords } from '../fetchRecords'
 import { API_ENDPOINTS, pathId } from '../serverApi'
 
-/** The conversations that the cloud service keeps for this installation; none when it can't be asked. */
+/**
+ * Returns the conversations that the cloud service has stored for this installation; empty if the request
+ * fails.
+ */
 export async function fetchRemoteConversations(): Promise<Conversation[]> {
   const found: Conversation[] = []
   for (const { id, title, createdAt } of (await fetchList()) ?? []) {
@@ -35,7 +38,7 @@ const readMessage = ({ id, role, content, thinking, timestamp }: JsonRecord): Ch
 
 const textOr = (value: unknown, other: string): string => (typeof value === 'string' && value ? value : other)
 
-/** The service writes its times in UTC, without saying so. */
+/** The service sends times in UTC, but without a time zone. */
 function readTime(value: unknown): number {
   const text = String(value ?? '').replace(/^(\d{4}-\d\d-\d\d) (\d\d:\d\d:\d\d)$/, '$1T$2Z')
   const time = typeof value === 'number' ? value : new Date(text).getTime()

@@ -6,7 +6,7 @@ const opened: TestSocket[] = []
 let socket: TestSocket
 let page: ReturnType<typeof createTestPage>
 
-/** The service's end of the connection. */
+/** A WebSocket whose messages the test sends. */
 class TestSocket extends EventTarget {
   readonly sent: Record<string, unknown>[] = []
   closed?: [code: number, reason: string]
@@ -20,7 +20,7 @@ class TestSocket extends EventTarget {
     this.sent.push(JSON.parse(text) as Record<string, unknown>)
   }
 
-  /** As the browser's own does. */
+  /** Throws for long reasons, like the browser's WebSocket. */
   close(code: number, reason: string) {
     if (new TextEncoder().encode(reason).length > 123) throw new SyntaxError('reason too long')
     this.closed = [code, reason]
@@ -73,7 +73,7 @@ async function ask(signal?: AbortSignal) {
       onReferences: note('references'),
     },
   )
-  answer.catch(() => {}) // looked at later
+  answer.catch(() => {}) // the test awaits it later
   socket = await vi.waitUntil(() => opened[0])
   socket.dispatchEvent(new Event('open'))
   return { answer, heard }

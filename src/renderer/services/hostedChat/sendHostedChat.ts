@@ -9,25 +9,25 @@ import { askBySocket } from './askBySocket'
 
 export interface HostedChatOptions extends ChatWishes {
   signal?: AbortSignal
-  /** Gets each new piece of the answer. */
+  /** Called with each new piece of the answer. */
   onDelta?(piece: string): void
-  /** Gets all of the reasoning so far. */
+  /** Called with the whole reasoning so far. */
   onThinking?(text: string): void
   onThinkingBlocks?(blocks: ThinkingBlock[], seconds: number): void
-  /** A name for the conversation. */
+  /** Called with a title for the conversation. */
   onTitle?(text: string): void
-  /** The sources that the answer names, and the answer itself where the service has corrected it. */
+  /** Called with the answer's sources, and with a corrected answer if the service has one. */
   onReferences?(references: SearchReference[], correctedAnswer: string): void
   onUsage?(usage: TokenUsage): void
-  /** The model may write no more at once: what there is ends in the middle. */
+  /** Called if the answer stops in the middle because the model has reached its length limit. */
   onCutShort?(): void
-  /** What is waited for. */
+  /** Called with a message while the request has to wait. */
   onStatus?(text: string): void
 }
 
 /**
- * Answers the last of the messages; the others were said before it. The cloud service's own chat is asked directly,
- * every other model by the main process, which keeps its key. Fails with a text for the user.
+ * Sends a conversation and returns the answer to its last message. The cloud service's own chat is called
+ * directly, other models through the main process, which has their keys. Rejects with a message for the user.
  */
 export function sendHostedChat(
   messages: AskedMessage[],

@@ -1,4 +1,4 @@
-/** The answer, unless the signal comes first: then `stop` runs, and nobody waits any longer. */
+/** Returns the result of a promise. If the signal is aborted first, calls `stop` and rejects. */
 export async function untilStopped<Answer>(
   answer: Promise<Answer>,
   signal: AbortSignal | undefined,

@@ -60,7 +60,8 @@ it('reads empty settings as the cloud service and its usual model', async () => 
   const { ai, settings } = await loadServices()
   expect(ai.getAiConfig()).toEqual({ endpoint: SERVER, apiKey: '', model: 'deepseek-chat' })
   ai.saveAiConfig({ endpoint: SERVER, apiKey: '', model: '' })
-  expect(settings.getSetting('ai_endpoint')).toBe('') // so that a new address of the service holds at once
+  // The address isn't stored, so that a later change of the service's address takes effect.
+  expect(settings.getSetting('ai_endpoint')).toBe('')
 })
 
 it.each([

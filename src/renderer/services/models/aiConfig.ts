@@ -20,12 +20,12 @@ const HOSTED_MODEL = 'hosted_model'
 
 const DEFAULT_SYSTEM_PROMPT = '你是一个有用的 AI 助手，请用简洁清晰的中文回答用户的问题。'
 
-/** The model service that answers the user. */
+/** The model service that is in use. */
 export interface AiConfig {
   endpoint: string
   apiKey: string
   model: string
-  /** How the service is spoken to, as far as that is known. */
+  /** The service's protocol, if it is known. */
   provider?: string
 }
 
@@ -41,17 +41,18 @@ export function getAiConfig(): AiConfig {
   }
 }
 
-/** From now on this one answers, and none of the user's own entries. */
+/** Uses this model service from now on, instead of one of the user's custom models. */
 export function saveAiConfig({ endpoint, apiKey, model, provider = '' }: AiConfig): void {
   leaveCustomModel()
-  takeFormerKey() // while the endpoint that it belongs to is still known
-  setSetting(ENDPOINT, endpoint === SERVER_URL ? '' : endpoint) // the service's address may change between runs
+  takeFormerKey() // must run before the endpoint changes, because the old key belongs to it
+  // An empty value stands for the cloud service, whose address may change between runs.
+  setSetting(ENDPOINT, endpoint === SERVER_URL ? '' : endpoint)
   setSetting(MODEL, model)
   setSetting(PROVIDER, provider)
   saveApiKey(endpoint, apiKey)
 }
 
-/** Lets the cloud service inside the program answer with this model, too. */
+/** Lets the cloud service inside the program use this model too. */
 export function connectHostedModel({ endpoint, apiKey, model, provider }: AiConfig): void {
   if (isVendorEndpoint(endpoint) || !originOf(endpoint)) return
   if (!apiKey && !isProtectedStorageRead()) return
@@ -59,14 +60,18 @@ export function connectHostedModel({ endpoint, apiKey, model, provider }: AiConf
   void setProtected(HOSTED_MODEL, JSON.stringify({ baseUrl, apiKey, model: model || defaultModel, provider }))
 }
 
-/** The cloud service inside the program has no model of its own: it passes requests on to the one connected last. */
+/**
+ * Returns the model that the cloud service inside the program forwards requests to: the last connected one.
+ */
 export function hostedModel(): { baseUrl: string; model: string; provider?: string } | undefined {
   const { baseUrl, model, provider } = isServiceOwn() ? (parseRecord(getProtected(HOSTED_MODEL)) ?? {}) : {}
   if (typeof baseUrl !== 'string' || typeof model !== 'string') return undefined
   return { baseUrl, model, ...(typeof provider === 'string' && { provider }) }
 }
 
-/** The service that was connected last, also while the cloud service inside the program stands before it. */
+/**
+ * Returns the last connected model service, even if requests go through the cloud service inside the program.
+ */
 export function connectedService(): AiConfig {
   const config = getAiConfig()
   const passedOnTo = isVendorEndpoint(config.endpoint) ? hostedModel() : undefined
@@ -77,32 +82,34 @@ export function connectedService(): AiConfig {
 
 export const isHostedModelMissing = () => isServiceOwn() && isProtectedStorageRead() && !hostedModel()
 
-/** Whether the cloud service has a model to answer with. */
+/** Returns whether the cloud service has a model. */
 export const canHostAnswer = () => SERVER_URL !== '' && (!isServiceOwn() || hostedModel() !== undefined)
 
-/** Whether the cloud service is the one inside the program. */
+/** Returns whether the cloud service runs inside the program. */
 export const isServiceOwn = () => originOf(SERVER_URL) !== '' && isLoopbackAddress(SERVER_URL)
 
 export const getSystemPrompt = () => getSetting(SYSTEM_PROMPT) || DEFAULT_SYSTEM_PROMPT
 
-/** What the user has written there. The text that it begins with says no more than the program's own prompts. */
+/**
+ * Returns the system prompt if the user has changed it. The default only repeats the program's own prompts.
+ */
 export const ownSystemPrompt = () =>
   getSystemPrompt() === DEFAULT_SYSTEM_PROMPT ? undefined : getSystemPrompt()
 
 export const setSystemPrompt = (text: string) => setSetting(SYSTEM_PROMPT, text)
 
-/** The key that was given for this very service. No other service ever gets it. */
+/** Returns the key that was entered for this service. Keys are never sent to another service. */
 export function apiKeyFor(endpoint: string): string {
   takeFormerKey()
   return storedKeys()[originOf(endpoint)] ?? ''
 }
 
-/** Whether a key sent there could be read on the way. */
+/** Returns whether a key would be sent to this endpoint unencrypted. */
 export function isKeyExposed(endpoint: string): boolean {
   return originOf(endpoint) !== '' && !keepsSecrets(endpoint)
 }
 
-/** Empty for anything but a web address. */
+/** Returns the origin of a web address; "" for anything else. */
 export function originOf(endpoint: string): string {
   return /^https?:\/\//i.test(endpoint) && URL.canParse(endpoint) ? new URL(endpoint).origin : ''
 }
@@ -114,13 +121,14 @@ export function saveApiKey(endpoint: string, apiKey: string): void {
   }
   if (!originOf(endpoint) || apiKey === apiKeyFor(endpoint)) return
   if (isProtectedStorageRead()) write()
-  else readProtectedStorage().then(write, () => {}) // written over unread keys, it would wipe them
+  // Writing before the keys have been read would delete them.
+  else readProtectedStorage().then(write, () => {})
 }
 
-/** One key for each origin. */
+/** Returns the API keys by origin. */
 const storedKeys = () => (parseRecord(getProtected(API_KEY)) ?? {}) as Record<string, string>
 
-/** Earlier versions kept one key, in plain storage, for whatever endpoint was set. */
+/** Moves the key of earlier versions, which stored only one, in plain storage. */
 function takeFormerKey(): void {
   const key = getSetting(API_KEY)
   if (!key || !isProtectedStorageRead()) return

@@ -30,7 +30,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-/** As after a start of the program. */
+/** Loads the modules again, as after a restart. */
 async function openPage() {
   const { ai, settings } = await loadServices()
   await settings.hydrateSettings()
@@ -83,7 +83,7 @@ it('reaches a model of the user’s own by its entry, also after a restart, unti
   const office = { model: 'qwen3', baseUrl: 'office.test', apiKey: 'sk-two' }
   expect(after.chosenModel()).toMatchObject({ ...office, facts: { contextLength: 128_000 } })
   await after.removeCustomModel(after.customModels()[1]!.id)
-  expect(after.chosenModel()).toBeNull() // no other model is taken without a word
+  expect(after.chosenModel()).toBeNull() // no other model is used without asking
   expect([...page.secrets.values()]).not.toContain('sk-two')
   after.chooseModel(model('deepseek-chat'))
   expect(after.chosenModel()?.baseUrl).toBe(deepseek.endpoint)

@@ -19,7 +19,7 @@ import { sendPageEvent } from '../../pageEvents'
 import { onProtectedChange } from '../../storage/protectedStorage'
 import { subscribeSettings } from '../../storage/settingsDb'
 
-/** The model that answers, and how it is reached; none while nothing is connected. */
+/** Returns the selected model and its connection; null if nothing is connected. */
 export function chosenModel(): ModelChoice | null {
   const own = chosenEntry()
   if (own) return choiceOf(own)
@@ -28,10 +28,10 @@ export function chosenModel(): ModelChoice | null {
   return isVendorEndpoint(connection.endpoint) && isHostedModelMissing() ? null : choiceOver(connection)
 }
 
-/** Whether the service that answers can look things up: others only know what their model has learnt. */
+/** Returns whether the selected model's service can search the web. */
 export const canSearch = (): boolean => !isServiceOwn() && isVendorEndpoint(chosenModel()?.baseUrl ?? '')
 
-/** The model that a connection leads to. */
+/** Returns the model of a connection. */
 export const choiceOver = ({ provider = 'openai', model, apiKey, endpoint }: AiConfig): ModelChoice => ({
   provider,
   model,
@@ -39,14 +39,14 @@ export const choiceOver = ({ provider = 'openai', model, apiKey, endpoint }: AiC
   baseUrl: endpoint,
 })
 
-/** What the dialog that connects one says to whoever wanted to send something. */
+/** Returns the message that asks the user to connect a model. */
 export function whyNoModel(): string {
   const missing = chosenCustomModel()?.model
   const reason = missing ? `模型 ${missing} 已经删除` : '还没有连接模型'
   return `${reason}：选一个服务，粘贴它的 API Key，保存后就能发送。你写的内容还留在输入框里。`
 }
 
-/** What the page shows of the choice. */
+/** Returns what the page shows about the selected model. */
 export function useChoice() {
   useSyncExternalStore(subscribe, () => JSON.stringify([chosenModel(), chosenCustomModel(), customModels()]))
   const chosen = chosenModel()
@@ -57,9 +57,9 @@ export function useChoice() {
     id,
     label: entry?.name ?? builtInModels.find((model) => model.id === id)?.name ?? id,
     entry,
-    /** Whether there is anything to choose from. */
+    /** Whether any model is available. */
     isConnected: Boolean(chosen ?? own),
-    /** The chosen entry was removed. */
+    /** Whether the selected custom model has been deleted. */
     isMissing: chosen === null,
     isChosen: (model: ModelPreset) =>
       !own && chosen?.model === model.id && connectionTo(model)?.endpoint === chosen.baseUrl,
@@ -71,7 +71,7 @@ function subscribe(listener: () => void): () => void {
   return () => stops.forEach((stop) => stop())
 }
 
-/** How a model of the menu is reached; nothing while its service wants a key. */
+/** Returns the connection for a model of the menu; undefined if its service still needs a key. */
 export function connectionTo({ id, provider, isBuiltIn }: ModelPreset): AiConfig | undefined {
   const connected = connectedService()
   const service = serviceById(provider)
@@ -85,7 +85,7 @@ export function connectionTo({ id, provider, isBuiltIn }: ModelPreset): AiConfig
     : undefined
 }
 
-/** From now on this model answers. Without a key for its service, one is asked for first. */
+/** Selects a model. If its service has no key yet, the user is asked for one first. */
 export function chooseModel(model: ModelPreset): void {
   const connection = connectionTo(model)
   if (connection) {

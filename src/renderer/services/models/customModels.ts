@@ -11,19 +11,22 @@ import {
   subscribeSettings,
 } from '../../storage/settingsDb'
 
-/** A model that the user has added by its own address and key. */
+/** A model that the user has added with its own address and key. */
 export interface CustomModelEntry {
   id: string
   name: string
-  /** As the service calls it. */
+  /** The model's name in requests to the service. */
   model: string
   apiUrl: string
-  /** How the service is spoken to, once that is known. */
+  /** The service's protocol, if it is known. */
   provider?: string
-  /** Whether it takes calls of tools as such; else they are written in text. Earlier versions didn't ask. */
+  /**
+   * Whether the service supports tool calls; otherwise they are written as text. Undefined in entries of
+   * earlier versions.
+   */
   callsTools?: boolean
   imageInput: boolean
-  /** Whether its service is asked to have it reason. */
+  /** Whether to request reasoning. */
   reasoning: boolean
   /** "default" or a number of thousands, such as "128K". */
   maxInputTokens: string
@@ -31,14 +34,17 @@ export interface CustomModelEntry {
   createdAt: number
 }
 
-/** Without its key: that lies in protected storage. */
+/** The setting with the entries. Their keys are in protected storage. */
 const ENTRIES = 'custom_models'
 const CHOSEN = 'ai_custom_model'
 const keyName = (id: string) => `custom_model:${id}`
 
 let read: { text: string | null; entries: CustomModelEntry[] } = { text: null, entries: [] }
 
-/** In the order in which they were added. The list stays the same while nothing changes. */
+/**
+ * Returns the custom models in the order in which they were added. The same array is returned until something
+ * changes.
+ */
 export function customModels(): CustomModelEntry[] {
   const text = getSetting(ENTRIES)
   if (text !== read.text) read = { text, entries: entriesIn(text) }
@@ -47,7 +53,7 @@ export function customModels(): CustomModelEntry[] {
 
 export const useCustomModels = () => useSyncExternalStore(subscribeSettings, customModels)
 
-/** The new one answers from now on. Returns whether its key is kept for the next start, too. */
+/** Adds a custom model and selects it. Returns whether its key has been stored. */
 export async function addCustomModel(
   fields: Omit<CustomModelEntry, 'id' | 'createdAt'>,
   apiKey: string,
@@ -67,19 +73,19 @@ export async function removeCustomModel(id: string): Promise<void> {
   await removeProtected(keyName(id))
 }
 
-/** Earlier versions kept the key in the entry itself. */
+/** Returns an entry's key. Earlier versions stored it in the entry itself. */
 export function customModelKey(entry: CustomModelEntry): string {
   const former = (entry as { apiKey?: unknown }).apiKey
   return getProtected(keyName(entry.id)) ?? (typeof former === 'string' ? former : '')
 }
 
-/** The entry that answers in place of the connected service, if one was chosen. It may have been removed since. */
+/** Returns the selected custom model, if any. Its entry may have been deleted. */
 export function chosenCustomModel(): { id: string; model: string } | undefined {
   const { id, model } = parseRecord(getSetting(CHOSEN)) ?? {}
   return typeof id === 'string' && typeof model === 'string' ? { id, model } : undefined
 }
 
-/** The same, as long as it is there. */
+/** Returns the entry of the selected custom model, if it still exists. */
 export const chosenEntry = (): CustomModelEntry | undefined =>
   customModels().find(({ id }) => id === chosenCustomModel()?.id)
 
@@ -87,18 +93,20 @@ export function chooseCustomModel({ id, model }: CustomModelEntry): void {
   setSetting(CHOSEN, JSON.stringify({ id, model }))
 }
 
-/** The connected service answers again. */
+/** Uses the connected model service again instead of a custom model. */
 export function leaveCustomModel(): void {
   if (getSetting(CHOSEN) !== null) removeSetting(CHOSEN)
 }
 
-/** How it is reached. */
+/** Returns the entry as a model for requests. */
 export function choiceOf(entry: CustomModelEntry): ModelChoice {
   const { provider = 'openai', model, apiUrl } = entry
   return { provider, model, apiKey: customModelKey(entry), baseUrl: apiUrl, facts: factsOf(entry) }
 }
 
-/** What the user has said of the model; all else is as the program knows it. */
+/**
+ * Returns the properties that the user has set for a model. The program's own data is used for the others.
+ */
 export function factsOf(entry: Omit<CustomModelEntry, 'id' | 'createdAt'>): ModelFacts {
   const { maxInputTokens, maxOutputTokens, imageInput, callsTools, reasoning } = entry
   return {

@@ -39,7 +39,7 @@ describe('signing in', () => {
     vi.setSystemTime(lifetime - 1)
     expect(auth.getCurrentUser()).toMatchObject({ id: 'u1', nickname: 'mei' })
     vi.setSystemTime(lifetime)
-    expect(auth.getCurrentUser()).not.toBeNull() // nobody is thrown out in the middle of work
+    expect(auth.getCurrentUser()).not.toBeNull() // a session doesn't expire while it is in use
     expect((await loadServices()).auth.getCurrentUser()).toBeNull()
     expect(page.secrets.has('auth_session')).toBe(false)
   })

@@ -7,10 +7,10 @@ import { stopWechatLogin } from './wechatLogin'
 export { getCurrentUser, type UserProfile } from './userSession'
 export { cancelWechatLogin, startWechatLogin } from './wechatLogin'
 
-/** A service that never answers must not keep anybody waiting. */
+/** A time limit for requests, in case the service doesn't respond. */
 const ANSWER_LIMIT_MS = 15_000
 
-/** A refusal by the cloud service, with what it says beside the message. */
+/** An error response of the cloud service, with its data. */
 export class SessionRequestError extends Error {
   constructor(
     message: string,
@@ -34,11 +34,14 @@ export async function registerWithPassword(name: string, password: string): Prom
   return signIn(API_ENDPOINTS.auth.register, name, password)
 }
 
-/** With the program's own service, who sits at this machine may give an account a new password. */
+/**
+ * Sets a new password without the old one. Only the cloud service inside the program allows that, for anyone
+ * who uses this computer.
+ */
 export const setNewPassword = (name: string, password: string): Promise<UserProfile> =>
   signIn(`${API_ENDPOINTS.base}/api/auth/password`, name, password, 'PUT')
 
-/** The accounts that the program's own service knows. */
+/** Returns the names of all accounts of the cloud service inside the program. */
 export async function listUsernames(): Promise<string[]> {
   const response = await fetch(`${API_ENDPOINTS.base}/api/auth/accounts`, { headers: clientKeyHeader })
   const { usernames } = await readData<{ usernames: string[] }>(response)
@@ -103,7 +106,7 @@ async function signIn(url: string, name: string, password: string, method = 'POS
     username: user.username ?? username,
   }
   storeSession(token, profile)
-  refreshCurrentUser().catch(() => {}) // the answer to a sign-in names no nickname; the next look brings it
+  refreshCurrentUser().catch(() => {}) // the sign-in response has no nickname, so load the profile
   return profile
 }
 

@@ -1,4 +1,4 @@
 import { getCurrentUser } from './authSession'
 
-/** Under which the signed-in user's own things are kept on this machine, and those of whoever has not signed in. */
+/** Returns the part of storage keys that separates users: the signed-in user's id, or "anonymous". */
 export const currentUserKey = (): string => getCurrentUser()?.id ?? 'anonymous'

@@ -2,5 +2,7 @@ import { useSyncExternalStore } from 'react'
 import { onProtectedChange } from '../../storage/protectedStorage'
 import { peekCurrentUser } from './userSession'
 
-/** The signed-in user as a component shows it: follows sign-in, sign-out and changes of the profile in any window. */
+/**
+ * Returns the signed-in user, and updates the component when the session or profile changes in any window.
+ */
 export const useCurrentUser = () => useSyncExternalStore(onProtectedChange, peekCurrentUser)

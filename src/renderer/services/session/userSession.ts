@@ -16,17 +16,17 @@ const WEEK_MS = 7 * DAY_MS
 export interface UserProfile {
   id: string
   nickname: string
-  /** Picture address; empty when there is none. */
+  /** The URL of the picture; "" if there is none. */
   avatar: string
   loginMethod: 'password' | 'wechat'
   username: string
   phone?: string
   createdAt?: unknown
-  /** Known only after the service was asked for the profile. */
+  /** Undefined until the profile has been loaded. */
   isAdmin?: boolean
 }
 
-/** A user as the cloud service describes one. */
+/** A user in responses of the cloud service. */
 export interface ServiceUser extends Partial<Omit<UserProfile, 'loginMethod'>> {
   loginMethod?: string
   is_admin?: boolean
@@ -40,10 +40,10 @@ interface AuthSession {
   expiresAt: number
 }
 
-/** Who works in this page. A sign-in runs out only while no page is open, never in the middle of work. */
+/** The id of the user who is working in this page. Their session doesn't expire until the page is closed. */
 let workingId: string | undefined
 
-/** The signed-in user. Windows share one session: a sign-out in one ends it in all. */
+/** Returns the signed-in user. All windows share the session, so signing out in one ends it in all. */
 export function getCurrentUser(): UserProfile | null {
   const session = readSession()
   if (!session) return null
@@ -55,7 +55,7 @@ export function getCurrentUser(): UserProfile | null {
   return session.user
 }
 
-/** Keeps who signed in, for as long as the token is valid. */
+/** Stores a new session, which lasts as long as its token. */
 export function storeSession(token: string, user: UserProfile): void {
   const now = Date.now()
   saveSession({ token, user, createdAt: now, expiresAt: now + lifetimeOf(token, now) })
@@ -66,7 +66,10 @@ export function clearSession(): void {
   removeFormerEntries()
 }
 
-/** Only into the session whose token the request carried: by now another user may have signed in, or nobody. */
+/**
+ * Updates the profile in the session, if that still has the token of the request. Another user may have
+ * signed in since.
+ */
 export async function mergeProfile(token: string, given: ServiceUser): Promise<UserProfile | null> {
   const stored = getProtected(SESSION)
   const session = readSession()
@@ -77,7 +80,10 @@ export async function mergeProfile(token: string, given: ServiceUser): Promise<U
   return readSession()?.token === (renewed?.token ?? token) ? user : null
 }
 
-/** A service may give a new token with the profile. One a day is enough: other windows use the old one meanwhile. */
+/**
+ * Returns the new token that a service may send with the profile. It is used at most once a day, because
+ * other windows still use the old one.
+ */
 function renewedBy({ token }: ServiceUser, session: AuthSession): Partial<AuthSession> | undefined {
   const now = Date.now()
   if (!token || now - session.createdAt < DAY_MS) return undefined
@@ -112,7 +118,7 @@ function parseSession(text: string): AuthSession | null {
   return session?.token && session.user ? session : null
 }
 
-/** Earlier versions kept token and user in two plain entries. */
+/** Moves the session of earlier versions, which stored the token and the user separately in plain storage. */
 function takeFormerSession(): AuthSession | null {
   if (!isProtectedStorageRead()) return null
   const token = localStorage.getItem(FORMER_TOKEN)
@@ -141,13 +147,13 @@ function liveSession(): AuthSession | null {
   return session && isLive(session) ? session : null
 }
 
-/** The token for requests about the signed-in user. */
+/** Returns the token for requests on behalf of the signed-in user. */
 export const sessionToken = () => liveSession()?.token ?? null
 
-/** As `getCurrentUser`, but leaves an expired session where it is: for use while rendering. */
+/** Like `getCurrentUser`, but doesn't delete an expired session, so it can be called during rendering. */
 export const peekCurrentUser = () => liveSession()?.user ?? null
 
-/** Until the token's own end; a week when it names none. */
+/** Returns how long a token is valid: until its expiry time, or a week if it has none. */
 function lifetimeOf(token: string, now: number): number {
   try {
     const claims = (token.split('.')[1] ?? '').replace(/-/g, '+').replace(/_/g, '/')

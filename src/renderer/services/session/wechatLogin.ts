@@ -5,16 +5,16 @@ import { storeSession, type UserProfile } from './userSession'
 export interface WechatLoginEvent {
   status: WechatLoginStatus['status']
   message?: string
-  /** Given with "confirmed"; the session is stored by then. */
+  /** Set for "confirmed". The session has been stored by then. */
   user?: UserProfile
 }
 
 export type WechatLoginStart =
   | {
       mode: 'qr'
-      /** A page that shows the code. */
+      /** The URL of a page that shows the QR code. */
       qrUrl?: string
-      /** The code as a picture. */
+      /** The URL of the QR code's image. */
       qrImageUrl?: string
       loginMode?: WechatLoginConfig['mode']
       simulated: boolean
@@ -25,7 +25,10 @@ type Report = (event: WechatLoginEvent) => void
 
 let unsubscribe: Unsubscribe | null = null
 
-/** Never rejects: what fails is reported as an event and answered as "unavailable". */
+/**
+ * Starts signing in with WeChat. Failures are sent to `onEvent` and returned as "unavailable" instead of
+ * rejecting.
+ */
 export async function startWechatLogin({ onEvent }: { onEvent: Report }): Promise<WechatLoginStart> {
   dropListener()
   await cancelWechatLogin()
@@ -61,7 +64,7 @@ export async function startWechatLogin({ onEvent }: { onEvent: Report }): Promis
 }
 
 export async function cancelWechatLogin(): Promise<void> {
-  await window.hostApi?.wechat.cancel().catch(() => {}) // without a pending login there is nothing to cancel
+  await window.hostApi?.wechat.cancel().catch(() => {}) // fails if no sign-in is pending
 }
 
 export function stopWechatLogin(): void {

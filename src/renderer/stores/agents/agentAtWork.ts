@@ -7,7 +7,7 @@ import { choiceOf, customModels } from '../../services/models/customModels'
 import { allModels } from '../useModelPresetsStore'
 import { agentById } from './customAgents'
 
-/** How the agent's own model is reached; nothing while it isn't connected. */
+/** Returns an agent's own model; undefined if it has none or it isn't connected. */
 export function modelOfAgent(agent?: AgentDefinition): ModelChoice | undefined {
   if (!agent || agent.model === CHOSEN_MODEL) return undefined
   const { model } = agent
@@ -18,11 +18,11 @@ export function modelOfAgent(agent?: AgentDefinition): ModelChoice | undefined {
   return connection && choiceOver(connection)
 }
 
-/** What answers in a conversation in which this agent works, if any does; nothing while no model is connected. */
+/** Returns the model for a conversation with this agent; null if no model is connected. */
 export const modelFor = (agentId?: string): ModelChoice | null =>
   modelOfAgent(agentById(agentId)) ?? chosenModel()
 
-/** What the user wants of whoever carries out a task, and of the agent that was chosen. */
+/** Returns the task options that follow from the user's system prompt and the selected agent. */
 export function toldOfAgent(agent?: AgentDefinition) {
   const own = ownSystemPrompt()
   if (!agent) return { agentSystemPrompt: own || undefined }

@@ -6,12 +6,12 @@ import { importLegacyAgents } from './importLegacyAgents'
 
 interface CustomAgents {
   agents: AgentDefinition[]
-  /** They have been read, or why not. */
+  /** Whether the agents have been read, successfully or not. */
   isKnown: boolean
   problem?: string
 }
 
-/** The agents that the user has made. */
+/** The agents that the user has created. */
 export const useCustomAgents = create<CustomAgents>()(() => ({ agents: [], isKnown: false }))
 const { getState, setState } = useCustomAgents
 
@@ -26,7 +26,10 @@ export async function loadAgents(): Promise<void> {
   setState({ agents: answer.agents, isKnown: true, problem: undefined })
 }
 
-/** Follows what is changed here, in another window or in an agent's text. Answers how to end. */
+/**
+ * Updates the list when an agent is changed here, in another window or in its file. Returns a function that
+ * stops this.
+ */
 export const followAgents = () =>
   hostApi.agentManager.onChanged((id, changed) =>
     setState(({ agents }) => {
@@ -36,7 +39,7 @@ export const followAgents = () =>
     }),
   )
 
-/** Changes the agent with this id, or makes a new one. */
+/** Changes the agent with this id, or creates a new one. */
 export function saveAgent(fields: AgentFields, id?: string) {
   const { update, create } = hostApi.agentManager
   return (id ? update(id, fields) : create(fields)).catch(failure)
@@ -47,6 +50,6 @@ export async function startCustomAgents(): Promise<void> {
   await loadAgents()
 }
 
-/** Its work is done by this agent from now on. */
+/** Lets this agent answer in the conversation from now on. */
 export const chooseAgent = (conversationId: string, agentId: string): void =>
   changeConversation(conversationId, (conversation) => ({ ...conversation, mode: 'craft', agentId }))

@@ -4,7 +4,7 @@ import { getSetting, hydrateSettings, setSetting } from '../../storage/settingsD
 
 const IS_DONE = 'custom_agents_migrated_v1'
 
-/** Earlier versions kept them among the settings. */
+/** Moves agents from the settings, where earlier versions stored them, to the agent store. */
 export async function importLegacyAgents(): Promise<void> {
   const isKnown = await hydrateSettings()
   if (!isKnown || getSetting(IS_DONE) === 'true') return

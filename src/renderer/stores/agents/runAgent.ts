@@ -2,15 +2,18 @@ import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { beginAnother } from '../conversations/conversationStore'
 
-/** Says something in a conversation and has it answered. Answers whether it was taken. */
+/** Sends a message in a conversation and starts the answer. Returns whether the message was accepted. */
 type Say = (conversationId: string, said: { text: string }) => Promise<boolean>
 
 let say: Say | undefined
 
-/** The chat carries out what the agents are asked for, from now on. */
+/** Registers the chat's function for sending messages, which `runAgent` needs. */
 export const startAgentRuns = (sendMessage: Say): void => void (say = sendMessage)
 
-/** Has an agent work on a goal in a conversation of its own, and answers its id. Nothing when it couldn't begin: the user knows why. */
+/**
+ * Starts an agent's work on a goal in a new conversation and returns its id. Returns undefined if it couldn't
+ * start; the user has seen why.
+ */
 export async function runAgent(
   { id: agentId, name: title }: AgentDefinition,
   goal: string,

@@ -3,11 +3,13 @@ import type { ChatMessage } from '../../../shared/conversation'
 
 const lockOf = (id: string) => `answer ${id}`
 
-/** Whoever writes an answer holds its lock, which the browser takes back when that window ends, however it does. */
+/**
+ * Holds a lock while this window writes an answer. The browser releases it when the window closes or crashes.
+ */
 export const holdAnswer = (id: string, isWritten: Promise<unknown>): void =>
   void navigator.locks.request(lockOf(id), () => isWritten)
 
-/** Whether an answer was cut off: it is not complete, and no window writes it any longer. */
+/** Returns whether an answer was interrupted: it is incomplete, and no window is writing it any more. */
 export function useCutOff({ id, isStreaming = false }: ChatMessage): boolean {
   const [isFree, setFree] = useState(false)
   useEffect(() => {
@@ -15,7 +17,7 @@ export function useCutOff({ id, isStreaming = false }: ChatMessage): boolean {
     const wanted = new AbortController()
     navigator.locks
       .request(lockOf(id), { mode: 'shared', signal: wanted.signal }, () => setFree(true))
-      .catch(() => {}) // nobody looks any more
+      .catch(() => {}) // the component was unmounted
     return () => {
       wanted.abort()
       setFree(false)

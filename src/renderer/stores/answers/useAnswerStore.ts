@@ -4,22 +4,24 @@ import type { ChatMessage } from '../../../shared/conversation'
 
 interface RunningAnswer {
   conversationId: string
-  /** As it stands. */
+  /** The message with the text so far. */
   message: ChatMessage
-  /** What is waited for; nothing any more once words come. */
+  /** A message while the answer has to wait; undefined once text arrives. */
   status?: string
   stop(): void
 }
 
 interface AnswerStore {
-  /** Those that are being written in this window, by the id of their message. */
+  /** The answers that this window is writing, by message id. */
   answers: Partial<Record<string, RunningAnswer>>
 }
 
-/** The answers to questions while they arrive. Once complete, each stands in its conversation alone. */
+/** Chat answers that are still being written. Complete answers are only stored in their conversations. */
 export const useAnswerStore = create<AnswerStore>()(() => ({ answers: {} }))
 
-/** A message as it stands now. Only one that is being written here is streaming. */
+/**
+ * Returns the current state of a message. Only messages that this window is writing are marked as streaming.
+ */
 export function useAnswer(message: ChatMessage): ChatMessage {
   const running = useAnswerStore(({ answers }) => answers[message.id]?.message)
   const stored = useMemo(
@@ -29,10 +31,10 @@ export function useAnswer(message: ChatMessage): ChatMessage {
   return running ?? stored
 }
 
-/** The id of the answer that is being written in a conversation. */
+/** Returns the id of the answer that is being written in a conversation. */
 export const runningAnswer = (conversationId: string): string | undefined =>
   Object.values(useAnswerStore.getState().answers).find((answer) => answer?.conversationId === conversationId)
     ?.message.id
 
-/** What has come of the answer stays. */
+/** Stops an answer. The text that has arrived is kept. */
 export const stopAnswer = (id: string): void => useAnswerStore.getState().answers[id]?.stop()

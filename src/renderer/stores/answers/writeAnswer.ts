@@ -4,22 +4,22 @@ import { nextFrame } from '../nextFrame'
 import { holdAnswer } from './answerLock'
 import { useAnswerStore } from './useAnswerStore'
 
-/** So much of an answer is lost at most when the program is killed. */
+/** The interval for storing an unfinished answer, in case the program crashes. */
 const KEEP_EVERY_MS = 2000
 
 export type EditMessage = (change: (message: ChatMessage) => ChatMessage) => void
 
 interface AnswerPaper {
   edit: EditMessage
-  /** Says what is waited for. */
+  /** Shows a message while the answer has to wait. */
   tell(status?: string): void
-  /** Fires when the user stops the answer. */
+  /** Aborted when the user stops the answer. */
   signal: AbortSignal
 }
 
 /**
- * Has `write` bring in an answer, edit by edit. However that ends, the answer stands in its conversation as far as it
- * has come, and is no longer streaming.
+ * Shows and stores an answer while `write` produces it by edits. At the end, even after an error, the answer
+ * stays in the conversation and is no longer marked as streaming.
  */
 export async function writeAnswer(
   conversationId: string,
@@ -53,9 +53,11 @@ export async function writeAnswer(
   const timer = setInterval(keep, KEEP_EVERY_MS)
   window.addEventListener('pagehide', keep)
   const stopWatching = useConversationStore.subscribe(({ opened }) => {
-    if (!opened[conversationId]) abort.abort() // it was deleted
+    if (!opened[conversationId]) abort.abort() // the conversation was deleted
   })
-  /** Spread over two frames, because much of the page changes when an answer ends. */
+  /**
+   * Updates two stores in different frames, because much of the page is rendered again when an answer ends.
+   */
   const end = async () => {
     clearInterval(timer)
     stopWaiting?.()

@@ -8,7 +8,10 @@ const MAX_PLACES = 1000
 type PlaceNow = (path: string) => string
 let read: { stored: string | null; placeNow: PlaceNow } | undefined
 
-/** Tells where a document lies, which may have been brought to a folder since it was made. */
+/**
+ * Returns a function that finds a document's current path, since the user may have moved it after it was
+ * created.
+ */
 export function artifactPlaces(): PlaceNow {
   const stored = getSetting(SETTING)
   if (read && read.stored === stored) return read.placeNow
@@ -24,7 +27,7 @@ export const rememberPlaces = (brought: [from: string, to: string][]): Promise<v
     JSON.stringify(Object.fromEntries([...entriesOf(stored), ...brought].slice(-MAX_PLACES))),
   )
 
-/** A document that is written again lies where it did at first, whatever was done with it before. */
+/** Resets a document's path after it was written again at its original place. */
 export async function forgetPlace(path: string): Promise<void> {
   if (artifactPlaces()(path) !== path) await rememberPlaces([[path, path]])
 }

@@ -4,11 +4,17 @@ import { changeSetting, getSetting, setSetting } from '../../storage/settingsDb'
 
 interface Stored {
   id: string
-  /** Whose it is. In lists of older versions it is absent, and whoever changes the list first keeps the items. */
+  /**
+   * The user who owns the item. Items of older versions have none and are assigned to the first user who
+   * changes the list.
+   */
   userKey?: string
 }
 
-/** A list that a setting holds. The users of this machine share the setting, and each sees only their own items. */
+/**
+ * A list that is stored in a setting. All users of this computer share the setting, but see only their own
+ * items.
+ */
 export class StoredList<Item extends Stored> {
   private text: string | null = null
   private userKey = ''
@@ -20,7 +26,7 @@ export class StoredList<Item extends Stored> {
     return isList(getSetting(this.key))
   }
 
-  /** The same list for as long as nothing changes. */
+  /** Returns the same array until something changes. */
   read(): Item[] {
     const text = getSetting(this.key)
     const userKey = currentUserKey()

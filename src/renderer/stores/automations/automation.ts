@@ -4,69 +4,69 @@ import type { AllowedCall } from '../../../shared/agent/taskRequest'
 export interface Automation {
   id: string
   name: string
-  /** The goal of each run. */
+  /** The instruction for each run. */
   prompt: string
   type: 'loop' | 'cron' | 'remind'
   frequencyType: 'once' | 'daily' | 'interval'
-  /** "HH:MM", local. */
+  /** "HH:MM" in local time. */
   dailyTime?: string
-  /** 0 is Sunday; none means all. */
+  /** 0 is Sunday. Without any, it runs on all days. */
   selectedDays?: number[]
   intervalNum?: number
   intervalUnit?: IntervalUnit
-  /** "YYYY-MM-DDTHH:MM", local. */
+  /** "YYYY-MM-DDTHH:MM" in local time. */
   onceDateTime?: string
-  /** Local dates, "YYYY-MM-DD", either of which may be empty. */
+  /** Local dates as "YYYY-MM-DD". An empty one sets no limit. */
   dateRange?: { from: string; to: string } | null
   workspace?: string
-  /** "cancelled": one that was to run once, and was switched off. */
+  /** "cancelled" is a one-time automation that was switched off. */
   status: 'active' | 'paused' | 'cancelled' | 'failed'
   createdAt: number
-  /** When the schedule was switched on again: what came due while it was off doesn't run. */
+  /** When the automation was last switched on. Runs that were due before then are skipped. */
   activeSince?: number
-  /** How many scheduled runs in a row have failed. */
+  /** The number of scheduled runs that have failed in a row. */
   failures?: number
-  /** The latest time at which it didn't run because the program was closed. */
+  /** The latest scheduled time at which the program was closed. */
   missedAt?: number
-  /** When the latest run began. */
+  /** When the latest run started. */
   lastRun?: number
   lastRunStatus?: RunStatus
   lastOutput?: string
   runCount: number
-  /** The conversation in which its runs follow each other. */
+  /** The conversation that contains all its runs. */
   conversationId?: string
-  /** What the user has allowed in a run by hand: runs that the schedule begins ask nobody. */
+  /** Calls that the user has allowed in a manual run. Scheduled runs can't ask. */
   allowedCalls?: AllowedCall[]
 }
 
 export type IntervalUnit = 'minutes' | 'hours' | 'days'
-/** "waiting": the run has ended with a question to the user. "cancelled": the user has stopped it. */
+/** "waiting": the run ended with a question to the user. "cancelled": the user stopped it. */
 export type RunStatus = 'running' | 'success' | 'waiting' | 'failed' | 'cancelled'
 
-/** What is told of one run. */
+/** The log entry of one run. */
 export interface AutomationLog {
   id: string
   autoId: string
   autoName: string
   startedAt: number
-  /** "HH:MM:SS", local. */
+  /** "HH:MM:SS" in local time. */
   timestamp: string
-  /** "YYYY-MM-DD HH:MM:SS", local. */
+  /** "YYYY-MM-DD HH:MM:SS" in local time. */
   fullTime: string
   status: RunStatus
   output: string
   duration: string
   trigger: 'scheduled' | 'manual'
-  /** Where the run can be read, once it has begun. */
+  /** The run's conversation and task, once it has started. */
   conversationId?: string
   taskId?: string
 }
 
-/** "YYYY-MM-DDTHH:MM:SS", local. */
+/** Returns a time as "YYYY-MM-DDTHH:MM:SS" in local time. */
 export const localTime = (time: number): string =>
   new Date(time - new Date(time).getTimezoneOffset() * 60_000).toISOString().slice(0, 19)
 
-/** Returns when it is "HH:MM" next, as "YYYY-MM-DDTHH:MM", local. */
+/** Returns the next time at which the clock shows "HH:MM", as "YYYY-MM-DDTHH:MM" in local time. */
 export function nextTimeOfDay(timeOfDay: string, now: number = Date.now()): string {
   const [today, tomorrow] = [now, now + 86_400_000].map((day) => `${localTime(day).slice(0, 11)}${timeOfDay}`)
   return new Date(today!).getTime() > now ? today! : tomorrow!

@@ -13,7 +13,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-/** A window whose runs end when the test says so. */
+/** Opens a window whose automation runs end when the test calls `end`. */
 async function openPage({
   address = '',
   follow = async () => undefined,

@@ -9,69 +9,72 @@ import { StoredList } from './StoredList'
 
 const PASS_EVERY_MS = 15_000
 const MAX_LOGS = 500
-/** Leaves room for what the user begins. */
+/** Limits scheduled runs, so that the user's own tasks aren't slowed down. */
 const MAX_AT_ONCE = 3
-/** All of it stands in the conversation. */
+/** The log only needs the start; the conversation has the whole output. */
 const LONGEST_OUTPUT = 10_000
-/** After so many failures in a row a schedule stops. */
+/** A schedule stops after this many failed runs in a row. */
 const MAX_FAILURES = 3
 const SEEDED = 'quorvel_automations_seeded_v1'
 
 export interface RunOutcome {
   status: Exclude<RunStatus, 'running'>
   output: string
-  /** The user wants to hear only of certain results, and this is none of them. */
+  /** The run has no result that the user wants to be notified of. */
   isQuiet?: boolean
 }
 
-/** Where a run can be read. */
+/** The conversation and task of a run. */
 export interface RunPlace {
   conversationId: string
   taskId: string
 }
 
-/** Carries out the runs. Answers nothing about one that was cut off. */
+/** Executes runs. The results are undefined for runs that were interrupted. */
 export interface AutomationRunner {
   run(
     automation: Automation,
     trigger: AutomationLog['trigger'],
     onBegun: (place: RunPlace) => void,
   ): Promise<RunOutcome | undefined>
-  /** Waits for the end of one that another page has begun. */
+  /** Waits for the end of a run that was started before the page was loaded. */
   follow(taskId: string): Promise<RunOutcome | undefined>
 }
 
-/** What the user is told, whatever they are doing. */
+/** Events that the user is notified of. */
 export type AutomationNews =
   | { kind: 'ended'; automation: Automation }
-  /** The program was closed when these were due. */
+  /** Automations that were due while the program was closed. */
   | { kind: 'missed'; automations: Automation[] }
 
 export type NewAutomation = Omit<Automation, 'id' | 'status' | 'createdAt' | 'runCount'>
 
-/** Runs automations when they are due, and keeps their list and log in the settings, which all windows share. */
+/**
+ * Runs automations when they are due. Their list and log are stored in the settings, which all windows share.
+ */
 export class AutomationScheduler {
   private readonly automations = new StoredList<Automation>('quorvel_automations')
   private readonly logs = new StoredList<AutomationLog>('quorvel_automation_logs')
   private runner?: AutomationRunner
   private started?: AbortController
-  /** By id, those whose run is in progress, and those that are due and wait for one of these to end. */
+  /** The ids of automations that are running, and of those that are due and wait for a free place. */
   private readonly running = new Set<string>()
   private readonly due = new Set<string>()
-  /** Up to here all times have been looked at. */
+  /** Automations that were due up to this time have been started. */
   private seenUntil = 0
   private readonly listeners = new Set<(news: AutomationNews) => void>()
 
-  /** From now on what is due runs, until `stop`. Of several windows one does it. */
+  /** Starts the scheduler. A lock lets only one window run automations. */
   start(runner: AutomationRunner): void {
     this.runner = runner
     if (this.started || isEditorWindow()) return
     this.started = new AbortController()
     const { signal } = this.started
-    navigator.locks.request('automations', { signal }, () => this.passUntil(signal)).catch(() => {}) // stopped before
+    // Aborted before the lock was free.
+    navigator.locks.request('automations', { signal }, () => this.passUntil(signal)).catch(() => {})
   }
 
-  /** What runs is followed to its end. */
+  /** Stops the scheduler. Running automations are completed. */
   stop(): void {
     this.started?.abort()
     this.started = undefined
@@ -84,9 +87,9 @@ export class AutomationScheduler {
   }
 
   subscribe = subscribeSettings
-  /** Newest first. */
+  /** Returns the automations, the newest first. */
   getAutomations = (): Automation[] => this.automations.read()
-  /** Newest first. */
+  /** Returns the log, the newest entry first. */
   getLogs = (): AutomationLog[] => this.logs.read()
   getAutomation = (id: string): Automation | undefined => this.getAutomations().find((each) => each.id === id)
   isWaiting = (id: string): boolean => this.due.has(id)
@@ -107,7 +110,7 @@ export class AutomationScheduler {
     void this.automations.change((list) => list.filter((each) => each.id !== id))
   }
 
-  /** Of the signed-in user, with their log. */
+  /** Deletes all automations of the signed-in user, and their log. */
   async removeAll(): Promise<void> {
     await this.automations.change(() => [])
     await this.logs.change(() => [])
@@ -125,13 +128,13 @@ export class AutomationScheduler {
     return this.execute(id, 'manual')
   }
 
-  /** The automation of which a task is a run by hand. */
+  /** Returns the automation that the user has started manually as this task. */
   runByHand(taskId: string): Automation | undefined {
     const log = this.getLogs().find((log) => log.taskId === taskId && log.trigger === 'manual')
     return log && this.getAutomation(log.autoId)
   }
 
-  /** From now on its scheduled runs may make this call, too. */
+  /** Allows a call in future scheduled runs. */
   allowCall(id: string, call: AllowedCall): void {
     const isSame = (each: AllowedCall) => each.subject === call.subject && each.folder === call.folder
     void this.change(id, ({ allowedCalls = [] }) => ({
@@ -151,21 +154,24 @@ export class AutomationScheduler {
     await this.seed()
     await this.takeUpRuns()
     await this.noteMissedRuns()
-    this.seenUntil = Date.now() - 1 // what came due while no window was open is not made up for
+    this.seenUntil = Date.now() - 1 // runs that were due while the program was closed are skipped
     this.schedule()
     const timer = setInterval(() => this.schedule(), PASS_EVERY_MS)
     await new Promise((resolve) => signal.addEventListener('abort', resolve))
     clearInterval(timer)
   }
 
-  /** Once, and never in place of a list that is there. */
+  /** Adds the examples once, if the user has no list yet. */
   private async seed(): Promise<void> {
     if (this.automations.isThere() || getSetting(SEEDED) !== null) return
     setSetting(SEEDED, '1')
     await this.automations.change(() => DEMO_AUTOMATIONS)
   }
 
-  /** The page that began them is gone. The task may go on all the same. */
+  /**
+   * Continues to follow runs that were started before the page was loaded, since their tasks may still be
+   * running.
+   */
   private async takeUpRuns(): Promise<void> {
     const begun = this.getLogs().filter(
       ({ status, autoId }) => status === 'running' && !this.running.has(autoId),
@@ -220,7 +226,7 @@ export class AutomationScheduler {
   private async execute(id: string, trigger: AutomationLog['trigger']): Promise<void> {
     const automation = this.getAutomation(id)
     if (!automation || !this.runner || this.running.has(id)) return
-    this.due.delete(id) // the user was faster
+    this.due.delete(id) // the user has started it manually
     const log = newLog(automation, trigger)
     void this.logs.change((list) => [log, ...list].slice(0, MAX_LOGS))
     this.update(id, { lastRun: log.startedAt, lastRunStatus: 'running', missedAt: undefined })
@@ -231,7 +237,7 @@ export class AutomationScheduler {
     await this.settle(log, running)
   }
 
-  /** Waits for the end of a run and notes how it went. */
+  /** Waits for the end of a run and records its result. */
   private async settle(log: AutomationLog, running: Promise<RunOutcome | undefined>): Promise<void> {
     const { autoId, startedAt, trigger } = log
     this.running.add(autoId)
@@ -243,7 +249,7 @@ export class AutomationScheduler {
     const { status, output, isQuiet } = outcome ?? { status: 'failed', output: '运行被中断' }
     const told = output.slice(0, LONGEST_OUTPUT) || (status === 'failed' ? '❌ 执行失败' : '✅ 执行完成')
     this.replaceLog(log.id, { status, output: told, duration: formatDuration(Date.now() - startedAt) })
-    // A run that was cut off says nothing about the schedule.
+    // An interrupted run doesn't count as a failure.
     const hasFailed = trigger === 'scheduled' && outcome?.status === 'failed' && this.started !== undefined
     await this.change(autoId, (automation) => {
       const { runCount, failures = 0 } = automation
@@ -275,7 +281,7 @@ export class AutomationScheduler {
 
 export const automationScheduler = new AutomationScheduler()
 
-/** Several may begin in the same millisecond, some of them in other windows. */
+/** Returns a number that makes ids unique, since several may be created in the same millisecond. */
 const nextNumber = () => (lastNumber = (lastNumber + 1) % 1000)
 let lastNumber = Math.floor(Math.random() * 1000)
 

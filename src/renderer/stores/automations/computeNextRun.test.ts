@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { localTime, type Automation } from './automation'
 import { computeNextRun, lastMissedRun } from './computeNextRun'
 
-/** Friday. */
+/** Returns a time on 2026-12-25, which is a Friday. */
 const at = (time: string) => new Date(time.includes('T') ? time : `2026-12-25T${time}`).getTime()
 
 const automationWith = (fields: Partial<Automation>): Automation => ({

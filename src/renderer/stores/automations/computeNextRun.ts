@@ -4,7 +4,7 @@ const INTERVAL_UNIT_MS = { minutes: 60_000, hours: 3_600_000, days: 86_400_000 }
 const DAYS_AHEAD = 14
 const DAYS_BACK_MS = 14 * INTERVAL_UNIT_MS.days
 
-/** When an automation runs next from a time on; null when it never will. What is overdue is due at once. */
+/** Returns the next run at or after `reference`; null if there is none. Overdue runs are due immediately. */
 export function computeNextRun(automation: Automation, reference: number = Date.now()): number | null {
   const { status, dateRange, frequencyType } = automation
   if (status !== 'active') return null
@@ -18,9 +18,10 @@ export function computeNextRun(automation: Automation, reference: number = Date.
   return next === undefined || next > to ? null : Math.max(next, earliest)
 }
 
-/** Returns the latest time after `since` at which an automation was due and the program was closed. */
+/** Returns the latest scheduled time between `since` and `now`, when the program was closed. */
 export function lastMissedRun(automation: Automation, since: number, now: number): number | undefined {
-  if (automation.frequencyType === 'once') return undefined // it runs as soon as the program is open
+  // An overdue one-time run starts as soon as the program is open.
+  if (automation.frequencyType === 'once') return undefined
   let missed: number | undefined
   let next = computeNextRun(automation, since + 1)
   while (next !== null && next < now) {
@@ -46,8 +47,8 @@ function nextDaily({ dailyTime = '09:00', selectedDays }: Automation, earliest: 
 }
 
 /**
- * Counted from the last run, or from the creation. A range that begins later begins with a run. When these lie more
- * than a step ahead, the clock has been set back since.
+ * Returns the next run of an interval. It is counted from the last run, or from the creation; a date range
+ * that starts later begins with a run. If the last run lies in the future, the clock has been set back.
  */
 function nextInterval(automation: Automation, earliest: number, from: number): number | undefined {
   const { intervalNum, intervalUnit = 'minutes', createdAt, lastRun = createdAt, selectedDays } = automation
@@ -64,7 +65,7 @@ function nextInterval(automation: Automation, earliest: number, from: number): n
 
 const isOnDay = (time: Date, days: number[] = []) => days.length === 0 || days.includes(time.getDay())
 
-/** Of a local date, which may tell the time itself. */
+/** Returns the time of a local date. `timeOfDay` is added if the date has none. */
 function timeOf(date: string | undefined, timeOfDay = ''): number | undefined {
   if (!date) return undefined
   return new Date(date.includes('T') ? date : `${date}T${timeOfDay}`).getTime() || undefined

@@ -2,7 +2,7 @@ import { nextTimeOfDay, type Automation } from './automation'
 
 const common = { status: 'paused', runCount: 0, createdAt: Date.now() } as const
 
-/** What a new user finds, to switch on or to learn from. */
+/** Examples for new users. They are switched off at first. */
 export const DEMO_AUTOMATIONS: Automation[] = [
   {
     ...common,

@@ -15,14 +15,14 @@ type Edit = (list: Conversation[]) => Conversation[]
 
 const LONGEST_OPENING_MS = 3000
 const SHORTEST_PAUSE_MS = 300
-/** A long list takes long to write: the pause is this many times as long. */
+/** The pause between writes is this many times as long as the last write took. */
 const PAUSE_FACTOR = 10
-/** The list of a release that knew no users. */
+/** The database key of lists from versions without user accounts. */
 const OWNERLESS = 'all'
 
 /**
- * What this browser keeps of the conversations itself: each user's whole list as one value. It stands in for the records
- * where they could take nothing. Reading or writing it takes long, so a worker does it.
+ * The browser's own copy of the conversations, with one value per user. It is used when the user-data folder
+ * can't be written. Reading and writing it is slow, so a worker does that.
  */
 export class BrowserList {
   private readonly database = pageDatabase('quorvel_chat_db', 'conversations', LONGEST_OPENING_MS)
@@ -30,7 +30,10 @@ export class BrowserList {
   private isWaiting = false
   private pause = SHORTEST_PAUSE_MS
 
-  /** Drops what was deleted, and tells what the records lack and what is missing here. */
+  /**
+   * Compares this copy with the user-data folder and removes deleted conversations. Returns what each side
+   * lacks.
+   */
   async compare(
     userKey: string,
     records: Stamp[],
@@ -53,7 +56,7 @@ export class BrowserList {
     return (await this.edit(userKey, (list) => list)).filter(({ id }) => wanted.has(id))
   }
 
-  /** What is newer elsewhere, whole. */
+  /** Stores conversations from the user-data folder that are newer than the copies here. */
   take(userKey: string, conversations: Conversation[]): void {
     this.editSoon(userKey, (list) => withNewer(list, conversations))
   }
@@ -86,14 +89,17 @@ export class BrowserList {
 
   private async write(): Promise<void> {
     const start = performance.now()
-    // What fails is missing here until the next comparison.
+    // Changes that fail are added again by the next comparison.
     for (const userKey of this.edits.keys()) await this.edit(userKey, (list) => list).catch(() => {})
     this.pause = Math.max(SHORTEST_PAUSE_MS, PAUSE_FACTOR * (performance.now() - start))
     this.isWaiting = false
     this.writeLater()
   }
 
-  /** All that waits and one edit more, in one transaction: no window undoes what another has done. */
+  /**
+   * Applies all pending edits and one more in a single transaction, so that windows don't overwrite each
+   * other's changes.
+   */
   private edit(userKey: string, edit: Edit): Promise<Conversation[]> {
     const edits = [...(this.edits.get(userKey) ?? []), edit]
     this.edits.delete(userKey)
@@ -122,7 +128,7 @@ function withFormerCopy(stored: Conversation[], copy: FormerCopy | null): Conver
   return withNewer(kept, copy.list)
 }
 
-/** The list with these in it, but for those of which it has a later version. */
+/** Returns the list with the other conversations added, except those of which it has a newer version. */
 function withNewer(list: Conversation[], others: Conversation[]): Conversation[] {
   const known = new Map(list.map((conversation) => [conversation.id, changedAt(conversation)]))
   const newer = others.filter((other) => changedAt(other) >= (known.get(other.id) ?? -Infinity))

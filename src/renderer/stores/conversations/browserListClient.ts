@@ -13,7 +13,7 @@ export type WorkerAnswer = { id: number; value: unknown } | { id: number; failur
 
 let starting: Promise<Run> | undefined
 
-/** The worker's list. */
+/** The methods of the worker's `BrowserList`. */
 export const browserList = new Proxy(
   {},
   {

@@ -7,15 +7,15 @@ import { RecordStore } from '../../../main/storage/records/recordStore'
 import { withdrawFrom, type ChatMessage, type Conversation } from '../../../shared/conversation'
 import { createTestStorage, openTestWindow } from '../../storage/testStorage'
 
-/** A list that takes long to write is written less often. */
+/** Waits longer than usual, because the browser's list is written less often when writing is slow. */
 const until = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000 })
 
 let folder: string
 let storage: ReturnType<typeof createTestStorage>
 let user: { id: string } | null
-/** What the cloud service has. */
+/** The conversations that the cloud service returns. */
 let remote: Conversation[]
-/** While it is set, nothing can be stored in the user-data folder. */
+/** While set, all requests to the user-data folder fail with this error. */
 let diskProblem: Error | undefined
 
 beforeEach(() => {
@@ -38,7 +38,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** The records are the real ones, and survive another start. */
+/** Connects the test to real conversation records, which survive a restart. */
 function startProgram(): void {
   const records = new ConversationRecords(new RecordStore(folder))
   void records.setListener({ onStored() {}, onDeleted: async () => {} })
@@ -76,7 +76,7 @@ async function openWindow() {
       for (const text of texts)
         store.changeConversation(id, (one) => ({ ...one, messages: [...one.messages, message(text)] }))
     },
-    /** By id, the last thing that was said. */
+    /** Returns the last message of each listed conversation, by id. */
     listed: () => Object.fromEntries((getState().summaries ?? []).map(({ id, preview }) => [id, preview])),
   }
 }
@@ -189,10 +189,10 @@ it('what was taken back stays away, though other windows and browsers still have
   }
 })
 
-/** Longer than what is read at once. */
+/** More messages than are read at once. */
 const LONG = Array.from({ length: 250 }, (_, at) => `m-${at}`)
 
-/** Two windows that have read the end of a long conversation. */
+/** Opens two windows that have read the end of a long conversation. */
 async function openLong() {
   const first = await openWindow()
   first.beginConversation(conversation('a'))
@@ -317,7 +317,7 @@ it('conversations stay with their user when somebody else signs in', async () =>
   user = null
   await window.loadConversations()
   expect(window.listed()).toEqual({})
-  window.say('a', 'late') // an answer that was still coming in
+  window.say('a', 'late') // the end of an answer that was still being written
   window.say('other', 'mine')
   await until(async () => expect(await inRecords('a')).toEqual(['one', 'late']))
   await until(async () => expect(await inRecords('other', 'anonymous')).toEqual(['mine']))

@@ -20,38 +20,41 @@ import { MESSAGES_AT_ONCE, takeFirstList, takeLastConversation } from './firstCo
 import { clearLastActiveConversationId, getLastActiveConversationId } from './lastActive'
 
 const LONGEST_WAIT_MS = 2000
-/** For whoever needs more of them. */
+/** The number of messages to read at once when many are needed. */
 const MANY_AT_ONCE = 300
 
 interface ConversationStore {
-  /** Of the signed-in user, in short. None until they have been read. */
+  /** Summaries of the signed-in user's conversations; null until they have been read. */
   summaries: ConversationSummary[] | null
-  /** Those that were opened or begun in this window, from the end as far back as somebody looked. */
+  /**
+   * Conversations that were opened or created in this window. Their earlier messages are loaded on demand.
+   */
   opened: Partial<Record<string, ConversationPart>>
 }
 
 /**
- * The conversations as this window knows them. Every change goes at once to the records in the user-data folder, which
- * all windows and browsers share, and to the list that the browser keeps itself.
+ * The conversations that this window has loaded. Each change is stored immediately in the user-data folder,
+ * which all windows and browsers share, and in the browser's own list.
  */
 export const useConversationStore = create<ConversationStore>()(() => ({ summaries: null, opened: {} }))
 const { getState, setState } = useConversationStore
 
-/** Whose a conversation is: it stays theirs when somebody else signs in. */
+/** The owners of the conversations, by conversation id. They stay the same when another user signs in. */
 const owners = new Map<string, string>()
-/** The opened ones as the records have them. */
+/** The opened conversations as they were last read or stored. */
 const stored = new Map<string, ConversationPart>()
 
 const ownerOf = (id: string) => owners.get(id) ?? currentUserKey()
 
 export const conversationById = (id: string): ConversationPart | undefined => getState().opened[id]
 
-/** Reads in short what the signed-in user has. */
+/** Loads the summaries of the signed-in user's conversations. */
 export async function loadConversations(): Promise<void> {
   const userKey = currentUserKey()
   setState({ summaries: null })
   const listed = takeFirstList(userKey) ?? hostApi.conversations.list(userKey)
-  const { conversations, deleted } = await listed.catch(() => ({ conversations: [], deleted: [] })) // the browser may have some
+  // The browser's own list may have some.
+  const { conversations, deleted } = await listed.catch(() => ({ conversations: [], deleted: [] }))
   const hasSome = conversations.length > 0
   if (hasSome) setState({ summaries: conversations })
   const exchange = exchangeWithBrowser(userKey, conversations, deleted)
@@ -64,7 +67,7 @@ export async function loadConversations(): Promise<void> {
   if (!hasSome) await exchange
 }
 
-/** Joins what the cloud service has of them. */
+/** Adds conversations that are stored in the cloud service. */
 export async function takeRemoteConversations(): Promise<void> {
   const userKey = currentUserKey()
   const remote = await fetchRemoteConversations()
@@ -74,7 +77,7 @@ export async function takeRemoteConversations(): Promise<void> {
   for (const { id } of taken) if (conversationById(id)) readAgain(id)
 }
 
-/** Reads the end of one, unless this window has it. */
+/** Loads the end of a conversation, unless it is already loaded. */
 export async function openConversation(id: string): Promise<ConversationPart | undefined> {
   const known = conversationById(id)
   if (known || !id) return known
@@ -83,7 +86,7 @@ export async function openConversation(id: string): Promise<ConversationPart | u
   return conversationById(id)
 }
 
-/** Reads some more of an opened one, from before the messages that are here. Answers whether there was more. */
+/** Loads more of an opened conversation's earlier messages. Returns whether there were any. */
 export const readEarlier = (id: string, atOnce = MESSAGES_AT_ONCE): Promise<boolean> =>
   inTurn(() => takeEarlier(id, atOnce))
 
@@ -102,7 +105,7 @@ async function takeEarlier(id: string, atOnce: number): Promise<boolean> {
   return true
 }
 
-/** As much of an opened one's end as is enough, if need be all of it: as a rule only the last has been read. */
+/** Loads earlier messages of an opened conversation until `isEnough` returns true or all are loaded. */
 export async function readWhole(
   id: string,
   isEnough: (messages: ChatMessage[]) => boolean,
@@ -111,7 +114,10 @@ export async function readWhole(
   return conversationById(id)
 }
 
-/** All that was said in an opened one, from the beginning, some at a time. Nothing of it is drawn. */
+/**
+ * Yields all messages of an opened conversation in batches, from the beginning, without adding them to the
+ * store.
+ */
 export async function* messagesOf(id: string): AsyncGenerator<ChatMessage[]> {
   const { earlier = 0, messages = [] } = conversationById(id) ?? {}
   for (let from = 0; from < earlier; from += MANY_AT_ONCE) {
@@ -123,7 +129,7 @@ export async function* messagesOf(id: string): AsyncGenerator<ChatMessage[]> {
   yield messages
 }
 
-/** Looks through all of a conversation, from the end. */
+/** Searches a conversation for a message, from the end. */
 export async function findMessage(
   id: string,
   isWanted: (message: ChatMessage) => boolean,
@@ -135,23 +141,25 @@ export async function findMessage(
   return undefined
 }
 
-/** Conversations in which something is being sent right now. */
+/** Ids of conversations in which a message is being sent. */
 export const sendingIn = new Set<string>()
 
-/** One in which nothing was said, nor is about to be. */
+/** Returns a conversation without messages in which none is being sent. */
 export const unusedConversation = (): ConversationPart | undefined =>
   Object.values(getState().opened).find(
     (conversation) =>
       conversation?.messages.length === 0 && !owners.has(conversation.id) && !sendingIn.has(conversation.id),
   )
 
-/** A new one is stored once something has been said in it. */
+/** Opens a new conversation. It is stored with its first message. */
 export const beginConversation = (conversation: Conversation): void => show({ ...conversation, earlier: 0 })
 
-/** Begins one that need not be the window's only new one, and answers its id. */
+/**
+ * Creates a conversation and returns its id. Unlike the usual new conversation, there may be several of them.
+ */
 export function beginAnother(fields: Omit<Conversation, 'id' | 'createdAt' | 'messages'>): string {
   let createdAt = Date.now()
-  while (conversationById(`conv-${createdAt}`)) createdAt++ // several may begin at once
+  while (conversationById(`conv-${createdAt}`)) createdAt++ // several may be created in the same millisecond
   const id = `conv-${createdAt}`
   beginConversation({ ...fields, id, createdAt, messages: [] })
   return id
@@ -173,7 +181,10 @@ export function changeConversation(id: string, change: Edit): void {
   })
 }
 
-/** The same for what is said: it is seen once it is safe, or when that takes long. */
+/**
+ * Changes a conversation like `changeConversation`, but shows the change only after it has been stored, or
+ * after a time limit.
+ */
 export async function sayInConversation(id: string, change: Edit): Promise<void> {
   const before = conversationById(id)
   if (!before) return
@@ -205,7 +216,7 @@ export async function deleteConversation(id: string): Promise<void> {
   await deleteAll(ownerOf(id), [id])
 }
 
-/** All but the one that is being looked at. */
+/** Deletes all conversations except `openId`. */
 export async function clearAllConversations(openId?: string): Promise<void> {
   const userKey = currentUserKey()
   removeSetting(`quorvel_plans:${userKey}`)
@@ -219,7 +230,7 @@ async function store(conversation: ConversationPart): Promise<void> {
   const { id } = conversation
   const userKey = ownerOf(id)
   const change = changeOf(stored.get(id), conversation)
-  void browserList.change(userKey, change).catch(() => {}) // it catches up at the next start
+  void browserList.change(userKey, change).catch(() => {}) // the next start repairs the browser's list
   let answer = await hostApi.conversations.change(userKey, change)
   if (answer === 'incomplete')
     answer = await hostApi.conversations.change(
@@ -232,7 +243,10 @@ async function store(conversation: ConversationPart): Promise<void> {
   tellWindows({ userKey, changed: toConversationSummary(conversation) })
 }
 
-/** What the records have lost may never have been read here. The browser's own list has it as a rule. */
+/**
+ * Adds messages that the user-data folder has lost and this window has not loaded. The browser's own list
+ * usually has them.
+ */
 async function withAllKept(userKey: string, conversation: ConversationPart): Promise<ConversationPart> {
   const [kept] = await browserList.read(userKey, [conversation.id]).catch(() => [])
   return { ...conversation, earlier: 0, ...joinMessages(kept, conversation) }
@@ -245,7 +259,7 @@ async function deleteAll(userKey: string, ids: string[]): Promise<void> {
   tellWindows({ userKey, deleted: ids })
 }
 
-/** As the records have it from a place on. */
+/** Reads the stored conversation from a message index on. */
 async function read(id: string, from: number): Promise<ConversationPart | undefined> {
   const userKey = ownerOf(id)
   if (onlyInBrowser.has(id)) {
@@ -261,24 +275,25 @@ async function read(id: string, from: number): Promise<ConversationPart | undefi
 
 let lastTurn: Promise<unknown> = Promise.resolve()
 
-/** What is read of the opened ones is joined to them in the order in which it was asked for. */
+/** Runs reads one after another, so that their results are added in the right order. */
 function inTurn<Answer>(take: () => Promise<Answer>): Promise<Answer> {
   const turn = lastTurn.then(take)
-  lastTurn = turn.catch(() => {}) // whoever asked is told
+  lastTurn = turn.catch(() => {}) // the caller handles the error
   return turn
 }
 
 const readAgain = (id: string): void => {
   inTurn(() => takeLatest(id))
     .then(() => takeEnds(conversationById(id)?.messages ?? []))
-    .catch(() => {}) // the next change is another occasion
+    .catch(() => {}) // the next change reads the conversation again
 }
 
-/** Takes over what another window has changed, beside what is not stored yet here. */
+/** Merges changes of other windows with those that this window has not stored yet. */
 async function takeLatest(id: string): Promise<void> {
   const before = stored.get(id)
   let latest = await read(id, conversationById(id)?.earlier ?? 0)
-  if (latest?.messages.length === 0) latest = await read(id, -MESSAGES_AT_ONCE) // all that was read here is taken back
+  // All messages that were loaded here have been withdrawn.
+  if (latest?.messages.length === 0) latest = await read(id, -MESSAGES_AT_ONCE)
   const shown = conversationById(id)
   if (!latest || !shown) return
   if (shown === before) return show(latest)
@@ -319,7 +334,7 @@ const withSummaries = (known: ConversationSummary[], newer: ConversationSummary[
 
 type News = { userKey: string } & ({ changed: ConversationSummary } | { deleted: string[] })
 
-/** The program's other windows. */
+/** A channel to the program's other windows. */
 const windows =
   typeof BroadcastChannel === 'undefined' ? undefined : new BroadcastChannel('quorvel_conversations')
 const tellWindows = (news: News) => windows?.postMessage(news)

@@ -3,17 +3,20 @@ import { browserList } from './browserListClient'
 import { dropFormerCopy, readFormerCopy } from './formerCopy'
 
 const AT_ONCE = 20
-/** With so many messages one is handed on by itself: the page stands still meanwhile. */
+/** Conversations with this many messages are copied one at a time, because copying blocks the page. */
 const LONG = 500
-/** The page has other things to do. */
+/** The pause between batches, during which the page can respond. */
 const PAUSE_MS = 50
 
-/** What only the browser's own list holds in its latest version. Whoever stores one takes it out. */
+/**
+ * Ids of conversations whose latest version is only in the browser's own list. They are removed when they are
+ * stored.
+ */
 export const onlyInBrowser = new Set<string>()
 
 /**
- * Brings the records and the browser's own list into step, by ids and times: each takes what it lacks or has in an older
- * version. Answers what only the browser has; all of it moves in the background.
+ * Synchronizes the user-data folder and the browser's own list by ids and times. Returns the conversations
+ * that only the browser has; the copying continues in the background.
  */
 export async function exchangeWithBrowser(
   userKey: string,
@@ -31,7 +34,7 @@ export async function exchangeWithBrowser(
     )
     await inPortions(toTake, (ids) => take(userKey, ids))
   }
-  move().catch(() => {}) // the next start goes on
+  move().catch(() => {}) // the next start continues
   return toGive
 }
 
@@ -48,7 +51,7 @@ async function give(userKey: string, ids: string[]): Promise<void> {
 
 async function take(userKey: string, ids: string[]): Promise<void> {
   let read: Conversation[] = []
-  // One after the other: a conversation that the user opens meanwhile waits for one of them at most.
+  // Read one at a time, so that a conversation that the user opens waits for one read at most.
   for (const id of ids) {
     const conversation = await hostApi.conversations.read(userKey, id)
     if (!conversation) continue

@@ -5,7 +5,9 @@ import { getCurrentUser } from '../../services/session/authSession'
 import { currentUserKey } from '../../services/session/currentUserKey'
 import { getLastActiveConversationId } from './lastActive'
 
-/** More than is seen at first, and than a new task is told of. */
+/**
+ * The number of messages to read at once: more than the page shows at first, and more than a new task needs.
+ */
 export const MESSAGES_AT_ONCE = 100
 
 interface FirstRequests {
@@ -14,15 +16,15 @@ interface FirstRequests {
   last?: { id: string; part: Promise<ConversationPart | null> }
 }
 
-/** Only the first to ask gets these answers, because they may soon be outdated. */
+/** Requests that were sent early. Each result is used only once, because it may soon be outdated. */
 let requests: FirstRequests | undefined
 
-/** Requests what the chat shows first, while the interface's code still loads. */
+/** Requests the conversations that the chat shows first, while the page's code is still loading. */
 export function requestFirstConversations(): void {
   if (!window.hostApi || !getCurrentUser() || isEditorWindow()) return
   const userKey = currentUserKey()
   const list = hostApi.conversations.list(userKey)
-  list.catch(() => {}) // whoever takes it is told
+  list.catch(() => {}) // the caller of `takeFirstList` handles the error
   requests = { userKey, list }
   const id = getLastActiveConversationId()
   if (!id) return
@@ -38,7 +40,7 @@ export function takeFirstList(userKey: string): FirstRequests['list'] {
   return list
 }
 
-/** The end of the conversation, if it is the one that was open last and the first that is read. */
+/** Returns the early request for the last open conversation, if that is the first one to be read. */
 export function takeLastConversation(
   userKey: string,
   id: string,

@@ -1,12 +1,15 @@
 import type { Conversation } from '../../../shared/conversation'
 import { parseList } from '../../../shared/record'
 
-/** What earlier releases kept in localStorage while the browser's database could not be used. */
+/** Conversations that earlier versions stored in localStorage when IndexedDB wasn't available. */
 export interface FormerCopy {
   list: Conversation[]
-  /** Ids, or "*" for all there were. */
+  /** The ids of deleted conversations, or "*" for all. */
   removed: string[]
-  /** From a release that knew no users: for whoever has no conversations yet. */
+  /**
+   * Whether the list is from a version without user accounts. It is only used for a user without
+   * conversations.
+   */
   isOwnerless: boolean
 }
 
@@ -25,11 +28,11 @@ export function readFormerCopy(userKey: string): FormerCopy | null {
       isOwnerless: own === null && removed === null,
     }
   } catch {
-    return null // without storage there is no copy
+    return null // localStorage isn't available
   }
 }
 
-/** Once all of it is in the database. */
+/** Deletes the copy after it has been moved to the database. */
 export function dropFormerCopy(userKey: string): void {
   for (const key of [...keysOf(userKey), OWNERLESS_KEY]) localStorage.removeItem(key)
 }

@@ -2,7 +2,7 @@ import { isEditorWindow } from '../../editorWindow'
 import { currentUserKey } from '../../services/session/currentUserKey'
 
 const key = () => `quorvel_last_active_conv:${currentUserKey()}`
-/** The editor's window begins with its folder's conversation, and goes on with its own after a reload. */
+/** An editor window starts with its folder's conversation, and returns to its own one after a reload. */
 const storage = () => (isEditorWindow() ? sessionStorage : localStorage)
 
 export const getLastActiveConversationId = () => storage().getItem(key())

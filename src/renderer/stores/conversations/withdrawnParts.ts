@@ -14,8 +14,8 @@ import { changeConversation, conversationById, readEarlier } from './conversatio
 const COLLECTION = 'withdrawn_messages'
 
 /**
- * Takes back a message and all after it, and puts others there, if any. Returns what can come back, or undefined when
- * the conversation has changed meanwhile.
+ * Withdraws a message and all after it, and inserts others in their place. Returns what can be restored;
+ * undefined if the conversation has changed meanwhile.
  */
 export async function withdraw(
   conversationId: string,
@@ -23,14 +23,14 @@ export async function withdraw(
   instead: ChatMessage[] = [],
 ): Promise<WithdrawnPart | undefined> {
   const isFirst = conversationById(conversationId)?.messages[0]?.id === messageId
-  if (isFirst) await readEarlier(conversationId) // its place is told by the message before
+  if (isFirst) await readEarlier(conversationId) // the position is stored as the id of the previous message
   const placeIn = ({ messages }: ConversationPart) => messages.findIndex(({ id }) => id === messageId)
   return replace(conversationId, { placeIn, instead })
 }
 
 /**
- * Brings messages back to their place, and returns them. What stands there now is taken back, and can return unless it
- * `isWorthless`.
+ * Restores withdrawn messages and returns them. The messages in their place are withdrawn; they can be
+ * restored later unless `isWorthless` is set.
  */
 export async function bringBack(
   conversationId: string,
@@ -55,14 +55,14 @@ const placeAfter = (messages: ChatMessage[], after: string): number =>
   after === '' ? 0 : messages.findIndex((message) => lastingId(message) === after) + 1 || -1
 
 interface Replacement {
-  /** The place of the first message that goes; -1 when there is none any more. */
+  /** Returns the index of the first message to withdraw; -1 if the place no longer exists. */
   placeIn(conversation: ConversationPart): number
   instead: ChatMessage[]
   returning?: WithdrawnPart
   isWorthless?: boolean
 }
 
-/** What goes is stored apart before it goes, so that a crash loses none of it. */
+/** Replaces messages. They are stored separately first, so that a crash doesn't lose them. */
 async function replace(
   conversationId: string,
   { placeIn, instead, returning, isWorthless }: Replacement,

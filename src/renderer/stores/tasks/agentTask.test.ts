@@ -134,10 +134,10 @@ it('files that are being written are told one by one, and a write that failed en
 })
 
 let running: string[]
-/** While it is set, no record can be read. */
+/** While set, reading a record fails with this message. */
 let problem: string
 let told: AgentEvent[]
-/** Another window has begun the task, and is still there. */
+/** Whether another window that is still open has started the task. */
 let isElsewhere: boolean
 const update = vi.fn(async () => ({}))
 beforeEach(() => {
@@ -194,7 +194,7 @@ it('a task that runs on while the page is loaded again says nothing twice', asyn
   const { loadTasks, takeEvents } = useTaskStore.getState()
   const loading = loadTasks(['task-1'])
   const next = piece('a', '三')
-  takeEvents([...told, next]) // kept for the page while it was away
+  takeEvents([...told, next]) // these were queued while the page was being loaded
   await loading
   takeEvents([told[2]!, piece('a', '四')])
   expect(taskById('task-1')).toMatchObject({ status: 'executing', steps: [{ content: '一二三四' }] })
@@ -229,7 +229,7 @@ it('a task of another window ends here when its answer stands in the conversatio
 })
 
 it('a task of another window is shown as it goes on, and kept here only once it has moved', async () => {
-  isElsewhere = true // and the program doesn't know it yet
+  isElsewhere = true // the program doesn't list the task as running yet
   const { taskById, useTaskStore } = await import('./useTaskStore')
   const { loadTasks, takeEvents, takeOver } = useTaskStore.getState()
   await loadTasks(['task-1'])

@@ -3,63 +3,69 @@ import type { AgentEvent, AgentStep, DecisionPrompt, FileProgress } from '../../
 import type { TokenUsage } from '../../../shared/agent/usage'
 import type { FileChangeInfo, GeneratedFile, PendingToolApproval } from '../../../shared/agent/work'
 
-/** A file's change by a task; once it is undone it is resolved. */
+/** A change to a file by a task. `resolved` is set when it has been undone. */
 export interface TaskFileChange extends FileChangeInfo {
   resolved: boolean
 }
 
-/** One task of the agent as the page knows and stores it. Never change one in place: make a new record. */
+/** A task of the agent, as the page shows and stores it. Immutable: every change creates a new object. */
 export interface AgentTask {
   id: string
   conversationId?: string
   title: string
   goal: string
   modelId?: string
-  /** The team that works on it; absent for a single agent. */
+  /** The roles of the team that works on the task; undefined for a single agent. */
   roleIds?: readonly string[]
-  /** Whether the team is to wait before its next role. */
+  /** Whether the team pauses before the next role. */
   isHeld?: boolean
-  /** What it is about, or one of `END_STATES`. */
+  /** The current activity, or one of `END_STATES`. */
   status: string
   statusMessage?: string
   steps: AgentStep[]
   createdAt: number
   updatedAt: number
-  /** How long it took, once it has ended. */
+  /** The duration, once the task has ended. */
   durationMs?: number
   toolCallsCount: number
   error?: string
-  /** What its last status said, before `complete` tells its ending. */
+  /** Whether the last status was an error. The `complete` event that follows needs it. */
   hasFailed?: boolean
-  /** Absent where the task broke off, and in records of older versions. */
+  /** Undefined if the task was interrupted, and in records of older versions. */
   ending?: TurnEnding
   result?: string
-  /** What the model has answered: the result has facts for the user beside it. */
+  /** The model's answer. Unlike `result`, it has no notes from the program. */
   answer?: string
-  /** Earlier releases had all that was done summed up apart from the result. */
+  /** A summary in records of earlier versions. */
   summary?: string
   files?: GeneratedFile[]
   generatingFiles?: FileProgress[]
   tokenUsage?: TokenUsage
-  /** How long its conversation is for the model. */
+  /** The length of the conversation in the model's context. */
   contextTokens?: number
   fileChanges?: TaskFileChange[]
-  /** Questions and approvals that wait for the user, each with an id of its own. */
+  /** Open questions and approvals for the user. Each has its own id. */
   prompts?: DecisionPrompt[]
   approvals?: PendingToolApproval[]
   canSkip?: boolean
-  /** Counts the changes of everything but running texts: while it stands, a list of the steps stands too. */
+  /**
+   * Incremented with each change except to streaming text, so that lists of steps are only rendered again
+   * when needed.
+   */
   shape: number
 }
 
-/** "answered": with words alone. "waiting": the user's next message is needed. "error" is also work left undone. */
+/**
+ * "answered": the model replied without changing anything. "waiting": it needs the user's next message.
+ * "error" includes unfinished work.
+ */
 export const END_STATES = ['completed', 'answered', 'waiting', 'error', 'cancelled'] as const
 export type EndState = (typeof END_STATES)[number]
 
 export const isOver = <Task extends { status: string }>(task: Task): task is Task & { status: EndState } =>
   (END_STATES as readonly string[]).includes(task.status)
 
-/** Whether it failed or was stopped, with something left to do. */
+/** Returns whether the task failed or was stopped, so that work may be left. */
 export const isLeftOpen = ({ status }: Pick<AgentTask, 'status'>): boolean =>
   status === 'error' || status === 'cancelled'
 
@@ -70,27 +76,27 @@ const stateAfter: Record<TurnEnding['kind'], EndState> = {
   unfinished: 'error',
 }
 
-/** It can't go on, or not for long, without the user's word. */
+/** Returns whether the task waits for an answer or approval from the user. */
 export const asksUser = ({ prompts = [], approvals = [] }: AgentTask): boolean =>
   prompts.length + approvals.length > 0
 
-/** Where a task has worked, which may have been settled by asking. */
+/** Returns the folder in which the task has worked. The user may have chosen it during the task. */
 export const folderOf = ({ steps }: AgentTask): string | undefined =>
   steps.find(({ metadata }) => metadata.cwd)?.metadata.cwd
 
-/** The task after one of its events. */
+/** Returns the task after an event. */
 export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
   switch (event.type) {
     case 'stream':
       if (!event.data.metadata.isOperation) return updateStreamingStep(task, event.data)
-      // What is learnt from a task after its end is for later ones.
+      // Ignore lessons that are recorded after the end of a task: they are meant for later tasks.
       return isOver(task) ? task : addStep(task, event.data)
     case 'step':
       return addStep(task, event.data)
     case 'status_change': {
       const { status, message } = event.data
       if (status !== 'completed' && status !== 'error') return updateTaskStatus(task, status, message)
-      // How the task has ended comes with `complete`.
+      // The final status comes with the `complete` event.
       return { ...updateTaskStatus(task, 'outputting', message), hasFailed: status === 'error' }
     }
     case 'skippable':
@@ -121,7 +127,7 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
   }
 }
 
-/** What failed or was stopped stays so, whatever is said later. */
+/** Changes the status, unless the task has failed or been stopped. */
 export function updateTaskStatus(task: AgentTask, status: string, message?: string): AgentTask {
   if (task.status === 'error' || task.status === 'cancelled') return task
   const statusMessage = message || task.statusMessage
@@ -130,14 +136,17 @@ export function updateTaskStatus(task: AgentTask, status: string, message?: stri
   return isOver(next) ? atRest(next) : next
 }
 
-/** A task that the user has stopped stays so, and earlier versions tell no ending. */
+/**
+ * Sets the final status. A task that the user has stopped stays "cancelled". Events of earlier versions have
+ * no `ending`.
+ */
 export function withEnding(task: AgentTask, ending?: TurnEnding): AgentTask {
   if (!ending || task.status === 'cancelled')
     return updateTaskStatus(task, task.hasFailed ? 'error' : 'completed')
   return atRest(reshaped(task, { ending, status: stateAfter[ending.kind] }))
 }
 
-/** Nobody waits for an answer any more, and what was not written by now never will be. */
+/** Removes open questions and unfinished files after a task has ended. */
 const atRest = (task: AgentTask): AgentTask => ({
   ...task,
   prompts: [],
@@ -173,7 +182,9 @@ const reshaped = (task: AgentTask, fields: Partial<AgentTask>): AgentTask => ({
   shape: task.shape + 1,
 })
 
-/** A result follows its call under the same id; any other step replaces the one with its id. */
+/**
+ * Adds a step, or replaces the one with the same id and type. A tool's result has the same id as its call.
+ */
 function addStep(task: AgentTask, step: AgentStep): AgentTask {
   const at = task.steps.findLastIndex(({ id, type }) => id === step.id && type === step.type)
   const steps = at < 0 ? [...task.steps, step] : task.steps.with(at, step)
@@ -181,7 +192,7 @@ function addStep(task: AgentTask, step: AgentStep): AgentTask {
   return reshaped(task, { steps })
 }
 
-/** Texts of one group make one step, until something else comes between them. */
+/** Appends streamed text to the step of its group, or starts a new step if others have followed. */
 function updateStreamingStep(task: AgentTask, piece: AgentStep): AgentTask {
   const { streamGroupId: group = piece.id, isStreaming = true, isDelta } = piece.metadata
   const isWhole = !isDelta && piece.content !== ''
@@ -201,7 +212,10 @@ function updateStreamingStep(task: AgentTask, piece: AgentStep): AgentTask {
   return reshaped(task, { steps: [...task.steps, step] })
 }
 
-/** The row of the call follows it by itself. */
+/**
+ * Updates the output of a running tool call. `shape` stays the same, because the call's row observes the
+ * output itself.
+ */
 function withOutput(task: AgentTask, { id, output }: { id: string; output: string }): AgentTask {
   const at = task.steps.findLastIndex((step) => step.id === id && step.type === 'tool_call')
   const call = task.steps[at]
@@ -219,7 +233,10 @@ function addFileChange(task: AgentTask, info: FileChangeInfo): AgentTask {
   return reshaped(task, { fileChanges: at < 0 ? [...changes, change] : changes.with(at, change) })
 }
 
-/** Each report tells only of the files that it is about. Their paths are known once they are written. */
+/**
+ * Updates the files that are being written. Each event names only some of them, and has a path only for
+ * finished ones.
+ */
 const updateGeneratingFiles = (before: FileProgress[], reported: FileProgress[]): FileProgress[] =>
   reported.reduce(
     (files, file) => [

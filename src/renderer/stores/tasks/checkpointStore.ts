@@ -11,33 +11,35 @@ export type ListedCheckpoint = Pick<TaskCheckpoint, 'taskId' | 'goal' | 'savedAt
   id: string
 }
 
-/** What stands of the conversations that were looked at. */
+/** The latest checkpoints of the conversations that have been checked. */
 const useFound = create<Partial<Record<string, ListedCheckpoint>>>()(() => ({}))
 
-/** The task with which a conversation could go on when `checkpointStore.look` was called last. */
+/**
+ * Returns the checkpoint from which a conversation can continue, as found by the last `checkpointStore.look`.
+ */
 export const useCheckpoint = (conversationId: string): ListedCheckpoint | undefined =>
   useFound((found) => found[conversationId])
 
-/** Snapshots from which tasks can go on, each under its task's id. The agent stores them as it works. */
+/** Checkpoints from which tasks can continue, by task id. The agent stores them while it works. */
 export const checkpointStore = {
   async get(id: string): Promise<TaskCheckpoint | null> {
     const record = await hostApi.database.findById(COLLECTION, id).catch(() => null)
     return record as (StoredRecord & TaskCheckpoint) | null
   },
 
-  /** The newest of a conversation. */
+  /** Returns the latest checkpoint of a conversation. */
   async latestOf(conversationId: string): Promise<TaskCheckpoint | null> {
     const [latest] = await this.list(conversationId)
     return latest ? this.get(latest.id) : null
   },
 
-  /** Reads in short whether a conversation has one. */
+  /** Checks whether a conversation has a checkpoint, and updates `useCheckpoint`. */
   async look(conversationId: string): Promise<void> {
     const [latest] = await this.list(conversationId)
     useFound.setState({ [conversationId]: latest })
   },
 
-  /** All that stand, or those of one conversation, the newest first. */
+  /** Lists all checkpoints or those of one conversation, the newest first. */
   async list(conversationId?: string): Promise<ListedCheckpoint[]> {
     const { items } = await hostApi.database
       .findAll(COLLECTION, {
@@ -55,17 +57,17 @@ export const checkpointStore = {
   async clear(id: string): Promise<void> {
     const found = Object.entries(useFound.getState()).filter(([, checkpoint]) => checkpoint?.id === id)
     useFound.setState(Object.fromEntries(found.map(([conversationId]) => [conversationId, undefined])))
-    await hostApi.database.delete(COLLECTION, id).catch(() => {}) // old ones go by themselves
+    await hostApi.database.delete(COLLECTION, id).catch(() => {}) // old checkpoints are deleted automatically
   },
 
-  /** Deletes the checkpoints of tasks whose messages were taken back. */
+  /** Deletes the checkpoints of tasks whose messages were withdrawn. */
   async clearTasks(conversationId: string, taskIds: string[]): Promise<void> {
     const gone = (await this.list(conversationId)).filter(({ taskId }) => taskIds.includes(taskId))
     for (const { id } of gone) await this.clear(id)
     await this.look(conversationId)
   },
 
-  /** Once after the start: takes over what earlier releases kept, and removes what is too old. */
+  /** Called once after the start. Moves checkpoints of earlier versions and deletes old ones. */
   async init(): Promise<void> {
     await takeFormer().catch(() => {})
     await prune().catch(() => {})
@@ -81,7 +83,7 @@ async function prune(): Promise<void> {
   for (const { id } of newest.slice(kept.length)) await hostApi.database.delete(COLLECTION, id)
 }
 
-/** They stood in the page's plain storage, all under one name. */
+/** Moves checkpoints from localStorage, where earlier versions stored them under one key. */
 async function takeFormer(): Promise<void> {
   const text = localStorage.getItem(COLLECTION)
   if (text === null) return

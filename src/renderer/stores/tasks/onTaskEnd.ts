@@ -2,7 +2,7 @@ import type { Unsubscribe } from '../../../shared/result'
 import { isOver, type AgentTask, type EndState } from './agentTask'
 import { useTaskStore } from './useTaskStore'
 
-/** Tells of each task that ends, not of those that had ended before the page knew them. */
+/** Calls the listener when a task ends. Tasks that had already ended when they were loaded are ignored. */
 export const onTaskEnd = (listener: (task: AgentTask & { status: EndState }) => void): Unsubscribe =>
   useTaskStore.subscribe(({ tasks }, before) => {
     if (tasks === before.tasks) return

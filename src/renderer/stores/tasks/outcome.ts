@@ -3,7 +3,7 @@ import { FAILED_TEXT } from '../../../shared/agent/taskResult'
 import { isOver, type AgentTask, type EndState } from './agentTask'
 import { withoutEmoji } from '../../../shared/text/withoutEmoji'
 
-/** How the page names each way in which a task can end. */
+/** The labels for the final states of a task. */
 export const END_LABELS: Record<EndState, string> = {
   completed: '已完成',
   answered: '已回答',
@@ -12,7 +12,7 @@ export const END_LABELS: Record<EndState, string> = {
   cancelled: '已停止',
 }
 
-/** Why a task failed or what it needs, in plain words; its label stands beside it. */
+/** Returns why a task failed or what it needs, without the words that its label repeats. */
 export function reasonOf(task: AgentTask): string {
   const { ending } = task
   if (ending?.kind === 'waiting') return ending.need
@@ -24,14 +24,14 @@ export function reasonOf(task: AgentTask): string {
   )
 }
 
-/** What the user is told at the end of a task that isn't simply over. */
+/** Returns the message at the end of a task that wasn't completed or answered; undefined for other tasks. */
 export function openEnd(task: AgentTask) {
   if (!isOver(task) || task.status === 'completed' || task.status === 'answered') return undefined
   const { status } = task
   return { status, title: END_LABELS[status], reason: status === 'cancelled' ? '' : reasonOf(task) }
 }
 
-/** The end of a task tells its outcome and the files that it made; lines that say the same are left out. */
+/** Returns whether a step only repeats the outcome or a file, which are shown at the end of the task. */
 export function isToldAtEnd(step: AgentStep, task: AgentTask): boolean {
   const line = step.content.trim()
   const isOutcome = line === '✅ 任务完成' || step === causeStep(task)
@@ -42,17 +42,20 @@ export function lastSaid({ steps }: AgentTask): string | undefined {
   return steps.findLast(({ type, metadata }) => type === 'stream' && !metadata.isOperation)?.content.trim()
 }
 
-/** What a task has answered, without what the program adds about its work. */
+/** Returns a task's answer without the program's notes about its work. */
 export function answerOf(task: AgentTask): string {
   if (task.answer) return task.answer
   const said = task.roleIds ? undefined : lastSaid(task)
   return said && task.result?.includes(said) ? said : (task.result ?? '')
 }
 
-/** A result begins as a rule with the last text that the agent has said. Why a task isn't done follows it, or what it leaves. */
+/**
+ * Returns the part of a result that isn't in the agent's last text: usually why the task is unfinished, or
+ * warnings.
+ */
 export function unsaidResult(task: AgentTask): string | undefined {
   const { status, error, result = '', steps, roleIds } = task
-  if (roleIds) return undefined // a team's is what its roles have said
+  if (roleIds) return undefined // a team's result consists of the texts of its roles
   if (!result.trim() || error || !isOver(task) || status === 'cancelled') return undefined
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
   const said = lastSaid(task)
@@ -63,19 +66,19 @@ export function unsaidResult(task: AgentTask): string | undefined {
   return warnings.join('\n\n')
 }
 
-/** That it failed is said below it. */
+/** Removes the heading that says that the task failed, because the page shows that separately. */
 const withoutOutcome = (result: string) =>
   result.replace(/^(?:❌|⚠️) 任务未(?:完全)?完成.*\s*(?:【未完成的具体原因】\s*)?/mu, '').trim()
 
-/** The line that stands beside the outcome. */
+/** Returns the line that is shown as the reason for the outcome. */
 const causeOf = (task: AgentTask): string => causeStep(task)?.content.trim() ?? ''
 
-/** Why a role of a team has failed stands in the line before its end. */
+/** Returns whether a step explains why a team's role failed. It precedes the role's last step. */
 export const isBeforeFailure = ({ metadata }: AgentStep, at: number, steps: readonly AgentStep[]): boolean =>
   steps[at + 1]?.metadata.role?.end === 'failed' && metadata.isOperation === true && !metadata.role
 
 function causeStep({ steps, status, error }: AgentTask): AgentStep | undefined {
-  // Where some of a team have done their part, one role's reason isn't the team's.
+  // If other roles were successful, one role's reason doesn't apply to the whole team.
   const isPartly = steps.some(({ metadata }) => metadata.role?.end === 'completed')
   const last = (!isPartly && steps.findLast(isBeforeFailure)) || steps.at(-1)
   const isBare = !error || error === FAILED_TEXT

@@ -8,14 +8,14 @@ import { isOver, withEvent, updateTaskStatus, type AgentTask } from './agentTask
 const INTERRUPTED = '程序退出时，这个任务还没有完成'
 export const wasInterrupted = ({ error }: AgentTask): boolean => error === INTERRUPTED
 
-/** Pieces of running texts that came from the task's stored events. By task. */
+/** Ids of the streamed texts that were read from stored events, by task. */
 const readPieces = new Map<string, Set<string>>()
 
-/** A page that was loaded again is sent some pieces that it has read already. */
+/** Returns whether an event was already read from storage. That happens after the page has been reloaded. */
 export const isDuplicate = ({ type, taskId, data }: AgentEvent): boolean =>
   type === 'stream' && (readPieces.get(taskId)?.has(data.id) ?? false)
 
-/** Of a task that has not answered yet, as much as its place in the conversation tells. */
+/** Creates a task from its message in the conversation, if there is no answer yet. */
 export function unansweredTask(message: ChatMessage, conversationId: string): AgentTask | undefined {
   const { agentPhaseData, content, timestamp } = message
   if (!agentPhaseData || content) return undefined
@@ -25,8 +25,9 @@ export function unansweredTask(message: ChatMessage, conversationId: string): Ag
 }
 
 /**
- * Reads a stored task. One that had not ended when it was stored is told again from its events. When the program was
- * killed before it could store it at all, `unstored` stands for it. One that another window has begun goes on there.
+ * Reads a stored task. If it had not ended when it was stored, its state is restored from its events.
+ * `unstored` is used if the program was closed before the task was stored. A task of another window continues
+ * there.
  */
 export async function readTask(id: string, unstored?: AgentTask): Promise<AgentTask | undefined> {
   const record = await hostApi.database.findById('agent_tasks', id)
@@ -34,7 +35,8 @@ export async function readTask(id: string, unstored?: AgentTask): Promise<AgentT
   if (stored?.status === 'cancelled') return withLateChanges(stored)
   if (!stored || isOver(stored)) return stored
   const isOurs = await claimTask(id)
-  const { taskIds } = await hostApi.agent.listRunning() // first: a task may end while its events are read
+  // Must come first, because a task may end while its events are read.
+  const { taskIds } = await hostApi.agent.listRunning()
   const { events } = await hostApi.agent.trajectory.load(id)
   const told = retold(stored, events)
   if (isOver(told)) return isOurs ? kept(told) : told
@@ -43,7 +45,10 @@ export async function readTask(id: string, unstored?: AgentTask): Promise<AgentT
   return told
 }
 
-/** What a stopped command had changed is known only after the stop, perhaps when the page had closed already. */
+/**
+ * Adds the changes of a stopped command. They are only known after the task was stopped, when the page may
+ * have been closed.
+ */
 async function withLateChanges(task: AgentTask): Promise<AgentTask> {
   const { events } = await hostApi.agent.trajectory.load(task.id)
   const isKnown = ({ toolCallId, filePath }: FileChangeInfo) =>
@@ -52,14 +57,14 @@ async function withLateChanges(task: AgentTask): Promise<AgentTask> {
   return late.length > 0 ? kept(late.reduce(withEvent, task)) : task
 }
 
-/** Its events are not kept for ever. */
+/** Stores a restored task, because its events are deleted later. */
 function kept(task: AgentTask): AgentTask {
   releaseTask(task.id)
   hostApi.database.update('agent_tasks', task.id, { ...task }).catch(() => {})
   return task
 }
 
-/** The task as its events tell it. */
+/** Restores a task from its events. */
 export function retold(stored: AgentTask, events: AgentEvent[]): AgentTask {
   const bare = { ...stored, steps: [], fileChanges: [], prompts: [], toolCallsCount: 0 }
   const told = events.reduce(withEvent, bare)
@@ -67,7 +72,7 @@ export function retold(stored: AgentTask, events: AgentEvent[]): AgentTask {
   return { ...told, durationMs: lastHeard - told.createdAt }
 }
 
-/** The record store stamps times of its own, as texts. */
+/** Creates a task from a stored record. The record store replaces the times with ISO strings. */
 function fromRecord(record: StoredRecord): AgentTask {
   const task = record as Partial<AgentTask> & { id: string }
   const time = (value: unknown) => new Date(value as string | number).getTime() || 0

@@ -1,13 +1,16 @@
 /**
- * Several windows may show a running task. One keeps what becomes of it: the one that began it, or that it has moved to.
- * It holds the task's lock, which the browser takes back when that window ends, however it does.
+ * Functions that release the locks of this window's tasks. If several windows show a running task, only the
+ * one with the lock stores it. The browser releases the lock when that window closes or crashes.
  */
 const releases = new Map<string, () => void>()
 const elsewhere = new Set<string>()
 
 export const isKeptElsewhere = (id: string): boolean => elsewhere.has(id)
 
-/** Answers whether the task is this window's from now on. `hasMoved`: the other window has closed, and its lock may linger. */
+/**
+ * Tries to take a task's lock and returns whether this window has it. With `hasMoved`, the lock is taken from
+ * a window that has closed.
+ */
 export function claimTask(id: string, hasMoved = false): Promise<boolean> {
   if (releases.has(id)) return Promise.resolve(true)
   return new Promise((answer) => {
@@ -18,11 +21,11 @@ export function claimTask(id: string, hasMoved = false): Promise<boolean> {
       return lock && new Promise<void>((release) => releases.set(id, release))
     }
     const way = hasMoved ? { steal: true } : { ifAvailable: true }
-    navigator.locks.request(`task ${id}`, way, hold).catch(() => {}) // it has moved on
+    navigator.locks.request(`task ${id}`, way, hold).catch(() => {}) // another window has taken the lock
   })
 }
 
-/** It has ended: what is done to it now is kept by whoever does it. */
+/** Releases the lock after a task has ended. Later changes are stored by the window that makes them. */
 export function releaseTask(id: string): void {
   elsewhere.delete(id)
   releases.get(id)?.()

@@ -8,10 +8,10 @@ let isReceiving = false
 let gathered: AgentEvent[] = []
 let stopWaiting: (() => void) | undefined
 
-/** Takes in what the agent sends, from the first chat window on for as long as the page lives. */
+/** Receives the agent's events, from the first use until the page is closed. */
 export const useAgentEventBridge = () => useEffect(receiveEvents, [])
 
-/** However much comes, once a frame. */
+/** Batches incoming events and applies them once per frame. */
 function receiveEvents(): void {
   if (isReceiving || !window.hostApi) return
   isReceiving = true
@@ -24,16 +24,16 @@ function receiveEvents(): void {
     useTaskStore.getState().changeTask(approval.taskId, (task) => addToolApproval(task, approval))
   })
   hostApi.agent.onTaskMoved((id) => void useTaskStore.getState().takeOver(id))
-  void takeUpRunning().catch(() => {}) // then each is read when its conversation is opened
+  void takeUpRunning().catch(() => {}) // the tasks are then loaded with their conversations
 }
 
-/** A page that was loaded again knows nothing of the tasks that go on. */
+/** Loads the running tasks after the page has been reloaded. */
 async function takeUpRunning(): Promise<void> {
   const { taskIds } = await hostApi.agent.listRunning()
   await useTaskStore.getState().loadTasks(taskIds)
 }
 
-/** For whoever must see all that has arrived so far. */
+/** Applies all events that have arrived, without waiting for the next frame. */
 export function flushAgentEvents(): void {
   stopWaiting?.()
   stopWaiting = undefined

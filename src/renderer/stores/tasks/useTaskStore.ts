@@ -11,31 +11,37 @@ type NewTask = Required<Pick<AgentTask, 'title' | 'goal' | 'modelId' | 'conversa
   Pick<AgentTask, 'roleIds'>
 
 interface TaskStore {
-  /** Those that run or are in view, newest first. */
+  /** The tasks that are running or visible, the newest first. */
   tasks: AgentTask[]
-  /** Why some that are in view could not be read. */
+  /** Why a visible task could not be read. */
   tasksLoadError: string | null
   createTask(task: NewTask): string
   changeTask(id: string, change: (task: AgentTask) => AgentTask): void
   setTaskError(id: string, error: string): void
   cancelTask(id: string): void
-  /** Folds in a batch of events at once. */
+  /** Applies a batch of events. */
   takeEvents(events: AgentEvent[]): void
-  /** Reads stored tasks that the page doesn't know yet. `unstored` are those that may never have been stored. */
+  /**
+   * Loads stored tasks that aren't in memory. `unstored` has replacements for those that may never have been
+   * stored.
+   */
   loadTasks(ids: string[], unstored?: AgentTask[]): Promise<void>
-  /** Reads a task anew that was going on in another window, and goes on here. */
+  /** Loads a task again that has moved here from another window. */
   takeOver(id: string): Promise<void>
-  /** Reads those again that could not be read. */
+  /** Tries again to load the tasks that could not be read. */
   retryLoadTasks(): Promise<void>
 }
 
-/** Events of tasks that are being read from the record store. */
+/** Events that arrive while their tasks are being loaded. */
 const early = new Map<string, AgentEvent[]>()
 const loading = new Map<string, Promise<void>>()
-/** Those that could not be read, and what stands for one that may never have been stored. */
+/** Tasks that could not be read, with replacements for those that may never have been stored. */
 const unread = new Map<string, { problem: string; instead?: AgentTask }>()
 
-/** The agent's tasks. What a running task does is not stored here: the main process keeps its events. */
+/**
+ * The agent's tasks. Steps of running tasks are not stored here, because the main process stores their
+ * events.
+ */
 export const useTaskStore = create<TaskStore>()((set, get) => {
   const put = (changed: Map<string, AgentTask>) => {
     set(({ tasks }) => ({ tasks: tasks.map((task) => timed(task, changed.get(task.id))) }))
@@ -131,7 +137,9 @@ export function isUnderWay(id: string): boolean {
   return task !== undefined && !isOver(task)
 }
 
-/** Another window's task ends there: all that is heard here is that its answer stands in the conversation. */
+/**
+ * Updates tasks of other windows after they have ended. This window only sees the answer in the conversation.
+ */
 export async function takeEnds(messages: ChatMessage[]): Promise<void> {
   for (const { agentPhaseData } of messages) {
     const known = taskById(agentPhaseData?.taskId)
@@ -141,19 +149,19 @@ export async function takeEnds(messages: ChatMessage[]): Promise<void> {
   }
 }
 
-/** Conversations that are looked at. */
+/** Ids of the visible conversations. */
 const inView = new Set<string>()
 
-/** What an ended task did is read again when it is looked at. */
+/** Returns whether a task must stay in memory. Ended tasks are loaded again with their conversation. */
 const isWanted = (task: AgentTask) =>
   !isOver(task) || inView.has(task.conversationId ?? '') || !isStored(`task ${task.id}`)
 
-/** Has the tasks of a conversation stay in memory for as long as it is in view. */
+/** Keeps a conversation's tasks in memory while it is visible. Returns a function that ends this. */
 export function keepInView(conversationId: string): () => void {
   inView.add(conversationId)
   return () => {
     inView.delete(conversationId)
-    // Once the next conversation is in view.
+    // Wait until the next conversation is visible.
     setTimeout(() => useTaskStore.setState(({ tasks }) => ({ tasks: tasks.filter(isWanted) })))
   }
 }
@@ -167,11 +175,14 @@ function timed(before: AgentTask, task: AgentTask = before): AgentTask {
 
 const waiting = (task?: AgentTask) => (task?.prompts?.length ?? 0) + (task?.approvals?.length ?? 0)
 
-/** Tasks whose messages were taken back are read again when these return. */
+/**
+ * Removes tasks from memory after their messages were withdrawn. They are loaded again if the messages are
+ * restored.
+ */
 export const forgetTasks = (ids: string[]): void =>
   useTaskStore.setState(({ tasks }) => ({ tasks: tasks.filter(({ id }) => !ids.includes(id)) }))
 
-/** The records of deleted conversations' tasks are gone. */
+/** Removes the tasks of deleted conversations from memory. */
 export function forgetTasksOf(conversationIds: string[]): void {
   const isGone = ({ conversationId = '' }: AgentTask) => conversationIds.includes(conversationId)
   useTaskStore.setState(({ tasks }) => ({ tasks: tasks.filter((task) => !isGone(task)) }))

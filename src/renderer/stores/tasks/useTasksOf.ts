@@ -2,7 +2,10 @@ import { useState } from 'react'
 import type { AgentTask } from './agentTask'
 import { useTaskStore } from './useTaskStore'
 
-/** The same list for as long as only running texts change: whoever draws those follows them by himself. */
+/**
+ * Returns the tasks of a conversation. The array stays the same while only streaming texts change; components
+ * that show those must subscribe to them.
+ */
 export function useTasksOf(conversationId: string): AgentTask[] {
   const [whileShaped] = useState(() => {
     let last: AgentTask[] = []

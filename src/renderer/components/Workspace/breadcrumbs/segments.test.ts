@@ -6,7 +6,7 @@ it.each([
   ['/w/app/a.py', '/w/app', ['/w/app/a.py']],
   ['/w/app2/a.py', '/w/app', ['/w', '/w/app2', '/w/app2/a.py']],
   ['C:\\代码\\src\\a.ts', 'C:\\代码', ['C:\\代码\\src', 'C:\\代码\\src\\a.ts']],
-])('%s, seen from %s, is reached by %j', (path, folder, paths) => {
+])('the segments of %s in the folder %s are %j', (path, folder, paths) => {
   const segments = segmentsOf(path, folder)
   expect(segments.map(({ path }) => path)).toEqual(paths)
   expect(segments.filter(({ isFile }) => isFile)).toEqual([segments.at(-1)])

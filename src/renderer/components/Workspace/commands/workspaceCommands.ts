@@ -1,7 +1,7 @@
 import { showToast } from '../../controls/overlays/Toast'
 import type { MenuCommand } from '../../controls/menuBar/useMenuCommands'
 import { MENU_ACTION_MAP, runEditorAction } from '../editor/editorActions'
-import { goBack, goForward, goToLastEdit } from '../editor/visited'
+import { goBack, goForward, goToLastEdit } from '../editor/navigationHistory'
 import { closeWorkspace, folderPath, openFolder, openFolderDialog } from '../folder/useFolder'
 import { commit } from '../git/actions/commits'
 import { initRepository, pull, push } from '../git/actions/remotes'
@@ -35,7 +35,7 @@ import { showSearch } from '../search/showSearch'
 import { runCurrentFile, runPackageTask } from '../terminals/run'
 import { createTerminal, toggleSplit } from '../terminals/terminals'
 import { useTabs, type SplitMode } from '../tabs/useTabs'
-import { showAndFocus, toggleTerminal, withDialog } from './nextKeys'
+import { showAndFocus, toggleTerminal, withoutEditorFocus } from './focus'
 
 const editorCommands = Object.fromEntries(
   Object.entries(MENU_ACTION_MAP).map(([id, action]) => [id, () => runEditorAction(action)]),
@@ -50,7 +50,7 @@ const palette = (mode: 'commands' | 'files') => () => {
   if (folderPath()) togglePalette(mode)
 }
 /** Terminals start in the open folder, so these commands need one. */
-const amongTerminals = (act: () => Promise<unknown>) => () => {
+const inTerminalPanel = (act: () => Promise<unknown>) => () => {
   if (!folderPath()) return showToast('请先打开一个文件夹')
   showBottomTab('terminal')
   return act()
@@ -62,12 +62,12 @@ export const WORKSPACE_COMMANDS = {
   ...editorCommands,
   // A recently opened folder or file is passed with its path.
   'file:open-folder': ({ path, name }: Record<string, unknown> = {}) =>
-    path ? openFolder({ path: String(path), name: String(name) }) : withDialog(openFolderDialog)(),
+    path ? openFolder({ path: String(path), name: String(name) }) : withoutEditorFocus(openFolderDialog)(),
   'file:new': () => openUntitledTab(),
   'file:open': ({ path, name }: Record<string, unknown> = {}) =>
-    path ? openPathInTab(String(path), String(name)) : withDialog(openFileDialog)(),
+    path ? openPathInTab(String(path), String(name)) : withoutEditorFocus(openFileDialog)(),
   'file:save': withActiveTab(saveTab),
-  'file:save-as': withDialog(withActiveTab(saveTabAs)),
+  'file:save-as': withoutEditorFocus(withActiveTab(saveTabAs)),
   'file:save-all': saveAllTabs,
   'file:toggle-auto-save': toggleAutoSave,
   'file:close': withActiveTab(requestCloseTab),
@@ -98,8 +98,8 @@ export const WORKSPACE_COMMANDS = {
   'git:pull': pull,
   'git:push': push,
   'git:init': initRepository,
-  'terminal:new': amongTerminals(createTerminal),
-  'terminal:split': amongTerminals(toggleSplit),
+  'terminal:new': inTerminalPanel(createTerminal),
+  'terminal:split': inTerminalPanel(toggleSplit),
   'run:start': () => startOrContinue(),
   'run:without-debug': () => startOrContinue({ inspect: false }),
   'run:stop': stopDebugging,

@@ -8,23 +8,23 @@ export const WHY_UNBOUND =
 
 /** Adds a breakpoint, or removes the one on this line. */
 export async function toggleBreakpoint(filePath: string, line: number): Promise<void> {
-  const isIt = (point: EditorBreakpoint) => point.filePath === filePath && point.line === line
+  const isSame = (point: EditorBreakpoint) => point.filePath === filePath && point.line === line
   useDebug.setState(({ breakpoints }) => ({
-    breakpoints: breakpoints.some(isIt)
-      ? breakpoints.filter((point) => !isIt(point))
+    breakpoints: breakpoints.some(isSame)
+      ? breakpoints.filter((point) => !isSame(point))
       : [...breakpoints, { filePath, line }],
   }))
   await sendBreakpoints(filePath)
 }
 
-const turns = new KeyedQueue()
+const queue = new KeyedQueue()
 
 /**
  * Sends all breakpoints of a file to the debugger and returns their states. Requests for the same file run
  * one after another, because each replaces the whole list.
  */
 export const sendBreakpoints = (filePath: string): Promise<DebugBreakpoint[]> =>
-  turns.run(filePath, async () => {
+  queue.run(filePath, async () => {
     const { sessionId, breakpoints } = useDebug.getState()
     const lines = breakpoints.filter((point) => point.filePath === filePath).map(({ line }) => ({ line }))
     if (!sessionId) return []
@@ -42,7 +42,7 @@ export function markBound(filePath: string, line: number, isBound: boolean): voi
 }
 
 /** Resets the breakpoints after the program has ended. Returns those for which it never loaded any code. */
-export function releaseBreakpoints(): EditorBreakpoint[] {
+export function resetBreakpoints(): EditorBreakpoint[] {
   const { breakpoints } = useDebug.getState()
   useDebug.setState({ breakpoints: breakpoints.map(({ filePath, line }) => ({ filePath, line })) })
   return breakpoints.filter(({ isBound }) => isBound === false)
@@ -59,7 +59,7 @@ export function moveBreakpoints(filePath: string, lines: number[]): void {
 }
 
 /** Updates the breakpoints when a file, or a folder that contains it, is renamed. */
-export function followRename(from: string, to: string): void {
+export function updateBreakpointPaths(from: string, to: string): void {
   useDebug.setState(({ breakpoints }) => ({
     breakpoints: breakpoints.map((point) => ({ ...point, filePath: movedPath(point.filePath, from, to) })),
   }))

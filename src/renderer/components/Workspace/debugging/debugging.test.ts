@@ -10,8 +10,8 @@ vi.mock('../../controls/overlays/Toast', () => ({ showToast: (text: string) => t
 
 type Start = Awaited<ReturnType<DebugApi['start']>>
 
-let tell: (event: DebugStateEvent) => void
-let bind: (event: { sessionId: string; filePath: string; line: number }) => void
+let sendState: (event: DebugStateEvent) => void
+let sendBound: (event: { sessionId: string; filePath: string; line: number }) => void
 const starts: ((answer: Start) => void)[] = []
 const debug = {
   start: vi.fn(() => new Promise<Start>((answer) => starts.push(answer))),
@@ -20,13 +20,13 @@ const debug = {
     async () => [],
   ),
   getVariables: vi.fn(async () => [{ name: 'sum', value: '7', type: 'number' }]),
-  onStateChange: (listener: typeof tell) => (tell = listener),
+  onStateChange: (listener: typeof sendState) => (sendState = listener),
   onOutput: () => {},
-  onBreakpointBound: (listener: typeof bind) => (bind = listener),
+  onBreakpointBound: (listener: typeof sendBound) => (sendBound = listener),
 }
 vi.stubGlobal('hostApi', { debug })
-const { followDebugging, restartDebugging, startDebugging, stopDebugging } = await import('./debugging')
-const { followRename, toggleBreakpoint } = await import('./breakpoints')
+const { listenToDebugger, restartDebugging, startDebugging, stopDebugging } = await import('./debugging')
+const { updateBreakpointPaths, toggleBreakpoint } = await import('./breakpoints')
 const { useDebugConsole } = await import('./console/consoleLines')
 const { useDebug } = await import('./useDebug')
 
@@ -48,43 +48,43 @@ beforeEach(() => {
   useDebug.setState(useDebug.getInitialState())
   starts.length = 0
   vi.clearAllMocks()
-  followDebugging()
+  listenToDebugger()
 })
 
 it.each([
-  ['its pause', [paused('1')], { state: 'paused', sessionId: '1', callStack: callFrames }],
-  ['its end', [paused('1'), stopped('1')], { state: 'idle', sessionId: null, callStack: [] }],
-  ['the end of another', [stopped('0')], { state: 'running', sessionId: '1' }],
-])('%s may be heard before the answer that names the session', async (_, events, expected) => {
+  ['a pause', [paused('1')], { state: 'paused', sessionId: '1', callStack: callFrames }],
+  ['an end', [paused('1'), stopped('1')], { state: 'idle', sessionId: null, callStack: [] }],
+  ['the end of another session', [stopped('0')], { state: 'running', sessionId: '1' }],
+])('handles %s whose event arrives before the session id', async (_, events, expected) => {
   const starting = startDebugging(config)
   await vi.waitFor(() => expect(starts).toHaveLength(1))
-  events.forEach(tell)
+  events.forEach(sendState)
   starts[0]!(started('1'))
   await starting
   expect(useDebug.getState()).toMatchObject(expected)
 })
 
-it('hears nothing of what another window debugs', async () => {
-  tell(paused('other'))
+it('ignores events of other windows’ sessions', async () => {
+  sendState(paused('other'))
   expect(useDebug.getState()).toMatchObject({ state: 'idle', sessionId: null })
   useDebug.setState({ state: 'running', sessionId: '1' })
-  tell(stopped('other'))
+  sendState(stopped('other'))
   expect(useDebug.getState()).toMatchObject({ state: 'running', sessionId: '1' })
 })
 
-it('restarts once, however often it is asked to, after the former program has ended', async () => {
+it('restarts once for several requests, after the running program has ended', async () => {
   useDebug.setState({ state: 'running', sessionId: '1', config })
   const restarts = [restartDebugging(), restartDebugging()]
   await vi.waitFor(() => expect(starts).toHaveLength(1))
   expect(debug.stop).toHaveBeenCalledExactlyOnceWith('1')
-  tell(stopped('1'))
+  sendState(stopped('1'))
   starts[0]!(started('2'))
   await Promise.all(restarts)
   expect(debug.start).toHaveBeenCalledOnce()
   expect(useDebug.getState()).toMatchObject({ state: 'running', sessionId: '2', config })
 })
 
-it('ends a program that is only being started', async () => {
+it('stops a program that is still starting', async () => {
   const starting = startDebugging(config)
   const stopping = stopDebugging()
   await vi.waitFor(() => expect(starts).toHaveLength(1))
@@ -94,7 +94,7 @@ it('ends a program that is only being started', async () => {
   expect(useDebug.getState().state).toBe('idle')
 })
 
-it('is idle after a start that fails, and says why', async () => {
+it('becomes idle and shows the error when the start fails', async () => {
   const starting = startDebugging(config)
   await vi.waitFor(() => expect(starts).toHaveLength(1))
   starts[0]!({ success: false, error: '端口已被占用' })
@@ -111,18 +111,18 @@ it('sends all breakpoints of a file, one list after the other', async () => {
   expect(useDebug.getState().breakpoints).toEqual([{ filePath: '/w/shop.js', line: 9 }])
 })
 
-it('tells breakpoints that have no code from those that came to it, and names the first at the end', async () => {
+it('marks breakpoints without loaded code, and lists them when the program ends', async () => {
   useDebug.setState({ state: 'running', sessionId: '1' })
   debug.setBreakpoints.mockImplementation(async (_, __, lines) => lines.map(() => ({ isBound: false })))
   await toggleBreakpoint('/w/shop.ts', 4)
   await toggleBreakpoint('/w/shop.ts', 9)
-  bind({ sessionId: '1', filePath: '/w/shop.ts', line: 9 })
-  bind({ sessionId: 'other', filePath: '/w/shop.ts', line: 4 })
+  sendBound({ sessionId: '1', filePath: '/w/shop.ts', line: 9 })
+  sendBound({ sessionId: 'other', filePath: '/w/shop.ts', line: 4 })
   expect(useDebug.getState().breakpoints.map(({ isBound }) => isBound)).toEqual([false, true])
-  tell(stopped('1'))
+  sendState(stopped('1'))
   await expect
     .poll(() => useDebugConsole.getState().pieces.at(-1)?.text)
     .toContain('断点没有生效：shop.ts:4。')
-  followRename('/w/shop.ts', '/w/店.ts')
+  updateBreakpointPaths('/w/shop.ts', '/w/店.ts')
   expect(useDebug.getState().breakpoints).toEqual([4, 9].map((line) => ({ filePath: '/w/店.ts', line })))
 })

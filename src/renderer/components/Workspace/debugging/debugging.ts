@@ -14,13 +14,13 @@ import { openPathInTab } from '../tabs/openFile'
 import { activeTab } from '../tabs/useTabs'
 import { saveSilently } from '../tabs/saveTab'
 import { appendDebugOutput } from './console/consoleLines'
-import { markBound, releaseBreakpoints, sendBreakpoints, WHY_UNBOUND } from './breakpoints'
+import { markBound, resetBreakpoints, sendBreakpoints, WHY_UNBOUND } from './breakpoints'
 import { useDebug } from './useDebug'
 
-const nothingPaused = { callStack: [], frameId: null, variables: [] }
+const notPaused = { callStack: [], frameId: null, variables: [] }
 
 /** Events that arrive before `debug.start` has returned the id of their session. */
-let early: DebugStateEvent[] = []
+let earlyEvents: DebugStateEvent[] = []
 let starting: ReturnType<typeof hostApi.debug.start> | undefined
 
 /** The result of sending the breakpoints. The program waits at its first line until they are set. */
@@ -31,19 +31,19 @@ export async function startDebugging(config: LaunchConfig, file = activeTab()?.p
   const folder = folderPath()
   const { state, sessionId: former } = useDebug.getState()
   if (!folder || state === 'starting') return
-  early = []
-  useDebug.setState({ state: 'starting', sessionId: null, config, file, ...nothingPaused })
+  earlyEvents = []
+  useDebug.setState({ state: 'starting', sessionId: null, config, file, ...notPaused })
   showBottomTab('debug-console')
   starting = startInPlaceOf(former, folder, config, file)
   const started = await starting
   if (!started.success) {
-    forget()
+    endSession()
     appendDebugOutput(`[调试] 启动失败: ${started.error}\n`, 'stderr')
     return showToast(`❌ 启动失败: ${started.error}`)
   }
   useDebug.setState({ state: 'running', sessionId: started.sessionId })
   placedBreakpoints = placeBreakpoints()
-  for (const event of early) void follow(event) // all at once, so that they stay in order
+  for (const event of earlyEvents) void handleEvent(event) // all at once, so that they stay in order
   showToast(former ? `↻ 已重启: ${config.name}` : `▶ 调试已启动: ${config.name}`)
   if (config.type !== 'node' && useDebug.getState().breakpoints.length > 0)
     appendDebugOutput('[调试] 断点只在类型为 node 的配置里起作用\n', 'system')
@@ -70,7 +70,7 @@ export async function stopDebugging(): Promise<void> {
   if (!sessionId) return
   await hostApi.debug.stop(sessionId)
   // A session that had already ended sends no "stopped" event.
-  if (useDebug.getState().sessionId === sessionId) forget()
+  if (useDebug.getState().sessionId === sessionId) endSession()
 }
 
 export async function restartDebugging(): Promise<void> {
@@ -90,16 +90,17 @@ export const stepInto = step('stepInto')
 export const stepOut = step('stepOut')
 
 /** Returns whether a frame has a source file; the runtime's internal code has none. */
-const isInFile = ({ source }: DebugCallFrame) => /^(?:[a-z]:)?[\\/]/i.test(source.path)
+const hasSourceFile = ({ source }: DebugCallFrame) => /^(?:[a-z]:)?[\\/]/i.test(source.path)
 
 /** Selects a stack frame, shows its line in the editor and loads its variables. */
-export async function lookAtFrame(frameId: string, isUnasked = false): Promise<void> {
+export async function selectFrame(frameId: string, isUnasked = false): Promise<void> {
   const { sessionId, callStack } = useDebug.getState()
   const frame = callStack.find(({ id }) => id === frameId)
   if (!sessionId || !frame) return
   useDebug.setState({ frameId })
   const { name, path } = frame.source
-  if (isInFile(frame)) void openPathInTab(path, name, { line: frame.line, column: frame.column, isUnasked })
+  if (hasSourceFile(frame))
+    void openPathInTab(path, name, { line: frame.line, column: frame.column, isUnasked })
   const variables = await hostApi.debug.getVariables(sessionId, frameId)
   // The frames of the next pause may have the same ids, so compare the whole call stack.
   const now = useDebug.getState()
@@ -113,9 +114,9 @@ export async function evaluate(expression: string): Promise<string | undefined> 
   return (await hostApi.debug.evaluate(sessionId, frameId, expression)) ?? undefined
 }
 
-export function followDebugging(): Unsubscribe {
+export function listenToDebugger(): Unsubscribe {
   const unsubscribes = [
-    hostApi.debug.onStateChange((event) => void follow(event)),
+    hostApi.debug.onStateChange((event) => void handleEvent(event)),
     hostApi.debug.onBreakpointBound(({ sessionId, filePath, line }) => {
       if (sessionId === useDebug.getState().sessionId) markBound(filePath, line, true)
     }),
@@ -127,33 +128,35 @@ export function followDebugging(): Unsubscribe {
   return () => unsubscribes.forEach((unsubscribe) => unsubscribe())
 }
 
-async function follow(event: DebugStateEvent): Promise<void> {
+async function handleEvent(event: DebugStateEvent): Promise<void> {
   const { sessionId, state } = useDebug.getState()
-  if (state === 'starting') return void early.push(event)
+  if (state === 'starting') return void earlyEvents.push(event)
   if (event.sessionId !== sessionId) return
-  if (event.state === 'stopped') return forget()
-  if (event.state === 'running') return useDebug.setState({ state: 'running', ...nothingPaused })
-  if (event.reason === 'Break on start' && (await isOnItsWay(event))) return continueDebugging()
+  if (event.state === 'stopped') return endSession()
+  if (event.state === 'running') return useDebug.setState({ state: 'running', ...notPaused })
+  if (event.reason === 'Break on start' && (await shouldContinueAtStart(event))) return continueDebugging()
   const { callFrames } = event
-  useDebug.setState({ state: 'paused', ...nothingPaused, callStack: callFrames })
-  const frame = callFrames.find(isInFile) ?? callFrames[0]
-  if (frame) await lookAtFrame(frame.id, true)
+  useDebug.setState({ state: 'paused', ...notPaused, callStack: callFrames })
+  const frame = callFrames.find(hasSourceFile) ?? callFrames[0]
+  if (frame) await selectFrame(frame.id, true)
 }
 
 /**
  * Returns whether the program is paused at its first line only to wait for its breakpoints, and should
  * continue.
  */
-async function isOnItsWay({ callFrames }: PauseData): Promise<boolean> {
+async function shouldContinueAtStart({ callFrames }: PauseData): Promise<boolean> {
   const placed = await placedBreakpoints
   const [frame] = callFrames
-  const isThere = placed.some(({ filePath, line }) => filePath === frame?.source.path && line === frame.line)
-  return placed.length > 0 && !isThere
+  const isAtBreakpoint = placed.some(
+    ({ filePath, line }) => filePath === frame?.source.path && line === frame.line,
+  )
+  return placed.length > 0 && !isAtBreakpoint
 }
 
-function forget(): void {
-  useDebug.setState({ state: 'idle', sessionId: null, config: null, ...nothingPaused })
-  const missed = releaseBreakpoints().map(({ filePath, line }) => `${fileNameOf(filePath)}:${line}`)
-  if (missed.length > 0)
-    appendDebugOutput(`[调试] 断点没有生效：${missed.join('、')}。${WHY_UNBOUND}\n`, 'system')
+function endSession(): void {
+  useDebug.setState({ state: 'idle', sessionId: null, config: null, ...notPaused })
+  const unbound = resetBreakpoints().map(({ filePath, line }) => `${fileNameOf(filePath)}:${line}`)
+  if (unbound.length > 0)
+    appendDebugOutput(`[调试] 断点没有生效：${unbound.join('、')}。${WHY_UNBOUND}\n`, 'system')
 }

@@ -19,7 +19,7 @@ interface Marks {
 const marks = new Map<Model, Marks>()
 
 /** Shows breakpoints in the gutter of all editors, and toggles them on click. */
-export function serveGutters(): Unsubscribe {
+export function showBreakpointsInGutters(): Unsubscribe {
   const listen = (editor: monaco.editor.ICodeEditor) =>
     editor.onMouseDown(({ target }) => {
       const model = editor.getModel()
@@ -55,7 +55,7 @@ function draw(model: Model, path: string): void {
     if (points.length === 0 && !frame) return
     drawn = { breakpoints: [], paused: [] }
     marks.set(model, drawn)
-    model.onDidChangeContent(() => follow(model))
+    model.onDidChangeContent(() => moveWithText(model))
   }
   drawn.breakpoints = model.deltaDecorations(
     drawn.breakpoints,
@@ -84,7 +84,7 @@ function draw(model: Model, path: string): void {
   )
 }
 
-function follow(model: Model): void {
+function moveWithText(model: Model): void {
   const path = pathOfModel(model)
   const ids = marks.get(model)?.breakpoints ?? []
   if (!path || ids.length === 0) return

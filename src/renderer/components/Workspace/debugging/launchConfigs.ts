@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { LaunchConfig } from '../../../../shared/hostApi/debug'
 import type { Unsubscribe } from '../../../../shared/result'
 import { showToast } from '../../controls/overlays/Toast'
-import { onFilesChanged } from '../folder/changes'
+import { onFilesChanged } from '../folder/fileChanges'
 import { pathFrom, pathIn } from '../../../fileTypes/paths'
 import { folderPath, useFolder } from '../folder/useFolder'
 import { openPathInTab } from '../tabs/openFile'
@@ -29,7 +29,7 @@ export const selectedLaunchConfig = (): LaunchConfig | undefined => {
 export const pickLaunchConfig = (index: number): void =>
   useLaunchConfigs.setState(({ configs }) => ({ selected: index, picked: configs[index]?.name }))
 
-export function followLaunchConfigs(): Unsubscribe {
+export function watchLaunchConfigs(): Unsubscribe {
   const unsubscribes = [
     useFolder.subscribe(({ folder }, before) => {
       if (folder?.path === before.folder?.path) return
@@ -42,14 +42,14 @@ export function followLaunchConfigs(): Unsubscribe {
     // The active file may be a program that can be started. While debugging, the active file changes with
     // each step and is ignored.
     useTabs.subscribe((now, before) => {
-      if (pathInFront(now) !== pathInFront(before) && useDebug.getState().state === 'idle') void load()
+      if (activePathOf(now) !== activePathOf(before) && useDebug.getState().state === 'idle') void load()
     }),
   ]
   void load()
   return () => unsubscribes.forEach((unsubscribe) => unsubscribe())
 }
 
-const pathInFront = ({ tabs, activeTabId }: ReturnType<typeof useTabs.getState>) =>
+const activePathOf = ({ tabs, activeTabId }: ReturnType<typeof useTabs.getState>) =>
   tabs.find(({ id }) => id === activeTabId)?.path
 
 export async function addConfig(): Promise<void> {

@@ -1,13 +1,18 @@
 import { useEffect } from 'react'
-import { followDebugging } from './debugging'
-import { serveGutters } from './gutter'
-import { keepBreakpoints } from './keepBreakpoints'
-import { followLaunchConfigs } from './launchConfigs'
+import { listenToDebugger } from './debugging'
+import { showBreakpointsInGutters } from './gutter'
+import { persistBreakpoints } from './persistBreakpoints'
+import { watchLaunchConfigs } from './launchConfigs'
 
 /** Keeps the debugger's state up to date, even while its view is hidden. */
 export function useDebugging(): void {
   useEffect(() => {
-    const unsubscribes = [keepBreakpoints(), serveGutters(), followDebugging(), followLaunchConfigs()]
+    const unsubscribes = [
+      persistBreakpoints(),
+      showBreakpointsInGutters(),
+      listenToDebugger(),
+      watchLaunchConfigs(),
+    ]
     return () => unsubscribes.forEach((unsubscribe) => unsubscribe())
   }, [])
 }

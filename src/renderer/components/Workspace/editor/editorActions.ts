@@ -1,6 +1,6 @@
 import type { monaco } from '../../CodeEditor/monaco'
 import { showToast } from '../../controls/overlays/Toast'
-import './ownActions'
+import './customActions'
 
 type Editor = monaco.editor.IStandaloneCodeEditor
 
@@ -11,7 +11,7 @@ let editors: Editor[] = []
 export const activeEditor = (): Editor | undefined => editors[0]
 
 /** Adds a pane's editor to those that commands can act on. */
-export function joinEditors(editor: Editor): void {
+export function registerEditor(editor: Editor): void {
   const others = () => editors.filter((other) => other !== editor)
   editors = [...editors, editor]
   editor.onDidFocusEditorWidget(() => (editors = [editor, ...others()]))

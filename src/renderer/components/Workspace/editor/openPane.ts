@@ -4,8 +4,8 @@ import { monaco } from '../../CodeEditor/monaco'
 import { modelOf } from '../tabs/models'
 import { cursors, usePlaces, type Place } from '../tabs/places'
 import { activeTab, type EditorTab } from '../tabs/useTabs'
-import { activeEditor, joinEditors } from './editorActions'
-import { rememberEdit, visit } from './visited'
+import { activeEditor, registerEditor } from './editorActions'
+import { rememberEdit, visit } from './navigationHistory'
 
 type Editor = monaco.editor.IStandaloneCodeEditor
 type Model = monaco.editor.ITextModel
@@ -33,7 +33,7 @@ export function openPane(host: HTMLElement): Pane {
   /** Undefined while the text is being replaced, because the cursor's moves don't come from the user then. */
   let tabId: string | undefined
 
-  const tellCursor = () => {
+  const updateCursor = () => {
     const position = editor.getPosition()
     if (!tabId || !position || editor !== activeEditor()) return
     const cursor = placeOf(position)
@@ -44,18 +44,18 @@ export function openPane(host: HTMLElement): Pane {
   editor.onDidLayoutChange(({ width }) => {
     editor.updateOptions({ minimap: { enabled: width >= MIN_WITH_MINIMAP_PX } })
   })
-  joinEditors(editor)
+  registerEditor(editor)
   addToAiChatAction(editor, shownFile)
-  editor.onDidChangeCursorPosition(tellCursor)
-  editor.onDidFocusEditorWidget(tellCursor)
+  editor.onDidChangeCursorPosition(updateCursor)
+  editor.onDidFocusEditorWidget(updateCursor)
   editor.onDidChangeModelContent(() => {
     if (tabId && editor.hasTextFocus()) rememberEdit(tabId, placeOf(editor.getPosition()!))
   })
   const stopListening = usePlaces.subscribe(({ wanted }) => {
-    if (wanted && wanted.tabId === tabId) goToWanted(editor)
+    if (wanted && wanted.tabId === tabId) goToRequestedPlace(editor)
   })
 
-  const changeText = (id: string | undefined, model: Model | null) => {
+  const showModel = (id: string | undefined, model: Model | null) => {
     tabId = undefined
     const before = editor.getModel()
     if (before) views.set(before, editor.saveViewState())
@@ -68,9 +68,9 @@ export function openPane(host: HTMLElement): Pane {
     const cursor = cursors.get(id)
     if (view) editor.restoreViewState(view)
     else if (cursor) reveal(editor, cursor)
-    if (usePlaces.getState().wanted?.tabId === id) goToWanted(editor)
+    if (usePlaces.getState().wanted?.tabId === id) goToRequestedPlace(editor)
     tabId = id
-    tellCursor()
+    updateCursor()
   }
 
   return {
@@ -79,14 +79,14 @@ export function openPane(host: HTMLElement): Pane {
       const readOnly = tab?.readOnly
       editor.updateOptions({ readOnly: Boolean(readOnly), readOnlyMessage: { value: readOnly ?? '' } })
       if (model === editor.getModel()) return // keeps the focus in the find bar
-      changeText(tab?.id, model)
-      if (model && editor === activeEditor() && isFocusFree(host)) editor.focus()
+      showModel(tab?.id, model)
+      if (model && editor === activeEditor() && mayTakeFocus(host)) editor.focus()
     },
     close() {
       stopListening()
       const wasActive = editor === activeEditor()
       editor.dispose()
-      if (wasActive && isFocusFree(host)) activeEditor()?.focus() // the editor of the other pane
+      if (wasActive && mayTakeFocus(host)) activeEditor()?.focus() // the editor of the other pane
     },
   }
 }
@@ -105,7 +105,7 @@ function reveal(editor: Editor, { line, column, end }: Place): void {
 }
 
 /** Moves the cursor to the requested place, if this is the last focused pane. */
-function goToWanted(editor: Editor): void {
+function goToRequestedPlace(editor: Editor): void {
   const { wanted } = usePlaces.getState()
   if (!wanted || editor !== activeEditor()) return
   usePlaces.setState({ wanted: null })
@@ -118,7 +118,7 @@ const isTypingElsewhere = () =>
   !document.activeElement!.closest('.editor-area')
 
 /** Returns whether the editor may take the focus: it may not while the user types elsewhere on the page. */
-function isFocusFree(host: HTMLElement): boolean {
+function mayTakeFocus(host: HTMLElement): boolean {
   const { activeElement } = document
   return activeElement === document.body || Boolean(host.closest('.editor-area')?.contains(activeElement))
 }

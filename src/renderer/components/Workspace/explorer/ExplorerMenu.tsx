@@ -9,8 +9,8 @@ import { copyPaths } from './actions/copyPaths'
 import { deleteEntries, startCreating, startRenaming } from './actions/entries'
 import { openEntry } from './actions/openEntry'
 import type { EntryRow } from './tree/rows'
-import { meantBy } from './tree/selection'
-import { paste, take, useClipboard } from './actions/transfer'
+import { entriesForCommand } from './tree/selection'
+import { paste, putInClipboard, useClipboard } from './actions/transfer'
 import { useTree } from './tree/useTree'
 
 interface ExplorerMenuProps {
@@ -51,8 +51,16 @@ export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
       <hr />
       {!isRoot && (
         <>
-          <MenuItem label="剪切" value={keys('CmdOrCtrl+X')} onChoose={() => take(meantBy(path), 'move')} />
-          <MenuItem label="复制" value={keys('CmdOrCtrl+C')} onChoose={() => take(meantBy(path), 'copy')} />
+          <MenuItem
+            label="剪切"
+            value={keys('CmdOrCtrl+X')}
+            onChoose={() => putInClipboard(entriesForCommand(path), 'move')}
+          />
+          <MenuItem
+            label="复制"
+            value={keys('CmdOrCtrl+C')}
+            onChoose={() => putInClipboard(entriesForCommand(path), 'copy')}
+          />
         </>
       )}
       {canPaste && (
@@ -65,14 +73,14 @@ export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
       <MenuItem
         label="复制路径"
         value={keys('CmdOrCtrl+Alt+C')}
-        onChoose={() => void copyPaths(isRoot ? [entry] : meantBy(path))}
+        onChoose={() => void copyPaths(isRoot ? [entry] : entriesForCommand(path))}
       />
       {!isRoot && (
         <>
           <MenuItem
             label="复制相对路径"
             value={keys('CmdOrCtrl+Alt+Shift+C')}
-            onChoose={() => void copyPaths(meantBy(path), true)}
+            onChoose={() => void copyPaths(entriesForCommand(path), true)}
           />
           <hr />
           <MenuItem label="重命名..." value="F2" onChoose={() => startRenaming(path)} />
@@ -80,7 +88,7 @@ export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
             label="删除"
             value={isMac ? '⌘⌫' : 'Delete'}
             isDanger
-            onChoose={() => void deleteEntries(meantBy(path))}
+            onChoose={() => void deleteEntries(entriesForCommand(path))}
           />
         </>
       )}

@@ -10,7 +10,7 @@ import {
 import { IconButton } from '../../controls/buttons/Button'
 import { Nothing } from '../../controls/lists/Nothing'
 import { scrollToRow, VirtualList } from '../../controls/lists/VirtualList'
-import { onFilesChanged } from '../folder/changes'
+import { onFilesChanged } from '../folder/fileChanges'
 import { parentOf } from '../../../fileTypes/paths'
 import { useFolder } from '../folder/useFolder'
 import { SideHeader } from '../layout/SideHeader'
@@ -19,11 +19,11 @@ import { startCreating } from './actions/entries'
 import { ExplorerMenu } from './ExplorerMenu'
 import { setHiddenShown, useHiddenShown } from '../folder/hiddenFiles'
 import { isEntry, rowsOf, type EntryRow, type Row } from './tree/rows'
-import { currentEntry, entriesShown, meantBy, select, useSelection } from './tree/selection'
-import { copyFromOutside, paste, take, type Transfer } from './actions/transfer'
+import { currentEntry, entriesShown, entriesForCommand, select, useSelection } from './tree/selection'
+import { copyFromOutside, paste, putInClipboard, type Transfer } from './actions/transfer'
 import { onTreeKey } from './treeKeys'
 import { ROW_HEIGHT, rowId, TreeRow } from './TreeRow'
-import { followChanges, refreshTree, showRoot, useTree } from './tree/useTree'
+import { refreshChanged, refreshTree, showRoot, useTree } from './tree/useTree'
 import './explorer.css'
 
 /** The file tree of the open folder. */
@@ -33,7 +33,7 @@ export function FileExplorer() {
   const [menu, setMenu] = useState<{ at: MouseEvent; entry: EntryRow }>()
   useEffect(() => {
     if (path) void showRoot(path)
-    return onFilesChanged((_, cameOrWent) => void followChanges(cameOrWent))
+    return onFilesChanged((_, createdOrRemoved) => void refreshChanged(createdOrRemoved))
   }, [path])
   if (!folder) return null
 
@@ -99,7 +99,7 @@ function Rows() {
   const root = useTree(({ root }) => root)
   const current = useSelection(({ current }) => current)
   const list = useRef<HTMLDivElement>(null)
-  useInSight(list)
+  useScrollToEntry(list)
 
   const [first] = rows
   if (!first) return null // the folder is still being read
@@ -116,9 +116,9 @@ function Rows() {
       aria-activedescendant={current ? rowId(current) : undefined}
       tabIndex={0}
       onKeyDown={onTreeKey}
-      onCopy={(event) => takeCurrent(event, 'copy')}
-      onCut={(event) => takeCurrent(event, 'move')}
-      onPaste={pasteAtCurrent}
+      onCopy={(event) => copyOrCut(event, 'copy')}
+      onCut={(event) => copyOrCut(event, 'move')}
+      onPaste={pasteFromEvent}
     >
       {(row) => <TreeRow key={isEntry(row) ? row.path : `${row.path} ${row.kind}`} row={row} />}
     </VirtualList>
@@ -126,7 +126,7 @@ function Rows() {
 }
 
 /** Scrolls to the current entry, to one that should be revealed, or to the field for a new name. */
-function useInSight(list: RefObject<HTMLElement | null>): void {
+function useScrollToEntry(list: RefObject<HTMLElement | null>): void {
   const current = useSelection(({ current }) => current)
   const revealed = useSelection(({ revealed }) => revealed)
   const isNew = useTree(({ naming }) => naming !== null && naming.kind !== 'rename')
@@ -139,16 +139,16 @@ function useInSight(list: RefObject<HTMLElement | null>): void {
 }
 
 /** Copies or cuts the selected entries. The system's clipboard gets their paths as text. */
-function takeCurrent(event: ClipboardEvent, transfer: Transfer): void {
+function copyOrCut(event: ClipboardEvent, transfer: Transfer): void {
   const entry = currentEntry()
   if (!entry || event.target instanceof HTMLInputElement) return
-  const entries = meantBy(entry.path)
+  const entries = entriesForCommand(entry.path)
   event.preventDefault()
   event.clipboardData.setData('text/plain', entries.map(({ path }) => path).join('\n'))
-  take(entries, transfer)
+  putInClipboard(entries, transfer)
 }
 
-function pasteAtCurrent(event: ClipboardEvent): void {
+function pasteFromEvent(event: ClipboardEvent): void {
   if (event.target instanceof HTMLInputElement) return
   const entry = currentEntry()
   const folder = entry?.kind === 'file' ? parentOf(entry.path) : (entry?.path ?? useTree.getState().root)

@@ -15,21 +15,21 @@ interface NameFieldProps {
 export function NameField({ initial = '', label, onName, onClose }: NameFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   const [name, setName] = useState(initial)
-  const isSettled = useRef(false)
+  const isFinished = useRef(false)
   const isLeft = () => document.activeElement !== field.current
 
-  const settle = async (takes: boolean) => {
-    if (isSettled.current) return // blur also follows Enter and the removal of the field
-    isSettled.current = true
+  const finish = async (confirms: boolean) => {
+    if (isFinished.current) return // blur also follows Enter and the removal of the field
+    isFinished.current = true
     const wanted = name.trim()
-    const isDone = !takes || !wanted || wanted === initial || (await onName(wanted))
+    const isDone = !confirms || !wanted || wanted === initial || (await onName(wanted))
     if (isDone || isLeft()) onClose(isLeft())
-    else isSettled.current = false
+    else isFinished.current = false
   }
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation() // the tree must not handle these keys
     if (isComposing(event)) return
-    if (event.key === 'Enter' || event.key === 'Escape') void settle(event.key === 'Enter')
+    if (event.key === 'Enter' || event.key === 'Escape') void finish(event.key === 'Enter')
   }
   return (
     <input
@@ -43,7 +43,7 @@ export function NameField({ initial = '', label, onName, onClose }: NameFieldPro
       onFocus={({ target }) => target.setSelectionRange(0, lengthWithoutExtension(initial))}
       onChange={({ target }) => setName(target.value)}
       onKeyDown={onKeyDown}
-      onBlur={() => void settle(true)}
+      onBlur={() => void finish(true)}
       onClick={(event) => event.stopPropagation()}
     />
   )

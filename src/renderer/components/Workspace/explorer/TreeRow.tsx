@@ -3,7 +3,7 @@ import { useTabs } from '../tabs/useTabs'
 import { Icon } from '../../../theme/Icon'
 import { parentOf } from '../../../fileTypes/paths'
 import { dragOver, drop, startDragging, stopDragging, useDropFolder } from './actions/dragging'
-import { giveName } from './actions/entries'
+import { applyName } from './actions/entries'
 import { NameField } from './NameField'
 import { openEntry } from './actions/openEntry'
 import type { EntryRow, Row } from './tree/rows'
@@ -42,7 +42,9 @@ function Entry({ entry }: { entry: EntryRow }) {
   const isCurrent = useSelection(({ current }) => current === path)
   const isRevealed = useSelection(({ revealed }) => revealed === path)
   const isCut = useClipboard(({ paths, transfer }) => transfer === 'move' && paths.includes(path))
-  const takesDrop = useDropFolder(({ folder }) => folder === path || (!isFolder && folder === parentOf(path)))
+  const isDropTarget = useDropFolder(
+    ({ folder }) => folder === path || (!isFolder && folder === parentOf(path)),
+  )
 
   const onClick = (event: MouseEvent) => {
     if (isCommand(event)) return toggleSelected(path)
@@ -62,7 +64,7 @@ function Entry({ entry }: { entry: EntryRow }) {
       data-current={isCurrent || undefined}
       data-revealed={isRevealed || undefined}
       data-cut={isCut || undefined}
-      data-drop={takesDrop || undefined}
+      data-drop={isDropTarget || undefined}
       title={path}
       style={indentOf(level)}
       draggable={!naming}
@@ -106,6 +108,6 @@ function EntryName({ naming, initial, label }: EntryNameProps) {
     if (!isLeft) document.querySelector<HTMLElement>('.explorer [role="tree"]')?.focus()
   }
   return (
-    <NameField initial={initial} label={label} onName={(name) => giveName(naming, name)} onClose={close} />
+    <NameField initial={initial} label={label} onName={(name) => applyName(naming, name)} onClose={close} />
   )
 }

@@ -4,7 +4,14 @@ import { copyPaths } from './actions/copyPaths'
 import { deleteEntries, startRenaming } from './actions/entries'
 import { openEntry } from './actions/openEntry'
 import type { EntryRow } from './tree/rows'
-import { currentEntry, entriesShown, meantBy, select, selectTo, useSelection } from './tree/selection'
+import {
+  currentEntry,
+  entriesShown,
+  entriesForCommand,
+  select,
+  selectTo,
+  useSelection,
+} from './tree/selection'
 import { clearClipboard } from './actions/transfer'
 import { fold, unfold, useTree } from './tree/useTree'
 
@@ -26,10 +33,10 @@ const ACTIONS: Record<string, (entry: EntryRow) => unknown> = {
   Enter: openEntry,
   ' ': openEntry,
   F2: ({ path }) => startRenaming(path),
-  Delete: ({ path }) => deleteEntries(meantBy(path)),
-  'Mod+Backspace': ({ path }) => deleteEntries(meantBy(path)),
-  'Mod+Alt+c': ({ path }) => copyPaths(meantBy(path)),
-  'Mod+Alt+Shift+c': ({ path }) => copyPaths(meantBy(path), true),
+  Delete: ({ path }) => deleteEntries(entriesForCommand(path)),
+  'Mod+Backspace': ({ path }) => deleteEntries(entriesForCommand(path)),
+  'Mod+Alt+c': ({ path }) => copyPaths(entriesForCommand(path)),
+  'Mod+Alt+Shift+c': ({ path }) => copyPaths(entriesForCommand(path), true),
   'Mod+a': selectAll,
   Escape: clearClipboard,
   ArrowRight: stepIn,

@@ -9,12 +9,12 @@ interface ExtensionRowProps {
     InstalledExtension | (Omit<InstalledExtension, 'name'> & { icon?: string; publisherName: string })
   isDisabled?: boolean
   /** Shown at the left of the last line. */
-  facts: ReactNode
+  details: ReactNode
   /** Further buttons beside the install button. */
   children?: ReactNode
 }
 
-export function ExtensionRow({ extension, isDisabled, facts, children }: ExtensionRowProps) {
+export function ExtensionRow({ extension, isDisabled, details, children }: ExtensionRowProps) {
   const { displayName, description, version, publisher } = extension
   return (
     <li className="extension-row" data-disabled={isDisabled || undefined}>
@@ -28,7 +28,7 @@ export function ExtensionRow({ extension, isDisabled, facts, children }: Extensi
         {description && <p>{description}</p>}
       </button>
       <footer>
-        <small>{facts}</small>
+        <small>{details}</small>
         {children}
         <InstallButton extension={extension} />
       </footer>

@@ -1,7 +1,12 @@
 import type { InstalledExtension } from '../../../../shared/hostApi/extension'
 import { Button } from '../../controls/buttons/Button'
 import { Spinner } from '../../controls/Spinner'
-import { installExtension, uninstallExtension, useInstalledExtension, useWorkOn } from './useExtensions'
+import {
+  installExtension,
+  uninstallExtension,
+  useInstalledExtension,
+  useExtensionProgress,
+} from './useExtensions'
 
 interface InstallButtonProps {
   extension: Pick<InstalledExtension, 'id' | 'displayName'>
@@ -12,7 +17,7 @@ interface InstallButtonProps {
 /** Installs or uninstalls an extension. */
 export function InstallButton({ extension, isAlone }: InstallButtonProps) {
   const isInstalled = useInstalledExtension(extension.id) !== undefined
-  const work = useWorkOn(extension.id)
+  const work = useExtensionProgress(extension.id)
   if (work)
     return (
       <Button disabled>

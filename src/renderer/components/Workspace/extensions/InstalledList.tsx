@@ -20,7 +20,7 @@ function InstalledRow({ extension }: { extension: InstalledExtension }) {
   const { id, displayName } = extension
   const isEnabled = useIsEnabled(id)
   return (
-    <ExtensionRow extension={extension} isDisabled={!isEnabled} facts={isEnabled ? '已启用' : '已禁用'}>
+    <ExtensionRow extension={extension} isDisabled={!isEnabled} details={isEnabled ? '已启用' : '已禁用'}>
       <Switch
         isOn={isEnabled}
         label={`启用 ${displayName}`}

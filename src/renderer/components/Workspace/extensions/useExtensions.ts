@@ -11,10 +11,10 @@ interface Extensions {
   /** Undefined until the list has been read. */
   installed?: InstalledExtension[]
   /** The text for a running installation or removal, by the extension's id in lower case. */
-  working: Record<string, string | undefined>
+  progress: Record<string, string | undefined>
 }
 
-const useExtensions = create<Extensions>()(() => ({ working: {} }))
+const useExtensions = create<Extensions>()(() => ({ progress: {} }))
 
 /** Returns the installed extensions; undefined until the list has been read. */
 export function useInstalledExtensions(): InstalledExtension[] | undefined {
@@ -28,15 +28,15 @@ export function useInstalledExtensions(): InstalledExtension[] | undefined {
 export const useInstalledExtension = (id: string): InstalledExtension | undefined =>
   useExtensions(({ installed }) => installed?.find((extension) => isSameId(extension.id, id)))
 
-export const useWorkOn = (id: string): string | undefined =>
-  useExtensions(({ working }) => working[id.toLowerCase()])
+export const useExtensionProgress = (id: string): string | undefined =>
+  useExtensions(({ progress }) => progress[id.toLowerCase()])
 
 async function readInstalled(): Promise<void> {
   useExtensions.setState({ installed: await hostApi.extension.listInstalled() })
 }
 
 export const installExtension = ({ id, displayName }: Named): Promise<void> =>
-  workOn(id, '安装中...', async () => {
+  withProgress(id, '安装中...', async () => {
     const installed = await hostApi.extension.install(id)
     if (!installed.success) return showToast(`❌ 安装 "${displayName}" 失败: ${installed.error}`)
     await setExtensionEnabled(installed.id, true)
@@ -44,22 +44,22 @@ export const installExtension = ({ id, displayName }: Named): Promise<void> =>
 
 export async function uninstallExtension({ id, displayName }: Named): Promise<void> {
   if (!(await askIfSure(`确定要卸载 "${displayName}" 吗？`, '卸载'))) return
-  await workOn(id, '卸载中...', async () => {
+  await withProgress(id, '卸载中...', async () => {
     const uninstalled = await hostApi.extension.uninstall(id)
     if (!uninstalled.success) return showToast(`❌ 卸载 "${displayName}" 失败: ${uninstalled.error}`)
     await setExtensionEnabled(id, false)
   })
 }
 
-async function workOn(id: string, words: string, action: () => Promise<void>): Promise<void> {
+async function withProgress(id: string, words: string, action: () => Promise<void>): Promise<void> {
   const key = id.toLowerCase()
-  const tell = (work?: string) =>
-    useExtensions.setState(({ working }) => ({ working: { ...working, [key]: work } }))
-  tell(words)
+  const setProgress = (work?: string) =>
+    useExtensions.setState(({ progress }) => ({ progress: { ...progress, [key]: work } }))
+  setProgress(words)
   try {
     await action()
     await readInstalled()
   } finally {
-    tell()
+    setProgress()
   }
 }

@@ -23,19 +23,19 @@ interface FirstFolder {
  */
 export function useFirstFolder({ isShown, unsaved, chatFolder }: FirstFolder): void {
   /** The last folder that was opened automatically. */
-  const own = useRef<string>(undefined)
+  const openedAutomatically = useRef<string>(undefined)
   const isFirst = useRef(true)
-  const enter = useEffectEvent(async () => {
+  const openFirstFolder = useEffectEvent(async () => {
     const waiting = isFirst.current ? await unsaved : null
     const folder = waiting ?? chatFolder ?? (isFirst.current ? await lastFolder() : null)
     isFirst.current = false
-    const isFree = !folderPath() || folderPath() === own.current
+    const isFree = !folderPath() || folderPath() === openedAutomatically.current
     if (!folder || !isFree || folder.path === folderPath()) return
-    own.current = folder.path
+    openedAutomatically.current = folder.path
     openFolder(folder)
   })
   useEffect(() => {
-    if (isShown && !isEditorWindow()) void enter()
+    if (isShown && !isEditorWindow()) void openFirstFolder()
   }, [isShown])
   useEffect(() => {
     if (isEditorWindow()) return

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import type { GitFile, GitLogEntry, GitRemote, GitUnfinished } from '../../../../shared/hostApi/git'
-import { onFilesChanged } from '../folder/changes'
+import { onFilesChanged } from '../folder/fileChanges'
 import { folderPath, useFolder } from '../folder/useFolder'
 
 const MAX_COMMITS = 10

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { createTestStorage, openTestWindow } from '../../../storage/testStorage'
 
-it('trust holds for the folders within; of a folder in one without it the user is asked anew', async () => {
+it('trust applies to subfolders, distrust only to the folder itself', async () => {
   createTestStorage()
   openTestWindow()
   const { setTrust, trustIn } = await import('./trust')

@@ -8,7 +8,7 @@ import { Marked } from '../../controls/Marked'
 import { useLayout } from '../layout/useLayout'
 import { commandEntries, fileEntries, type PaletteEntry } from './entries'
 import { paletteCommands } from './paletteCommands'
-import { closePalette, usePickList, type PaletteCommand } from '../layout/pickFrom'
+import { closePalette, usePickList, type PaletteCommand } from '../layout/pickList'
 import { useFoundFiles } from './useFoundFiles'
 import './palette.css'
 

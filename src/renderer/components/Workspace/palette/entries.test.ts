@@ -19,11 +19,11 @@ test.each([
   ['open', ['Open', 'Open folder', 'Reopen file', 'Push']],
   ['文件', ['保存', 'Reopen file', 'Open']],
   ['none', []],
-])('%j offers %j', (query, labels) => {
+])('the query %j finds %j', (query, labels) => {
   expect(commandEntries(commands, query).map(({ label }) => label)).toEqual(labels)
 })
 
-test('marks what was typed, and shows the keys of this system', () => {
+test('marks the matched letters and shows the shortcut for this system', () => {
   expect(commandEntries(commands, 'opfol')[0]).toMatchObject({
     label: 'Open folder',
     marks: [

@@ -4,7 +4,7 @@ import { keysLabel } from '../../../../bridge/menuBar/menuKeys'
 import type { TextRange } from '../../controls/Marked'
 import { activeEditor } from '../editor/editorActions'
 import { openPathInTab } from '../tabs/openFile'
-import type { PaletteCommand } from '../layout/pickFrom'
+import type { PaletteCommand } from '../layout/pickList'
 
 const MAX_SHOWN = 80
 /** The score of commands of which only the category matches. They are listed last. */

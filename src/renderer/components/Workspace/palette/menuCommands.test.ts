@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { menuCommands } from './menuCommands'
 
-test('offers what the menus do, each with the names above it', () => {
+test('lists enabled menu items with the names of their menus', () => {
   const chosen: number[] = []
   vi.stubGlobal('hostApi', { desktop: { chooseMenuItem: (id: number) => chosen.push(id) } })
   const commands = menuCommands([

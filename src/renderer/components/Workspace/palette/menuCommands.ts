@@ -1,10 +1,10 @@
 import type { DrawnMenu, DrawnMenuItem } from '../../../../shared/hostApi/desktop'
-import type { PaletteCommand } from '../layout/pickFrom'
+import type { PaletteCommand } from '../layout/pickList'
 
 let menus: DrawnMenu[] = []
 
 /** Keeps the window's current menus. */
-export function followMenus(): void {
+export function watchMenus(): void {
   const take = (drawn: DrawnMenu[]) => void (menus = drawn)
   hostApi.desktop.onMenu(take)
   void hostApi.desktop.getMenu().then(take)

@@ -1,15 +1,15 @@
 import { showToast } from '../../controls/overlays/Toast'
 import { WORKSPACE_COMMANDS } from '../commands/workspaceCommands'
 import { activeEditor, MENU_ACTION_MAP, runEditorAction } from '../editor/editorActions'
-import { OPENS_PALETTE } from '../editor/ownActions'
+import { OPENS_PALETTE } from '../editor/customActions'
 import { refreshTree } from '../explorer/tree/useTree'
 import { useLayout } from '../layout/useLayout'
 import { isAutoSaveOn } from '../tabs/autoSave'
 import { closeAllTabs } from '../tabs/closeTabs'
 import { clearTerminal } from '../terminals/terminals'
 import { activeTab } from '../tabs/useTabs'
-import type { PaletteCommand } from '../layout/pickFrom'
-import { followMenus, menuCommands } from './menuCommands'
+import type { PaletteCommand } from '../layout/pickList'
+import { watchMenus, menuCommands } from './menuCommands'
 
 const SEARCH_KEYS = 'CmdOrCtrl+Shift+F'
 
@@ -145,4 +145,4 @@ export function paletteCommands(): PaletteCommand[] {
 /** Commands that open the palette itself. */
 const PALETTE_LISTS: ReadonlySet<string> = new Set(['view:command-palette', 'view:quick-open'])
 
-followMenus()
+watchMenus()

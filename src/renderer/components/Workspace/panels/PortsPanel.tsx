@@ -31,7 +31,7 @@ export function PortsPanel() {
 
 function PortRow({ port, name }: PortEntry) {
   const address = `http://localhost:${port}/`
-  const isAnswering = useIsAnswering(address)
+  const isAnswering = useIsServerRunning(address)
   return (
     <li>
       <i aria-hidden>{isAnswering ? '●' : '○'}</i>
@@ -53,18 +53,18 @@ function PortRow({ port, name }: PortEntry) {
 const LOOK_EVERY_MS = 3000
 
 /** Returns whether a web server responds at the address; undefined until that is known. */
-function useIsAnswering(address: string): boolean | undefined {
+function useIsServerRunning(address: string): boolean | undefined {
   const [isAnswering, setAnswering] = useState<boolean>()
   useEffect(() => {
-    const look = () => {
+    const check = () => {
       const request = { method: 'HEAD', mode: 'no-cors', signal: AbortSignal.timeout(LOOK_EVERY_MS) } as const
       fetch(address, request).then(
         () => setAnswering(true),
         () => setAnswering(false),
       )
     }
-    look()
-    const timer = setInterval(look, LOOK_EVERY_MS)
+    check()
+    const timer = setInterval(check, LOOK_EVERY_MS)
     return () => clearInterval(timer)
   }, [address])
   return isAnswering

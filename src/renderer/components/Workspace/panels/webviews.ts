@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { showToast } from '../../controls/overlays/Toast'
-import { onFilesChanged } from '../folder/changes'
+import { onFilesChanged } from '../folder/fileChanges'
 import { isWithin, parentOf, pathIn } from '../../../fileTypes/paths'
 import { folderPath } from '../folder/useFolder'
 import { showBottomTab } from '../layout/useLayout'

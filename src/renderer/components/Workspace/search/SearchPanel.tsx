@@ -36,7 +36,7 @@ function goToResults(event: KeyboardEvent): void {
 }
 
 function Query() {
-  const { query, isReplaceShown, isSearching, calls } = useSearch()
+  const { query, isReplaceShown, isSearching, focusRequests } = useSearch()
   const type = (text: string, isUnfinished = false) =>
     isUnfinished ? useSearch.setState({ query: text }) : changeSearch({ query: text })
   const onKeyDown = (event: KeyboardEvent) => {
@@ -49,7 +49,7 @@ function Query() {
     <div className="search-field">
       <Icon name="Search" size={14} />
       <input
-        key={calls}
+        key={focusRequests}
         ref={beginTyping}
         aria-label="搜索"
         placeholder="搜索"

@@ -18,11 +18,11 @@ const searchFiles = async () => ({ hits: [hit] })
 vi.stubGlobal('hostApi', { workspace: { replaceInFile, searchFiles } })
 
 test.each([
-  ['what was replaced', '/w/a.ts', { success: true, replaced: true }, true],
-  ['a file in which nothing was left to replace', '/w/a.ts', { success: true, replaced: false }, false],
+  ['a replacement', '/w/a.ts', { success: true, replaced: true }, true],
+  ['a file without matches left', '/w/a.ts', { success: true, replaced: false }, false],
   ['a file that could not be saved first', '/w/typed.ts', undefined, false],
   ['a file that can’t be written', '/w/a.ts', { success: false, error: 'EACCES' }, false],
-])('whether it can be taken back: %s', async (_, path, answer, canUndo) => {
+])('offers to undo only what was replaced: %s', async (_, path, answer, canUndo) => {
   useFolder.setState({ folder: { path: '/w', name: 'w' } })
   useSearch.setState({ ...useSearch.getInitialState(), query: 'cart' })
   useSearch.setState({ found: { hits: [{ ...hit, marks: [[0, 4]] }], options } })
@@ -31,7 +31,7 @@ test.each([
   expect(useSearch.getState()).toMatchObject({ canUndo, isReplacing: false })
 })
 
-test('whoever replaces everywhere hears first that packages are among the files', async () => {
+test('the confirmation mentions files in node_modules', async () => {
   const hits = ['/w/a.ts', '/w/node_modules/x/x.js'].map((path) => ({ ...hit, path, marks: [] }))
   useSearch.setState({ found: { hits, options } })
   await replaceInAllFiles()

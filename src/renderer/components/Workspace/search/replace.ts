@@ -8,8 +8,8 @@ import { tabAt } from '../tabs/useTabs'
 import { runWorkspaceSearch, useSearch, type Found } from './useSearch'
 
 export async function replaceInOneFile(path: string): Promise<void> {
-  await replaceWith(async (options) => {
-    if (!(await isSafe(path))) return '⚠️ 文件有未保存的改动，没有替换'
+  await runReplacement(async (options) => {
+    if (!(await saveBeforeReplace(path))) return '⚠️ 文件有未保存的改动，没有替换'
     const answer = await hostApi.workspace.replaceInFile(path, options)
     if (!answer.success) throw new Error(answer.error)
     useSearch.setState({ canUndo: answer.replaced })
@@ -20,9 +20,9 @@ export async function replaceInOneFile(path: string): Promise<void> {
 /** Replaces all matches in all files, after the user has confirmed the number. */
 export async function replaceInAllFiles(): Promise<void> {
   const { found, isReplacing } = useSearch.getState()
-  if (!found?.hits.length || isReplacing || !(await isWanted(found))) return
-  await replaceWith(async (options, folder, paths) => {
-    const areSafe = await Promise.all(paths.map(isSafe))
+  if (!found?.hits.length || isReplacing || !(await confirmReplace(found))) return
+  await runReplacement(async (options, folder, paths) => {
+    const areSafe = await Promise.all(paths.map(saveBeforeReplace))
     const safe = paths.filter((_, index) => areSafe[index])
     const answer = await hostApi.workspace.replaceAllFiles(folder, safe, options)
     if (!answer.success) throw new Error(answer.error)
@@ -33,7 +33,7 @@ export async function replaceInAllFiles(): Promise<void> {
   })
 }
 
-function isWanted({ hits, options, incomplete }: Found): Promise<true | null> {
+function confirmReplace({ hits, options, incomplete }: Found): Promise<true | null> {
   const places = hits.reduce((count, { marks }) => count + marks.length, 0)
   const files = [...new Set(hits.map(({ path }) => path))]
   const inPackages = files.filter((path) => /[\\/]node_modules[\\/]/.test(path)).length
@@ -62,7 +62,7 @@ export async function undoReplace(): Promise<void> {
  * Saves a file's unsaved changes before replacing in it, because otherwise the tab and the file would have
  * conflicting changes. Returns whether the file can be changed.
  */
-async function isSafe(path: string): Promise<boolean> {
+async function saveBeforeReplace(path: string): Promise<boolean> {
   const tab = tabAt(path)
   return !tab?.isModified || saveTab(tab.id, { silent: true })
 }
@@ -70,7 +70,7 @@ async function isSafe(path: string): Promise<boolean> {
 type Replace = (options: ReplaceOptions, folder: string, paths: string[]) => Promise<string>
 
 /** Runs one replacement at a time, and searches again afterwards. */
-async function replaceWith(replace: Replace): Promise<void> {
+async function runReplacement(replace: Replace): Promise<void> {
   const { found, replaceText, isReplacing } = useSearch.getState()
   const folder = folderPath()
   if (!folder || !found?.hits.length || isReplacing) return

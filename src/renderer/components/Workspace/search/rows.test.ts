@@ -7,7 +7,7 @@ const hit = (path: string, line: number, content = 'cart', marks: [number, numbe
 })
 const hits = [hit('/w/a.ts', 1), hit('/w/a.ts', 3), hit('/w/src/shop/b.ts', 2)]
 
-test('hits stand below their file, unless they are folded away', () => {
+test('lists matches below their file unless it is collapsed', () => {
   const shown = rowsOf(hits, '/w', new Set(['/w/a.ts'])).map((row) =>
     row.kind === 'file' ? `${row.name} ${row.count} ${row.place}` : row.hit.line,
   )
@@ -17,7 +17,7 @@ test('hits stand below their file, unless they are folded away', () => {
 test.each([
   ['const cart = cart', [6, 10, 13, 17], 'const [cart] = [cart]'],
   [`${'a'.repeat(40)} cart`, [41, 45], `…${'a'.repeat(9)} [cart]`],
-])('the match in %j is in sight', (content, places, shown) => {
+])('shows the part of %j that contains the match', (content, places, shown) => {
   const marks = places.flatMap((at, index) => (index % 2 ? [] : [[at, places[index + 1]!]])) as [
     number,
     number,

@@ -6,8 +6,8 @@ import { changeSearch, useSearch } from './useSearch'
 export function showSearch({ replace = false } = {}): void {
   const query = selectedText()
   showSidebarView('search')
-  useSearch.setState(({ calls, isReplaceShown }) => ({
-    calls: calls + 1,
+  useSearch.setState(({ focusRequests, isReplaceShown }) => ({
+    focusRequests: focusRequests + 1,
     isReplaceShown: isReplaceShown || replace,
   }))
   if (query && !useSearch.getState().useRegex) changeSearch({ query })

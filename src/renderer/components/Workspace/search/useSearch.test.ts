@@ -24,7 +24,7 @@ beforeEach(() => {
   asked.length = 0
 })
 
-test('one search for all that is typed in a row, without blanks and empty patterns', async () => {
+test('searches once for fast typing, without surrounding spaces and empty patterns', async () => {
   for (const query of ['c', 'ca', ' cart ']) changeSearch({ query })
   changeSearch({ includePatterns: '**/src/** , *.md', excludePatterns: ' , ,' })
   await vi.waitFor(() => expect(asked).toHaveLength(1))
@@ -35,7 +35,7 @@ test('one search for all that is typed in a row, without blanks and empty patter
   })
 })
 
-test('a late answer never takes the place of a newer one, nor comes back after the query has gone', async () => {
+test('ignores late results of an earlier search, also after the query was cleared', async () => {
   useSearch.setState({ query: 'old' })
   const old = runWorkspaceSearch()
   useSearch.setState({ query: 'new' })
@@ -54,7 +54,7 @@ test('a late answer never takes the place of a newer one, nor comes back after t
   expect(found()).toBeUndefined()
 })
 
-test('another folder is searched anew', async () => {
+test('searches again when another folder is opened', async () => {
   useSearch.setState({ query: 'cart' })
   useFolder.setState({ folder: { path: '/other', name: 'other' } })
   expect(asked).toHaveLength(1)

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { SearchHit, SearchOptions, SearchResult } from '../../../../shared/hostApi/workspace'
 import { messageOf } from '../../../../shared/result'
 import { areHiddenShown } from '../folder/hiddenFiles'
-import { onFilesChanged } from '../folder/changes'
+import { onFilesChanged } from '../folder/fileChanges'
 import { pathIn } from '../../../fileTypes/paths'
 import { folderPath, useFolder } from '../folder/useFolder'
 import { isAutoSaveOn } from '../tabs/autoSave'
@@ -39,7 +39,7 @@ interface Search extends SearchSettings {
   /** Paths of the files whose matches are hidden. */
   collapsed: ReadonlySet<string>
   /** Incremented to focus the query field. */
-  calls: number
+  focusRequests: number
 }
 
 /** The search in the open folder. It is kept while the side bar shows another view. */
@@ -56,7 +56,7 @@ export const useSearch = create<Search>()(() => ({
   isReplacing: false,
   canUndo: false,
   collapsed: new Set(),
-  calls: 0,
+  focusRequests: 0,
 }))
 
 let newest = 0
@@ -94,13 +94,13 @@ useFolder.subscribe(({ folder }, before) => {
 })
 
 /** Search changed files again, so that the matches' positions stay right. */
-onFilesChanged((changed, cameOrWent) => void searchAgain(changed, cameOrWent))
+onFilesChanged((changed, createdOrRemoved) => void searchAgain(changed, createdOrRemoved))
 
-async function searchAgain(changed: Set<string>, cameOrWent: Set<string>): Promise<void> {
+async function searchAgain(changed: Set<string>, createdOrRemoved: Set<string>): Promise<void> {
   const { found, isSearching } = useSearch.getState()
   const folder = folderPath()
   if (!found || !folder || isSearching) return
-  const folders = [...cameOrWent].map((name) => pathIn(pathIn(folder, name), ''))
+  const folders = [...createdOrRemoved].map((name) => pathIn(pathIn(folder, name), ''))
   const hasFolderGone = found.hits.some(({ path }) => folders.some((gone) => path.startsWith(gone)))
   if (hasFolderGone || changed.size > MAX_REFRESHED) return runWorkspaceSearch()
   const mine = newest

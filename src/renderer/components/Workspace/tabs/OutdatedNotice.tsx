@@ -9,7 +9,7 @@ export function OutdatedNotice() {
   return (
     <div className="outdated-notice" role="status">
       <span>「{tab.name}」在磁盘上也被更改了，这里还有未保存的改动。</span>
-      <Button onClick={() => void rereadTab(tab.id, { dropsChanges: true })}>载入磁盘上的</Button>
+      <Button onClick={() => void rereadTab(tab.id, { discardChanges: true })}>载入磁盘上的</Button>
       <Button onClick={() => void keepChanges(tab.id)}>保留这里的</Button>
     </div>
   )

@@ -19,16 +19,16 @@ export function toggleAutoSave(): void {
  * Elements that belong to the editor or act on its tabs. Focusing them doesn't save, because the user may be
  * about to close a tab without saving.
  */
-const NOT_ELSEWHERE = '.monaco-editor, .editor-tab, dialog, [role="menu"]'
+const EDITOR_ELEMENTS = '.monaco-editor, .editor-tab, dialog, [role="menu"]'
 
 /**
  * Saves modified files whenever the user moves to another tab, another part of the page or another window.
  */
-export function saveWhenLeft(): void {
+export function saveOnLeave(): void {
   const save = () => void (isAutoSaveOn() && saveSilently())
   for (const event of ['blur', 'beforeunload']) window.addEventListener(event, save)
   window.addEventListener('focusin', ({ target }) => {
-    if (!(target as Element).closest(NOT_ELSEWHERE)) save()
+    if (!(target as Element).closest(EDITOR_ELEMENTS)) save()
   })
   useTabs.subscribe(({ activeTabId }, { activeTabId: left }) => {
     if (left && left !== activeTabId && tabById(left)?.isModified && isAutoSaveOn())

@@ -1,5 +1,5 @@
 import type { DragEvent } from 'react'
-import { placesOf } from '../folder/outsideFiles'
+import { pathsOfFiles } from '../folder/pathsOfFiles'
 import { openPathInTab } from './openFile'
 
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
@@ -26,6 +26,6 @@ export const fileDrop = {
 }
 
 async function openFiles(files: FileList): Promise<void> {
-  const paths = await placesOf(files, '用菜单「文件 → 打开文件…」打开')
+  const paths = await pathsOfFiles(files, '用菜单「文件 → 打开文件…」打开')
   for (const path of paths) await openPathInTab(path)
 }

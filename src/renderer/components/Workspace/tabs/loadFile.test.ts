@@ -12,7 +12,7 @@ interface Entry {
   undecodable?: true
 }
 
-function lie({ size = 1, type = 1, content = 'text', undecodable }: Entry): void {
+function mockFile({ size = 1, type = 1, content = 'text', undecodable }: Entry): void {
   read.mockImplementation(async () => ({ content, version: 'v', undecodable }))
   vi.stubGlobal('hostApi', {
     fsBridge: { stat: async () => ({ type, size }), readFile: async () => ({ data: Uint8Array.of(1, 2) }) },
@@ -37,11 +37,11 @@ test.each<[string, Entry, object, string?]>([
   ],
   ['a.txt', { undecodable: true }, { readOnly: expect.stringContaining('损坏') }, '只读'],
   ['program', { content: 'a\0b' }, { readOnly: expect.stringContaining('损坏') }, '只读'],
-])('%s of %o is text', async (name, entry, shown, remark = '') => {
-  lie(entry)
+])('shows %s with %o as text', async (name, entry, shown, message = '') => {
+  mockFile(entry)
   const loaded = await loadFile(`/work/${name}`, name)
   expect(loaded).toMatchObject({ shown, text: { version: 'v' } })
-  expect(loaded.remark ?? '').toContain(remark)
+  expect(loaded.message ?? '').toContain(message)
 })
 
 test.each<[string, Entry, object]>([
@@ -58,16 +58,16 @@ test.each<[string, Entry, object]>([
   ['report.DOCX', {}, { kind: 'binary', notice: expect.stringContaining('这是 DOCX 文档') }],
   ['a.tar.gz', {}, { kind: 'binary', notice: expect.stringContaining('这是二进制文件（GZ）') }],
   ['a.png', { size: 99 * MB }, { kind: 'image', dataUrl: 'data:image/png;base64,AQI=' }],
-])('%s of %o is no text', async (name, entry, shown) => {
-  lie(entry)
+])('doesn’t show %s with %o as text', async (name, entry, shown) => {
+  mockFile(entry)
   const loaded = await loadFile(`/work/${name}`, name)
   expect(loaded).toMatchObject({ shown })
   expect(loaded.text).toBeUndefined()
   if (entry.type !== 64) expect(read).not.toHaveBeenCalled()
 })
 
-test('what can’t be read is told in words for the user', async () => {
-  lie({})
+test('rejects with a message for the user if a file can’t be read', async () => {
+  mockFile({})
   read.mockResolvedValue({ error: 'EACCES' })
   await expect(loadFile('/work/a.txt', 'a.txt')).rejects.toThrow('❌ 无法读取文件: EACCES')
 })

@@ -20,7 +20,7 @@ export interface LoadedFile {
   shown: Pick<EditorTab, 'kind' | 'language' | 'encoding' | 'readOnly' | 'dataUrl' | 'notice'>
   text?: { content: string; version: string }
   /** A message to show when the user opens the file. */
-  remark?: string
+  message?: string
 }
 
 /** Reads a file for a tab. Rejects with a message for the user if it can't be read. */
@@ -35,8 +35,12 @@ export async function loadFile(path: string, name: string): Promise<LoadedFile> 
   if ('error' in read) throw new Error(`❌ 无法读取文件: ${read.error}`)
   const size = known ?? new Blob([read.content]).size
   if (size > MAX_SHOWN) return tooLarge(language, size)
-  const { readOnly, remark } = limitsOf(read, size)
-  return { shown: { kind, language, encoding: read.encoding ?? '未知编码', readOnly }, text: read, remark }
+  const { readOnly, message } = limitsOf(read, size)
+  return {
+    shown: { kind, language, encoding: read.encoding ?? '未知编码', readOnly },
+    text: read,
+    message,
+  }
 }
 
 async function readImage(path: string, name: string): Promise<string> {
@@ -69,15 +73,15 @@ const tooLarge = (language: string, size: number): LoadedFile => ({
 function limitsOf(
   text: { content: string; undecodable?: true },
   size: number,
-): { readOnly?: string; remark?: string } {
+): { readOnly?: string; message?: string } {
   if (!isWholeText(text))
     return {
       readOnly: '只读（不是完整的文本，保存会损坏文件）',
-      remark: '🔒 文件不是完整的文本，保存会损坏它，已以只读方式打开',
+      message: '🔒 文件不是完整的文本，保存会损坏它，已以只读方式打开',
     }
   if (size <= MAX_EDITABLE) return {}
   return {
     readOnly: '只读（文件过大，已停用编辑）',
-    remark: `🔒 文件较大（${formatFileSize(size)}），已以只读方式打开`,
+    message: `🔒 文件较大（${formatFileSize(size)}），已以只读方式打开`,
   }
 }

@@ -50,7 +50,7 @@ export function createModel(tab: EditorTab, text = '', fileVersion?: string): Mo
     fileVersion,
     fileText: model.getValue(),
   })
-  model.onDidChangeContent(() => tellModified(id))
+  model.onDidChangeContent(() => updateModified(id))
   return model
 }
 
@@ -74,26 +74,26 @@ export function pathOfModel(model: Model): string | undefined {
 }
 
 /** Returns a model's current text and version, to be passed to `markSaved` later. */
-export const stateOf = (model: Model) => ({
+export const snapshotOf = (model: Model) => ({
   savedVersion: model.getAlternativeVersionId(),
   fileText: model.getValue(),
 })
 
 /** Records that the file contains the text that the model had at the time of `then`. */
-export function markSaved(tabId: string, fileVersion: string, then: ReturnType<typeof stateOf>): void {
+export function markSaved(tabId: string, fileVersion: string, then: ReturnType<typeof snapshotOf>): void {
   const open = models.get(tabId)
   if (!open) return
   Object.assign(open, then, { fileVersion })
   changeTab(tabId, { isOutdated: false, isGone: false })
-  tellModified(tabId)
+  updateModified(tabId)
 }
 
 /** Replaces a tab's text with the file's. The user can undo that. */
-export function takeFileText(tabId: string, text: string, fileVersion: string): void {
+export function replaceWithFileText(tabId: string, text: string, fileVersion: string): void {
   const model = modelOf(tabId)
   if (!model) return
   replaceText(model, text)
-  markSaved(tabId, fileVersion, stateOf(model))
+  markSaved(tabId, fileVersion, snapshotOf(model))
 }
 
 /** Sets the version of the file that the next save may replace. */
@@ -121,7 +121,7 @@ function disposeModel(tabId: string): void {
   models.delete(tabId)
 }
 
-function tellModified(tabId: string): void {
+function updateModified(tabId: string): void {
   const { model, savedVersion } = models.get(tabId)!
   changeTab(tabId, { isModified: model.getAlternativeVersionId() !== savedVersion })
 }

@@ -5,17 +5,17 @@ import { showToast } from '../../controls/overlays/Toast'
 import { loadFile, type LoadedFile } from './loadFile'
 import { createModel } from './models'
 import { revealPlace, type Place } from './places'
-import { fileTurns } from './rereadTab'
+import { fileQueue } from './rereadTab'
 import { addTab, tabAt, useTabs, type EditorTab } from './useTabs'
 
 /** Opens a file in a tab, or activates its tab if it is open. Moves the cursor to `place` if given. */
 export async function openPathInTab(path: string, name = fileNameOf(path), place?: Place): Promise<void> {
   try {
-    const { id, remark } = await tabFor(path, name, place)
-    if (place) await fileTurns.drained(id) // the place may refer to text that is still being loaded
+    const { id, message } = await tabFor(path, name, place)
+    if (place) await fileQueue.drained(id) // the place may refer to text that is still being loaded
     useTabs.setState({ activeTabId: id })
     if (place) revealPlace(id, place)
-    if (remark) showToast(remark)
+    if (message) showToast(message)
   } catch (error) {
     showToast(messageOf(error))
   }
@@ -31,7 +31,7 @@ export async function openFileDialog(): Promise<void> {
 interface OpenedTab {
   id: string
   /** A message to show when the user opens the file. */
-  remark?: string
+  message?: string
 }
 
 /** Files that are being read, so that a double click opens only one tab. */
@@ -52,7 +52,7 @@ async function readInTab(path: string, name: string, place?: Place): Promise<Ope
   // Set the place before the tab is shown, so that its first line isn't recorded as visited.
   if (place) revealPlace(tab.id, place)
   addTab(tab)
-  return { id: tab.id, remark: loaded.remark }
+  return { id: tab.id, message: loaded.message }
 }
 
 /** Creates a tab with its text model. The caller adds it to the list. */

@@ -7,20 +7,20 @@ import {
   mergeFileText,
   modelOf,
   setFileVersion,
-  takeFileText,
+  replaceWithFileText,
   textOf,
 } from './models'
 import { changeTab, tabById } from './useTabs'
 
 /** Runs reads and writes of a tab's file one after another. */
-export const fileTurns = new KeyedQueue()
+export const fileQueue = new KeyedQueue()
 
 /**
- * Updates a tab after its file has changed on disk. Unsaved changes are merged unless `dropsChanges` is set;
+ * Updates a tab after its file has changed on disk. Unsaved changes are merged unless `discardChanges` is set;
  * if both changed the same lines, the user is asked.
  */
-export function rereadTab(id: string, { dropsChanges = false } = {}): Promise<void> {
-  return fileTurns.run(id, async () => {
+export function rereadTab(id: string, { discardChanges = false } = {}): Promise<void> {
+  return fileQueue.run(id, async () => {
     const { path, name } = tabById(id) ?? {}
     if (!path || !name) return
     const isGone = (await isThere(path)) === false
@@ -28,30 +28,30 @@ export function rereadTab(id: string, { dropsChanges = false } = {}): Promise<vo
     const loaded = isGone ? undefined : await loadFile(path, name).catch(() => undefined)
     if (!loaded) return
     const isKnown = loaded.text !== undefined && loaded.text.version === fileVersionOf(id)
-    const isTaken = dropsChanges || (!isKnown && !isLosing(id, loaded))
-    const isOutdated = !isTaken && !isKnown && !merge(id, loaded)
+    const replacesText = discardChanges || (!isKnown && !losesChanges(id, loaded))
+    const isOutdated = !replacesText && !isKnown && !merge(id, loaded)
     changeTab(id, { isOutdated, encoding: loaded.shown.encoding })
-    if (isTaken) take(id, loaded)
+    if (replacesText) replaceContent(id, loaded)
   })
 }
 
 const merge = (id: string, { shown, text }: LoadedFile): boolean =>
   text !== undefined && !shown.readOnly && mergeFileText(id, text.content, text.version)
 
-const isLosing = (id: string, { text }: LoadedFile): boolean =>
+const losesChanges = (id: string, { text }: LoadedFile): boolean =>
   Boolean(tabById(id)?.isModified) && text?.content !== textOf(id)
 
-function take(id: string, { shown, text }: LoadedFile): void {
+function replaceContent(id: string, { shown, text }: LoadedFile): void {
   const tab = tabById(id)
   if (!tab) return
-  if (text && modelOf(id)) takeFileText(id, text.content, text.version)
+  if (text && modelOf(id)) replaceWithFileText(id, text.content, text.version)
   else if (text) createModel(tab, text.content, text.version)
   changeTab(id, shown)
 }
 
 /** Keeps the tab's text. The next save replaces what the file contains now. */
 export function keepChanges(id: string): Promise<void> {
-  return fileTurns.run(id, async () => {
+  return fileQueue.run(id, async () => {
     const { path, name } = tabById(id) ?? {}
     const loaded = path && name && (await loadFile(path, name).catch(() => undefined))
     if (loaded && loaded.text) setFileVersion(id, loaded.text.version, loaded.text.content)

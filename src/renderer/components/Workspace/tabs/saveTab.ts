@@ -3,9 +3,9 @@ import { languageForFileName } from '../../../fileTypes/fileTypes'
 import { askToChoose } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
-import { leaveFile } from './followMove'
-import { fileVersionOf, markSaved, modelOf, stateOf } from './models'
-import { fileTurns, rereadTab } from './rereadTab'
+import { detachTab } from './updateTabPaths'
+import { fileVersionOf, markSaved, modelOf, snapshotOf } from './models'
+import { fileQueue, rereadTab } from './rereadTab'
 import { changeTab, tabById, useTabs, type EditorTab } from './useTabs'
 
 interface SaveOptions {
@@ -18,7 +18,7 @@ export async function saveTab(id: string, { silent = false }: SaveOptions = {}):
   const tab = tabById(id)
   if (tab?.kind !== 'text') return false
   if (silent) return isSavable(tab) && (await write(id)).success
-  if (tab.readOnly) return refused('🔒 只读文件，无法保存')
+  if (tab.readOnly) return failed('🔒 只读文件，无法保存')
   if (!tab.path) return saveTabAs(id)
   const known = fileVersionOf(id)
   const written = await write(id)
@@ -26,9 +26,9 @@ export async function saveTab(id: string, { silent = false }: SaveOptions = {}):
   if (written.found === 'another') {
     await rereadTab(id)
     const hasMerged = fileVersionOf(id) !== known
-    return hasMerged ? saveTab(id) : settle(tab, written.error)
+    return hasMerged ? saveTab(id) : resolveConflict(tab, written.error)
   }
-  return written.found === 'nothing' ? writeAnyway(id) : refused(`❌ 保存失败: ${written.error}`)
+  return written.found === 'nothing' ? writeAnyway(id) : failed(`❌ 保存失败: ${written.error}`)
 }
 
 /** Asks for a path and saves the tab there. */
@@ -36,14 +36,14 @@ export async function saveTabAs(id: string): Promise<boolean> {
   const tab = tabById(id)
   const model = modelOf(id)
   if (tab?.kind !== 'text' || !model) return false
-  if (tab.readOnly) return refused('🔒 只读文件，无法保存')
-  const state = stateOf(model)
+  if (tab.readOnly) return failed('🔒 只读文件，无法保存')
+  const state = snapshotOf(model)
   const place = tab.path ?? [folderPath(), tab.name].filter(Boolean).join('/')
   const chosen = await hostApi.file.saveAs(state.fileText, place).catch(failure)
   if (!chosen) return false
-  if ('error' in chosen) return refused(`❌ 保存失败: ${chosen.error}`)
+  if ('error' in chosen) return failed(`❌ 保存失败: ${chosen.error}`)
   const { path, name, version } = chosen
-  leaveFile(path, id)
+  detachTab(path, id)
   changeTab(id, { path, name, language: languageForFileName(name), encoding: undefined })
   markSaved(id, version, state)
   return saved()
@@ -61,21 +61,21 @@ export const savableModifiedTabs = (): EditorTab[] =>
   useTabs.getState().tabs.filter((tab) => tab.isModified && isSavable(tab))
 
 /** Tabs for which the user is being asked whether to save them. */
-const undecided = new Set<string>()
+const waitingForAnswer = new Set<string>()
 
 /** Asks the user a question, and prevents automatic saving of these tabs until there is an answer. */
 export async function whileAsking<Answer>(ids: string[], ask: () => Promise<Answer>): Promise<Answer> {
-  for (const id of ids) undecided.add(id)
+  for (const id of ids) waitingForAnswer.add(id)
   try {
     return await ask()
   } finally {
-    for (const id of ids) undecided.delete(id)
+    for (const id of ids) waitingForAnswer.delete(id)
   }
 }
 
 /** Saves all at once, because the page may be closing. */
 export async function saveSilently(): Promise<void> {
-  const tabs = savableModifiedTabs().filter(({ id }) => !undecided.has(id))
+  const tabs = savableModifiedTabs().filter(({ id }) => !waitingForAnswer.has(id))
   await Promise.all(tabs.map(({ id }) => saveTab(id, { silent: true })))
 }
 
@@ -87,11 +87,11 @@ const isSavable = ({ path, readOnly, kind }: EditorTab): boolean =>
  * set.
  */
 function write(id: string, { anyway = false } = {}) {
-  return fileTurns.run(id, async () => {
+  return fileQueue.run(id, async () => {
     const path = tabById(id)?.path
     const model = modelOf(id)
     if (!path || !model) return { ...failure('标签已关闭'), found: undefined }
-    const state = stateOf(model)
+    const state = snapshotOf(model)
     const replaces = anyway ? undefined : fileVersionOf(id)
     const written = await hostApi.workspace.writeFile(path, state.fileText, replaces)
     if (written.success) markSaved(id, written.version, state)
@@ -101,11 +101,11 @@ function write(id: string, { anyway = false } = {}) {
 
 async function writeAnyway(id: string): Promise<boolean> {
   const written = await write(id, { anyway: true })
-  return written.success ? saved() : refused(`❌ 保存失败: ${written.error}`)
+  return written.success ? saved() : failed(`❌ 保存失败: ${written.error}`)
 }
 
 /** Asks which version to keep when the file and the tab have conflicting changes. */
-async function settle({ id, name, isModified }: EditorTab, problem: string): Promise<boolean> {
+async function resolveConflict({ id, name, isModified }: EditorTab, problem: string): Promise<boolean> {
   const choice = isModified
     ? await askToChoose({
         title: `「${name}」有两份不同的改动`,
@@ -117,7 +117,7 @@ async function settle({ id, name, isModified }: EditorTab, problem: string): Pro
       })
     : 'theirs'
   if (choice === 'mine') return writeAnyway(id)
-  if (choice === 'theirs') await rereadTab(id, { dropsChanges: true })
+  if (choice === 'theirs') await rereadTab(id, { discardChanges: true })
   return choice === 'theirs'
 }
 
@@ -126,7 +126,7 @@ function saved(): true {
   return true
 }
 
-function refused(reason: string): false {
+function failed(reason: string): false {
   showToast(reason)
   return false
 }

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { useUiTheme } from '../../../stores/uiTheme'
 import { TERMINAL_COLOURS } from './colours'
-import { enterTerminal, screenOf, setActiveTerminal } from './terminals'
+import { focusTerminal, screenOf, setActiveTerminal } from './terminals'
 
 interface TerminalViewProps {
   terminalId: string
@@ -19,7 +19,7 @@ export function TerminalView({ terminalId, isActive }: TerminalViewProps) {
     return () => screen?.detach()
   }, [terminalId])
   useEffect(() => {
-    if (isActive) enterTerminal(terminalId)
+    if (isActive) focusTerminal(terminalId)
   }, [terminalId, isActive])
   useEffect(() => screenOf(terminalId)?.setTheme(theme), [terminalId, theme])
   const { background } = TERMINAL_COLOURS[theme]

@@ -4,7 +4,7 @@ import { showToast } from '../../controls/overlays/Toast'
 import { pathIn } from '../../../fileTypes/paths'
 import { folderPath } from '../folder/useFolder'
 import { showBottomTab, showSidebarView } from '../layout/useLayout'
-import { pickFrom } from '../layout/pickFrom'
+import { showPickList } from '../layout/pickList'
 import { saveSilently, saveTab } from '../tabs/saveTab'
 import { activeTab } from '../tabs/useTabs'
 import {
@@ -42,7 +42,7 @@ export async function runInFolder(command: string): Promise<void> {
   await saveSilently() // runs the latest changes
   const terminal = (await freeTerminal(folder)) ?? (await createTerminal())
   setActiveTerminal(terminal.id)
-  if (terminal.ptyId === undefined) return runUnseen(terminal.id, folder, command)
+  if (terminal.ptyId === undefined) return runWithoutShell(terminal.id, folder, command)
   await hostApi.pty.write(terminal.ptyId, `${command}\r`)
 }
 
@@ -61,7 +61,7 @@ async function freeTerminal(folder: string) {
 }
 
 /** Runs a command without a shell, if none could be started. */
-async function runUnseen(terminalId: string, folder: string, command: string): Promise<void> {
+async function runWithoutShell(terminalId: string, folder: string, command: string): Promise<void> {
   const print = (text: string) => writeOnScreen(terminalId, text)
   print(`> ${command}`)
   print(`[在 ${folder} 中运行]`)
@@ -82,7 +82,7 @@ export async function runPackageTask(): Promise<void> {
   const [only] = names
   if (only === undefined) return showToast('未找到可运行的任务（package.json 中没有 scripts）')
   if (names.length === 1) return runScript(only)
-  pickFrom(
+  showPickList(
     names.map((name) => ({
       id: `task.${name}`,
       label: name,

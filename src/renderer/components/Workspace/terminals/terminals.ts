@@ -5,7 +5,7 @@ import { folderPath } from '../folder/useFolder'
 import { Screen } from './Screen'
 
 /** The main process is told about drawn output in steps of this many characters. */
-const TOLD_LENGTH = 50_000
+const ACKNOWLEDGED_LENGTH = 50_000
 
 interface TerminalEntry {
   id: string
@@ -31,7 +31,7 @@ const screens = new Map<string, Screen>()
 let lastNumber = 0
 
 /** Terminals that were opened automatically with the panel. They don't take the focus. */
-const unasked = new Set<string>()
+const openedAutomatically = new Set<string>()
 
 export const screenOf = (id: string) => screens.get(id)
 export const activeTerminal = () => terminalBy(({ id }) => id === useTerminals.getState().activeId)
@@ -44,8 +44,8 @@ export const setActiveTerminal = (id: string): void =>
   }))
 
 /** Focuses a terminal when it is shown, unless it was opened automatically. */
-export function enterTerminal(id: string): void {
-  if (!unasked.delete(id)) screens.get(id)?.focus()
+export function focusTerminal(id: string): void {
+  if (!openedAutomatically.delete(id)) screens.get(id)?.focus()
 }
 
 /** Creates a terminal in the open folder and activates it. Without a folder, it has no shell. */
@@ -53,11 +53,11 @@ export async function createTerminal({ isAsked = true } = {}): Promise<TerminalE
   const folder = folderPath()
   const id = `term-${++lastNumber}`
   const screen = new Screen({
-    onInput: (data) => withShell(id, (ptyId) => hostApi.pty.write(ptyId, data)),
-    onResized: (...size) => withShell(id, (ptyId) => hostApi.pty.resize(ptyId, ...size)),
+    onInput: (data) => callShell(id, (ptyId) => hostApi.pty.write(ptyId, data)),
+    onResized: (...size) => callShell(id, (ptyId) => hostApi.pty.resize(ptyId, ...size)),
   })
   screens.set(id, screen)
-  if (!isAsked) unasked.add(id)
+  if (!isAsked) openedAutomatically.add(id)
   const entry: TerminalEntry = { id, title: '终端', folder }
   useTerminals.setState(({ terminals }) => ({ terminals: [...terminals, entry], activeId: id }))
   if (folder) await startShell(id, folder, screen)
@@ -70,7 +70,7 @@ async function startShell(id: string, folder: string, screen: Screen): Promise<v
     const { id: ptyId, shell } = await hostApi.pty.create(folder)
     if (!screens.has(id)) return void hostApi.pty.dispose(ptyId) // closed while the shell was starting
     changeTerminal(id, { ptyId, title: freeTitle(shell) })
-    withShell(id, () => hostApi.pty.resize(ptyId, ...screen.size))
+    callShell(id, () => hostApi.pty.resize(ptyId, ...screen.size))
   } catch (error) {
     screen.writeLine(`\x1b[31m终端启动失败: ${messageOf(error)}\x1b[0m`)
   }
@@ -133,7 +133,7 @@ function changeTerminal(id: string, change: Partial<TerminalEntry>): void {
 }
 
 /** Calls `act` if the terminal has a shell. Errors are ignored, because the shell may just have ended. */
-function withShell(id: string, act: (ptyId: number) => Promise<unknown>): void {
+function callShell(id: string, act: (ptyId: number) => Promise<unknown>): void {
   const ptyId = terminalBy((terminal) => terminal.id === id)?.ptyId
   if (ptyId !== undefined) act(ptyId).catch(() => {})
 }
@@ -147,14 +147,14 @@ function listen(): void {
   if (isListening) return
   isListening = true
   const drawn = new Map<number, number>()
-  const tellDrawn = (ptyId: number, length: number) => {
-    const untold = (drawn.get(ptyId) ?? 0) + length
-    drawn.set(ptyId, untold < TOLD_LENGTH ? untold : 0)
-    if (untold >= TOLD_LENGTH) void hostApi.pty.acknowledge(ptyId, untold)
+  const acknowledge = (ptyId: number, length: number) => {
+    const unacknowledged = (drawn.get(ptyId) ?? 0) + length
+    drawn.set(ptyId, unacknowledged < ACKNOWLEDGED_LENGTH ? unacknowledged : 0)
+    if (unacknowledged >= ACKNOWLEDGED_LENGTH) void hostApi.pty.acknowledge(ptyId, unacknowledged)
   }
   hostApi.pty.onData(({ id, data }) => {
     const entry = terminalBy(({ ptyId }) => ptyId === id)
-    if (entry) screens.get(entry.id)?.write(data, () => tellDrawn(id, data.length))
+    if (entry) screens.get(entry.id)?.write(data, () => acknowledge(id, data.length))
   })
   hostApi.pty.onExit(({ id, exitCode }) => {
     drawn.delete(id)

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { TextField } from '../../../controls/Fields'
 import { onEnter } from '../../../controls/isComposing'
-import { useEndInSight } from '../../panels/useEndInSight'
+import { useStickToEnd } from '../../panels/useStickToEnd'
 import { appendDebugOutput, useDebugConsole } from './consoleLines'
 import { evaluate } from '../debugging'
 import { useDebug } from '../useDebug'
@@ -11,7 +11,7 @@ import './debugConsole.css'
 export function DebugConsole() {
   const pieces = useDebugConsole(({ pieces }) => pieces)
   const canAsk = useDebug(({ frameId }) => frameId !== null)
-  const list = useEndInSight<HTMLDivElement>(`${pieces.at(-1)?.id} ${canAsk}`)
+  const list = useStickToEnd<HTMLDivElement>(`${pieces.at(-1)?.id} ${canAsk}`)
   const [expression, setExpression] = useState('')
 
   const ask = async () => {

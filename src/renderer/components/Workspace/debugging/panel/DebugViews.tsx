@@ -7,7 +7,7 @@ import { askForText } from '../../../controls/overlays/ask'
 import { openPathInTab } from '../../tabs/openFile'
 import { toggleBreakpoint, WHY_UNBOUND } from '../breakpoints'
 import { DebugConsole } from '../console/DebugConsole'
-import { evaluate, lookAtFrame } from '../debugging'
+import { evaluate, selectFrame } from '../debugging'
 import { useDebug, useIsDebugging } from '../useDebug'
 
 const VIEWS = [
@@ -35,7 +35,7 @@ export function DebugViews() {
 
 const Empty = ({ children }: { children: ReactNode }) => <p className="run-empty">{children}</p>
 /** Returns the text for an empty view. */
-const useNothing = (whenPaused: string, whenRunning: string) =>
+const useEmptyText = (whenPaused: string, whenRunning: string) =>
   useDebug(({ state, callStack }) => {
     if (state !== 'paused') return whenRunning
     return callStack.length > 0 ? whenPaused : '程序空闲，正在等待计时器、网络等事件'
@@ -43,7 +43,7 @@ const useNothing = (whenPaused: string, whenRunning: string) =>
 
 function Variables() {
   const variables = useDebug(({ variables }) => variables)
-  const nothing = useNothing('暂无局部变量', '程序暂停时将显示局部变量')
+  const nothing = useEmptyText('暂无局部变量', '程序暂停时将显示局部变量')
   if (variables.length === 0) return <Empty>{nothing}</Empty>
   return (
     <dl className="run-values">
@@ -101,7 +101,7 @@ function Watch({ expression }: { expression: string }) {
 
 function CallStack() {
   const { callStack, frameId } = useDebug()
-  const nothing = useNothing('暂无调用堆栈', '程序暂停时将显示调用堆栈')
+  const nothing = useEmptyText('暂无调用堆栈', '程序暂停时将显示调用堆栈')
   if (callStack.length === 0) return <Empty>{nothing}</Empty>
   return (
     <div className="run-list">
@@ -112,7 +112,7 @@ function CallStack() {
           detail={source.name && `${source.name}:${line}`}
           title={source.path}
           isCurrent={id === frameId}
-          onOpen={() => void lookAtFrame(id)}
+          onOpen={() => void selectFrame(id)}
         />
       ))}
     </div>

@@ -4,8 +4,8 @@ import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { askToChoose } from '../../../controls/overlays/ask'
 import { parentOf } from '../../../../fileTypes/paths'
 import type { EntryRow } from '../tree/rows'
-import { meantBy } from '../tree/selection'
-import { bringInto, copyFromOutside } from './transfer'
+import { entriesForCommand } from '../tree/selection'
+import { transferInto, copyFromOutside } from './transfer'
 import { unfold, useTree } from '../tree/useTree'
 
 /** A folder unfolds after something has been dragged over it for this time. */
@@ -19,14 +19,14 @@ let timer: ReturnType<typeof setTimeout> | undefined
 
 /** Starts dragging the selected entries. Text fields, such as the chat's, receive their paths. */
 export function startDragging(event: DragEvent, entry: EntryRow): void {
-  dragged = meantBy(entry.path).map(({ path }) => path)
+  dragged = entriesForCommand(entry.path).map(({ path }) => path)
   event.dataTransfer.setData('text/plain', dragged.join('\n'))
   event.dataTransfer.effectAllowed = 'copyMove'
 }
 
 export function stopDragging(): void {
   dragged = []
-  aimAt(null)
+  setDropFolder(null)
 }
 
 /** Returns whether files of another program are dragged. Those are always copied. */
@@ -38,12 +38,12 @@ export function dragOver(event: DragEvent, entry?: EntryRow): void {
   event.preventDefault()
   event.stopPropagation()
   event.dataTransfer.dropEffect = isCopy(event) || isFromOutside(event) ? 'copy' : 'move'
-  aimAt(folderAt(entry))
+  setDropFolder(folderAt(entry))
 }
 
 /** Clears the drop target when the pointer leaves the tree. */
 export function dragLeave({ currentTarget, relatedTarget }: DragEvent): void {
-  if (!currentTarget.contains(relatedTarget as Node | null)) aimAt(null)
+  if (!currentTarget.contains(relatedTarget as Node | null)) setDropFolder(null)
 }
 
 export async function drop(event: DragEvent, entry?: EntryRow): Promise<void> {
@@ -55,13 +55,13 @@ export async function drop(event: DragEvent, entry?: EntryRow): Promise<void> {
   const paths = dragged
   stopDragging()
   if (isOutside) return copyFromOutside(event.dataTransfer.files, folder)
-  if (isCopy(event)) return void (await bringInto(folder, paths, 'copy'))
+  if (isCopy(event)) return void (await transferInto(folder, paths, 'copy'))
   const moved = paths.filter((path) => parentOf(path) !== folder && path !== folder)
-  if (moved.length > 0 && (await isMeant(moved, folder))) await bringInto(folder, moved, 'move')
+  if (moved.length > 0 && (await confirmMove(moved, folder))) await transferInto(folder, moved, 'move')
 }
 
 /** Asks before moving, because it is easy to drop an entry by accident and a move can't be undone. */
-const isMeant = ([path, ...others]: string[], folder: string) =>
+const confirmMove = ([path, ...others]: string[], folder: string) =>
   askToChoose({
     title: `移动到 "${fileNameOf(folder)}"？`,
     message: others.length > 0 ? `共 ${others.length + 1} 项` : fileNameOf(path!),
@@ -75,7 +75,7 @@ function folderAt(entry?: EntryRow): string | null {
   return entry.kind === 'folder' ? entry.path : parentOf(entry.path)
 }
 
-function aimAt(folder: string | null): void {
+function setDropFolder(folder: string | null): void {
   if (useDropFolder.getState().folder === folder) return
   useDropFolder.setState({ folder })
   clearTimeout(timer)

@@ -2,15 +2,15 @@ import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { askIfSure } from '../../../controls/overlays/ask'
 import { showToast } from '../../../controls/overlays/Toast'
 import { liesInOneOf, parentOf, pathIn } from '../../../../fileTypes/paths'
-import { followMove as followMoveInTabs } from '../../tabs/followMove'
-import { followRename as moveBreakpointsWithFile } from '../../debugging/breakpoints'
+import { updateTabPaths } from '../../tabs/updateTabPaths'
+import { updateBreakpointPaths } from '../../debugging/breakpoints'
 import { openPathInTab } from '../../tabs/openFile'
 import { revealInExplorer } from '../reveal'
 import type { EntryRow } from '../tree/rows'
 import { entriesShown, select } from '../tree/selection'
-import { followMove, refreshFolders, unfold, useTree, type Naming } from '../tree/useTree'
+import { updateTreePaths, refreshFolders, unfold, useTree, type Naming } from '../tree/useTree'
 
-export function tellFailure(what: string, error: string): false {
+export function showFailure(what: string, error: string): false {
   showToast(`❌ ${what}: ${error}`)
   return false
 }
@@ -24,14 +24,14 @@ export async function startCreating(kind: 'file' | 'folder', parent: string): Pr
 export const startRenaming = (path: string): void => useTree.setState({ naming: { kind: 'rename', path } })
 
 /** Creates or renames an entry. Returns whether that worked; if not, the user has seen the error. */
-export async function giveName(naming: Naming, name: string): Promise<boolean> {
+export async function applyName(naming: Naming, name: string): Promise<boolean> {
   if (naming.kind === 'rename') return rename(naming.path, name)
   return naming.kind === 'file' ? createFile(naming.parent, name) : createFolder(naming.parent, name)
 }
 
 async function createFile(parent: string, name: string): Promise<boolean> {
   const made = await hostApi.workspace.createFile(parent, name)
-  if (!made.success) return tellFailure('创建文件失败', made.error)
+  if (!made.success) return showFailure('创建文件失败', made.error)
   await showNew(parent, made.path)
   await openPathInTab(made.path)
   return true
@@ -39,28 +39,28 @@ async function createFile(parent: string, name: string): Promise<boolean> {
 
 async function createFolder(parent: string, name: string): Promise<boolean> {
   const path = pathIn(parent, name)
-  const error = whyNoName(name) ?? (await whyTaken(path))
+  const error = nameProblem(name) ?? (await existingEntryProblem(path))
   const made = error ? { success: false as const, error } : await hostApi.fsBridge.createDir(path)
-  if (!made.success) return tellFailure('创建目录失败', made.error)
+  if (!made.success) return showFailure('创建目录失败', made.error)
   await showNew(parent, path)
   return true
 }
 
 async function rename(path: string, name: string): Promise<boolean> {
   const to = pathIn(parentOf(path), name)
-  const error = whyNoName(name)
+  const error = nameProblem(name)
   const renamed = error ? { success: false as const, error } : await hostApi.fsBridge.rename(path, to)
-  if (!renamed.success) return tellFailure('重命名失败', renamed.error)
-  tellMove(path, to)
+  if (!renamed.success) return showFailure('重命名失败', renamed.error)
+  updateMovedPaths(path, to)
   await showNew(parentOf(path), to)
   return true
 }
 
 /** Updates the tree, tabs and breakpoints after an entry has been moved or renamed. */
-export function tellMove(from: string, to: string): void {
-  followMove(from, to)
-  followMoveInTabs(from, to)
-  moveBreakpointsWithFile(from, to)
+export function updateMovedPaths(from: string, to: string): void {
+  updateTreePaths(from, to)
+  updateTabPaths(from, to)
+  updateBreakpointPaths(from, to)
 }
 
 async function showNew(parent: string, path: string): Promise<void> {
@@ -68,10 +68,10 @@ async function showNew(parent: string, path: string): Promise<void> {
   await revealInExplorer(path)
 }
 
-const whyNoName = (name: string): string | undefined =>
+const nameProblem = (name: string): string | undefined =>
   /[\\/]/.test(name) || /^\.+$/.test(name) ? '名称里不能有 / 和 \\' : undefined
 
-async function whyTaken(path: string): Promise<string | undefined> {
+async function existingEntryProblem(path: string): Promise<string | undefined> {
   const found = await hostApi.fsBridge.exists(path)
   if ('error' in found) return found.error
   return found.exists ? `已存在同名文件：${fileNameOf(path)}` : undefined
@@ -90,7 +90,7 @@ export async function deleteEntries(entries: EntryRow[]): Promise<void> {
   const answers = await Promise.all(
     entries.map(({ path, kind }) => hostApi.workspace.delete(path, kind === 'folder')),
   )
-  for (const answer of answers) if (!answer.success) tellFailure('删除失败', answer.error)
+  for (const answer of answers) if (!answer.success) showFailure('删除失败', answer.error)
   await refreshFolders(entries.map(({ path }) => parentOf(path)))
   if (next) select(next)
 }

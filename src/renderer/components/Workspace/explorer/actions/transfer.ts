@@ -4,9 +4,9 @@ import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { askToChoose } from '../../../controls/overlays/ask'
 import { showToast } from '../../../controls/overlays/Toast'
 import { isThere } from '../../../controls/files/isThere'
-import { placesOf } from '../../folder/outsideFiles'
+import { pathsOfFiles } from '../../folder/pathsOfFiles'
 import { isWithin, parentOf, pathIn } from '../../../../fileTypes/paths'
-import { tellFailure, tellMove } from './entries'
+import { showFailure, updateMovedPaths } from './entries'
 import type { EntryRow } from '../tree/rows'
 import { select } from '../tree/selection'
 import { refreshFolders, unfold, useTree } from '../tree/useTree'
@@ -26,7 +26,7 @@ interface Clipboard {
 export const useClipboard = create<Clipboard>()(() => ({ paths: [], transfer: 'copy' }))
 
 /** Cuts or copies entries. */
-export const take = (entries: EntryRow[], transfer: Transfer): void =>
+export const putInClipboard = (entries: EntryRow[], transfer: Transfer): void =>
   useClipboard.setState({ paths: entries.map(({ path }) => path), transfer })
 
 export const clearClipboard = (): void => useClipboard.setState({ paths: [] })
@@ -36,22 +36,22 @@ export async function paste(folder: string): Promise<void> {
   const { paths, transfer } = useClipboard.getState()
   // If the copied folder itself is still selected, paste beside it, not into it.
   const place = paths.includes(folder) ? parentOf(folder) : folder
-  useClipboard.setState({ paths: await bringInto(place, paths, transfer) })
+  useClipboard.setState({ paths: await transferInto(place, paths, transfer) })
 }
 
 /** Copies files from another program into a folder. */
 export async function copyFromOutside(files: FileList, folder: string): Promise<void> {
-  await bringInto(folder, await placesOf(files, '在系统的文件管理器里复制'), 'copy')
+  await transferInto(folder, await pathsOfFiles(files, '在系统的文件管理器里复制'), 'copy')
 }
 
 /**
  * Moves or copies entries into a folder, and asks first if names are taken. Returns the paths that were not
  * transferred.
  */
-export async function bringInto(folder: string, paths: string[], transfer: Transfer): Promise<string[]> {
+export async function transferInto(folder: string, paths: string[], transfer: Transfer): Promise<string[]> {
   const wanted = transfer === 'move' ? paths.filter((path) => parentOf(path) !== folder) : paths
   const taken = await takenNames(folder, wanted)
-  const answer = taken.length > 0 ? await askAbout(taken) : 'keep-both'
+  const answer = taken.length > 0 ? await askAboutTakenNames(taken) : 'keep-both'
   if (!answer) return paths
   const brought: string[] = []
   const left: string[] = []
@@ -62,8 +62,8 @@ export async function bringInto(folder: string, paths: string[], transfer: Trans
     const place = replaces ? to : await freePath(to)
     const done = isWithin(path, folder)
       ? { success: false as const, error: `不能把目录放进它自己里面：${fileNameOf(path)}` }
-      : await bring(path, place, transfer, replaces)
-    if (!done.success) tellFailure(transfer === 'move' ? '移动失败' : '复制失败', done.error)
+      : await transferEntry(path, place, transfer, replaces)
+    if (!done.success) showFailure(transfer === 'move' ? '移动失败' : '复制失败', done.error)
     ;(done.success ? brought : left).push(done.success ? place : path)
   }
   await refreshFolders([folder, ...wanted.map(parentOf)])
@@ -82,7 +82,7 @@ async function takenNames(folder: string, paths: string[]): Promise<string[]> {
   return others.filter((_, at) => found[at])
 }
 
-const askAbout = (names: string[]) =>
+const askAboutTakenNames = (names: string[]) =>
   askToChoose<'replace' | 'keep-both'>({
     title: names.length === 1 ? `这里已有 "${names[0]}"` : `这里已有 ${names.length} 个同名的项`,
     message: '替换后无法恢复原来的内容。同名的目录会合并，其中同名的文件会被替换。',
@@ -92,7 +92,7 @@ const askAbout = (names: string[]) =>
     ],
   })
 
-async function bring(
+async function transferEntry(
   from: string,
   to: string,
   transfer: Transfer,
@@ -102,7 +102,7 @@ async function bring(
   try {
     if (transfer === 'copy') return await hostApi.fsBridge.copy(from, to, !replaces)
     const moved = replaces ? await moveOver(from, to) : await hostApi.fsBridge.rename(from, to)
-    if (moved.success) tellMove(from, to)
+    if (moved.success) updateMovedPaths(from, to)
     return moved
   } finally {
     clearTimeout(slow)

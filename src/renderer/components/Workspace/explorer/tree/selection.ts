@@ -54,7 +54,7 @@ export function selectTo(path: string): void {
  * else only that one. Entries inside a selected folder are left out, because the command on the folder
  * includes them.
  */
-export function meantBy(path: string): EntryRow[] {
+export function entriesForCommand(path: string): EntryRow[] {
   const { selected } = useSelection.getState()
   const isMeant = selected.has(path)
     ? (row: EntryRow) => selected.has(row.path) && !liesInOneOf(selected, row.path)

@@ -22,7 +22,7 @@ const nothing = (): Omit<Tree, 'root'> => ({ read: new Map(), unfolded: new Set(
 export const useTree = create<Tree>()(() => ({ root: null, ...nothing() }))
 
 /** The last request for each folder. Results of earlier requests are ignored. */
-const asked = new Map<string, number>()
+const lastRequests = new Map<string, number>()
 let requests = 0
 
 export async function showRoot(root: string): Promise<void> {
@@ -48,11 +48,11 @@ export function fold(folder: string): void {
 /**
  * Reads again the folders in which entries were created, removed or renamed. Paths are relative to the root.
  */
-export async function followChanges(cameOrWent: Set<string>): Promise<void> {
+export async function refreshChanged(createdOrRemoved: Set<string>): Promise<void> {
   const { root, read } = useTree.getState()
   if (!root) return
-  if (cameOrWent.has('')) return readFolders([...read.keys()])
-  const paths = new Set([...cameOrWent].map((path) => pathIn(root, path)))
+  if (createdOrRemoved.has('')) return readFolders([...read.keys()])
+  const paths = new Set([...createdOrRemoved].map((path) => pathIn(root, path)))
   const parents = new Set([...paths].map(parentOf))
   // A folder that was created again may have other entries than before, but the event names only the folder
   // itself.
@@ -61,7 +61,7 @@ export async function followChanges(cameOrWent: Set<string>): Promise<void> {
 }
 
 /** Keeps a moved folder unfolded. */
-export function followMove(from: string, to: string): void {
+export function updateTreePaths(from: string, to: string): void {
   useTree.setState(({ read, unfolded }) => ({
     read: new Map([...read].map(([path, content]) => [movedPath(path, from, to), content])),
     unfolded: new Set([...unfolded].map((path) => movedPath(path, from, to))),
@@ -77,14 +77,14 @@ export async function refreshFolders(folders: string[]): Promise<void> {
 async function readFolders(folders: string[]): Promise<void> {
   const paths = [...new Set(folders)]
   const request = ++requests
-  for (const path of paths) asked.set(path, request)
+  for (const path of paths) lastRequests.set(path, request)
   const { root } = useTree.getState()
   const answers = await Promise.all(paths.map((path) => hostApi.workspace.listFolder(path, areHiddenShown())))
   useTree.setState((tree) => {
     if (tree.root !== root) return tree
     const news = answers
       .map((answer, at) => [paths[at]!, answer] as const)
-      .filter(([path, answer]) => asked.get(path) === request && !isSame(tree.read.get(path), answer))
+      .filter(([path, answer]) => lastRequests.get(path) === request && !isSame(tree.read.get(path), answer))
     return news.length > 0 ? { read: new Map([...tree.read, ...news]) } : tree
   })
 }

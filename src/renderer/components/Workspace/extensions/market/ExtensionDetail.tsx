@@ -12,7 +12,7 @@ import { isSameId } from '../enabled'
 import { ExtensionIcon, Stars } from '../facts'
 import { findExtension, readExtensionText } from './gallery'
 import { InstallButton } from '../InstallButton'
-import { useAnswer } from '../useAnswer'
+import { useAsyncResult } from '../useAsyncResult'
 import { useInstalledExtension, useInstalledExtensions } from '../useExtensions'
 import { useMarket } from './useMarket'
 import './extensionDetail.css'
@@ -25,7 +25,7 @@ export function ExtensionDetail({ id }: { id: string }) {
   useInstalledExtensions()
   const installed = useInstalledExtension(id)
   const listed = useMarket(({ extensions }) => extensions.find((extension) => isSameId(extension.id, id)))
-  const answer = useAnswer(id, () => findExtension(id))
+  const answer = useAsyncResult(id, () => findExtension(id))
   const offered = (answer?.success && answer.extension) || listed
   const shown = offered ?? installed
   const problem = answer && !offered && (answer.success ? '扩展市场里没有这个扩展' : answer.error)
@@ -123,7 +123,7 @@ function Texts({ id, description, screenshots, hasReadme, hasChangelog }: Galler
 
 /** Shows the extension's readme or changelog. The Markdown component removes unsafe HTML. */
 function Text({ id, kind }: { id: string; kind: TextKind }) {
-  const answer = useAnswer(`${id} ${kind}`, () => readExtensionText(id, kind))
+  const answer = useAsyncResult(`${id} ${kind}`, () => readExtensionText(id, kind))
   if (!answer) return <Loading />
   if (!answer.success) return <Notice text={answer.error} />
   return answer.text.trim() ? <StreamingMarkdown text={answer.text} /> : <p>{texts[kind].nothing}</p>

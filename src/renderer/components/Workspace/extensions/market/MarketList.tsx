@@ -20,7 +20,7 @@ export function MarketList() {
     <>
       <ul className="extension-rows">
         {extensions.map((extension) => (
-          <ExtensionRow key={extension.id} extension={extension} facts={<MarketFacts {...extension} />} />
+          <ExtensionRow key={extension.id} extension={extension} details={<MarketFacts {...extension} />} />
         ))}
       </ul>
       <End key={page} />

@@ -2,16 +2,16 @@ import { failure, type Failure } from '../../../../../shared/result'
 
 const KEPT_MS = 300_000
 
-export const searchGallery = remembering((query: string, page: number, pageSize: number) =>
+export const searchGallery = cached((query: string, page: number, pageSize: number) =>
   hostApi.extension.search(query, page, pageSize),
 )
-export const findExtension = remembering((id: string) => hostApi.extension.find(id))
-export const readExtensionText = remembering((id: string, kind: 'readme' | 'changelog') =>
+export const findExtension = cached((id: string) => hostApi.extension.find(id))
+export const readExtensionText = cached((id: string, kind: 'readme' | 'changelog') =>
   hostApi.extension.readText(id, kind),
 )
 
 /** Caches successful results by their arguments. */
-function remembering<Args extends unknown[], Answer extends { success: boolean }>(
+function cached<Args extends unknown[], Answer extends { success: boolean }>(
   ask: (...args: Args) => Promise<Answer>,
 ) {
   const answers = new Map<string, { answer: Promise<Answer | Failure>; askedAt: number }>()

@@ -21,7 +21,7 @@ beforeEach(() => {
   asked.length = 0
 })
 
-test('what is typed in a row is searched for once, and the same again only after a while', async () => {
+test('searches once for fast typing, and caches the result for a while', async () => {
   vi.useFakeTimers()
   for (const query of ['g', 'gi', 'git']) changeQuery(query)
   await vi.advanceTimersByTimeAsync(400)
@@ -35,7 +35,7 @@ test('what is typed in a row is searched for once, and the same again only after
   vi.useRealTimers()
 })
 
-test('a late answer takes no place, whether it is a list or a further page', async () => {
+test('ignores late results, whether of a search or of a further page', async () => {
   const first = searchMarket()
   asked[0]!.answer(found(45, 'a.one'))
   await first
@@ -52,7 +52,7 @@ test('a late answer takes no place, whether it is a list or a further page', asy
   expect(shown()).toEqual(['a.new'])
 })
 
-test('a page that fails leaves the list as it was, and is asked for again', async () => {
+test('keeps the list when a page fails to load, and tries again', async () => {
   useMarket.setState({ query: 'tools' })
   const first = searchMarket()
   asked[0]!.answer(found(21, 'a.one'))

@@ -1,12 +1,12 @@
 import type { ExtensionMenuItem } from '../../../../../shared/hostApi/extension'
 import { MenuItem } from '../../../controls/overlays/Menu'
 import { isExtensionEnabled } from '../enabled'
-import { useAnswer } from '../useAnswer'
+import { useAsyncResult } from '../useAsyncResult'
 import { evaluateWhenClause, explorerContext, type ExplorerEntry } from './whenClause'
 
 /** Menu entries that enabled extensions add for an entry of the explorer. */
 export function ExtensionEntries({ entry }: { entry: ExplorerEntry }) {
-  const items = useAnswer(`${entry.kind} ${entry.path}`, () => itemsFor(entry)) ?? []
+  const items = useAsyncResult(`${entry.kind} ${entry.path}`, () => itemsFor(entry)) ?? []
   if (items.length === 0) return null
   return (
     <>

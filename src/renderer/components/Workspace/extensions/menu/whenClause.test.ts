@@ -26,14 +26,14 @@ test.each([
   ['resourceFilename =~ /(/', false],
   ['resourceFilename =~ /(/ || resourceScheme', true],
   ['(resourceScheme == file)', false],
-])('%s: %s for a file', (clause, holds) => expect(evaluateWhenClause(clause, file)).toBe(holds))
+])('evaluates %s to %s for a file', (clause, holds) => expect(evaluateWhenClause(clause, file)).toBe(holds))
 
 test('a folder has no extension', () => {
   expect(evaluateWhenClause("explorerResourceIsFolder == true && resourceExtname == ''", folder)).toBe(true)
 })
 
 test.each(['(a+)+$', '(a|a|b)'.repeat(40) + '$', 'a?'.repeat(40) + 'a'.repeat(40), '.*'.repeat(9) + 'b'])(
-  'a pattern that would take for ever doesn’t hold: %s',
+  'rejects a pattern that would take too long: %s',
   (pattern) => {
     const context = { resourceFilename: 'a'.repeat(39) }
     expect(evaluateWhenClause(`resourceFilename =~ /${pattern}/`, context)).toBe(false)

@@ -3,7 +3,7 @@ import type { GitLogEntry, GitResetMode } from '../../../../../shared/hostApi/gi
 import { askForText, askToChoose } from '../../../controls/overlays/ask'
 import { isAutoSaveOn } from '../../tabs/autoSave'
 import { savableModifiedTabs, saveAllTabs, saveSilently } from '../../tabs/saveTab'
-import { act } from './act'
+import { runGit } from './runGit'
 import { isConflicted } from '../files'
 import { useGit } from '../useGit'
 import { EVERYTHING, stagedIn, statusNow, unstageNow } from './staging'
@@ -23,7 +23,7 @@ export async function commitDraft(next?: { name: string; run(): Promise<unknown>
   const { message, isAmending, isRunning } = useDraft.getState()
   if (isRunning || !isCommittable(message)) return
   useDraft.setState({ isRunning: true })
-  const isDone = await record(message.trim(), isAmending, next && `✅ 提交成功，正在${next.name}...`)
+  const isDone = await commitWith(message.trim(), isAmending, next && `✅ 提交成功，正在${next.name}...`)
   useDraft.setState({ isRunning: false, ...(isDone && { message: '', isAmending: false }) })
   if (isDone) await next?.run()
 }
@@ -35,13 +35,13 @@ export const isCommittable = (message: string, unfinished = useGit.getState().un
 /** Asks for a message and commits. */
 export async function commit(): Promise<void> {
   const message = await askForText({ title: '请输入提交消息：' })
-  if (message) await record(message)
+  if (message) await commitWith(message)
 }
 
-async function record(message: string, isAmending = false, done?: string): Promise<boolean> {
-  if (!(await isTypedTextSettled())) return false
+async function commitWith(message: string, isAmending = false, done?: string): Promise<boolean> {
+  if (!(await saveBeforeCommit())) return false
   if (isAmending)
-    return act((folder) => hostApi.git.amend(folder, message), {
+    return runGit((folder) => hostApi.git.amend(folder, message), {
       done: done ?? '✅ 提交已修正',
       failed: '❌ 修正失败: ',
       makesCommit: true,
@@ -56,7 +56,7 @@ async function record(message: string, isAmending = false, done?: string): Promi
     if (!made.success && paths === EVERYTHING) await unstageNow(folder)
     return made
   }
-  return act(commit, {
+  return runGit(commit, {
     done: done ?? '✅ 提交成功',
     failed: '❌ 提交失败: ',
     makesCommit: true,
@@ -75,7 +75,7 @@ async function pathsToStage(folder: string): Promise<string[]> {
 }
 
 /** Offers to save modified files, because a commit only includes what has been saved. */
-async function isTypedTextSettled(): Promise<boolean> {
+async function saveBeforeCommit(): Promise<boolean> {
   if (isAutoSaveOn()) await saveSilently()
   const count = savableModifiedTabs().length
   if (count === 0) return true
@@ -100,7 +100,7 @@ export async function revert(
 ): Promise<void> {
   const isSure = await askToChoose({ title, message, choices: [{ label: '撤销提交', answer: true }] })
   if (!isSure) return
-  await act((folder) => hostApi.git.revert(folder, hash), {
+  await runGit((folder) => hostApi.git.revert(folder, hash), {
     before: '⏳ 正在撤销提交...',
     done: `✅ 已撤销提交 ${shortHash(hash)}`,
     failed: '❌ 撤销失败: ',
@@ -116,7 +116,7 @@ export async function reset(mode: GitResetMode, target: string): Promise<boolean
     choices: [{ label: '重置', answer: true, isDanger: isHard }],
   })
   if (!isSure) return false
-  return act((folder) => hostApi.git.reset(folder, mode, target), {
+  return runGit((folder) => hostApi.git.reset(folder, mode, target), {
     before: '⏳ 正在重置...',
     done: `✅ 已重置到 ${shortHash(target)} (--${mode})`,
     failed: '❌ 重置失败: ',

@@ -2,19 +2,19 @@ import { askToChoose } from '../../../controls/overlays/ask'
 import { cloneRepository } from '../../../controls/files/cloneRepository'
 import { showToast } from '../../../controls/overlays/Toast'
 import { openFolder } from '../../folder/useFolder'
-import { act } from './act'
+import { runGit } from './runGit'
 import { useGit } from '../useGit'
 import { EVERYTHING } from './staging'
 
 export const fetchAll = () =>
-  act((folder) => hostApi.git.fetch(folder), {
+  runGit((folder) => hostApi.git.fetch(folder), {
     before: '⏳ 正在获取...',
     done: '✅ 获取成功',
     failed: '❌ 获取失败: ',
   })
 
 export const pull = () =>
-  act((folder) => hostApi.git.pull(folder), {
+  runGit((folder) => hostApi.git.pull(folder), {
     before: '⏳ 正在拉取...',
     done: '✅ 拉取成功',
     failed: '❌ 拉取失败: ',
@@ -24,7 +24,7 @@ export const pull = () =>
 const hasOwnCommits = () => useGit.getState().ahead > 0
 
 export const push = () =>
-  act((folder) => hostApi.git.push(folder), {
+  runGit((folder) => hostApi.git.push(folder), {
     before: '⏳ 正在推送...',
     done: '✅ 推送成功',
     failed: '❌ 推送失败: ',
@@ -37,23 +37,23 @@ export const push = () =>
 export async function sync(): Promise<void> {
   showToast('🔄 同步中 (拉取 → 暂存 → 推送)...')
   const isDone =
-    (await act((folder) => hostApi.git.pull(folder), {
+    (await runGit((folder) => hostApi.git.pull(folder), {
       failed: '❌ 拉取失败: ',
       makesCommit: hasOwnCommits(),
     })) &&
-    (await act((folder) => hostApi.git.add(folder, EVERYTHING), { failed: '❌ 暂存失败: ' })) &&
-    (await act((folder) => hostApi.git.push(folder), { failed: '❌ 推送失败: ' }))
+    (await runGit((folder) => hostApi.git.add(folder, EVERYTHING), { failed: '❌ 暂存失败: ' })) &&
+    (await runGit((folder) => hostApi.git.push(folder), { failed: '❌ 推送失败: ' }))
   if (isDone) showToast('✅ 同步成功')
 }
 
 export const addRemote = (name: string, url: string) =>
-  act((folder) => hostApi.git.remoteAdd(folder, name || 'origin', url), {
+  runGit((folder) => hostApi.git.remoteAdd(folder, name || 'origin', url), {
     done: '✅ 远程仓库已添加',
     failed: '❌ ',
   })
 
 export const initRepository = () =>
-  act((folder) => hostApi.git.init(folder), { done: '✅ Git 仓库已初始化', failed: '❌ 初始化失败: ' })
+  runGit((folder) => hostApi.git.init(folder), { done: '✅ Git 仓库已初始化', failed: '❌ 初始化失败: ' })
 
 /** Clones a repository into another folder and offers to open that. */
 export async function cloneAndOpen(): Promise<void> {

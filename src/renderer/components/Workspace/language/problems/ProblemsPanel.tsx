@@ -5,7 +5,7 @@ import { Button } from '../../../controls/buttons/Button'
 import { folderPath } from '../../folder/useFolder'
 import { revealPlace } from '../../tabs/places'
 import { useTabs } from '../../tabs/useTabs'
-import { tryAgain } from '../serveOpenFiles'
+import { retryFailedServers } from '../connectLanguageServers'
 import { useServerProblems } from '../../../LanguageClient/servers'
 import { setTrust, useTrust } from '../trust'
 import { useProblems, type Problem } from './problems'
@@ -57,7 +57,9 @@ function ProblemRow({ tabId, name, line, column, message, severity }: Problem) {
 /** Explains why a language server isn't running. */
 function ServerProblems() {
   const problems = Object.values(useServerProblems())
-  return problems.map((problem) => <Line key={problem} text={problem} action="再试一次" onAct={tryAgain} />)
+  return problems.map((problem) => (
+    <Line key={problem} text={problem} action="再试一次" onAct={retryFailedServers} />
+  ))
 }
 
 /** Lets the user trust the folder, or withdraw that. */

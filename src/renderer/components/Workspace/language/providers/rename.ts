@@ -5,8 +5,8 @@ import { showToast } from '../../../controls/overlays/Toast'
 import { applyWorkspaceEdit, versionsNow } from '../applyWorkspaceEdit'
 import { askAbout, servedFile } from '../../../LanguageClient/documents'
 import { toEditorRange, toLspPosition } from '../../../LanguageClient/positions'
-import { holdTyping } from './holdTyping'
-import { givesAlias, renameImported } from './renameImported'
+import { collectTyping } from './collectTyping'
+import { onlyAddsAlias, renameImported } from './renameImported'
 
 type Prepared = Range | { range: Range } | { defaultBehavior: boolean } | null
 
@@ -21,10 +21,10 @@ export const rename: monaco.languages.RenameProvider = {
     const atWord = {
       range: { startLineNumber: lineNumber, endLineNumber: lineNumber, startColumn, endColumn },
     }
-    const giveKeysBack = holdTyping()
-    token.onCancellationRequested(giveKeysBack)
+    const stopCollecting = collectTyping()
+    token.onCancellationRequested(stopCollecting)
     const refuse = (rejectReason: string) => {
-      giveKeysBack()
+      stopCollecting()
       return { ...atWord, text: '', rejectReason }
     }
     if (!(await servedFile(model))) return refuse('当前文件没有可用的语言服务')
@@ -46,7 +46,8 @@ export const rename: monaco.languages.RenameProvider = {
     const params = { position: toLspPosition(position), newName }
     try {
       const edit = await askAbout<WorkspaceEdit | null>(model, 'rename', { params })
-      const everywhere = edit && givesAlias(edit, newName) && (await renameImported(model, position, newName))
+      const everywhere =
+        edit && onlyAddsAlias(edit, newName) && (await renameImported(model, position, newName))
       if (edit) await applyWorkspaceEdit(everywhere || edit, versions)
       else showToast('⚠️ 语言服务未返回重命名结果')
     } catch (error) {

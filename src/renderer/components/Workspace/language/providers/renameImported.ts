@@ -11,7 +11,7 @@ import { sendLspRequest } from '../../../LanguageClient/requests'
 import { groupWorkspaceEdits } from '../workspaceEdits'
 
 /** Returns whether the edit only adds an alias in this file: `import { old as new }`. */
-export const givesAlias = (edit: WorkspaceEdit, newName: string): boolean =>
+export const onlyAddsAlias = (edit: WorkspaceEdit, newName: string): boolean =>
   [...groupWorkspaceEdits(edit).values()].flat().some(({ newText }) => newText.endsWith(` as ${newName}`))
 
 /**

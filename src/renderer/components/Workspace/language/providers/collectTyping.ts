@@ -5,9 +5,9 @@ const MAX_MS = 5000
  * server. Typed into the text, the keys would damage the code and cancel the renaming. Returns a function
  * that stops this if no box opens.
  */
-export function holdTyping(): () => void {
+export function collectTyping(): () => void {
   let typed = ''
-  const hold = (event: KeyboardEvent) => {
+  const collectKey = (event: KeyboardEvent) => {
     if (event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return
     if (event.key.length === 1) typed += event.key
     else if (event.key === 'Backspace') typed = typed.slice(0, -1)
@@ -15,21 +15,21 @@ export function holdTyping(): () => void {
     event.preventDefault()
     event.stopPropagation()
   }
-  const hand = ({ target }: FocusEvent) => {
+  const insertInto = ({ target }: FocusEvent) => {
     if (!(target as Element).matches('.rename-input')) return
-    giveBack()
+    stop()
     // Insert the keys after the old name has been selected.
     if (typed) queueMicrotask(() => document.execCommand('insertText', false, typed))
   }
-  const timer = setTimeout(() => giveBack(), MAX_MS)
-  const giveBack = () => {
+  const timer = setTimeout(() => stop(), MAX_MS)
+  const stop = () => {
     clearTimeout(timer)
-    window.removeEventListener('keydown', hold, { capture: true })
-    window.removeEventListener('focusin', hand)
-    window.removeEventListener('pointerdown', giveBack)
+    window.removeEventListener('keydown', collectKey, { capture: true })
+    window.removeEventListener('focusin', insertInto)
+    window.removeEventListener('pointerdown', stop)
   }
-  window.addEventListener('keydown', hold, { capture: true })
-  window.addEventListener('focusin', hand)
-  window.addEventListener('pointerdown', giveBack) // the user has clicked somewhere else
-  return giveBack
+  window.addEventListener('keydown', collectKey, { capture: true })
+  window.addEventListener('focusin', insertInto)
+  window.addEventListener('pointerdown', stop) // the user has clicked somewhere else
+  return stop
 }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { followMove } from './followMove'
+import { updateTabPaths } from './updateTabPaths'
 import { useTabs, type EditorTab } from './useTabs'
 
 const tab = (path: string, isModified = false): EditorTab => {
@@ -13,8 +13,8 @@ beforeEach(() =>
   }),
 )
 
-test('a folder takes the tabs of its files along, in place of those whose files they replace', () => {
-  followMove('/w/a', '/w/b')
+test('moving a folder updates its files’ tabs and closes those of replaced files', () => {
+  updateTabPaths('/w/a', '/w/b')
   expect(tabs()).toEqual([
     ['/w/a/x.txt', '/w/b/x.txt', 'x.txt', 'plaintext'],
     ['/w/ab/x.txt', '/w/ab/x.txt', 'x.txt', 'plaintext'],
@@ -22,8 +22,8 @@ test('a folder takes the tabs of its files along, in place of those whose files 
   ])
 })
 
-test('what was changed in a file that is replaced stays, as a text without a file', () => {
-  followMove('/w/b/x.txt', '/w/c.ts')
+test('unsaved changes to a replaced file stay as an untitled text', () => {
+  updateTabPaths('/w/b/x.txt', '/w/c.ts')
   expect(tabs().slice(2)).toEqual([
     ['/w/b/x.txt', '/w/c.ts', 'c.ts', 'typescript'],
     ['/w/c.ts', undefined, 'c.ts', 'plaintext'],

@@ -7,7 +7,7 @@ import { activeTerminal, screenOf } from '../terminals/terminals'
 const MAX_LINES = 300
 
 /** Passes the selected code, or the text of the active terminal, to the chat. */
-export function giveToChat({ part, give }: EditorWish): void {
+export function sendContextToChat({ part, give }: EditorWish): void {
   if (part === 'code') {
     const editor = activeEditor()
     const tab = activeTab()

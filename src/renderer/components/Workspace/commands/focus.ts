@@ -26,7 +26,7 @@ export function toggleTerminal(): void {
 /**
  * Takes the focus from the editor while a dialog opens, so that keys pressed meanwhile don't change the text.
  */
-export const withDialog = (act: () => unknown) => async () => {
+export const withoutEditorFocus = (act: () => unknown) => async () => {
   const focused = document.activeElement as HTMLElement | null
   focused?.blur()
   await act()

@@ -7,12 +7,12 @@ import { useFolder } from './useFolder'
 const BURST_MS = 300
 const LOOK_AGAIN_MS = 2000
 
-/** `cameOrWent`: those of the paths that were created, removed or renamed, not only written to. */
-type Listener = (paths: Set<string>, cameOrWent: Set<string>) => void
+/** `createdOrRemoved`: those of the paths that were created, removed or renamed, not only written to. */
+type Listener = (paths: Set<string>, createdOrRemoved: Set<string>) => void
 
 const listeners = new Set<Listener>()
 let changed = new Set<string>()
-let cameOrWent = new Set<string>()
+let createdOrRemoved = new Set<string>()
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /**
@@ -30,7 +30,7 @@ export function useFolderWatch(): void {
   useEffect(() => {
     if (!path) return
     const stopListening = hostApi.workspace.onFileChanged((...changes) =>
-      note(changes.filter(({ workspacePath }) => workspacePath === path)),
+      addChanges(changes.filter(({ workspacePath }) => workspacePath === path)),
     )
     let again: ReturnType<typeof setTimeout> | undefined
     let isLeft = false
@@ -39,7 +39,7 @@ export function useFolderWatch(): void {
       const isWatched = await hostApi.workspace.watch(path)
       const isGone = !isWatched && (await isThere(path)) === false
       if (isLeft) return
-      if (isWatched && wasGone) note([{ event: 'rename', filename: '' }])
+      if (isWatched && wasGone) addChanges([{ event: 'rename', filename: '' }])
       if (isGone) again = setTimeout(() => void watch(true), LOOK_AGAIN_MS)
     }
     void watch()
@@ -49,29 +49,29 @@ export function useFolderWatch(): void {
       clearTimeout(again)
       stopLooking()
       stopListening()
-      forget()
+      clearChanges()
       void hostApi.workspace.unwatch(path)
     }
   }, [path])
 }
 
-function note(changes: Pick<FileChange, 'event' | 'filename'>[]): void {
+function addChanges(changes: Pick<FileChange, 'event' | 'filename'>[]): void {
   for (const { event, filename } of changes) {
     changed.add(filename)
-    if (event === 'rename') cameOrWent.add(filename)
+    if (event === 'rename') createdOrRemoved.add(filename)
   }
-  if (changed.size > 0) timer ??= setTimeout(tell, BURST_MS)
+  if (changed.size > 0) timer ??= setTimeout(notifyListeners, BURST_MS)
 }
 
-function tell(): void {
-  const told = [changed, cameOrWent] as const
-  forget()
+function notifyListeners(): void {
+  const told = [changed, createdOrRemoved] as const
+  clearChanges()
   for (const listener of listeners) listener(...told)
 }
 
-function forget(): void {
+function clearChanges(): void {
   clearTimeout(timer)
   timer = undefined
   changed = new Set()
-  cameOrWent = new Set()
+  createdOrRemoved = new Set()
 }

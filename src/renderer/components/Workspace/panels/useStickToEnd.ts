@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, type UIEvent } from 'react'
 
 /** Keeps an element scrolled to its end whenever `last` changes, unless the user has scrolled up. */
-export function useEndInSight<Place extends HTMLElement>(last: unknown) {
+export function useStickToEnd<Place extends HTMLElement>(last: unknown) {
   const ref = useRef<Place>(null)
   const isAtEnd = useRef(true)
   const top = useRef(0)

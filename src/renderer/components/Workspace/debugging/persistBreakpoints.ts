@@ -7,9 +7,9 @@ import { useDebug, type EditorBreakpoint } from './useDebug'
 const settingOf = (folder: string) => `editor.breakpoints:${folder}`
 
 /** Saves the breakpoints of each folder, and loads them when the folder is opened. */
-export function keepBreakpoints(): Unsubscribe {
+export function persistBreakpoints(): Unsubscribe {
   let shown: string | undefined
-  const enter = async () => {
+  const loadBreakpoints = async () => {
     const folder = folderPath()
     if (folder === shown) return
     shown = undefined // prevents saving before the stored breakpoints have been loaded
@@ -19,14 +19,14 @@ export function keepBreakpoints(): Unsubscribe {
     shown = folder
   }
   const unsubscribes = [
-    useFolder.subscribe(() => void enter()),
+    useFolder.subscribe(() => void loadBreakpoints()),
     useDebug.subscribe(({ breakpoints }, before) => {
       if (!shown || breakpoints === before.breakpoints) return
       const text = JSON.stringify(breakpoints.map(({ filePath, line }) => ({ filePath, line })))
       if (text !== (getSetting(settingOf(shown)) ?? '[]')) setSetting(settingOf(shown), text)
     }),
   ]
-  void enter()
+  void loadBreakpoints()
   return () => unsubscribes.forEach((unsubscribe) => unsubscribe())
 }
 

@@ -5,12 +5,12 @@ import { folderPath } from '../../folder/useFolder'
 import { isAutoSaveOn } from '../../tabs/autoSave'
 import { saveSilently } from '../../tabs/saveTab'
 import { refreshGit } from '../useGit'
-import { isAuthorKnown } from './author'
+import { ensureAuthor } from './ensureAuthor'
 
 /** The number of running Git commands. */
 export const useGitWork = create<{ count: number }>()(() => ({ count: 0 }))
 
-interface Course {
+interface CommandMessages {
   /** Messages for the user. `before` is shown while the command runs. */
   before?: string
   done?: string
@@ -21,22 +21,22 @@ interface Course {
 }
 
 /** Runs a Git command in the open folder, shows a message about the result, and refreshes the Git state. */
-export async function act(
+export async function runGit(
   run: (folder: string) => Promise<OperationResult>,
-  { before, done, failed, makesCommit }: Course,
+  { before, done, failed, makesCommit }: CommandMessages,
 ): Promise<boolean> {
   const folder = folderPath()
-  if (!folder || (makesCommit && !(await isAuthorKnown(folder)))) return false
+  if (!folder || (makesCommit && !(await ensureAuthor(folder)))) return false
   if (before) showToast(before)
   if (isAutoSaveOn()) await saveSilently() // Git only sees saved files
-  const answer = await working(run(folder))
+  const answer = await countRunning(run(folder))
   if (!answer.success) showToast(`${failed}${answer.error}`)
   else if (done) showToast(done)
   await refreshGit() // a failed merge also changes files
   return answer.success
 }
 
-async function working(answer: Promise<OperationResult>): Promise<OperationResult> {
+async function countRunning(answer: Promise<OperationResult>): Promise<OperationResult> {
   useGitWork.setState(({ count }) => ({ count: count + 1 }))
   try {
     return await answer.catch(failure)

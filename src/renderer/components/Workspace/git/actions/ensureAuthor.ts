@@ -3,7 +3,7 @@ import { askForText } from '../../../controls/overlays/ask'
 import { showToast } from '../../../controls/overlays/Toast'
 
 /** Returns whether Git has a name and email for commits, and asks the user for them if not. */
-export async function isAuthorKnown(folder: string): Promise<boolean> {
+export async function ensureAuthor(folder: string): Promise<boolean> {
   if (await hostApi.git.hasAuthor(folder)) return true
   const name = await askForText({ title: '提交记录上署什么名字？', placeholder: '姓名' })
   const email =

@@ -14,7 +14,7 @@ export interface PaletteCommand {
 export const usePickList = create<{ commands: PaletteCommand[] | null }>()(() => ({ commands: null }))
 
 /** Opens the palette with these commands; the chosen one is run. */
-export function pickFrom(commands: PaletteCommand[]): void {
+export function showPickList(commands: PaletteCommand[]): void {
   useLayout.setState({ palette: null })
   usePickList.setState({ commands })
 }

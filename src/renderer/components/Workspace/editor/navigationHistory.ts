@@ -6,7 +6,7 @@ import { tabById, useTabs } from '../tabs/useTabs'
 const NEAR_LINES = 10
 const MAX_KEPT = 50
 
-interface Stop {
+interface VisitedPlace {
   tabId: string
   /** Opens the file again if its tab has been closed. */
   path?: string
@@ -14,51 +14,55 @@ interface Stop {
 }
 
 /** The places that the user has visited, in order, and the index of the current one. */
-let stops: Stop[] = []
-let here = -1
-let lastEdit: Stop | null = null
+let visitedPlaces: VisitedPlace[] = []
+let currentIndex = -1
+let lastEdit: VisitedPlace | null = null
 
-const stopAt = (tabId: string, place: Place): Stop => ({ tabId, path: tabById(tabId)?.path, place })
+const visitedPlaceAt = (tabId: string, place: Place): VisitedPlace => ({
+  tabId,
+  path: tabById(tabId)?.path,
+  place,
+})
 
-function areNear(one: Stop | undefined, other: Stop): boolean {
+function areNear(one: VisitedPlace | undefined, other: VisitedPlace): boolean {
   const isSameFile = one && (one.path ? one.path === other.path : one.tabId === other.tabId)
   return Boolean(isSameFile) && Math.abs(one!.place.line - other.place.line) < NEAR_LINES
 }
 
 /** Records the cursor's place. A jump adds a new place and removes those that "forward" would lead to. */
 export function visit(tabId: string, place: Place): void {
-  const stop = stopAt(tabId, place)
-  if (areNear(stops[here], stop)) {
-    stops[here] = stop
+  const stop = visitedPlaceAt(tabId, place)
+  if (areNear(visitedPlaces[currentIndex], stop)) {
+    visitedPlaces[currentIndex] = stop
     return
   }
-  stops = [...stops.slice(0, here + 1), stop].slice(-MAX_KEPT)
-  here = stops.length - 1
+  visitedPlaces = [...visitedPlaces.slice(0, currentIndex + 1), stop].slice(-MAX_KEPT)
+  currentIndex = visitedPlaces.length - 1
 }
 
 export function rememberEdit(tabId: string, place: Place): void {
-  lastEdit = stopAt(tabId, place)
+  lastEdit = visitedPlaceAt(tabId, place)
 }
 
 /** Goes to the previous place, or to the current one if its tab isn't active. */
 export const goBack = (): void => {
-  const isThere = useTabs.getState().activeTabId === stops[here]?.tabId
-  goTo(isThere ? here - 1 : here)
+  const isThere = useTabs.getState().activeTabId === visitedPlaces[currentIndex]?.tabId
+  goTo(isThere ? currentIndex - 1 : currentIndex)
 }
-export const goForward = (): void => goTo(here + 1)
+export const goForward = (): void => goTo(currentIndex + 1)
 
 export function goToLastEdit(): void {
   if (lastEdit) void returnTo(lastEdit)
 }
 
 function goTo(index: number): void {
-  const stop = stops[index]
+  const stop = visitedPlaces[index]
   if (!stop) return
-  here = index
+  currentIndex = index
   void returnTo(stop)
 }
 
-async function returnTo({ tabId, path, place }: Stop): Promise<void> {
+async function returnTo({ tabId, path, place }: VisitedPlace): Promise<void> {
   if (path) return openPathInTab(path, undefined, place)
   if (!tabById(tabId)) return
   useTabs.setState({ activeTabId: tabId })

@@ -19,10 +19,10 @@ import { openTargetsInTabs } from './targets'
 import { askForTrust, trustIn } from './trust'
 
 /** Connects the open files of a trusted folder to language servers, as long as the page is open. */
-export function serveOpenFiles(): void {
+export function connectLanguageServers(): void {
   hostApi.lsp.onMessage(showInOutput)
-  useTabs.subscribe(followTabs)
-  subscribeSettings(followTrust)
+  useTabs.subscribe(updateDocuments)
+  subscribeSettings(updateTrust)
   useFolder.subscribe(({ folder }, { folder: before }) => {
     if (folder?.path !== before?.path) changeFolder(before?.path, folder?.path)
   })
@@ -37,29 +37,29 @@ function showInOutput({ message: { method, params } }: LspMessageEvent): void {
 }
 
 /** Tries again to start language servers that failed, for example after the user has installed one. */
-export function tryAgain(): void {
+export function retryFailedServers(): void {
   forgetProblems()
   for (const document of documents.values()) if (!document.sessionId) connect(document)
 }
 
 function changeFolder(former: string | undefined, folder: string | undefined): void {
-  if (former) leave(former)
-  if (folder) void askForTrust(folder).then(followTabs)
+  if (former) disconnectFolder(former)
+  if (folder) void askForTrust(folder).then(updateDocuments)
 }
 
-function leave(folder: string): void {
+function disconnectFolder(folder: string): void {
   for (const document of documentsIn(folder)) lspCloseDocument(document)
   void lspStopWorkspace(folder)
   forgetProblems()
 }
 
-function followTrust(): void {
+function updateTrust(): void {
   const folder = folderPath()
-  if (folder && !trustIn(folder) && documentsIn(folder).length > 0) leave(folder)
-  else followTabs()
+  if (folder && !trustIn(folder) && documentsIn(folder).length > 0) disconnectFolder(folder)
+  else updateDocuments()
 }
 
-function followTabs(): void {
+function updateDocuments(): void {
   const folder = folderPath()
   if (!folder) return
   const { tabs } = useTabs.getState()

@@ -2,7 +2,7 @@ import { monaco } from '../../CodeEditor/monaco'
 import { showToast } from '../../controls/overlays/Toast'
 import { togglePalette } from '../layout/useLayout'
 import { titleCase } from './titleCase'
-import { goBack, goForward, goToLastEdit } from './visited'
+import { goBack, goForward, goToLastEdit } from './navigationHistory'
 
 type Editor = monaco.editor.ICodeEditor
 

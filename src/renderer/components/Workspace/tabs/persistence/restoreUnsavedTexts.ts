@@ -7,16 +7,16 @@ import { fileVersionOf, modelOf, setFileVersion, textOf } from '../models'
 import { replaceText } from '../../../CodeEditor/replaceText'
 import { changeTab, tabById } from '../useTabs'
 import {
-  keepText,
-  LAST_WORDS,
+  storeText,
+  CLOSING_TEXT_KEY,
   RECORDS,
   type EditsRecord,
   type TextRecord,
   type UnsavedTab,
-} from './keepUnsavedTexts'
+} from './storeUnsavedTexts'
 import { withLateEdits } from './lateEdits'
 
-interface BroughtBack {
+interface RestoredTexts {
   tabIds: string[]
   /** The folder that was open when the latest of them was edited. */
   folder: Workspace | null
@@ -26,34 +26,34 @@ interface BroughtBack {
  * Restores unsaved text of pages that were closed, crashed or killed. A lock lets only one page do so at a
  * time.
  */
-export const bringBackUnsavedTexts = (): Promise<BroughtBack> =>
+export const restoreUnsavedTexts = (): Promise<RestoredTexts> =>
   navigator.locks.request('unsaved texts', async () => {
     const { held = [] } = await navigator.locks.query()
     const { items } = await hostApi.database.findAll(RECORDS)
-    const left = [...items, ...allLastWords()]
+    const left = [...items, ...allClosingTexts()]
       .filter(isUnsavedTab)
       .filter(({ page }) => !held.some(({ name }) => name === page))
     const tabIds: string[] = []
     for (const tabId of new Set(left.map(({ id }) => id)))
-      tabIds.push(await bringBack(left.filter(({ id }) => id === tabId)))
+      tabIds.push(await restoreText(left.filter(({ id }) => id === tabId)))
     return { tabIds, folder: left.at(-1)?.folder ?? null }
   })
 
-const allLastWords = () =>
+const allClosingTexts = () =>
   Object.keys(localStorage)
-    .filter((key) => key.startsWith(LAST_WORDS))
+    .filter((key) => key.startsWith(CLOSING_TEXT_KEY))
     .map((key) => parseRecord(localStorage.getItem(key)))
 
 const isUnsavedTab = (record: Record<string, unknown> | undefined): record is UnsavedTab =>
   typeof record?.id === 'string' && typeof record.name === 'string'
 
 /** Restores the text of one tab. Its old records are deleted after the new tab has stored the text. */
-async function bringBack(records: UnsavedTab[]): Promise<string> {
+async function restoreText(records: UnsavedTab[]): Promise<string> {
   const unsaved = records[0]!
   const texts = records.filter((record): record is TextRecord => 'text' in record)
   const kept = texts.toSorted((a, b) => b.count - a.count)[0]
   const last = records.find((record): record is EditsRecord => 'edits' in record)
-  const id = await tabToTypeIn(unsaved)
+  const id = await tabForText(unsaved)
   const fileVersion = fileVersionOf(id)
   const text = withLateEdits(
     kept,
@@ -66,10 +66,10 @@ async function bringBack(records: UnsavedTab[]): Promise<string> {
       setFileVersion(id, unsaved.fileVersion)
       changeTab(id, { isOutdated: fileVersion !== undefined })
     }
-    await keepText(id)
+    await storeText(id)
   }
   await hostApi.database.delete(RECORDS, unsaved.id)
-  localStorage.removeItem(LAST_WORDS + unsaved.id)
+  localStorage.removeItem(CLOSING_TEXT_KEY + unsaved.id)
   return id
 }
 
@@ -77,7 +77,7 @@ async function bringBack(records: UnsavedTab[]): Promise<string> {
  * Returns a tab for restored text: the file's own, if it is editable and has no other unsaved text. If the
  * file was deleted, saving creates it again.
  */
-async function tabToTypeIn({ name, path }: UnsavedTab): Promise<string> {
+async function tabForText({ name, path }: UnsavedTab): Promise<string> {
   const open = path && (await tabFor(path, name).catch(() => undefined))
   if (open) {
     const { kind, readOnly, isModified } = tabById(open.id)!

@@ -3,12 +3,12 @@ import { isWithin, movedPath } from '../../../fileTypes/paths'
 import { changeTab, removeTabs, tabAt, useTabs } from './useTabs'
 
 /** Updates the tabs after a file, or a folder that contains it, has been moved. */
-export function followMove(from: string, to: string): void {
+export function updateTabPaths(from: string, to: string): void {
   for (const { id, path } of useTabs.getState().tabs) {
     if (!path || !isWithin(from, path)) continue
     const newPath = movedPath(path, from, to)
     const name = fileNameOf(newPath)
-    leaveFile(newPath, id)
+    detachTab(newPath, id)
     changeTab(id, { path: newPath, name, language: languageForFileName(name) })
   }
 }
@@ -17,7 +17,7 @@ export function followMove(from: string, to: string): void {
  * Detaches the tab that had this file open, because another tab has it now. Unsaved changes stay as an
  * untitled text.
  */
-export function leaveFile(path: string, newId: string): void {
+export function detachTab(path: string, newId: string): void {
   const former = tabAt(path)
   if (!former || former.id === newId) return
   if (former.isModified) changeTab(former.id, { path: undefined, isOutdated: false, isGone: false })

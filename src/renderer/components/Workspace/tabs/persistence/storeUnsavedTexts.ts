@@ -5,7 +5,7 @@ import { monaco } from '../../../CodeEditor/monaco'
 import { useFolder } from '../../folder/useFolder'
 import { fileVersionOf, modelOf, tabIdOf, textOf } from '../models'
 import { tabById, useTabs, type EditorTab } from '../useTabs'
-import type { Edits, KeptText } from './lateEdits'
+import type { Edits, StoredText } from './lateEdits'
 
 export const RECORDS = 'unsaved_texts'
 /** The delay between typing and storing the text. */
@@ -14,7 +14,7 @@ const DELAY_MS = 400
  * The prefix of the localStorage keys for text that was typed just before a page was closed. Followed by the
  * tab's id.
  */
-export const LAST_WORDS = 'unsavedText '
+export const CLOSING_TEXT_KEY = 'unsavedText '
 /** For longer texts, only the last edits are put into localStorage. */
 const MAX_KEPT_WHOLE = 50_000
 
@@ -30,7 +30,7 @@ export interface UnsavedTab extends StoredRecord {
   page: string
 }
 
-export type TextRecord = UnsavedTab & KeptText
+export type TextRecord = UnsavedTab & StoredText
 /** Edits that were made to a long text after it was last stored. */
 export type EditsRecord = UnsavedTab & { edits: Edits }
 
@@ -41,17 +41,17 @@ const pageLock = `unsaved texts of ${crypto.randomUUID()}`
 void navigator.locks.request(pageLock, () => new Promise(() => {}))
 
 /** The edits in each tab since its text was last stored or saved. */
-const typedSince = new Map<string, Edits>()
+const unstoredEdits = new Map<string, Edits>()
 
 /** Stores unsaved text while the user types, until it is saved or its tab is closed. */
-export function keepUnsavedTexts(): void {
+export function storeUnsavedTexts(): void {
   const typed = new Set<string>()
   let timer: ReturnType<typeof setTimeout> | undefined
-  const keep = (id: string) => keepStored(storedName(id), () => keepText(id))
-  const keepTyped = () => {
+  const store = (id: string) => keepStored(storedName(id), () => storeText(id))
+  const storeTyped = () => {
     timer = undefined
     for (const id of typed)
-      if (tabById(id)?.isModified) keep(id)
+      if (tabById(id)?.isModified) store(id)
       else dropEdits(id) // the text was replaced by the file's
     typed.clear()
   }
@@ -59,9 +59,9 @@ export function keepUnsavedTexts(): void {
     model.onDidChangeContent(({ changes }) => {
       const id = tabIdOf(model)
       if (!id) return
-      noteEdits(id, changes)
+      addEdits(id, changes)
       typed.add(id)
-      timer ??= setTimeout(keepTyped, DELAY_MS)
+      timer ??= setTimeout(storeTyped, DELAY_MS)
     })
   monaco.editor.onDidCreateModel(listen)
   monaco.editor.getModels().forEach(listen)
@@ -69,27 +69,27 @@ export function keepUnsavedTexts(): void {
     if (tabs === before) return
     for (const { id, path } of before.filter(({ isModified }) => isModified)) {
       const tab = tabById(id)
-      if (!tab?.isModified) forget(id)
-      else if (tab.path !== path) keep(id)
+      if (!tab?.isModified) deleteStored(id)
+      else if (tab.path !== path) store(id)
     }
   })
-  window.addEventListener('beforeunload', keepLastWords)
+  window.addEventListener('beforeunload', storeClosingTexts)
 }
 
 const storedName = (id: string) => `unsaved text ${id}`
 
-function noteEdits(id: string, changes: monaco.editor.IModelContentChange[]): void {
-  const edits = typedSince.get(id) ?? { count: 0, latest: [] }
+function addEdits(id: string, changes: monaco.editor.IModelContentChange[]): void {
+  const edits = unstoredEdits.get(id) ?? { count: 0, latest: [] }
   if (edits.latest.length === 0) edits.fileVersion = fileVersionOf(id)
   edits.count += changes.length
   for (const { rangeOffset: at, rangeLength: length, text } of changes)
     edits.latest.push({ at, length, text })
-  typedSince.set(id, edits)
+  unstoredEdits.set(id, edits)
 }
 
 /** Removes the edits that have been stored: the first `count`. */
 function dropEdits(id: string, count = Infinity): void {
-  const edits = typedSince.get(id)
+  const edits = unstoredEdits.get(id)
   if (edits) edits.latest.splice(0, edits.latest.length - Math.max(0, edits.count - count))
 }
 
@@ -103,10 +103,10 @@ const recordOf = ({ id, name, path }: EditorTab): UnsavedTab => ({
 })
 
 /** Stores a tab's current text. */
-export async function keepText(id: string): Promise<void> {
+export async function storeText(id: string): Promise<void> {
   const tab = tabById(id)
   if (!tab?.isModified) return
-  const count = typedSince.get(id)?.count ?? 0
+  const count = unstoredEdits.get(id)?.count ?? 0
   await hostApi.database.create(RECORDS, { ...recordOf(tab), text: textOf(id), count }, [])
   dropEdits(id, count)
 }
@@ -115,22 +115,22 @@ export async function keepText(id: string): Promise<void> {
  * Puts the last edits into localStorage when the page is closed, because the browser doesn't wait for
  * requests to the main process.
  */
-function keepLastWords(): void {
+function storeClosingTexts(): void {
   for (const tab of useTabs.getState().tabs) {
-    const edits = typedSince.get(tab.id)
+    const edits = unstoredEdits.get(tab.id)
     if (!tab.isModified || !edits?.latest.length) continue
     const isLong = modelOf(tab.id)!.getValueLength() > MAX_KEPT_WHOLE
-    const lastWords = isLong ? { edits } : { text: textOf(tab.id), count: edits.count }
+    const closingText = isLong ? { edits } : { text: textOf(tab.id), count: edits.count }
     try {
-      localStorage.setItem(LAST_WORDS + tab.id, JSON.stringify({ ...recordOf(tab), ...lastWords }))
+      localStorage.setItem(CLOSING_TEXT_KEY + tab.id, JSON.stringify({ ...recordOf(tab), ...closingText }))
     } catch {
-      void keepText(tab.id) // too long for localStorage
+      void storeText(tab.id) // too long for localStorage
     }
   }
 }
 
-function forget(id: string): void {
+function deleteStored(id: string): void {
   dropEdits(id)
   keepStored(storedName(id), () => hostApi.database.delete(RECORDS, id))
-  localStorage.removeItem(LAST_WORDS + id)
+  localStorage.removeItem(CLOSING_TEXT_KEY + id)
 }

@@ -14,7 +14,7 @@ export interface Edits {
 }
 
 /** A stored text, and the number of edits that it includes. */
-export interface KeptText {
+export interface StoredText {
   text: string
   count: number
 }
@@ -24,7 +24,7 @@ export interface KeptText {
  * missing, they were made to the saved text instead. Returns undefined if neither text is known.
  */
 export function withLateEdits(
-  kept: KeptText | undefined,
+  kept: StoredText | undefined,
   edits: Edits | undefined,
   savedText: string | undefined,
 ): string | undefined {

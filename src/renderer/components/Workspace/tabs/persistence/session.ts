@@ -22,17 +22,17 @@ interface EditorSession {
 }
 
 /** Tabs that stay open because of unsaved text after their folder was closed, with that folder's path. */
-const carried = new Map<string, string>()
+const tabsOfOtherFolders = new Map<string, string>()
 
 /** Restores a folder's tabs when it is opened, and stores them when it is closed. */
-export function keepSession(broughtBack: Promise<string[]>): void {
+export function persistSession(broughtBack: Promise<string[]>): void {
   /** Prevents saving the session before its tabs have been restored. */
   let isReopening = false
   let timer: ReturnType<typeof setTimeout> | undefined
   let leaving = Promise.resolve()
 
   let unsaved = broughtBack
-  const enter = async (folder: Workspace | null) => {
+  const openFolderTabs = async (folder: Workspace | null) => {
     isReopening = folder !== null
     if (!folder) return
     const earlier = useTabs.getState().tabs.map(({ id }) => id)
@@ -44,7 +44,7 @@ export function keepSession(broughtBack: Promise<string[]>): void {
   const write = (folder = folderPath()) => {
     clearTimeout(timer)
     if (!folder || isReopening) return
-    const text = JSON.stringify(present(folder))
+    const text = JSON.stringify(sessionOf(folder))
     if (text !== getSetting(settingOf(folder))) setSetting(settingOf(folder), text)
   }
 
@@ -52,9 +52,9 @@ export function keepSession(broughtBack: Promise<string[]>): void {
     if (folder?.path === before?.path) return
     if (before) {
       write(before.path)
-      leaving = putAway(before.path)
+      leaving = closeFolderTabs(before.path)
     }
-    void enter(folder)
+    void openFolderTabs(folder)
   })
   useTabs.subscribe(({ tabs, activeTabId }, before) => {
     if (tabs === before.tabs && activeTabId === before.activeTabId) return
@@ -62,22 +62,23 @@ export function keepSession(broughtBack: Promise<string[]>): void {
     timer = setTimeout(write, DELAY_MS)
   })
   window.addEventListener('beforeunload', () => write()) // stores the latest cursor positions
-  void enter(useFolder.getState().folder)
+  void openFolderTabs(useFolder.getState().folder)
 }
 
 /** Closes a folder's tabs, except those with unsaved text. */
-async function putAway(folder: string): Promise<void> {
+async function closeFolderTabs(folder: string): Promise<void> {
   const ids = useTabs.getState().tabs.flatMap(({ id, kind }) => (kind === 'extension' ? [] : id))
   if (isAutoSaveOn()) await saveSilently()
   const unsaved = ids.filter((id) => tabById(id)?.isModified)
-  for (const id of unsaved) if (!carried.has(id)) carried.set(id, folder)
+  for (const id of unsaved) if (!tabsOfOtherFolders.has(id)) tabsOfOtherFolders.set(id, folder)
   removeTabs(ids.filter((id) => !unsaved.includes(id)))
 }
 
 const settingOf = (folder: string) => `editor.session:${folder}`
 
-function present(folder: string): EditorSession {
-  const isOwn = ({ id, path }: EditorTab) => path !== undefined && (carried.get(id) ?? folder) === folder
+function sessionOf(folder: string): EditorSession {
+  const isOwn = ({ id, path }: EditorTab) =>
+    path !== undefined && (tabsOfOtherFolders.get(id) ?? folder) === folder
   const withPath = useTabs.getState().tabs.filter(isOwn) as (EditorTab & { path: string })[]
   const places = withPath.flatMap(({ id, path }) => {
     const place = cursors.get(id)
