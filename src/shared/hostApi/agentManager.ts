@@ -18,15 +18,12 @@ export interface AgentDefinition {
 }
 
 /** How an agent works. */
-export interface AgentSettings {
+interface AgentConfig {
   temperature: number
   /** How often it may ask its model in one task; 0 for no limit. */
   maxIterations: number
   /** Otherwise it asks before it writes or runs anything. What can't be undone is asked for in any case. */
   autoApproveTools: boolean
-}
-
-interface AgentConfig extends AgentSettings {
   systemPrompt: string
   /** None means all. */
   enabledTools: string[]
