@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import type { Asked, Turn } from './modelService'
 import { folder, models, newChat, page, program, restart, say, startChat } from './startChat'
-import { chooseMode, register, signOut } from './user'
+import { chooseMode, register, signIn, signOut } from './user'
 
 const memoryFolder = () => join(program.home, '.quorvel/agent-memory')
 const memory = (name: string) => readFileSync(join(memoryFolder(), name), 'utf8')
@@ -104,4 +104,26 @@ test('another account hears nothing of it', async () => {
   await register(page, 'somebody')
   await page.waitForSelector('.composer')
   expect(await ask()).not.toMatch(memories)
+})
+
+test('a deleted account takes along what it has learnt and typed', async () => {
+  const kept = () => {
+    const data = join(program.home, 'data/database')
+    const records = readdirSync(data, { recursive: true, withFileTypes: true }).filter((each) =>
+      each.isFile(),
+    )
+    const texts = records.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8'))
+    return [memory('lessons.json'), memory('goals.json'), ...texts].join('\n')
+  }
+  await signOut(page)
+  await signIn(page)
+  await page.locator('.composer textarea').fill('没有发出去的话')
+  await expect.poll(kept).toContain('没有发出去的话')
+  expect(kept()).toContain('导出表格前先核对合计')
+  await page.locator('.user-block').click()
+  await page.locator('.popup-menu:popover-open ::-p-text(设置)').click()
+  await page.locator('dialog ::-p-text(注销账号)').click()
+  await page.locator('dialog ::-p-text(确认注销)').click()
+  await page.waitForSelector('.login-submit')
+  await expect.poll(kept).not.toMatch(/没有发出去的话|导出表格前先核对合计/)
 })
