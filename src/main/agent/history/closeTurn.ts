@@ -1,25 +1,29 @@
 import { stat } from 'node:fs/promises'
+import { isChangedByOthers } from '../memory/isChangedByOthers'
 import { taskFileCache } from '../memory/taskFileCache'
 import type { AgentState } from '../task/state/AgentState'
 import type { Task } from '../task/Task'
 import type { FileTimes } from '../task/turn/TurnFiles'
 
-/** Keeps what the next turn needs to find out what has changed meanwhile. */
+/** Keeps what the next turn needs to find out what has changed since the model last saw it. */
 export async function closeTurn(
   { turn, calls }: Task,
   { conversationId, workspacePath, toolExecutions }: AgentState,
 ): Promise<void> {
   if (!turn) return
+  const endedAt = Date.now()
   const records = [...toolExecutions, ...calls]
-  const known = await taskFileCache.get(conversationId)
+  const seen = taskFileCache.all(conversationId)
   const paths = [
     ...turn.knownFiles,
-    ...known.keys(),
+    ...seen.keys(),
     ...records.flatMap(({ changedFiles = [] }) => changedFiles),
   ]
   const folder = records.findLast(({ finalCwd }) => finalCwd !== undefined)?.finalCwd
   const files = await fileTimes([...new Set(paths)])
-  turn.end({ files, endedAt: Date.now(), ...(folder !== workspacePath && { folder }) })
+  for (const [path, snapshot] of seen)
+    if (await isChangedByOthers(path, snapshot, records)) files[path] = snapshot.mtimeMs
+  turn.end({ files, endedAt, ...(folder !== workspacePath && { folder }) })
 }
 
 export async function fileTimes(paths: string[]): Promise<FileTimes> {

@@ -33,7 +33,7 @@ export async function factsOfTask(
     isNewPlace ? exploreProjectContext(workspacePath) : '',
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths, room / 4) : '',
     workspacePath === '' || mayRunProgramsOf(workspacePath),
-    memoryService.buildMemoryContext({ userId, workspacePath }),
+    isNewPlace ? memoryService.buildMemoryContext({ userId, workspacePath }) : '', // the rest was learnt here
     history.length === 0 ? goalMemory.buildRecoveryContext({ userId, workspacePath, conversationId }) : '',
   ])
   const facts = [

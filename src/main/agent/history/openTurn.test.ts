@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { EarlierMessage } from '../../../shared/agent/taskRequest'
 import type { LLMMessage } from '../../models/request/types'
 import { noTools, scriptedNodes, scriptedProvider, scriptedServices } from '../testAgent'
+import { taskFileCache } from '../memory/taskFileCache'
 import { howDoesItEnd } from '../prompts/closingMessages'
 import { emptyRequest } from '../task/AcceptedRequest'
 import { runInTask } from '../task/runningTasks'
@@ -98,6 +99,16 @@ it('a turn hears what was changed and broken off since, and of what nobody saw t
   expect(messages.at(-1)?.said).toBe('做到哪里了？')
   expect(messages.at(-1)?.content).toMatch(/没有做完[^]*有了变化[^]*a\.txt/)
   expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('有了变化')
+})
+
+it('a turn hears what was changed while the last one was still at work', async () => {
+  const { turn } = conversation('c7')
+  const seen = join(folder, 'seen.txt')
+  writeFileSync(seen, 'as the user left it')
+  await turn('读一读', [answer('读了')])
+  taskFileCache.set('c7', seen, { content: 'as the model saw it', mtimeMs: 1 })
+  await turn('再想想', [answer('想好了')])
+  expect((await turn('继续', [answer('好')])).at(-1)?.content).toMatch(/有了变化[^]*seen\.txt/)
 })
 
 it('a turn hears of files that are new in its folder since, whatever their date, and of those once', async () => {

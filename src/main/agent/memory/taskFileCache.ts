@@ -31,6 +31,11 @@ class TaskFileCache {
     return snapshots
   }
 
+  /** Also the files that have changed or gone since. */
+  all(id: string): ReadonlyMap<string, FileReadSnapshot> {
+    return this.conversations.get(id) ?? new Map<string, FileReadSnapshot>()
+  }
+
   set(id: string, path: string, snapshot: FileReadSnapshot): void {
     if (!id) return
     const snapshots = this.use(id)

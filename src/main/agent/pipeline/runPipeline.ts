@@ -20,6 +20,7 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
   const { stream, decisionMgr, signal, outcome, checkpoint } = task
   const start = await openTurn(run, await withDesignSpec(run, firstState))
   const analysisOnly = task.request.context._debugMode === 'analysis-only'
+  let closed: Promise<void> | undefined
   const graph = buildAgentGraph({
     llmProvider,
     toolRegistry: toolsOf(run),
@@ -37,6 +38,7 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
       services.reportError(reportOfFailure(task.taskId, state.error))
     },
     onVerdict(state, { ending = { kind: 'answered' }, finalResult }) {
+      closed ??= closeTurn(task, state) // what the user changes from now on is news to the next turn
       if (outcome.isKnown) return
       const result = finalResult || extractFinalContent(state)
       outcome.report({ kind: 'ended', ending, result, answer: answerOfTurn(state) })
@@ -54,7 +56,7 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     if (!task.parent && (state.status === 'completed' || state.status === 'failed')) await rememberTask(state)
     return state
   } finally {
-    if (task.state) await closeTurn(task, task.state)
+    if (task.state) await (closed ?? closeTurn(task, task.state))
     await checkpoint.stored
     task.calls = [...(task.state?.toolExecutions ?? []), ...task.calls]
     task.state = undefined
