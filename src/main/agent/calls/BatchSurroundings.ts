@@ -9,6 +9,8 @@ export interface BatchTrace {
   unjudged: Map<string, WrittenFile[]>
   /** Changes of which the page has not heard, each with the file by which it is judged. */
   untold: { path?: string; tell: () => Promise<void> }[]
+  /** The files that the model has asked to read. */
+  reads: ReadonlySet<string>
   /** How much the model may still be shown of files that it has not asked for. */
   roomForRelatives: number
   /** The user has skipped a call: what stands behind it does not begin. */

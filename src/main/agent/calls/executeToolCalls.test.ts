@@ -268,8 +268,25 @@ it('shows with a whole file what hangs together with it, until the model has see
     expect(await read('components/cart.ts')).not.toContain('price = 7')
     await writeFile(join(folder, 'components/price.ts'), 'export const price = 8 // a new one\n')
     expect(await read('components/cart.ts')).toContain('price = 8')
+    await writeFile(join(folder, 'components/price.ts'), 'export const price = 9 // the newest\n')
+    const both = ['cart', 'price'].map((name): Calls[0] => ['file-read', { path: `components/${name}.ts` }])
+    expect((await run(...both)).join().match(/price = 9/g)).toHaveLength(1)
   }
   await inLoop(work, { goal: '修改价格' })
+})
+
+it('replaces no file that the user has changed since the model saw it', async () => {
+  await inLoop(async (run) => {
+    const write = (content: string) => run(['file-write', { path: 'a.txt', content }])
+    await write('one\n')
+    await writeFile(join(folder, 'a.txt'), 'one\nand a line of the user\n')
+    expect(await write('two\n')).toEqual([expect.stringContaining('没有执行')])
+    await run(['file-read', { path: 'a.txt' }])
+    await write('two\nand a line of the user\n')
+    await rm(join(folder, 'a.txt'))
+    await write('three\n')
+  })
+  expect(await textOf('a.txt')).toBe('three\n')
 })
 
 it('looks in several places at once, four at most', async () => {

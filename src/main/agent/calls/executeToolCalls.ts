@@ -30,16 +30,17 @@ interface ToolCallBatchResult {
 /** Runs the tool calls of one answer of the model: as if one after another, yet side by side where that is the same. */
 export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBatchResult> {
   const { toolCalls, signal } = batch
+  const waiting = await Promise.all(toolCalls.map((call) => readCall(call, batch)))
   const trace: BatchTrace = {
     writes: [],
     unjudged: new Map(),
     untold: [],
+    reads: new Set(waiting.flatMap((call) => prepareCall(call, batch).effects.reads)),
     roomForRelatives: Math.min(8000, roomOf(batch.llmProvider) / 8), // the model can read what else it needs
     isSkipped: false,
   }
   const records: ToolExecutionRecord[] = []
   let hasFailures = false
-  const waiting = await Promise.all(toolCalls.map((call) => readCall(call, batch)))
   while (waiting.length > 0) {
     const around: BatchSurroundings = {
       ...batch,

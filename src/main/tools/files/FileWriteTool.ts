@@ -13,6 +13,7 @@ const CONTENT: JsonSchema = {
 abstract class WholeFileTool extends FileTool<{ content: string }> {
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '写入' }
+  override readonly replacesFiles = true
   protected readonly use = 'write'
   protected readonly makesFiles: boolean = true
 

@@ -66,6 +66,8 @@ export abstract class BaseTool {
   readonly showsFiles: boolean = false
   /** Its arguments only fit a file that the model has seen as it stands. */
   readonly needsFreshRead: boolean = false
+  /** It replaces all that the file held. */
+  readonly replacesFiles: boolean = false
 
   /** Whether its calls leave everything as it is. */
   get onlyReads(): boolean {

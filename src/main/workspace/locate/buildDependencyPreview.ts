@@ -38,6 +38,8 @@ const shownLength = 6000
 /** A file that imports or is imported by another one, as text for the model. */
 interface DependencyBlock {
   path: string
+  /** Its beginning, or the whole of a short one. */
+  content: string
   text: string
 }
 
@@ -74,7 +76,11 @@ async function blockOf(
   if (!text) return undefined
   const head =
     text.length > shownLength ? `${text.slice(0, shownLength)}\n…(已截断，仅展示头部用于对齐接口)` : text
-  return { path, text: `### ${relation}: ${relative(workspace, path)}\n\`\`\`\n${head}\n\`\`\`` }
+  return {
+    path,
+    content: text.slice(0, shownLength),
+    text: `### ${relation}: ${relative(workspace, path)}\n\`\`\`\n${head}\n\`\`\``,
+  }
 }
 
 async function resolveReverseImports(path: string, root: string): Promise<string[]> {

@@ -1,10 +1,11 @@
 import { dependencyBlocks, formatDependencyPreview } from '../../../workspace/locate/buildDependencyPreview'
+import { textOf } from '../../../models/request/messageContent'
 import { getFileMtimeMs } from '../../memory/taskFileCache'
 import type { BatchSurroundings } from '../BatchSurroundings'
 
 /**
  * What stands in the files that are bound to this one: whole ones as far as there is room, and none that the model has seen
- * as it stands.
+ * as it stands, or reads in the same batch.
  */
 export async function relatedFiles(
   file: string,
@@ -12,8 +13,11 @@ export async function relatedFiles(
   room: number,
 ): Promise<string | undefined> {
   const seen = memory.shownRelatives
+  const told = task.messages.findLast(({ role }) => role === 'user')
+  const preview = told ? textOf(told) : '' // shows the files that the goal names
   const blocks = []
   for (const block of await dependencyBlocks(file, task)) {
+    if (trace.reads.has(block.path) || preview.includes(block.content)) continue
     const mtimeMs = (await getFileMtimeMs(block.path)) ?? 0
     const isKnown = [seen.get(block.path), memory.fileReadCache.get(block.path)?.mtimeMs].includes(mtimeMs)
     const { length } = JSON.stringify(block.text)
