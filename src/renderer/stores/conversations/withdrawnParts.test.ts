@@ -11,7 +11,9 @@ const { bringBack, withdraw } = await import('./withdrawnParts')
 
 const message = (id: string): ChatMessage => ({
   ...{ id, role: id.startsWith('u') ? 'user' : 'assistant', content: id, timestamp: 1 },
+  ...(id.startsWith('a') && { agentPhaseData: { taskId: id, status: '', goal: '', steps: [] } }),
 })
+let checkpoints: Map<string, { id: string; taskId?: string }>
 const said = () => conversationById('c')!.messages.map(({ content }) => content)
 const parts = () => openParts(conversationById('c')!)
 let diskProblem: Error | undefined
@@ -19,15 +21,18 @@ let diskProblem: Error | undefined
 beforeEach(() => {
   diskProblem = undefined
   const records = new Map<string, { id: string }>()
-  const create = async (_: string, record: { id: string }) => {
+  checkpoints = new Map([['a2', { id: 'a2', taskId: 'a2' }]])
+  const of = (name: string) => (name === 'agent_checkpoints' ? checkpoints : records)
+  const create = async (name: string, record: { id: string }) => {
     if (diskProblem) throw diskProblem
-    records.set(record.id, record)
+    of(name).set(record.id, record)
   }
   vi.stubGlobal('hostApi', {
     database: {
       create,
-      findById: async (_: string, id: string) => records.get(id),
-      findAll: async () => ({ items: [] }),
+      findById: async (name: string, id: string) => of(name).get(id),
+      findAll: async (name: string) => ({ items: [...of(name).values()] }),
+      delete: async (name: string, id: string) => of(name).delete(id),
     },
     conversations: { change: async () => 'stored' },
   })
@@ -45,6 +50,13 @@ it('an answer and the one in its place change places as often as that is wanted'
   }
   await bringBack('c', parts()[0]!, true)
   expect(parts()).toEqual([])
+})
+
+it('a task that was stopped can go on again once it has come back', async () => {
+  await withdraw('c', 'u2')
+  await vi.waitFor(() => expect(checkpoints.size).toBe(0))
+  await bringBack('c', parts()[0]!)
+  await vi.waitFor(() => expect([...checkpoints.keys()]).toEqual(['a2']))
 })
 
 it('what was taken back before comes back after what it followed', async () => {

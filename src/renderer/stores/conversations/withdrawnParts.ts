@@ -7,7 +7,7 @@ import {
   type ConversationPart,
   type WithdrawnPart,
 } from '../../../shared/conversation'
-import { checkpointStore } from '../tasks/checkpointStore'
+import { checkpointStore, type StoredCheckpoint } from '../tasks/checkpointStore'
 import { forgetTasks } from '../tasks/useTaskStore'
 import { changeConversation, conversationById, readEarlier } from './conversationStore'
 
@@ -48,7 +48,9 @@ export async function bringBack(
     openParts(conversation).some(({ id }) => id === part.id)
       ? placeAfter(conversation.messages, part.after)
       : -1
-  return (await replace(conversationId, { placeIn, instead, returning: part, isWorthless })) ? instead : []
+  const checkpoints = (record.checkpoints ?? []) as StoredCheckpoint[]
+  const replacement = { placeIn, instead, returning: part, isWorthless, checkpoints }
+  return (await replace(conversationId, replacement)) ? instead : []
 }
 
 const placeAfter = (messages: ChatMessage[], after: string): number =>
@@ -60,12 +62,14 @@ interface Replacement {
   instead: ChatMessage[]
   returning?: WithdrawnPart
   isWorthless?: boolean
+  /** From which the tasks that come back can go on. */
+  checkpoints?: StoredCheckpoint[]
 }
 
 /** Replaces messages. They are stored separately first, so that a crash doesn't lose them. */
 async function replace(
   conversationId: string,
-  { placeIn, instead, returning, isWorthless }: Replacement,
+  { placeIn, instead, returning, isWorthless, checkpoints = [] }: Replacement,
 ): Promise<WithdrawnPart | undefined> {
   const before = conversationById(conversationId)
   const at = before ? placeIn(before) : -1
@@ -78,8 +82,14 @@ async function replace(
     isAnswer: messages[0]?.role === 'assistant',
     withdrawnAt: Date.now(),
   }
+  const taskIds = messages.flatMap((message) => taskIdOf(message) ?? [])
+  const gone = await checkpointStore.ofTasks(conversationId, taskIds)
   if (messages.length > 0)
-    await hostApi.database.create(COLLECTION, { id: part.id, conversationId, messages }, [])
+    await hostApi.database.create(
+      COLLECTION,
+      { id: part.id, conversationId, messages, ...(gone.length > 0 && { checkpoints: gone }) },
+      [],
+    )
   const now = conversationById(conversationId)
   if (!now || placeIn(now) !== at || now.messages.at(-1)?.id !== before.messages.at(-1)?.id) return undefined
   changeConversation(conversationId, (conversation) => ({
@@ -91,8 +101,7 @@ async function replace(
       ...(messages.length === 0 || isWorthless ? [] : [part]),
     ],
   }))
-  const taskIds = messages.flatMap((message) => taskIdOf(message) ?? [])
   forgetTasks(taskIds)
-  void checkpointStore.clearTasks(conversationId, taskIds)
+  void checkpointStore.exchange(conversationId, { gone, returning: checkpoints })
   return part
 }

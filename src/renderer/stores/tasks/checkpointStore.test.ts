@@ -52,13 +52,16 @@ it('takes over what earlier releases kept, but nothing older than what is there'
   expect(storage.plain.has('agent_checkpoints')).toBe(false)
 })
 
-it('a conversation goes on with the newest, and what was taken back takes only its own along', async () => {
+it('a conversation goes on with the newest, and what is taken back takes only its own along, and brings it back', async () => {
   for (const [at, taskId] of ['old', 'new'].entries())
     await records.create({ id: taskId, taskId, conversationId: 'c1', savedAt: at + 1 })
   await records.create({ id: 'c2', taskId: 'former', conversationId: 'c2', savedAt: 9 })
   expect(await checkpointStore.latestOf('c1')).toMatchObject({ taskId: 'new' })
   expect(await checkpointStore.latestOf('c2')).toMatchObject({ taskId: 'former' })
-  await checkpointStore.clearTasks('c1', ['new', 'former'])
+  const gone = await checkpointStore.ofTasks('c1', ['new', 'former'])
+  await checkpointStore.exchange('c1', { gone, returning: [] })
   expect(await checkpointStore.latestOf('c1')).toMatchObject({ taskId: 'old' })
   expect(await kept()).toEqual(['c2', 'old'])
+  await checkpointStore.exchange('c1', { gone: [], returning: gone })
+  expect(await checkpointStore.latestOf('c1')).toMatchObject({ taskId: 'new' })
 })

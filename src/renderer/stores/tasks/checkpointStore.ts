@@ -7,6 +7,8 @@ const COLLECTION = 'agent_checkpoints'
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000
 const MAX_KEPT = 50
 
+export type StoredCheckpoint = StoredRecord & TaskCheckpoint
+
 export type ListedCheckpoint = Pick<TaskCheckpoint, 'taskId' | 'goal' | 'savedAt' | 'conversationId'> & {
   id: string
 }
@@ -22,9 +24,9 @@ export const useCheckpoint = (conversationId: string): ListedCheckpoint | undefi
 
 /** Checkpoints from which tasks can continue, by task id. The agent stores them while it works. */
 export const checkpointStore = {
-  async get(id: string): Promise<TaskCheckpoint | null> {
+  async get(id: string): Promise<StoredCheckpoint | null> {
     const record = await hostApi.database.findById(COLLECTION, id).catch(() => null)
-    return record as (StoredRecord & TaskCheckpoint) | null
+    return record as StoredCheckpoint | null
   },
 
   /** Returns the latest checkpoint of a conversation. */
@@ -60,10 +62,21 @@ export const checkpointStore = {
     await hostApi.database.delete(COLLECTION, id).catch(() => {}) // old checkpoints are deleted automatically
   },
 
-  /** Deletes the checkpoints of tasks whose messages were withdrawn. */
-  async clearTasks(conversationId: string, taskIds: string[]): Promise<void> {
-    const gone = (await this.list(conversationId)).filter(({ taskId }) => taskIds.includes(taskId))
+  /** Reads the complete checkpoints of some tasks of a conversation. */
+  async ofTasks(conversationId: string, taskIds: string[]): Promise<StoredCheckpoint[]> {
+    if (taskIds.length === 0) return []
+    const found = (await this.list(conversationId)).filter(({ taskId }) => taskIds.includes(taskId))
+    const records = await Promise.all(found.map(({ id }) => this.get(id)))
+    return records.filter((record) => record !== null)
+  },
+
+  /** Deletes the checkpoints of withdrawn messages, and stores those of restored ones. */
+  async exchange(
+    conversationId: string,
+    { gone, returning }: Record<'gone' | 'returning', StoredCheckpoint[]>,
+  ): Promise<void> {
     for (const { id } of gone) await this.clear(id)
+    for (const record of returning) await hostApi.database.create(COLLECTION, record, []).catch(() => {})
     await this.look(conversationId)
   },
 
