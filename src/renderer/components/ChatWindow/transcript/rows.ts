@@ -28,7 +28,7 @@ export function createRows(): (
       return [
         avatarRow(message),
         ...(task ? taskRows(task, isLast) : messageRows(message, isLast)),
-        ...footRows(message, isLast),
+        ...footRows(message, isLast, messages[at - 1]?.role === 'user'),
         ...withdrawnRows(withdrawn, lastingId(message)),
       ]
     })

@@ -22,18 +22,20 @@ interface AnswerFootProps {
   message: ChatMessage
   /** Whether nothing follows it. */
   isLast: boolean
+  /** Whether the user's question stands directly before it. A task that went on by its button has none. */
+  isReply: boolean
 }
 
 /** What can be done with an answer once it is there, and what it took. A task's answer has the same. */
-export function AnswerFoot({ message: stored, isLast }: AnswerFootProps) {
+export function AnswerFoot({ message: stored, isLast, isReply }: AnswerFootProps) {
   const message = useAnswer(stored)
   const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskIdOf(message)))
   if (message.isStreaming) return <AnswerActivity id={message.id} />
   if (task && !isOver(task)) return null
-  return <EndedAnswerFoot message={stored} isLast={isLast} task={task} />
+  return <EndedAnswerFoot message={stored} isLast={isLast} isReply={isReply} task={task} />
 }
 
-function EndedAnswerFoot({ message, isLast, task }: AnswerFootProps & { task?: AgentTask }) {
+function EndedAnswerFoot({ message, isLast, isReply, task }: AnswerFootProps & { task?: AgentTask }) {
   const end = useAnswerEnd(message)
   if (message.isStreaming && !end) return null // another window writes it
   const text = message.content && task ? answerOf(task) : message.content
@@ -45,7 +47,9 @@ function EndedAnswerFoot({ message, isLast, task }: AnswerFootProps & { task?: A
         </Unfinished>
       )}
       <footer className="message-actions">
-        {text && <AnswerButtons text={text} message={message} isLast={isLast && !end} task={task} />}
+        {text && (
+          <AnswerButtons text={text} message={message} canAskAgain={isLast && isReply && !end} task={task} />
+        )}
         <MessageStats message={message} task={task} />
       </footer>
     </>
@@ -61,12 +65,14 @@ function WayOn({ message }: { message: ChatMessage }) {
   return <Button onClick={goOn}>{message.isCutShort ? '继续' : '重新回答'}</Button>
 }
 
-interface AnswerButtonsProps extends AnswerFootProps {
+interface AnswerButtonsProps {
   text: string
+  message: ChatMessage
+  canAskAgain: boolean
   task?: AgentTask
 }
 
-function AnswerButtons({ text, message, isLast, task }: AnswerButtonsProps) {
+function AnswerButtons({ text, message, canAskAgain, task }: AnswerButtonsProps) {
   const vote = (kind: 'up' | 'down') => ({
     'aria-pressed': message.feedback === kind,
     onClick: () => sendMessageFeedback(message, kind),
@@ -75,7 +81,7 @@ function AnswerButtons({ text, message, isLast, task }: AnswerButtonsProps) {
   return (
     <>
       <IconButton icon="ClipboardList" size={14} label="复制" onClick={() => copyMessage(text)} />
-      {isLast && (
+      {canAskAgain && (
         <IconButton
           icon="RefreshCw"
           size={14}

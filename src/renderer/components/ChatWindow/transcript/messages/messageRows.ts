@@ -3,7 +3,8 @@ import type { ChatMessage, WithdrawnPart } from '../../../../../shared/conversat
 /** One row of what was said. `isLast`: nothing follows the message. */
 export type MessageRow = { key: string; message: ChatMessage } & (
   | { kind: 'avatar' | 'thoughts' | 'answer' | 'sources' | 'files' }
-  | { kind: 'said' | 'foot'; isLast: boolean }
+  | { kind: 'said'; isLast: boolean }
+  | { kind: 'foot'; isLast: boolean; isReply: boolean }
 )
 
 /** The way back to messages that were taken back. */
@@ -34,5 +35,5 @@ export const avatarRow = (message: ChatMessage): MessageRow => ({
 })
 
 /** Every answer has the same foot, whether a task gave it or not. */
-export const footRows = (message: ChatMessage, isLast: boolean): MessageRow[] =>
-  message.role === 'user' ? [] : [{ kind: 'foot', key: `${message.id}:foot`, message, isLast }]
+export const footRows = (message: ChatMessage, isLast: boolean, isReply: boolean): MessageRow[] =>
+  message.role === 'user' ? [] : [{ kind: 'foot', key: `${message.id}:foot`, message, isLast, isReply }]
