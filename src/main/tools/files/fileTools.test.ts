@@ -14,6 +14,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { Document, Packer, Paragraph } from 'docx'
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import { ToolRegistry } from '../registry/ToolRegistry'
 import type { ToolArgs, ToolResultRecord } from '../registry/types'
@@ -338,4 +339,19 @@ test('lists and searches answer paths that work in the next call', async () => {
     { currentCwd: inside('src/deep') },
   )
   expect(up.matches).toEqual(['A.ts:1: const first = 1'])
+})
+
+test('searches the words of an office file that it is given, and names those that it has not looked into', async () => {
+  const paragraphs = ['第一条', '押金两个月'].map((words) => new Paragraph(words))
+  put('合同.docx', await Packer.toBuffer(new Document({ sections: [{ children: paragraphs }] })))
+  put('笔记.md', '押金已付\n')
+  const all = await call('content-search', { pattern: '押金' })
+  expect(all).toMatchObject({
+    matches: ['笔记.md:1: 押金已付'],
+    notSearched: expect.stringContaining('合同.docx'),
+  })
+  const { content } = await call('file-read', { path: '合同.docx' })
+  const line = String(content).split('\n').indexOf('押金两个月') + 1
+  const named = await call('content-search', { pattern: '押金', path: '合同.docx' })
+  expect(named.matches).toEqual([`合同.docx:${line}: 押金两个月`])
 })

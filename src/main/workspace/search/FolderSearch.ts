@@ -20,6 +20,8 @@ interface SearchResult {
   hits: Hit[]
   /** Why hits may be missing, other than because of the limit. */
   incomplete?: string
+  /** Office and PDF files, which were not looked into. */
+  documents: string[]
 }
 
 interface SearchOptions {
@@ -53,7 +55,7 @@ export class FolderSearch {
   private async run(request: SearchRequest, options: SearchOptions): Promise<SearchResult> {
     options.signal?.throwIfAborted()
     clearTimeout(this.idleTimer)
-    const found: FromWorker = { total: 0, hits: [], partial: [], tooLarge: [] }
+    const found: FromWorker = { total: 0, hits: [], partial: [], tooLarge: [], documents: [] }
     let stopped: string | undefined
     try {
       if (this.workers.length === 0) await this.start()
@@ -67,7 +69,7 @@ export class FolderSearch {
     options.signal?.throwIfAborted()
     const sorted = found.hits.sort(byPlace)
     const hits = [...sorted.filter(isOwn), ...sorted.filter((hit) => !isOwn(hit))].slice(0, request.limit)
-    return { total: found.total, hits, incomplete: stopped ?? leftOutText(found) }
+    return { total: found.total, hits, incomplete: stopped ?? leftOutText(found), documents: found.documents }
   }
 
   private async start(): Promise<void> {
@@ -126,6 +128,7 @@ export class FolderSearch {
           for (const hit of news.hits) found.hits.push(hit)
           found.partial.push(...news.partial)
           found.tooLarge.push(...news.tooLarge)
+          found.documents.push(...news.documents)
           if (request.stopsAtLimit && found.total >= request.limit)
             Atomics.store(this.shared, SHARED.stoppedSearch, search)
           if (news.spare) assign(news.spare)
@@ -150,7 +153,7 @@ function leftOutText({ partial, tooLarge }: FromWorker): string | undefined {
   return texts.filter(Boolean).join('；') || undefined
 }
 
-function someOf(files: string[]): string {
+export function someOf(files: string[]): string {
   return files.sort().slice(0, MAX_NAMED_FILES).join('、') + (files.length > MAX_NAMED_FILES ? ' 等' : '')
 }
 

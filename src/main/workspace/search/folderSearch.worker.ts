@@ -1,6 +1,7 @@
 import { closeSync, openSync, readSync } from 'node:fs'
 import { relative, sep } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
+import { isReadableDocument } from '../../../shared/isReadableDocument'
 import { entriesIn } from '../../base/files/fileEntry'
 import { realPathOf } from '../../base/files/paths'
 import { userDataFolder } from '../../base/program/appFolders'
@@ -37,6 +38,7 @@ let deferred: Task[] = []
 let hits: Hit[] = []
 let partial: string[] = []
 let tooLarge: string[] = []
+let documents: string[] = []
 let kept = 0
 let total = 0
 let reported = 0
@@ -114,6 +116,10 @@ function searchFilesOf(
       add(1, room > 0 ? [{ path }] : [])
       continue
     }
+    if (isReadableDocument(name)) {
+      documents.push(path)
+      continue
+    }
     const text = readText(`${request.folder}/${path}`, maxFileBytes)
     if (text === 'too large') tooLarge.push(path)
     if (typeof text !== 'object') continue
@@ -178,11 +184,12 @@ function reportWhenDue(): void {
 }
 
 function report(more: Partial<FromWorker>): void {
-  parentPort!.postMessage({ hits, total, partial, tooLarge, ...more } satisfies FromWorker)
+  parentPort!.postMessage({ hits, total, partial, tooLarge, documents, ...more } satisfies FromWorker)
   reported = Date.now()
   if (hits.length > 0) hitsReported = reported
   hits = []
   partial = []
   tooLarge = []
+  documents = []
   total = 0
 }

@@ -51,6 +51,8 @@ export interface FromWorker {
   partial: string[]
   /** Files that were skipped because of their size. */
   tooLarge: string[]
+  /** Office and PDF files. Only `readDocument` can read their text. */
+  documents: string[]
   /** Tasks to hand over to an idle thread. */
   spare?: Task[]
   /** Folders of packages and caches. They are searched last, since the limit may be reached before. */
