@@ -1,5 +1,5 @@
 import { lastingId, taskIdOf, type ChatMessage, type WithdrawnPart } from '../../../../shared/conversation'
-import type { AgentTask } from '../../../stores/tasks/agentTask'
+import { isLeftOpen, type AgentTask } from '../../../stores/tasks/agentTask'
 import {
   avatarRow,
   footRows,
@@ -25,10 +25,14 @@ export function createRows(): (
     return messages.flatMap((message, at): Row[] => {
       const task = tasksById.get(taskIdOf(message) ?? '')
       const isLast = at === messages.length - 1
+      const before = messages[at - 1]
+      const former = tasksById.get((before && taskIdOf(before)) ?? '')
+      // A task that failed or was stopped has left the question open.
+      const isReply = before?.role === 'user' || (former !== undefined && isLeftOpen(former))
       return [
         avatarRow(message),
         ...(task ? taskRows(task, isLast) : messageRows(message, isLast)),
-        ...footRows(message, isLast, messages[at - 1]?.role === 'user'),
+        ...footRows(message, isLast, isReply),
         ...withdrawnRows(withdrawn, lastingId(message)),
       ]
     })

@@ -22,7 +22,7 @@ interface AnswerFootProps {
   message: ChatMessage
   /** Whether nothing follows it. */
   isLast: boolean
-  /** Whether the user's question stands directly before it. A task that went on by its button has none. */
+  /** Whether it answers the user's last question, unlike a task that went on after that had its answer. */
   isReply: boolean
 }
 
