@@ -121,6 +121,14 @@ it('a turn hears of files that are new in its folder since, whatever their date,
   expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('是新的')
 })
 
+it('a question that was asked again after a failure stands in the history once', async () => {
+  const { said, turn } = conversation('c8')
+  await turn('押金是多少？', [])
+  await turn('押金是多少？', [answer('两个月租金')])
+  said.splice(2, 1) // the second try follows the first one's failure directly
+  expect(textsOf(await turn('谢谢', [])).slice(1)).toEqual(['押金是多少？', '两个月租金', '谢谢'])
+})
+
 it('only a turn without an end counts as broken off, not a question whose answer was taken back', async () => {
   const { said, turn } = conversation('c5')
   const closing: LLMMessage = {

@@ -45,6 +45,7 @@ export async function readHistory(
     }
     files = { ...turn.files, ...files }
     if (said[at - 1]?.role === 'user') at-- // the turn begins with what the user said
+    if (isAskedAgain(turn.messages, parts.at(-1))) continue
     const { compaction, messages } = turn
     if (compaction && isAllOf(said.slice(0, at), compaction.covers)) {
       parts.push(withOutcomes([...compaction.messages, ...messages.slice(compaction.ownMessages)]))
@@ -60,6 +61,10 @@ function withoutQuestion(turn?: StoredTurn): StoredTurn | undefined {
   const isAsked = turn?.messages.at(-1)?.content === howDoesItEnd
   return isAsked ? { ...turn, messages: turn.messages.slice(0, -1) } : turn
 }
+
+/** Whether a turn got no answer at all, and the turn after it repeats its question. */
+const isAskedAgain = ([first, ...rest]: LLMMessage[], next: LLMMessage[] = []): boolean =>
+  rest.length === 0 && first?.said !== undefined && first.said === next[0]?.said
 
 /** Neither an answer nor a closing call ends the turn. */
 function lacksEnd(turn: LLMMessage[]): boolean {
