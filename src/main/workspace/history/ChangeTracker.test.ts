@@ -118,6 +118,8 @@ it.each([
   'mv notes.md t; mkdir notes.md; mv t notes.md/; rm data.csv; mkdir data.csv',
   'touch -d 2001-01-01 *.md',
   'mkdir -p new/folder',
+  'chmod -R 000 sub empty || true',
+  'find sub -depth -exec chmod 000 {} +; chmod 500 .',
 ])('undoes a whole command, with modification times, permissions and folders: %s', async (command) => {
   run(
     'mkdir sub empty; echo "echo" > sub/run.sh; chmod 755 sub/run.sh; chmod 750 sub; chmod 711 empty; chmod 444 data.csv',
@@ -134,6 +136,24 @@ it.each([
 })
 
 const otherDisk = '/dev/shm'
+it.each(['rm -rf .git notes.md', 'mv .git moved', 'rm -rf .git/objects', 'git stash pop -q'])(
+  'restores commits and stashed changes after %s',
+  async (command) => {
+    run('git init -q -b main; git config user.name Li; git config user.email li@example.com')
+    run(
+      'git add .; git commit -qm first; git tag v1; echo stashed >> data.csv; git stash -q; echo x >> notes.md',
+    )
+    const held = () =>
+      run('git fsck --no-dangling; git log --all --format=%H; git stash list; git tag').toString()
+    const before = held()
+    const end = await track('task')
+    run(command)
+    const { changes } = await end()
+    expect(await undo(changes)).toMatchObject({ left: [] })
+    expect(held()).toContain(before)
+  },
+)
+
 const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev
 
 it.skipIf(!hasOtherDisk)('undoes a move to another disk without a copy', async () => {

@@ -60,9 +60,10 @@ export async function undoChanges(
   )
   return withFilesLocked([...new Set(paths)].toSorted(), async () => {
     const undo = new Undo(log, mayReplace)
+    const closeFolders = await openFolders(paths)
     // Another undo may have reverted some of them meanwhile.
     for (const command of newestFirst(changes.filter(({ id }) => log.get(id)))) await undo.plan(command)
-    const outcome = await undo.carryOut()
+    const outcome = await undo.carryOut(closeFolders)
     const unknown = ids.filter((id) => !changes.some((change) => change.id === id))
     return {
       ...outcome,
@@ -126,7 +127,7 @@ class Undo {
           this.taken.set(path, [...new Set([...(this.taken.get(path) ?? []), change])])
   }
 
-  async carryOut(): Promise<UndoOutcome> {
+  async carryOut(closeFolders: () => Promise<void>): Promise<UndoOutcome> {
     const changed = [...this.planned].filter(([path, content]) => !isAt(content, path))
     const sources = new Set(
       changed.flatMap(([, content]) => (content && 'at' in content ? [content.at] : [])),
@@ -142,7 +143,6 @@ class Undo {
         this.fail(path, error)
       }
     }
-    const closeFolders = await openFolders([...open.keys(), ...sources])
     await inParallel([...open.keys()], (path) =>
       attempt(path, async () => {
         if (open.get(path) !== null || sources.has(path)) return
@@ -420,7 +420,10 @@ class Undo {
       const folders = command.filter(({ before, after }) => (before ?? after)?.isFolder)
       // Deepest first, because a folder may lose the permission to change its content.
       const all = [...(isWhole ? changes : []), ...folders].toSorted((a, b) => b.path.length - a.path.length)
-      for (const change of all) await restoreSideChange(change)
+      // A folder that has lost its permissions must be open before those inside it can be restored.
+      for (const { path, before } of all.toReversed())
+        if (before?.isFolder) await chmod(path, (before.mode ?? 0) | 0o700).catch(never) // deleted
+      for (const change of all) await this.restoreSideChange(change)
       if (isWhole) settled.push(...changes)
     }
     const isSettled = new Set(settled)
@@ -435,6 +438,21 @@ class Undo {
         settled.push(made)
       }
     return settled
+  }
+
+  /** Restores a folder with its permissions, or a file that nobody has changed since. */
+  private async restoreSideChange({ path, before, after }: Change): Promise<void> {
+    const found = await lstat(path).catch(ignoreMissing)
+    if (before && !before.isFolder) {
+      if (!isLeftAs(found, after)) return
+      if (before.copy === after?.copy) await setModifiedTime(path, before)
+      else await this.write(path, { version: before })
+      return
+    }
+    if (found && !found.isDirectory()) return
+    if (!before) return void (await rmdir(path).catch(never)) // it stays if others have files in it
+    await mkdir(path, { recursive: true }).catch(never)
+    if (before.mode !== undefined) await chmod(path, before.mode).catch(never)
   }
 
   private skip({ id }: Change, error: string): void {
@@ -487,32 +505,26 @@ const piecesOf = (path: string): AsyncIterable<Buffer> => ({
   [Symbol.asyncIterator]: () => createReadStream(path, { highWaterMark: 1 << 20 })[Symbol.asyncIterator](),
 })
 
-/** Makes folders writable if they are not. The returned function restores their permissions. */
+/**
+ * Makes the folders of these files writable if they are not, along with the folders around them. The returned function
+ * restores their permissions.
+ */
 async function openFolders(files: readonly string[]): Promise<() => Promise<void>> {
   const opened = new Map<string, number>()
-  for (const folder of new Set(files.map((file) => dirname(file)))) {
-    const found = await lstat(folder).catch(ignoreMissing)
-    const isOpen = await access(folder, constants.W_OK | constants.X_OK).then(always, never)
-    if (!found || isOpen || !found.isDirectory()) continue
-    const isNowOpen = await chmod(folder, found.mode | 0o700).then(always, never)
-    if (isNowOpen) opened.set(folder, found.mode)
+  const seen = new Set<string>()
+  const open = async (folder: string) => {
+    if (seen.has(folder)) return
+    seen.add(folder)
+    if (await access(folder, constants.W_OK | constants.X_OK).then(always, never)) return
+    await open(dirname(folder))
+    const found = await lstat(folder).catch(() => undefined) // not there, or in a folder of somebody else
+    if (!found?.isDirectory()) return
+    if (await chmod(folder, found.mode | 0o700).then(always, never)) opened.set(folder, found.mode)
   }
+  for (const file of files) await open(dirname(file))
   return async () => {
-    for (const [folder, mode] of opened) await chmod(folder, mode).catch(never) // deleted meanwhile
+    for (const [folder, mode] of [...opened].toReversed()) await chmod(folder, mode).catch(never) // deleted meanwhile
   }
-}
-
-/** Restores a folder with its permissions, or the modification time of a file. */
-async function restoreSideChange({ path, before, after }: Change): Promise<void> {
-  const found = await lstat(path).catch(ignoreMissing)
-  if (before && !before.isFolder) {
-    if (isLeftAs(found, after)) await setModifiedTime(path, before)
-    return
-  }
-  if (found && !found.isDirectory()) return
-  if (!before) return void (await rmdir(path).catch(never)) // it stays if others have files in it
-  await mkdir(path, { recursive: true }).catch(never)
-  if (before.mode !== undefined) await chmod(path, before.mode).catch(never)
 }
 
 /** Removes a folder and its empty subfolders; fails if there is a file in it. */

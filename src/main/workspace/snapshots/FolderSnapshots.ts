@@ -7,6 +7,7 @@ import { entryOf, identityOf, isUnchanged, markIfFresh } from './fileState'
 import type { Content, Difference } from './findMoves'
 import { findFolderChanges } from './findFolderChanges'
 import type { Limits } from './limits'
+import { changedParts, isRepository, stashLists } from './repositories'
 import type { Change } from './snapshot'
 import { foldersAbove, isClosed, SnapshotHistory } from './SnapshotHistory'
 import type { Entry, FileEntry } from './snapshotLog'
@@ -33,6 +34,7 @@ export class FolderSnapshots {
   private isTooLarge = false
   private isHeavy = false
   private losses = noLosses()
+  private readonly objectFolders = new Map<string, number>()
 
   constructor(
     private readonly place: Place,
@@ -78,6 +80,38 @@ export class FolderSnapshots {
     }
   }
 
+  /** Takes a snapshot of a repository, as far as its size allows. */
+  takeRepository(): number {
+    const folder = this.pathOf('')
+    const isFirst = this.objectFolders.size === 0
+    const parts = changedParts(String(folder), this.objectFolders)
+    this.recordChanges(isFirst ? wholeFolder : parts)
+    const { snapshot } = this.history.mark(undefined)
+    this.save()
+    return snapshot
+  }
+
+  /**
+   * Returns the former lists of stashed changes if entries were removed. They come back with the command's other changes.
+   * An added entry stays, because it may be somebody else's.
+   */
+  droppedStashes(snapshot: number): Difference[] {
+    const sizeOf = (content: Content | undefined) => (content && 'size' in content ? content.size : 0)
+    this.recordChanges(stashLists)
+    this.save()
+    const lists = stashLists.flatMap((path) => this.differenceAt(path, snapshot) ?? [])
+    if (!lists.some(({ before, after }) => sizeOf(before) > sizeOf(after))) return []
+    return lists.map((list) => ({ ...list, path: this.absolute(list.path), isSide: true }))
+  }
+
+  /** Returns the repositories in this folder, whose content is recorded apart. */
+  repositories(): string[] {
+    return [...this.history.paths]
+      .filter((path) => isRepository(path) && isClosed(this.history.latest(path)))
+      .map((path) => this.pathOf(path))
+      .filter((path) => typeof path === 'string')
+  }
+
   /** Records what has changed below these paths. Returns false and records nothing if there are too many files. */
   private recordChanges(
     starts: readonly string[],
@@ -103,6 +137,10 @@ export class FolderSnapshots {
       onFolder: (path, { mode }) => {
         seen.add(path)
         folders.push([path, mode & 0o7777])
+      },
+      wasEntered: (path) => {
+        const entry = this.history.latest(path)
+        return entry !== null && 'folder' in entry
       },
       onClosed: (path, isRefused) => {
         seen.add(path)

@@ -338,7 +338,7 @@ it.skipIf(process.getuid?.() === 0)('reports files that it may not read', () => 
   expect(snapshot.problems).toEqual(['有 2 个文件或文件夹无法读取，不能撤销'])
   chmodSync(join(project, 'src/deep'), 0o755)
   chmodSync(join(project, 'src'), 0)
-  expect(snapshots.changesSince(snapshot)).toEqual([])
+  expect(brief(snapshots.changesSince(snapshot))).toEqual(['modified src'])
   chmodSync(join(project, 'src'), 0o755)
   expect(snapshots.changesSince(snapshot)).toEqual([])
 })

@@ -7,6 +7,7 @@ import { copiesIn, CopyStore } from './CopyStore'
 import { findMoves, type Content } from './findMoves'
 import { FolderSnapshots } from './FolderSnapshots'
 import { longestKept, usualLimits } from './limits'
+import { isRepository, isUsable } from './repositories'
 import type { Change, Kept, Snapshot } from './snapshot'
 import { SnapshotHistory } from './SnapshotHistory'
 
@@ -38,15 +39,22 @@ export class SnapshotFolders {
       const below = inside.map((path) => bytesOf(relative(folder, path).split(sep).join('/')))
       return { folder, ...this.of(folder).take(below) }
     })
+    const repositories = taken
+      .flatMap(({ folder }) => this.of(folder).repositories())
+      .map((folder) => ({ folder, snapshot: this.of(folder).takeRepository() }))
     return {
-      folders: taken.map(({ folder, snapshot }) => ({ folder, snapshot })),
+      folders: [...taken.map(({ folder, snapshot }) => ({ folder, snapshot })), ...repositories],
       isWhole: taken.every(({ isWhole }) => isWhole),
       problems: taken.flatMap(({ problems }) => problems),
     }
   }
 
   changesSince({ folders }: Snapshot): Change[] {
-    const found = folders.map(({ folder, snapshot }) => this.of(folder).changesSince(snapshot))
+    const found = folders.map(({ folder, snapshot }) =>
+      isRepository(folder) && isUsable(folder)
+        ? { files: this.of(folder).droppedStashes(snapshot), folders: [] }
+        : this.of(folder).changesSince(snapshot),
+    )
     const files = findMoves(found.flatMap(({ files }) => files)).map(
       ({ path, kind, source, before, after, isSide }): Change => ({
         ...{ path: pathOf(path), kind, before: this.kept(before), after: this.kept(after) },

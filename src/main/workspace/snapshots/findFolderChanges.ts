@@ -22,6 +22,7 @@ export function findFolderChanges(
   return paths.flatMap((path): FolderChange | [] => {
     const [before, after] = [modeOf(history.at(path, snapshot)), modeOf(history.latest(path))]
     if (before === after || (before === undefined && history.isInClosedFolder(path, snapshot))) return []
+    if (path === '' && (before === undefined || after === undefined)) return [] // the task's own folder
     // The content of a folder that wasn't read is unknown, so it is neither new nor deleted.
     if (isClosed(history.at(path, snapshot)) || isClosed(history.latest(path))) return []
     const kind = before === undefined ? 'added' : after === undefined ? 'deleted' : 'modified'

@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, realpathSync, type Stats } from 'node:fs'
+import { chmodSync, lstatSync, readdirSync, realpathSync, type Stats } from 'node:fs'
 import { dirname } from 'node:path'
 import { isMissing } from '../../base/files/fileEntry'
 import { pathOf } from './bytePaths'
@@ -13,8 +13,10 @@ interface Walk {
   ownData: string
   /** Called for each file and link. Returns whether to continue. */
   onFile(path: string, stats: Stats): boolean
-  /** Called for each subfolder that is entered. */
+  /** Called for each folder that is entered, the first one included. */
   onFolder(path: string, stats: Stats): void
+  /** Whether an earlier walk has entered this folder. If it has lost its permissions since, it is entered all the same. */
+  wasEntered(path: string): boolean
   /** Called for each folder that is not entered, because it can't be read (`isRefused`) or isn't worth keeping. */
   onClosed(path: string, isRefused: boolean): void
 }
@@ -37,13 +39,29 @@ function visit(walk: Walk, path: string, rules: IgnoreRules): boolean {
   if (stats === 'refused') return close(true)
   if (!stats?.isDirectory()) return !isKept(stats) || walk.onFile(path, stats)
   if (place === walk.ownData || isIgnoredBuild(path, name, rules)) return close(false)
-  const names = namesIn(place)
-  if (names === 'refused') return close(true)
-  if (path && hasMarkerFile(names)) return close(false)
-  if (path) walk.onFolder(path, stats)
-  const below = path && `${path}/`
-  const inside = names.includes('.gitignore') ? [...rules, ...readIgnoreRules(walk.folder, below)] : rules
-  return names.every((name) => visit(walk, below + name, inside))
+  let names = namesIn(place)
+  const isUnlocked = names === 'refused' && walk.wasEntered(path) && setMode(place, stats.mode | 0o500)
+  if (isUnlocked) names = namesIn(place)
+  try {
+    if (names === 'refused') return close(true)
+    if (path && hasMarkerFile(names)) return close(false)
+    walk.onFolder(path, stats)
+    const below = path && `${path}/`
+    const inside = names.includes('.gitignore') ? [...rules, ...readIgnoreRules(walk.folder, below)] : rules
+    return names.every((name) => visit(walk, below + name, inside))
+  } finally {
+    if (isUnlocked) setMode(place, stats.mode)
+  }
+}
+
+/** Returns false if the folder belongs to somebody else. */
+function setMode(folder: string, mode: number): boolean {
+  try {
+    chmodSync(pathOf(folder), mode)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** Pipes, sockets and devices have no content to keep. */

@@ -1,0 +1,52 @@
+import { lstatSync, readdirSync } from 'node:fs'
+import { basename, join } from 'node:path'
+
+/**
+ * Whether git keeps a project's commits here. Such a folder is recorded apart from the project's files, because only
+ * losses in it count as changes.
+ */
+export function isRepository(folder: string): boolean {
+  return basename(folder) === '.git'
+}
+
+/** The files in which git lists the stashed changes. Each line of the second one is an entry. */
+export const stashLists = ['refs/stash', 'logs/refs/stash']
+
+/** Whether git can still use a repository. If it can, it can revert its own work. */
+export function isUsable(repository: string): boolean {
+  try {
+    if (lstatSync(repository, { throwIfNoEntry: false })?.isFile()) return true // a worktree has only a file
+    return ['HEAD', 'objects', 'refs'].every((name) =>
+      lstatSync(join(repository, name), { throwIfNoEntry: false }),
+    )
+  } catch {
+    return true // closed to the user, but not gone
+  }
+}
+
+const freshMs = 2000
+
+/**
+ * Returns the parts of a repository that may have changed since the last call with the same `known`. Git never rewrites
+ * an object, so a folder of objects has changed only if its modification time has.
+ */
+export function changedParts(repository: string, known: Map<string, number>): string[] {
+  const objectFolders = namesIn(join(repository, 'objects')).map((name) => `objects/${name}`)
+  const gone = [...known.keys()].filter((folder) => !objectFolders.includes(folder))
+  const changed = objectFolders.filter((folder) => {
+    const modified = lstatSync(join(repository, folder), { throwIfNoEntry: false })?.mtimeMs ?? 0
+    if (known.get(folder) === modified) return false
+    if (Date.now() - modified > freshMs) known.set(folder, modified)
+    return true
+  })
+  for (const folder of gone) known.delete(folder)
+  return [...namesIn(repository).filter((name) => name !== 'objects'), ...gone, ...changed]
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder, 'latin1')
+  } catch {
+    return [] // closed, gone, or the file of a worktree
+  }
+}
