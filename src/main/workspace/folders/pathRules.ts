@@ -101,6 +101,16 @@ export function isPersonal(path: string): boolean {
   return !shared.some((folder) => isNamedInside(folder, target) || isNamedInside(realPathOf(folder), target))
 }
 
+/** Whether a path lies in a temporary folder, where commands may write. */
+export function isTemporary(path: string): boolean {
+  const isIn = (folder: string, path: string) => path !== folder && isSubPath(folder, path)
+  // A home folder below /tmp, as tests and containers have, is personal.
+  const isHome = isSubPath(homeFolder(), path)
+  return [tmpdir(), '/tmp', '/var/tmp'].some(
+    (folder) => isIn(folder, path) && !(isHome && isIn(folder, homeFolder())),
+  )
+}
+
 /** Thrown when a tool is called with a path outside the task's folders. */
 export class OutsidePathError extends Error {
   constructor(

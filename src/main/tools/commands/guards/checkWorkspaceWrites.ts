@@ -1,4 +1,5 @@
-import { isPathAllowed } from '../../../workspace/folders/pathRules'
+import { join } from 'node:path'
+import { isPathAllowed, isTemporary } from '../../../workspace/folders/pathRules'
 import type { Refused } from '../commandOutcome'
 import type { FileEffect } from '../effects/Effect'
 import { fileEffects, redirectEffects } from '../effects/fileEffects'
@@ -10,12 +11,15 @@ const DEVICE_PATHS = new Set(
   ['null', 'zero', 'random', 'urandom', 'stdin', 'stdout', 'stderr'].map((name) => `/dev/${name}`),
 )
 
-/** Refuses what would write outside the workspace and the folders that the user allowed. */
+/** Refuses what would write outside the workspace, the folders that the user allowed, and temporary folders. */
 export function checkWorkspaceWrites(
   commands: readonly ShellCommand[],
   { workspace, allowedPaths }: Pick<CommandPlace, 'workspace' | 'allowedPaths'>,
 ): Refused | undefined {
-  const isOutside = (path: string) => !DEVICE_PATHS.has(path) && !isPathAllowed(path, workspace, allowedPaths)
+  const isOutside = (path: string) =>
+    !DEVICE_PATHS.has(path) &&
+    !isPathAllowed(path, workspace, allowedPaths) &&
+    !isTemporary(join(path, 'file')) // a copy into the temporary folder itself becomes a file in it
   for (const { what, advice, effects } of commands.flatMap(writesOf)) {
     const path = effects.filter(isNamed).find(({ places }) => isOutside(places[0]!))?.places[0]
     if (path) return refuseOutside(`${what} ${path}`, { path, workspace }, advice)

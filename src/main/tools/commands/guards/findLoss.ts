@@ -1,10 +1,9 @@
-import { tmpdir } from 'node:os'
 import { basename, dirname, join, parse, relative, sep } from 'node:path'
 import { getAppRoot, homeFolder } from '../../../base/program/appFolders'
 import { entryAt } from '../../../base/files/fileEntry'
 import { globMatcher } from '../../../base/text/glob'
 import { isSubPath, realPathOf } from '../../../base/files/paths'
-import { isPathAllowed } from '../../../workspace/folders/pathRules'
+import { isPathAllowed, isTemporary } from '../../../workspace/folders/pathRules'
 import { isIgnoredBuild, readIgnoreRules } from '../../../workspace/snapshots/leftOut'
 import { usualLimits } from '../../../workspace/snapshots/limits'
 import { consentToDelete, nameInFolder } from '../../registry/consentToDelete'
@@ -313,15 +312,6 @@ function losesForGood(finding: Finding | undefined): boolean {
 
 function confirm(reason: string): Loss {
   return { kind: 'confirm', reason }
-}
-
-function isTemporary(path: string): boolean {
-  const isIn = (folder: string, path: string) => path !== folder && isSubPath(folder, path)
-  // Somebody may live there, as in a container.
-  const isHome = isSubPath(homeFolder(), path)
-  return [tmpdir(), '/tmp', '/var/tmp'].some(
-    (folder) => isIn(folder, path) && !(isHome && isIn(folder, homeFolder())),
-  )
 }
 
 /** What no snapshot holds and nothing makes again: repositories, backups, what a repository ignores. */

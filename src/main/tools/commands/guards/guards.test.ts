@@ -22,11 +22,11 @@ describe('writes outside the workspace', () => {
     ['mkdir /opt/x', 'mkdir 目标 /opt/x'],
     ['install -d /opt/x', 'mkdir 目标 /opt/x'],
     ['sudo touch /opt/x', 'touch 目标 /opt/x'],
-    ['echo hi > ../../x', '重定向写入目标'],
+    ['echo hi > ../../../x', '重定向写入目标 /x'],
     ['echo hi>/opt/x', '重定向写入目标 /opt/x'],
     ['{ echo a; echo b; } >> /opt/x', '重定向写入目标 /opt/x'],
     ['cp a.txt "/opt/b c.txt"', 'cp 目标 /opt/b c.txt'],
-    ['cd .. && mkdir x', 'mkdir 目标'],
+    ['cd ../.. && mkdir ../x', 'mkdir 目标 /x'],
     ['bash -c "mv a /opt"', 'mv 目标 /opt'],
     ['bash -c "echo a" > /opt/x', '重定向写入目标 /opt/x'],
   ])('%s', (command, text) => {
@@ -42,6 +42,7 @@ describe('writes outside the workspace', () => {
     'echo "a > /opt/x"',
     'mkdir /allowed/x',
     'echo hi > "$LOG"',
+    'git diff > /tmp/x.patch; cp a.txt /tmp; mkdir -p /tmp/x/y',
   ])('not %s', (command) => {
     expect(checkWorkspaceWrites(read(command), { workspace, allowedPaths: ['/allowed'] })).toBeUndefined()
   })
