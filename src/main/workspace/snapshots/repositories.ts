@@ -28,15 +28,15 @@ const freshMs = 2000
 
 /**
  * Returns the parts of a repository that may have changed since the last call with the same `known`. Git never rewrites
- * an object, so a folder of objects has changed only if its modification time has.
+ * an object, so a folder of objects has changed only if its own times have.
  */
 export function changedParts(repository: string, known: Map<string, number>): string[] {
   const objectFolders = namesIn(join(repository, 'objects')).map((name) => `objects/${name}`)
   const gone = [...known.keys()].filter((folder) => !objectFolders.includes(folder))
   const changed = objectFolders.filter((folder) => {
-    const modified = lstatSync(join(repository, folder), { throwIfNoEntry: false })?.mtimeMs ?? 0
-    if (known.get(folder) === modified) return false
-    if (Date.now() - modified > freshMs) known.set(folder, modified)
+    const changedAt = lstatSync(join(repository, folder), { throwIfNoEntry: false })?.ctimeMs ?? 0
+    if (known.get(folder) === changedAt) return false
+    if (Date.now() - changedAt > freshMs) known.set(folder, changedAt)
     return true
   })
   for (const folder of gone) known.delete(folder)
