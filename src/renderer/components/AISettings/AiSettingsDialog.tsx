@@ -19,7 +19,10 @@ interface AiSettingsProps {
   onClose(): void
 }
 
-/** Connects the model that answers the user. Mounted anew for each opening, so it starts from what is stored. */
+/**
+ * The dialog for connecting a model. It is mounted again for each opening, so it starts with the stored
+ * settings.
+ */
 export function AiSettingsDialog({ wish, onClose }: AiSettingsProps) {
   const connection = useConnection(wish)
   const [prompt, setPrompt] = useState(getSystemPrompt)

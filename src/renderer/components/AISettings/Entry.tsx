@@ -7,12 +7,12 @@ type Field = NonNullable<ConnectionProblem['field']>
 interface EntryProps {
   field: Field
   label: string
-  /** What is wrong with it. */
+  /** What is wrong with the field's value. */
   problem: string | undefined
   children: ReactNode
 }
 
-/** A field of the form, and under it what has to be mended there. */
+/** A field of the form with an error message below it. */
 export function Entry({ field, label, problem, children }: EntryProps) {
   return (
     <FormRow isStacked id={idOf(field)} label={label}>

@@ -5,7 +5,7 @@ import { Spinner } from '../controls/Spinner'
 import { Entry } from './Entry'
 import type { Connection } from './useConnection'
 
-/** The model's name, with a menu of those that the service lists. */
+/** The model's name, with a menu of the models that the service offers. */
 export function ModelField({ connection, problem }: { connection: Connection; problem: string | undefined }) {
   const { models, isAsking, config, setModel } = connection
   return (

@@ -7,7 +7,7 @@ import { TextField } from '../controls/Fields'
 import { Entry, focusEntry } from './Entry'
 import type { Connection } from './useConnection'
 
-/** Chips for the services that are known or at hand, and the address, which may be any other. */
+/** Buttons for the known and detected services, and a text field for any other address. */
 export function ServiceField({
   connection,
   problem,
@@ -17,7 +17,7 @@ export function ServiceField({
 }) {
   const { address, config, detected } = connection
   const services = useRef<HTMLDivElement>(null)
-  // Whoever presses Enter once more keeps what was found.
+  // Focus the detected service, so that pressing Enter again selects it.
   useEffect(() => {
     const { current: list } = services
     if (detected.length > 0 && list?.contains(document.activeElement))
@@ -25,7 +25,7 @@ export function ServiceField({
   }, [detected])
   const choose = (baseUrl: string) => {
     connection.chooseAddress(baseUrl)
-    if (serviceAt(baseUrl)?.needsKey) focusEntry('key') // which comes next
+    if (serviceAt(baseUrl)?.needsKey) focusEntry('key') // the user has to enter the key next
   }
   return (
     <Entry field="address" label="API 地址" problem={problem}>
@@ -54,7 +54,7 @@ export function ServiceField({
   )
 }
 
-/** The cloud service stands among them only while it can answer. */
+/** Returns the services to offer. The cloud service is included only if it has a model. */
 function servicesWith(detected: DetectedConnection[]): { name: string; baseUrl: string }[] {
   return [
     ...modelServices.filter(({ baseUrl }) => baseUrl),

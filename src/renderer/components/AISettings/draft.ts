@@ -3,19 +3,22 @@ import { readAddress, readKey } from '../../../shared/models/address'
 import { sameOrigin, serviceAt, serviceOfKey } from '../../../shared/models/services'
 import { originOf } from '../../services/models/aiConfig'
 
-/** A connection as it is being entered. */
+/** A connection that is being entered. */
 export interface Draft {
-  /** As it was typed. */
+  /** The address as the user typed it. */
   address: string
-  /** Unset until the user names one. */
+  /** Undefined until the user chooses a model. */
   model?: string
-  /** Typed keys by the origin of the service that each is for: empty while there is none. */
+  /** The typed keys by the origin of their service; "" if no service was chosen yet. */
   keys: Record<string, string>
 }
 
 export const baseUrlIn = ({ address }: Pick<Draft, 'address'>): string => readAddress(address)?.baseUrl ?? ''
 
-/** Another address. A key that was typed before its service was chosen goes along; a settled one stays where it is. */
+/**
+ * Changes the address. A key that was typed before is moved to the new service, unless its own service has
+ * accepted it.
+ */
 export function withAddress(draft: Draft, address: string, isKeySettled = false): Draft {
   const [from, to] = [originOf(baseUrlIn(draft)), originOf(baseUrlIn({ address }))]
   const { [from]: typed, ...others } = draft.keys
@@ -23,7 +26,10 @@ export function withAddress(draft: Draft, address: string, isKeySettled = false)
   return { ...draft, address, keys: staysThere ? draft.keys : { [to]: typed, ...others } }
 }
 
-/** A typed key. Some tell by their form which service they are for; a server of one's own may ask for any. */
+/**
+ * Changes the key. If its prefix belongs to another known service, the address changes too, but not for the
+ * user's own servers.
+ */
 export function withKey(draft: Draft, text: string): Draft {
   const service = serviceOfKey(readKey(text))
   const baseUrl = baseUrlIn(draft)
@@ -37,13 +43,13 @@ export function withKey(draft: Draft, text: string): Draft {
   }
 }
 
-/** What must still be entered before anything can be asked. */
+/** Returns which field the user must still fill in; undefined if none. */
 export function missingIn(entered: {
   address: string
   baseUrl: string
   lacksKey: boolean
   model: string
-  /** A local server from which nothing can be chosen. */
+  /** Whether the service is a local server without models. */
   isEmpty: boolean
 }): ConnectionProblem | undefined {
   const problem = (field: ConnectionProblem['field'], error: string) => ({

@@ -6,11 +6,14 @@ import { connectHostedModel, saveApiKey, saveAiConfig, type AiConfig } from '../
 import { focusEntry } from './Entry'
 import type { Connection } from './useConnection'
 
-/** Stores the connection once its model has answered, or when the user wants it stored all the same. */
+/**
+ * Tests the connection and stores it if the model responds. The user can also store it without a successful
+ * test.
+ */
 export function useConnecting(connection: Connection, onStored: () => void) {
   const { address, config, missing, typedKeys, isAsking } = connection
   const [isTesting, setTesting] = useState(false)
-  /** Whether it goes on once the service has listed its models: the usual one of them is taken. */
+  /** Whether to continue as soon as the service has listed its models, using the usual one. */
   const isWaiting = useRef(false)
   const [told, setTold] = useState<{ problem: ConnectionProblem; config: string }>()
   const isOpen = useIsOpen()
@@ -19,7 +22,8 @@ export function useConnecting(connection: Connection, onStored: () => void) {
   const problem = told?.config === entered ? told.problem : undefined
 
   const store = (found: Partial<AiConfig> = {}) => {
-    for (const [service, key] of Object.entries(typedKeys)) saveApiKey(service, readKey(key)) // also of services that were left again
+    // Includes keys for services that aren't selected any more.
+    for (const [service, key] of Object.entries(typedKeys)) saveApiKey(service, readKey(key))
     saveAiConfig({ ...config, ...found })
     connectHostedModel({ ...config, ...found })
     onStored()
@@ -37,7 +41,7 @@ export function useConnecting(connection: Connection, onStored: () => void) {
     const answer = await hostApi.models
       .testConnection({ provider, baseUrl: address, apiKey, model })
       .catch(failure)
-    if (!isOpen.current) return // given up meanwhile
+    if (!isOpen.current) return // the dialog was closed
     setTesting(false)
     if (answer.success) store({ endpoint: answer.data.baseUrl, provider: answer.data.provider })
     else tell(answer)

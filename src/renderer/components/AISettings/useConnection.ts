@@ -19,7 +19,7 @@ import { useFoundService } from './useFoundService'
 
 export type Connection = ReturnType<typeof useConnection>
 
-/** The connection that is being entered, and what its service says to that. It begins where the wish says, if there is one. */
+/** The state of the connection form, and what the service returns for it. `wish` has initial values. */
 export function useConnection(wish?: ConnectionWish) {
   const [stored] = useState(getAiConfig)
   const [draft, setDraft] = useState(() => firstDraft(stored, wish))
@@ -30,7 +30,7 @@ export function useConnection(wish?: ConnectionWish) {
   const baseUrl = baseUrlIn(draft)
   const service = serviceAt(baseUrl)
   const isHosted = isVendorEndpoint(baseUrl)
-  const key = keys[originOf(baseUrl)] ?? apiKeyFor(baseUrl) // each service has one of its own
+  const key = keys[originOf(baseUrl)] ?? apiKeyFor(baseUrl) // each service has its own key
   const apiKey = readKey(key)
   const hasEnvironmentKey = detected.some((found) => found.hasKey && sameOrigin(found.baseUrl, baseUrl))
   const lacksKey = !apiKey && !hasEnvironmentKey && service?.needsKey === true
@@ -48,27 +48,28 @@ export function useConnection(wish?: ConnectionWish) {
   const refusal = finding?.success === false ? finding : undefined
   const isEmpty = found?.provider === 'ollama' && models.length === 0
   const unentered = missingIn({ address, baseUrl, lacksKey, model, isEmpty })
-  const missing = unentered?.field === 'model' ? (refusal ?? unentered) : unentered // the models come with the right key
+  // The model list only loads with the right key.
+  const missing = unentered?.field === 'model' ? (refusal ?? unentered) : unentered
 
-  // A local server takes any key, and a refused one is for another service.
+  // A local server accepts any key, and a rejected key may belong to another service.
   const isKeySettled = found ? provider !== 'ollama' : refusal?.field === 'address'
   return {
     address,
     key,
-    /** As it is stored and used. */
+    /** The connection in the form in which it is stored. */
     config: { endpoint: baseUrl, apiKey, model, provider },
     typedKeys: keys,
     isHosted,
-    /** The model behind the service inside the program, when that one is chosen. */
+    /** The model that the service inside the program forwards to, if that service is selected. */
     passedOnTo,
     detected,
     hasEnvironmentKey,
     models,
     isAsking: canAsk && !finding,
-    /** Also once the address is left. */
+    /** Like `isAsking`, but also true if the request starts when the address field loses the focus. */
     willAsk: (canAsk && !finding) || (isTypingAddress && baseUrl !== '' && !isHosted && !lacksKey),
     missing,
-    /** What the service says before anything is saved. */
+    /** The service's error message before anything is saved. */
     refusal,
     chooseAddress(address: string) {
       setDraft({ ...withAddress(draft, address, isKeySettled), model: undefined })
@@ -83,7 +84,7 @@ export function useConnection(wish?: ConnectionWish) {
   }
 }
 
-/** What answers now, so that it can be mended. */
+/** Returns the current connection, so that the user can correct it. */
 function firstDraft({ endpoint }: AiConfig, wish?: ConnectionWish): Draft {
   const own = wish ? undefined : chosenEntry()
   if (own) {
@@ -94,7 +95,7 @@ function firstDraft({ endpoint }: AiConfig, wish?: ConnectionWish): Draft {
   return { address: wish?.address ?? (canAnswer ? endpoint : ''), model: wish?.model, keys: {} }
 }
 
-/** What this machine already offers. The first one is taken while nothing else has been entered. */
+/** Detects model services on this computer. The first one is selected if the form is still empty. */
 function useDetectedConnections(setDraft: Dispatch<SetStateAction<Draft>>): DetectedConnection[] {
   const [connections, setConnections] = useState<DetectedConnection[]>([])
   useEffect(() => {

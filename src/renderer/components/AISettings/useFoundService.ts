@@ -6,7 +6,10 @@ const PAUSE_MS = 400
 
 export type Finding = { success: true; data: FoundService } | ConnectionProblem
 
-/** Who answers at an address with this key. Asked once both stand still; undefined until it is known. */
+/**
+ * Returns which service responds at an address with this key; undefined until that is known. The request is
+ * sent after a pause in typing.
+ */
 export function useFoundService(
   place: Pick<ModelChoice, 'baseUrl' | 'apiKey'> | undefined,
 ): Finding | undefined {

@@ -6,13 +6,13 @@ import { FormRow, TextArea, TextField } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
 import { useAction } from '../controls/buttons/useAction'
 
-/** Where the user tells the makers what is wrong or missing. */
+/** A form for feedback to the developers. */
 export function FeedbackForm() {
   const [text, setText] = useState('')
   const [contact, setContact] = useState('')
   const { isBusy, notice, run, say } = useAction()
 
-  /** The service inside the program passes nothing on. */
+  /** The service inside the program doesn't forward feedback, so the user has to copy it. */
   const isUnheard = isServiceOwn()
   const copy = async () => {
     const about = `Quorvel ${window.hostApi?.versions.app ?? ''} · ${window.hostApi?.platform ?? ''}`

@@ -1,6 +1,6 @@
 import './programVersions.css'
 
-/** Which program this is, and what it runs on. */
+/** The versions of the program and its runtime. */
 export function ProgramVersions() {
   const versions = window.hostApi?.versions
   const rows = [

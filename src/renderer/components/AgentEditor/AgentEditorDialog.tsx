@@ -19,7 +19,7 @@ import { ToolChoice } from './ToolChoice'
 import { saveAgent } from '../../stores/agents/customAgents'
 import './agentEditor.css'
 
-/** Makes an agent with a role, a model and tools of its own, or changes one. */
+/** The dialog for creating or changing an agent. */
 export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition; onClose(): void }) {
   const { form, change, leave } = useDialogDraft(`agent ${agent?.id}`, () => formOf(agent), onClose)
   const [isSaving, setSaving] = useState(false)

@@ -6,14 +6,14 @@ const risks = { low: '只读', medium: '可写', high: '高风险' }
 
 interface ToolChoiceProps {
   enabledTools: string[]
-  /** What the agent could use until now. */
+  /** The tools that the agent could use so far. */
   before?: string[]
   onChange(enabledTools: string[]): void
 }
 
-/** Which tools an agent may use. */
+/** Selects the tools that an agent may use. */
 export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoiceProps) {
-  /** All that it could be given now: servers and plugins come and go. */
+  /** The tools that are available now. They change with MCP servers and plugins. */
   const [listed, setListed] = useState<ToolListEntry[]>([])
   useEffect(() => {
     void hostApi.tools.list().then((answer) => answer.success && setListed(answer.data))
@@ -54,7 +54,7 @@ export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoicePr
   )
 }
 
-/** Its server or plugin may come back. */
+/** Keeps a tool that isn't available now, because its server or plugin may return. */
 const asGone = (name: string): ListedTool => ({ name, note: '工具列表里现在没有它' })
 
 interface ListedTool extends Partial<ToolListEntry> {
@@ -62,6 +62,6 @@ interface ListedTool extends Partial<ToolListEntry> {
   note?: string
 }
 
-/** Tools that do the same in other ways have the same label. */
+/** Returns whether several tools have this label. Their names are then shown too. */
 const isShared = (label: string | undefined, tools: ToolListEntry[]) =>
   tools.filter(({ display }) => display?.label === label).length > 1

@@ -42,10 +42,10 @@ const emptyForm = {
   provider: CHOSEN_MODEL,
   model: CHOSEN_MODEL,
   systemPrompt: '',
-  /** As typed, like the next. */
+  /** Temperature and iterations are kept as the user typed them. */
   temperature: '0.7',
   maxIterations: '0',
-  /** As the agent works without one: what can be undone needs no consent. */
+  /** The default for a new agent. Changes that can be undone need no approval. */
   autoApproveTools: true,
   enabledTools: [] as string[],
 }
@@ -59,7 +59,7 @@ export function formOf(agent?: AgentDefinition): AgentForm {
   return { name, icon, color, description, provider, model, ...config, ...numbers }
 }
 
-/** What is stored of it. */
+/** Returns the form's values as they are stored. */
 export function fieldsOf(form: AgentForm): AgentFields {
   const { name, icon, color, description, provider, model } = form
   const { systemPrompt, autoApproveTools, enabledTools } = form
@@ -85,7 +85,7 @@ function temperatureOf(text: string): number {
   return Number.isNaN(typed) ? 0.7 : Math.min(Math.max(typed, 0), 2)
 }
 
-/** What answers are like at such a temperature. */
+/** Describes the effect of a temperature. */
 export function temperatureHint(text: string): string {
   const typed = parseFloat(text)
   if (typed < 0.5) return '🧊 精确'

@@ -3,7 +3,7 @@ import { failure } from '../../../shared/result'
 import { askIfSure } from '../controls/overlays/ask'
 import { showToast } from '../controls/overlays/Toast'
 
-/** Asks first. */
+/** Deletes an agent after the user has confirmed it. */
 export async function deleteAgent({ id, name }: AgentDefinition): Promise<void> {
   if (!(await askIfSure('删除智能体', '确认删除', `确定要删除「${name}」吗？此操作不可撤销。`))) return
   const answer = await hostApi.agentManager.delete(id).catch(failure)

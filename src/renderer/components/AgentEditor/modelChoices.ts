@@ -5,7 +5,7 @@ import { allModels } from '../../stores/useModelPresetsStore'
 
 const namedModels = () => allModels().filter(({ id }) => id !== CHOSEN_MODEL)
 
-/** Those that can answer, and the agent's own in any case. */
+/** Returns the models that are connected, and the agent's current one even if it isn't. */
 export function modelChoices(current: string) {
   const reached = [
     ...namedModels().filter(connectionTo),
@@ -21,7 +21,7 @@ export function modelChoices(current: string) {
     : [...options, { id: current, label: `${current}（未连接，先用对话里选择的模型）` }]
 }
 
-/** What an agent keeps of the choice. */
+/** Returns the fields that an agent stores for a model. */
 export const modelNamed = (model: string) => ({
   model,
   provider:

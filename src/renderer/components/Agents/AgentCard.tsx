@@ -15,7 +15,7 @@ interface AgentCardProps {
   onEdit(): void
   onOpenFile(): void
   onDelete(): void
-  /** What is run with it. */
+  /** The form for running the agent, while it is open. */
   children: ReactNode
 }
 
@@ -122,7 +122,7 @@ function Tools({ names }: { names: string[] }) {
   )
 }
 
-/** What doesn't fit on the card. */
+/** Details that don't fit on the card. */
 function Details({ agent: { createdAt, config } }: { agent: AgentDefinition }) {
   const created = new Date(createdAt)
   return (

@@ -26,11 +26,11 @@ const VIEW_MODES = [
 ] as const
 
 interface AgentListProps extends ViewProps {
-  /** Without a name, all files. */
+  /** Opens the file with this name, or the list of all files. */
   onOpenFile(name?: string): void
 }
 
-/** Finds, makes, changes and runs agents. */
+/** The list of agents, with search and buttons to create, edit and run them. */
 export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListProps) {
   const { agents, isKnown, problem } = useCustomAgents()
   const [search, setSearch] = useState('')

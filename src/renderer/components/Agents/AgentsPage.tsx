@@ -3,12 +3,12 @@ import type { ViewProps } from '../../views'
 import { Spinner } from '../controls/Spinner'
 import { AgentList } from './AgentList'
 
-/** It stands on the code editor, which weighs more than all the rest. */
+/** Loaded separately because it contains the code editor, which is larger than the rest of the page. */
 const AgentFileEditor = lazy(async () => ({
   default: (await import('./files/AgentFileEditor')).AgentFileEditor,
 }))
 
-/** The agents that the user has made, as cards or as texts. */
+/** The user's agents, as cards or as files. */
 export function AgentsPage(props: ViewProps) {
   const [file, setFile] = useState<{ name?: string }>()
   return (

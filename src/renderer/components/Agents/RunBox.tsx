@@ -16,7 +16,7 @@ interface RunBoxProps {
   onShowChat(): void
 }
 
-/** Has an agent work on a goal, once. */
+/** Runs an agent once with a goal that the user enters. */
 export function RunBox({ agent, run, onShowChat }: RunBoxProps) {
   const { folder, goal, setGoal, status, start } = run
   const { name, model, config } = agent
@@ -50,7 +50,8 @@ export function RunBox({ agent, run, onShowChat }: RunBoxProps) {
           type="submit"
           icon="Play"
           disabled={!goal.trim() || status.isStarting}
-          onClick={(click) => click.detail > 1 && click.preventDefault()} // a double click means one task
+          // A double click must start only one task.
+          onClick={(click) => click.detail > 1 && click.preventDefault()}
         >
           开始运行
         </Button>
@@ -69,11 +70,11 @@ const news: Partial<Record<string, string>> = {
   cancelled: END_LABELS.cancelled,
 }
 
-/** How the last run stands, and the way to it. */
+/** The status of the last run, with a button that opens its conversation. */
 function Begun({ conversationId, onShowChat }: { conversationId: string; onShowChat(): void }) {
   const running = useRunStates()[conversationId]
   const summary = useConversationStore(({ summaries }) => summaries?.find(({ id }) => id === conversationId))
-  if (!summary) return null // it was deleted
+  if (!summary) return null // the conversation was deleted
   const showRun = () => {
     onShowChat()
     sendPageEvent('conversation:resume', { conversationId })

@@ -1,6 +1,6 @@
 import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
 
-/** Those that have the text in their name, description, model, provider or a tag. */
+/** Returns the agents whose name, description, model, provider or tags contain the text. */
 export function findAgents(agents: AgentDefinition[], text: string): AgentDefinition[] {
   const sought = text.trim().toLowerCase()
   if (!sought) return agents

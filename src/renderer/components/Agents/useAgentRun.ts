@@ -6,12 +6,12 @@ import { runAgent } from '../../stores/agents/runAgent'
 
 interface RunStatus {
   isStarting?: boolean
-  /** Where the run that was started last can be read. */
+  /** The conversation of the last run. */
   conversationId?: string
   problem?: string
 }
 
-/** What an agent is to do, and what has become of the last run. One for the whole page. */
+/** The goal and status for running agents. All cards of the page share them. */
 export function useAgentRun(folder: Workspace | null) {
   const [goal, setGoal] = useState('')
   const [status, setStatus] = useState<RunStatus>({})

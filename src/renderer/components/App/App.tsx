@@ -8,10 +8,13 @@ import { EditorWindow } from './EditorWindow'
 import { Workbench } from './Workbench'
 import './app.css'
 
-/** The service answers with a token that lasts longer. */
+/** The service returns a token with a later expiry time. */
 const RENEWED_EVERY_MS = 12 * 3_600_000
 
-/** The page's root: the login page until somebody is signed in, then the workbench. The editor's window has its own. */
+/**
+ * The root component: the login page, or the workbench if a user is signed in. The editor window has its own
+ * component.
+ */
 export function App() {
   const [user, setUser] = useUser()
   useReadySignal()
@@ -19,7 +22,7 @@ export function App() {
   return user ? <Workbench key={user.id} user={user} /> : <LoginPage onLoginSuccess={setUser} />
 }
 
-/** Follows a sign-in, a sign-out and a changed profile, whichever window it happens in. */
+/** Returns the signed-in user, and updates it when the session changes in any window. */
 function useUser() {
   const [user, setUser] = useState<UserProfile | null>(getCurrentUser)
   const lastId = useRef(user?.id)
@@ -30,7 +33,7 @@ function useUser() {
   }, [])
   useEffect(() => onProtectedChange((key) => key === 'auth_session' && follow(getCurrentUser())), [follow])
   useEffect(() => {
-    const renew = () => void refreshCurrentUser().catch(() => {}) // the next one will do
+    const renew = () => void refreshCurrentUser().catch(() => {}) // the next request will refresh it
     renew()
     const timer = setInterval(renew, RENEWED_EVERY_MS)
     return () => clearInterval(timer)
@@ -38,13 +41,16 @@ function useUser() {
   return [user, follow] as const
 }
 
-/** What the page remembers of one user, from drafts to open pages, is nobody else's. */
+/** Reloads the page for another user, so that no data of the previous one remains in memory. */
 async function startAfresh(): Promise<void> {
-  await hostApi.protectedStorage.getAll().catch(() => {}) // by its answer the new session has arrived there, too
+  // When this returns, the main process has stored the new session.
+  await hostApi.protectedStorage.getAll().catch(() => {})
   location.reload()
 }
 
-/** Says once that the page is on screen. A hidden window draws no frames, hence the timer. */
+/**
+ * Reports once that the page is visible. A hidden window gets no animation frames, so there is also a timer.
+ */
 function useReadySignal(): void {
   useEffect(() => {
     const tell = () => {

@@ -14,7 +14,10 @@ import { Loading } from './Loading'
 import { WorkspacePage } from './pages'
 import { useDialogs } from './useDialogs'
 
-/** A window of its own for the code editor, with the chat beside it. Whoever signs out keeps what is open there. */
+/**
+ * A separate window with the code editor and the chat beside it. The editor stays open after the user has
+ * signed out.
+ */
 export function EditorWindow({ user }: { user: UserProfile | null }) {
   const { openSettings, dialogs } = useDialogs()
   useShownFolder()
@@ -39,7 +42,10 @@ export function EditorWindow({ user }: { user: UserProfile | null }) {
   )
 }
 
-/** Works in the editor's folder until it is given one of its own, and goes along when another is opened there. */
+/**
+ * The chat of the editor window. It uses the editor's folder until the user chooses another one for it, and
+ * again when another folder is opened in the editor.
+ */
 function DockedChat({ onOpenSettings }: { onOpenSettings(): void }) {
   const editorFolder = useFolder(({ folder }) => folder)
   const [own, setOwn] = useState<{ folder: Workspace | null; beside: Workspace | null }>()
@@ -54,7 +60,7 @@ function DockedChat({ onOpenSettings }: { onOpenSettings(): void }) {
   )
 }
 
-/** The address follows the folder, for when the page is loaded again. */
+/** Opens the folder from the window's address, and updates the address when another folder is opened. */
 function useShownFolder(): void {
   const folder = useFolder(({ folder }) => folder)
   useEffect(() => {
@@ -63,7 +69,7 @@ function useShownFolder(): void {
       if (folder) openFolder(folder)
     }
     open()
-    window.addEventListener('popstate', open) // the program wants another one
+    window.addEventListener('popstate', open) // the program has changed the address
     return () => window.removeEventListener('popstate', open)
   }, [])
   useEffect(() => {

@@ -6,7 +6,7 @@ interface ErrorState {
   failure: { error: unknown } | null
 }
 
-/** Stands in for the whole page when a part of it could not be drawn. */
+/** Shows an error instead of the page if rendering fails. */
 export class ErrorBoundary extends Component<{ children: ReactNode }, ErrorState> {
   override state: ErrorState = { failure: null }
 
@@ -15,7 +15,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, ErrorState
   }
 
   override componentDidCatch(): void {
-    sendPageEvent('app-ready') // the splash would hide what happened
+    sendPageEvent('app-ready') // otherwise the splash screen would cover the error
   }
 
   reload = () => {

@@ -1,6 +1,6 @@
 import { Spinner } from '../controls/Spinner'
 
-/** Stands where a part of the page is still being loaded. */
+/** Shown while a part of the page is being loaded. */
 export const Loading = () => (
   <div className="app-loading">
     <Spinner />

@@ -21,9 +21,9 @@ import type { Workspace } from '../../../shared/hostApi/workspace'
 
 const Mascot = lazyPart(async () => (await import('../Mascot/Mascot')).Mascot)
 
-/** The interface of a signed-in user: side bar, current view, dialogs. */
+/** The interface for a signed-in user: the side bar, the current view and dialogs. */
 export function Workbench({ user }: { user: UserProfile }) {
-  const [visited, setVisited] = useState<ViewId[]>(['chat']) // the latest last
+  const [visited, setVisited] = useState<ViewId[]>(['chat']) // the current view is the last
   const view = visited.at(-1)!
   const setView = (view: ViewId) => setVisited((ids) => [...ids.filter((id) => id !== view), view])
   const [chatWorkspace, setChatWorkspace] = useState<Workspace | null>(null)
@@ -48,9 +48,10 @@ export function Workbench({ user }: { user: UserProfile }) {
       'file:open-folder': ({ path, name }) => openFolder({ path: String(path), name: String(name) }),
       'window:toggle-sidebar': toggleSidebar,
     },
-    view !== 'workspace', // the editor has its own folder and side bar
+    view !== 'workspace', // the editor handles these commands itself
   )
-  usePageEvent('ai-chat:add', () => flushSync(() => setView('chat'))) // then the composer can have the focus
+  // Rendered synchronously, so that the input field can take the focus.
+  usePageEvent('ai-chat:add', () => flushSync(() => setView('chat')))
   const fullscreen = useFullscreen()
   useMenuState({ signedIn: true, fullscreen, view: view === 'workspace' ? 'editor' : 'chat' })
   useMenuState({ sidebarVisible }, view !== 'workspace')
@@ -110,7 +111,7 @@ export function Workbench({ user }: { user: UserProfile }) {
   )
 }
 
-/** Hidden or shown as it was left. */
+/** Returns whether the side bar is visible, as stored in the settings. */
 function useSidebar(): [isVisible: boolean, toggle: () => void] {
   const isVisible = useSyncExternalStore(subscribeSettings, () => getSetting('sidebarVisible') !== '0')
   return [isVisible, () => setSetting('sidebarVisible', isVisible ? '0' : '1')]

@@ -2,7 +2,7 @@ import { getSetting, removeSetting } from '../../storage/settingsDb'
 
 const RESET_DONE = 'quorvel_proxy_disabled_v1'
 
-/** Applies the proxy that the user chose. One that an earlier release left behind is dropped, once. */
+/** Applies the proxy from the settings. The setting of an earlier version is deleted once. */
 export async function applyStoredProxy(setProxy: (rules: string) => Promise<unknown>): Promise<void> {
   if (localStorage.getItem(RESET_DONE) === null) {
     removeSetting('httpProxy')

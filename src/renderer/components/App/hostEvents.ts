@@ -25,7 +25,9 @@ export function useNotifications(): void {
   )
 }
 
-/** Whoever changes the file of the MCP servers learns here what came of it, also when the program was closed then. */
+/**
+ * Shows a message when the MCP servers were loaded again, and at the start if some could not be connected.
+ */
 export function useMcpNews(): void {
   useEffect(() => {
     const { mcp } = window.hostApi ?? {}
@@ -42,7 +44,7 @@ export function useMcpNews(): void {
 const problemsOf = (servers: McpServerStatus[]): string[] =>
   servers.filter(({ enabled }) => !enabled).map(({ name, error }) => `无法连接 ${name}：${error}`)
 
-/** Lets whatever lies over the page close itself, wherever the focus is. */
+/** Sends an event for each Escape key press, so that overlays can close wherever the focus is. */
 export function useEscapeSignal(): void {
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {

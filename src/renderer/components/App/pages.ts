@@ -5,7 +5,7 @@ import { ChatWindow } from '../ChatWindow/ChatWindow'
 
 interface ViewPage {
   Page: ComponentType<ViewProps>
-  /** Keeps its state while another view is shown. */
+  /** Whether the view stays mounted and keeps its state while another one is shown. */
   staysMounted?: boolean
 }
 
@@ -20,12 +20,15 @@ const PluginsPage = lazyPart(async () => (await import('../Plugins/PluginsPage')
 const SkillsPage = lazyPart(async () => (await import('../Skills/SkillsPage')).SkillsPage)
 const UsagePage = lazyPart(async () => (await import('../Usage/UsagePage')).UsagePage)
 
-/** Not a `lazyPart`: the code editor weighs more than all the rest, and is loaded only by who wants it. */
+/**
+ * Not a `lazyPart`, because the code editor is larger than everything else and should only be loaded on
+ * demand.
+ */
 export const WorkspacePage = lazy(async () => ({
   default: (await import('../Workspace/WorkspacePage')).WorkspacePage,
 }))
 
-/** All but the chat are loaded later. */
+/** All views except the chat are loaded later. */
 const PAGES: Partial<Record<ViewId, ViewPage>> = {
   chat: { Page: ChatWindow, staysMounted: true },
   ...(AGENTS_PAGE_ENABLED && { agents: { Page: lazyPart(loadAgentsPage) } }),

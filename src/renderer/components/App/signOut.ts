@@ -3,9 +3,12 @@ import { clearCachedBalance } from '../../services/creditsClient'
 import { clearServerToken } from '../../services/serverApi'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
 
-/** Ends the session in all windows, and the tasks: nobody could answer their questions any more. */
+/**
+ * Ends the session in all windows. Running tasks are stopped, because nobody could answer their questions.
+ */
 export async function signOut(): Promise<void> {
-  automationScheduler.stop() // first: no schedule is to blame for what ends now
+  // Must come first, so that stopped runs don't count as failures of their schedules.
+  automationScheduler.stop()
   const { taskIds } = await hostApi.agent.listRunning().catch(() => ({ taskIds: [] }))
   await Promise.allSettled(taskIds.map((id) => hostApi.agent.cancel(id)))
   logout()

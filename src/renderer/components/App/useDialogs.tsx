@@ -11,7 +11,7 @@ import { useMenuCommands } from '../controls/menuBar/useMenuCommands'
 import type { HelpSection } from '../Help/HelpModal'
 import { signOut } from './signOut'
 
-/** Waited for by itself: what else is open stays so. */
+/** Loads a dialog's code within its own `Suspense`, so that other open dialogs stay visible. */
 function lazyDialog<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   const Part = lazyPart(load)
   return function LazyDialog(props: Props) {
@@ -33,7 +33,7 @@ const CreditsGuardDialog = lazyDialog(
 const InviteDialog = lazyDialog(async () => (await import('../Credits/invite/InviteDialog')).InviteDialog)
 const HelpModal = lazyDialog(async () => (await import('../Help/HelpModal')).HelpModal)
 
-/** The dialogs that can be opened from anywhere, and from the menu of every window. */
+/** Dialogs that can be opened from any view and from the menu. */
 export function useDialogs() {
   const [settings, setSettings] = useState<{ isOpen: boolean; tab: string }>()
   const [connecting, setConnecting] = useState<{ wish?: ConnectionWish }>()
@@ -101,7 +101,7 @@ export function useDialogs() {
   }
 }
 
-/** Signs out at once, unless that ends a task. */
+/** Signs out, after a confirmation if tasks are running. */
 async function leave(): Promise<void> {
   const isIdle = useTaskStore.getState().tasks.every(isOver)
   if (isIdle || (await askIfSure('退出登录', '停止并退出', '还有任务正在进行，退出后会停止。确定要退出吗？')))

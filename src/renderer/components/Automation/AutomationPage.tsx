@@ -15,7 +15,7 @@ const TABS = [
   { id: 'history', label: '执行记录', icon: 'History' },
 ] as const
 
-/** Tasks that run by themselves: making them, switching them on and off, and reading how they went. */
+/** The page for scheduled tasks and their log. */
 export function AutomationPage({ onNavigate }: ViewProps) {
   const [tab, setTab] = useState<(typeof TABS)[number]['id']>('tasks')
   const [created, setCreated] = useState<{ template?: AutomationTemplate }>()

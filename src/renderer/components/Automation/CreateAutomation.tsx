@@ -33,7 +33,7 @@ interface PartProps {
 }
 
 interface CreateAutomationProps {
-  /** Fills the form. */
+  /** Provides the form's initial values. */
   template?: AutomationTemplate
   onClose(): void
 }
@@ -113,7 +113,7 @@ export function CreateAutomation({ template, onClose }: CreateAutomationProps) {
   )
 }
 
-/** A slip in the path would be found when nobody is there. */
+/** Checks the folder now, because a wrong path would only be noticed during an unattended run. */
 async function folderProblem(folder?: string): Promise<string | undefined> {
   const found = folder ? await hostApi.workspace.listFolder(folder) : {}
   return 'error' in found ? `⚠️ 工作空间不存在或无法打开：${folder}` : undefined
@@ -168,7 +168,7 @@ function Times({ form, change }: PartProps) {
             max={999}
             defaultValue={intervalNum}
             onChange={(text) => change({ intervalNum: Math.max(1, Math.floor(Number(text)) || 1) })}
-            onBlur={({ target }) => (target.value = String(intervalNum))} // what counts, however it was typed
+            onBlur={({ target }) => (target.value = String(intervalNum))} // shows the value that is used
           />
           <Select
             options={UNITS}

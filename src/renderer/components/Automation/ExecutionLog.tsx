@@ -31,7 +31,7 @@ const STATES = {
 
 const SHOWN_OUTPUT = 100
 
-/** Every run, newest first, with the way to its conversation. */
+/** Lists all runs, the newest first, with links to their conversations. */
 export function ExecutionLog({ onOpenConversation }: { onOpenConversation(id: string): void }) {
   const logs = useAutomationLogs()
   const today = localTime(useClock()).slice(0, 10)

@@ -4,13 +4,13 @@ import { Tabs } from '../controls/layout/Tabs'
 interface FilterTabsProps<Id extends string> {
   label: string
   filters: readonly { id: Id; label: string; icon: IconName }[]
-  /** Nothing where no number is to stand. */
+  /** Returns the number to show; undefined for none. */
   countOf(id: Id): number | undefined
   current: NoInfer<Id>
   onChange(id: NoInfer<Id>): void
 }
 
-/** Chooses what a list shows; the chosen one chosen again shows all, which is the first. */
+/** Filters a list. Clicking the selected filter again selects the first one, which shows all. */
 export function FilterTabs<Id extends string>(props: FilterTabsProps<Id>) {
   const { label, filters, countOf, current, onChange } = props
   const choices = filters.map(({ id, label, icon }) => ({

@@ -16,7 +16,7 @@ const CATEGORIES: { id: Category; label: string }[] = [
   })),
 ]
 
-/** Examples to begin with, and the way to an empty form. */
+/** Templates for automations, and a button for an empty form. */
 export function TemplateList({ onChoose }: { onChoose(template?: AutomationTemplate): void }) {
   const [category, setCategory] = useState<Category>('all')
   const shown = AUTOMATION_TEMPLATES.filter((each) => category === 'all' || each.category === category)

@@ -8,7 +8,7 @@ const allDays = WEEKDAYS.map((_, day) => day)
 const MINUTE = 60_000
 const TYPES = { once: 'remind', daily: 'cron', interval: 'loop' } as const
 
-/** What is typed and chosen for a new automation. */
+/** The values of the form for a new automation. */
 export interface AutomationForm {
   name: string
   workspace: string
@@ -23,7 +23,7 @@ export interface AutomationForm {
   dateTo: string
 }
 
-/** Empty without a template. */
+/** Returns the form's initial values. */
 export function newForm(template?: AutomationTemplate): AutomationForm {
   const form: AutomationForm = {
     name: template?.title ?? '',
@@ -42,13 +42,13 @@ export function newForm(template?: AutomationTemplate): AutomationForm {
   return form.frequencyType === 'once' ? { ...form, onceDateTime: nextTimeOfDay(form.dailyTime) } : form
 }
 
-/** Without the last day all are chosen again. */
+/** Adds or removes a day. Removing the last one selects all days. */
 export function withDay(days: number[], day: number): number[] {
   const changed = days.includes(day) ? days.filter((each) => each !== day) : [...days, day].toSorted()
   return changed.length > 0 ? changed : allDays
 }
 
-/** Why no automation can be made of it. */
+/** Returns why an automation can't be created from the form; undefined if it can. */
 export function problemOf(form: AutomationForm, now: number = Date.now()): string | undefined {
   const { frequencyType, onceDateTime, dateFrom, dateTo } = form
   if (!form.name.trim() || !form.prompt.trim()) return '⚠️ 请填写任务名称和提示词'

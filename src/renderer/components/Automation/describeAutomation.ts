@@ -4,7 +4,7 @@ import { timeAgo } from '../controls/times/relativeTime'
 
 const MINUTE = 60_000
 const UNIT_WORDS = { minutes: '分钟', hours: '小时', days: '天' }
-/** From Sunday on. */
+/** Starts with Sunday. */
 export const WEEKDAYS = ['日', '一', '二', '三', '四', '五', '六']
 
 export type Schedule = Pick<
@@ -22,7 +22,7 @@ export function describeSchedule(automation: Schedule): string {
   return isEveryDay ? often : `${often} · 仅周${selectedDays.map((day) => WEEKDAYS[day]).join('、')}`
 }
 
-/** `isWaiting`: it is due, and others still run. */
+/** Describes the next run. `isWaiting`: the automation is due, but others are still running. */
 export function describeNextRun(automation: Automation, now: number, isWaiting = false): string {
   const { status, lastRunStatus, frequencyType, lastRun = 0, onceDateTime = '' } = automation
   if (lastRunStatus === 'running') return '正在执行'
@@ -51,7 +51,7 @@ export function formatNextRun(time: number | null, now: number = Date.now()): st
   return isTomorrow ? formatTime(time).replace(/\S+/, '明天') : formatTime(time)
 }
 
-/** "12/25 09:00" */
+/** Formats a time as "12/25 09:00". */
 export const formatTime = (time: number): string =>
   localTime(time).slice(5, 16).replace('-', '/').replace('T', ' ')
 

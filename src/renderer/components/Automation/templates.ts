@@ -8,9 +8,9 @@ export interface AutomationTemplate {
   description: string
   icon: IconName
   category: keyof typeof TEMPLATE_CATEGORIES
-  /** What the agent is told each time. */
+  /** The instruction for each run. */
   prompt: string
-  /** One that runs once does so when it is `dailyTime` next. */
+  /** A one-time template runs when the clock next shows `dailyTime`. */
   schedule: Partial<AutomationForm>
 }
 

@@ -6,10 +6,10 @@ import type { ViewId } from '../../views'
 import { notify } from '../controls/overlays/notify'
 import { formatTime } from './describeAutomation'
 
-/** The system cuts a notification after a few lines. */
+/** The operating system truncates longer notifications. */
 const LONGEST_TEXT = 300
 
-/** Notifies the user when an automation has run, and when some didn't run because the program was closed. */
+/** Notifies the user when an automation has run, or was skipped because the program was closed. */
 export function useAutomationNews(onNavigate: (view: ViewId) => void): void {
   const tell = useEffectEvent((news: AutomationNews) => {
     if (news.kind === 'missed')
@@ -40,6 +40,6 @@ function describeRun({ prompt, status, failures, lastRunStatus, lastOutput = '' 
   if (lastRunStatus === 'waiting') return `等你回答：${lastOutput}`
   if (lastRunStatus !== 'failed') return lastOutput
   const hasStopped = status === 'failed' && failures! > 1
-  // The prompt stands there, too: a reminder reminds even when the model can't be reached.
+  // Include the prompt, so that a reminder is useful even if the model can't be reached.
   return `${prompt}\n${hasStopped ? `连续 ${failures} 次没有完成，定时调度已停止` : '没有完成'}：${lastOutput.replace(/^❌ /, '')}`
 }

@@ -8,5 +8,5 @@ const { subscribe, getAutomations, getLogs } = automationScheduler
 export const useAutomations = () => useSyncExternalStore(subscribe, getAutomations)
 export const useAutomationLogs = () => useSyncExternalStore(subscribe, getLogs)
 
-/** The time against which the next runs are told. */
+/** Returns the current time for descriptions of the next runs. */
 export const useClock = () => useNow(CLOCK_MS)

@@ -3,11 +3,11 @@ import type { monaco } from './monaco'
 
 interface ShownFile {
   name: string
-  /** Empty for a text that was never saved. */
+  /** Empty for an untitled text. */
   path: string
 }
 
-/** Lets the user hand what is marked in an editor, or else the cursor's line, to the chat. */
+/** Adds an editor action that sends the selected text, or the current line, to the chat. */
 export function addToAiChatAction(
   editor: monaco.editor.IStandaloneCodeEditor,
   getFile: () => ShownFile,
@@ -24,7 +24,7 @@ export function addToAiChatAction(
   })
 }
 
-/** What is marked in an editor, or else the cursor's line; undefined where that is blank. */
+/** Returns the selected text or the current line; undefined if that is blank. */
 export function markedPart(
   editor: monaco.editor.ICodeEditor,
   { name, path }: ShownFile,

@@ -2,14 +2,17 @@ import { compareLines } from '../../../shared/text/diff/compareLines'
 import { splitLines } from '../../../shared/text/splitLines'
 import { sameEnds } from './sameEnds'
 
-/** Letters `start` to `end` (the last one excluded) become another text. */
+/** Replaces the characters from `start` up to but not including `end`. */
 interface TextChange {
   start: number
   end: number
   text: string
 }
 
-/** What makes one text of another, line by line: whatever stands beside a line stays with it. */
+/**
+ * Returns the changes between two texts, compared line by line. Unchanged text is left alone, so that markers
+ * beside it stay in place.
+ */
 export function changesBetween(before: string, after: string): TextChange[] {
   const lines = splitLines(before)
   const newLines = splitLines(after)

@@ -4,7 +4,7 @@ declare module 'monaco-editor/platform/configuration/common/configurationRegistr
 
 declare module 'monaco-editor/platform/registry/common/platform' {
   interface ConfigurationRegistry {
-    /** By setting, or by language: `[markdown]`. */
+    /** Keys are setting names, or languages such as `[markdown]`. */
     registerDefaultConfigurations(defaults: { overrides: Record<string, unknown> }[]): void
   }
 

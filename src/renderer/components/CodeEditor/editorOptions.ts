@@ -1,6 +1,6 @@
 import type { monaco } from './monaco'
 
-/** What every code editor of the page begins with. */
+/** The options that all code editors start with. */
 export const editorOptions: monaco.editor.IStandaloneEditorConstructionOptions = {
   model: null,
   automaticLayout: true,
@@ -22,7 +22,7 @@ export const editorOptions: monaco.editor.IStandaloneEditorConstructionOptions =
     useShadows: false,
     alwaysConsumeMouseWheel: false,
   },
-  // Chinese punctuation looks like Latin to the widget, which would frame every second comma.
+  // Monaco confuses Chinese punctuation with similar Latin characters and would highlight it.
   unicodeHighlight: { ambiguousCharacters: false, allowedCharacters: { '\u3000': true } },
-  fixedOverflowWidgets: true, // hints may reach over the pane's edge
+  fixedOverflowWidgets: true, // hints may extend beyond the editor
 }

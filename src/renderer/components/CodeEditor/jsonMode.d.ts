@@ -1,7 +1,7 @@
 declare module 'monaco-editor/languages/features/json/jsonMode' {
   import type { LanguageServiceDefaults } from 'monaco-editor/languages/features/json/register'
 
-  /** Serves a language with the widget's service for JSON. */
+  /** Enables Monaco's JSON support for a language. */
   export function setupMode(
     defaults: Omit<LanguageServiceDefaults, 'setDiagnosticsOptions' | 'setModeConfiguration'>,
   ): void

@@ -1,7 +1,7 @@
 import type { languages as Languages } from 'monaco-editor/editor/editor.api'
 import { jsonDefaults } from 'monaco-editor/languages/features/json/register'
 
-/** Languages of our files that the widget has no grammar for, and whose grammar reads them well. */
+/** Languages without a grammar in Monaco, and a similar language whose grammar is used instead. */
 const KIN: Record<string, string> = {
   typescriptreact: 'typescript',
   javascriptreact: 'javascript',
@@ -37,7 +37,7 @@ export function registerOurLanguages(languages: typeof Languages): void {
   registerAgentFiles(languages)
 }
 
-/** Settings between two lines of dashes, and instructions for a model below them. */
+/** Registers the syntax of agent files: YAML settings between lines of dashes, followed by Markdown. */
 function registerAgentFiles(languages: typeof Languages): void {
   languages.register({ id: 'vesk' })
   languages.setMonarchTokensProvider('vesk', {
@@ -45,7 +45,8 @@ function registerAgentFiles(languages: typeof Languages): void {
       root: [[/^---\s*$/, { token: 'delimiter', next: '@settings', nextEmbedded: 'yaml' }]],
       settings: [[/^---/, { token: 'delimiter', next: '@firstLine', nextEmbedded: '@pop' }]],
       firstLine: [[/^.+$/, { token: '@rematch', next: '@instructions', nextEmbedded: 'markdown' }]],
-      instructions: [[/^(?!)/, { token: '', nextEmbedded: '@pop' }]], // they last to the end
+      // The Markdown part continues to the end.
+      instructions: [[/^(?!)/, { token: '', nextEmbedded: '@pop' }]],
     },
   })
 }

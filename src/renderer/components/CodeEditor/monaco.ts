@@ -16,8 +16,9 @@ import { showOtherFiles } from './otherFiles'
 import { offerNoWordsInProse } from './proseWords'
 import './codeEditor.css'
 
-// Not the whole package: its service for TypeScript weighs 7 MB and calls every import of a neighbouring file an error.
-// Language servers, which know the project, serve that language.
+// Imports single parts of Monaco: its TypeScript service has 7 MB and reports errors for imports of other
+// files.
+// Language servers, which know the whole project, are used for that language.
 
 const workers: Record<string, new () => Worker> = {
   css: CssWorker,
@@ -39,5 +40,5 @@ const takeTheme = () => monaco.editor.setTheme(getEditorTheme())
 takeTheme()
 subscribeSettings(takeTheme)
 
-/** The code-editor widget, set up for all of the page. Whoever imports it brings some megabytes along. */
+/** Monaco, configured for the page. Importing it adds several megabytes to a part of the page. */
 export { monaco }

@@ -1,15 +1,15 @@
 import * as monaco from 'monaco-editor/editor/editor.api'
 
-// The widget knows only texts that are open. These two let it show places in other files: who refers to a function, or
-// where that is defined.
+// Monaco only knows the texts of open models. These services let it show references and definitions in other
+// files.
 
 interface ShownText {
   model: monaco.editor.ITextModel
-  /** How many show it now. */
+  /** The number of editors that show the text. */
   uses: number
 }
 
-/** Texts of files that no tab has open, while they are shown. */
+/** Temporary models for files that no tab has open. */
 const shown = new Map<string, Promise<ShownText>>()
 
 const textModelService = {
@@ -42,7 +42,7 @@ function release(uri: monaco.Uri, text: ShownText): void {
   text.model.dispose()
 }
 
-/** An open text has its tab's name in place of a host. */
+/** Returns the file name; the URI of an open text has its tab's id instead of a folder. */
 const nameOf = ({ path }: monaco.Uri) => path.slice(path.lastIndexOf('/') + 1)
 
 const labelService = {
@@ -50,7 +50,7 @@ const labelService = {
   getUriLabel: (uri: monaco.Uri) => (uri.scheme === 'file' ? uri.fsPath : ''),
 }
 
-/** Makes the first editor: the widget takes its services once. */
+/** Registers the services. Monaco only accepts them for the first editor, so this creates one. */
 export function showOtherFiles(): void {
   const services = { textModelService, labelService }
   monaco.editor.create(document.createElement('div'), { model: null }, services).dispose()

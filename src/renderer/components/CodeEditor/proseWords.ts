@@ -4,8 +4,9 @@ import { Registry } from 'monaco-editor/platform/registry/common/platform'
 const NO_WORDS = { 'editor.wordBasedSuggestions': 'off' }
 
 /**
- * Enter ends a line of prose, and doesn't make the word before it another one of the text. An editor's own option for
- * that would hold for all editors. To be called before the first is made, which reads the defaults.
+ * Disables word suggestions in prose, where Enter would insert a suggestion instead of a line break. Must be
+ * called before the first editor is created. The editor option can't be used, because it would apply to all
+ * languages.
  */
 export const offerNoWordsInProse = (): void =>
   Registry.as(Extensions.Configuration).registerDefaultConfigurations([

@@ -3,10 +3,13 @@ import { changesBetween } from './changesBetween'
 
 type Model = monaco.editor.ITextModel
 
-/** A text with its lines ended as the model ends them. */
+/** Returns a text with the model's line endings. */
 export const inLinesOf = (model: Model, text: string): string => text.replace(/\r\n|\r|\n/g, model.getEOL())
 
-/** Changes only where the texts differ: cursors and breakpoints elsewhere stay where they are, and undoing works. */
+/**
+ * Replaces a model's text by minimal edits, so that cursors and breakpoints stay in place and the change can
+ * be undone.
+ */
 export function replaceText(model: Model, text: string): void {
   const { LF, CRLF } = monaco.editor.EndOfLineSequence
   const eol = text.includes('\r\n') ? CRLF : LF

@@ -8,8 +8,8 @@ test.each([
   ['aaa', 'aa', 2, 0],
   ['abab', 'ab', 2, 0],
   ['x', '', 0, 0],
-  ['a😀b', 'a😁b', 1, 1], // share their first half
-  ['a🀄b', 'a🐄b', 1, 1], // share their second half
+  ['a😀b', 'a😁b', 1, 1], // both emoji have the same first half
+  ['a🀄b', 'a🐄b', 1, 1], // both emoji have the same second half
 ])('%j and %j', (one, other, start, end) => {
   expect(sameEnds(one, other)).toEqual({ start, end })
   const joined = other.slice(0, start) + one.slice(start, one.length - end) + other.slice(other.length - end)

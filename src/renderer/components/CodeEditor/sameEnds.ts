@@ -1,4 +1,7 @@
-/** How many letters two texts share at their beginnings, and after those at their ends. No emoji is cut in half. */
+/**
+ * Returns how many characters two texts have in common at their start, and then at their end. Emoji are never
+ * split.
+ */
 export function sameEnds(one: string, other: string): { start: number; end: number } {
   const most = Math.min(one.length, other.length)
   let start = 0

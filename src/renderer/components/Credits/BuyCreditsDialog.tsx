@@ -25,7 +25,7 @@ type PaymentMethod = (typeof PAYMENT_METHODS)[number]['id']
 
 interface BuyCreditsDialogProps {
   packs: CreditPack[]
-  /** The dialog is open while there is one. */
+  /** The credit pack to buy; the dialog is closed if undefined. */
   initialPackId?: string
   onClose(): void
   onPurchased(): void
@@ -85,7 +85,7 @@ interface PaymentProps {
   onPaid(): void
 }
 
-/** Makes an order and waits until it is paid. */
+/** Creates an order and waits for the payment. */
 function Payment({ packId, method, onPaid }: PaymentProps) {
   const [order, setOrder] = useState<CreditOrder>()
   const [problem, setProblem] = useState('')
@@ -134,7 +134,7 @@ function Payment({ packId, method, onPaid }: PaymentProps) {
   )
 }
 
-/** Nobody on the way may put another page in its place. */
+/** Opens a payment page, but only over an encrypted connection, because others could replace the page. */
 function openPaymentPage(address: string): void {
   if (!/^https?:/i.test(address) || !URL.canParse(address) || !keepsSecrets(address))
     throw new Error('支付页面的地址不安全，没有打开')

@@ -12,7 +12,7 @@ interface CartoonSuccessProps {
   onClose?(): void
 }
 
-/** A coin that is glad with the user. */
+/** A success message with a smiling coin and confetti. */
 export function CartoonSuccess({ title, desc, buttonText = '完成', onClose }: CartoonSuccessProps) {
   return (
     <div className="success" role="status">
@@ -55,7 +55,7 @@ export function CartoonSuccess({ title, desc, buttonText = '完成', onClose }: 
   )
 }
 
-/** Spread between 0 and 1.5 s, each taking 2.6 to 3.4 s. */
+/** Distributes the start of the animations over 1.5 s and their duration between 2.6 and 3.4 s. */
 const fall = (left: number, at: number): CSSProperties => ({
   left: `${left}%`,
   background: COLOURS[at % COLOURS.length],

@@ -19,7 +19,7 @@ import { TransactionList } from './TransactionList'
 import { useCredits, type Credits } from './useCredits'
 import './credits.css'
 
-/** What the user has, where it came from and where it went. */
+/** The user's credit balance, grants and transactions. */
 export const CreditsDetailPage = (props: ViewProps) =>
   isServicePrivate ? <NoCredits {...props} /> : <CreditRecords {...props} />
 

@@ -6,7 +6,7 @@ interface CreditsGuardDialogProps {
   onInvite(): void
 }
 
-/** Says why a model is not asked, and how to go on. */
+/** Explains that the credits are used up, and how to get more. */
 export function CreditsGuardDialog({ onClose, onInvite }: CreditsGuardDialogProps) {
   return (
     <Dialog

@@ -14,7 +14,7 @@ interface GrantListProps {
   onOpenInvite(): void
 }
 
-/** Credits that were granted together expire together. */
+/** The batches of granted credits. Each batch has its own expiry time. */
 export function GrantList({ credits: { grants, hasRead, state }, onOpenInvite }: GrantListProps) {
   const title = (
     <>

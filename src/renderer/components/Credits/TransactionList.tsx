@@ -15,7 +15,7 @@ const CREDIT_TX_FILTERS = [
   { id: 'out', label: '消耗', isShown: isSpending },
 ] as const
 
-/** What came and what went, newest first. */
+/** The credit transactions, the newest first. */
 export function TransactionList({ credits }: { credits: Credits }) {
   const { hasRead, transactions, state, hasMore, hasLoadedMore, loadMore } = credits
   const [filter, setFilter] = useState<(typeof CREDIT_TX_FILTERS)[number]['id']>('all')

@@ -14,7 +14,7 @@ const CREDIT_TX_KINDS = new Map([
 
 export const kindLabel = (kind?: string): string => (kind ? (CREDIT_TX_KINDS.get(kind) ?? kind) : '积分变动')
 
-/** What was bought and has not expired. */
+/** Returns the bought credits that have not expired. */
 export function boughtCredits(grants: CreditGrant[], now: number): { count: number; remaining: number } {
   const bought = grants.filter(
     ({ refType, expiresAt }) => refType === 'recharge' && (!expiresAt || expiresAt > now),
@@ -22,7 +22,7 @@ export function boughtCredits(grants: CreditGrant[], now: number): { count: numb
   return { count: bought.length, remaining: sum(bought.map(({ remaining }) => remaining)) }
 }
 
-/** Those that expire first, first. */
+/** Sorts by expiry time, the earliest first. */
 export const byExpiry = (grants: CreditGrant[]): CreditGrant[] =>
   grants.toSorted((a, b) => (a.expiresAt || Infinity) - (b.expiresAt || Infinity) || 0)
 
@@ -39,11 +39,14 @@ export const total = (transactions: CreditTransaction[]): number =>
 
 const sum = (numbers: number[]) => numbers.reduce((all, each) => all + each, 0)
 
-/** Local time, as in 2026-05-18 09:30:00. */
+/** Formats a time as "2026-05-18 09:30:00" in local time. */
 export const formatExpiry = (time?: number | null): string =>
   typeof time === 'number' && Number.isFinite(time) ? new Date(time).toLocaleString('sv-SE') : '—'
 
-/** The service writes its times as UTC without saying so. What can't be read is shown as it came. */
+/**
+ * Formats a time of the service, which sends UTC without a time zone. Unreadable values are returned
+ * unchanged.
+ */
 export function formatTime(time: number | string): string {
   const date = new Date(typeof time === 'number' ? time : `${time.replace(' ', 'T')}Z`)
   return Number.isNaN(date.getTime()) ? String(time) : date.toLocaleString('zh-CN', { hour12: false })

@@ -15,7 +15,7 @@ export const MAX_ROWS = 200
 
 interface CreditRecords {
   transactions: CreditTransaction[]
-  /** How many were asked for at most. */
+  /** The number of transactions that were requested. */
   limit: number
   grants: CreditGrant[]
   refreshedAt: number
@@ -24,7 +24,7 @@ interface CreditRecords {
 
 export type Credits = ReturnType<typeof useCredits>
 
-/** What the cloud service has on the user's credits. After a failure the last answers stay. */
+/** The user's credit records from the cloud service. After a failed request, the last ones stay. */
 export function useCredits() {
   const [records, setRecords] = useState<CreditRecords>()
   const [state, setState] = useState<'loading' | 'loaded' | 'failed'>('loading')
@@ -45,7 +45,7 @@ export function useCredits() {
     void take(readRecords(wanted))
   }
   return {
-    /** Before that nobody can say that there are none. */
+    /** Whether the records have been read. Until then, an empty list means nothing. */
     hasRead: records !== undefined,
     transactions,
     grants,

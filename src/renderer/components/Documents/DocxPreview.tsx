@@ -12,12 +12,12 @@ import { WordPage } from './WordPage'
 import './docxPreview.css'
 
 interface DocxPreviewProps extends ShownDocument {
-  /** The folder in which the conversation works. */
+  /** The folder of the conversation. */
   workspacePath?: string
   onClose(): void
 }
 
-/** A generated document to read, as a sheet of paper beside the conversation. */
+/** Shows a generated document beside the conversation. */
 export function DocxPreview({ title, html, size, docxPath, workspacePath, onClose }: DocxPreviewProps) {
   return (
     <aside className="docx-preview" aria-label="文档预览">
@@ -37,7 +37,7 @@ export function DocxPreview({ title, html, size, docxPath, workspacePath, onClos
   )
 }
 
-/** The document by itself. What was changed since it was made is read from the file. */
+/** The document without a header. If the file was changed after it was created, its current text is shown. */
 export function DocumentSheet({ title, html, size, docxPath }: ShownDocument) {
   const { version, isAsMade = true } = useFileNow(docxPath, size)
   return (
@@ -52,12 +52,15 @@ export function DocumentSheet({ title, html, size, docxPath }: ShownDocument) {
 }
 
 interface FileNow {
-  /** Another one once the file has changed. */
+  /** Changes when the file changes. */
   version?: string
   isAsMade?: boolean
 }
 
-/** Looked at again whenever a task has changed the file, and when the user comes back to the window. */
+/**
+ * Returns the file's current state. It is checked again when a task changes the file, and when the window
+ * gets the focus.
+ */
 function useFileNow(path: string, sizeMade: number | undefined): FileNow {
   const [found, setFound] = useState<FileNow & { path?: string }>({})
   const changes = useTaskStore(({ tasks }) => countChanges(tasks, path))
@@ -80,7 +83,7 @@ function useFileNow(path: string, sizeMade: number | undefined): FileNow {
   return found.path === path ? found : {}
 }
 
-/** Grows with each change and each undo. */
+/** Returns a number that grows with each change and each undo. */
 const countChanges = (tasks: readonly AgentTask[], path: string): number =>
   tasks
     .flatMap(({ fileChanges = [] }) => fileChanges)

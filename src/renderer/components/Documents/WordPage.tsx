@@ -1,11 +1,11 @@
 import { sendPageEvent } from '../../pageEvents'
 import { openAddress } from '../controls/files/openOutside'
 
-/** Stands before all else in the page: no script runs, and no address is called up. */
+/** Inserted at the start of the page. Blocks scripts and requests. */
 const SEAL = `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:">`
 const LAYOUT = '<style>:root { overflow: hidden } :root body { padding: 48px 56px }</style>'
 
-/** A document's page in a closed frame as high as its text. */
+/** Shows a document's HTML in a sandboxed frame that is as high as its content. */
 export function WordPage({ html, title }: { html: string; title: string }) {
   return (
     <iframe
@@ -19,7 +19,7 @@ export function WordPage({ html, title }: { html: string; title: string }) {
   )
 }
 
-/** Without scripts of its own the frame leaves its height, links and keys to the page around it. */
+/** Handles the frame's size, links and keys from outside, because scripts are disabled inside. */
 function joinToPage(frame: HTMLIFrameElement): () => void {
   const onResize = new ResizeObserver(() => {
     frame.style.height = `${frame.contentDocument!.body.offsetHeight}px`
@@ -38,5 +38,5 @@ function joinToPage(frame: HTMLIFrameElement): () => void {
       if (key === 'Escape') sendPageEvent('global:escape')
     })
   })
-  return () => onResize.disconnect() // the page of a closed frame would raise an error on each drawing
+  return () => onResize.disconnect() // observing a removed frame would cause errors
 }

@@ -1,16 +1,16 @@
 import { create } from 'zustand'
 
 export interface ShownDocument {
-  /** The name of the file. */
+  /** The file name. */
   title: string
-  /** How it looks, as far as that is known; without it its text is read. */
+  /** The document as HTML; if undefined, its text is read from the file. */
   html?: string
-  /** Of the file when it looked so. */
+  /** The file's size when the HTML was created. */
   size?: number
   docxPath: string
 }
 
-/** The document that is read beside the code editor. */
+/** The document that is shown beside the code editor. */
 export const useBesideEditor = create<{ document: ShownDocument | null }>()(() => ({ document: null }))
 
 export const showBesideEditor = (document: ShownDocument | null): void =>

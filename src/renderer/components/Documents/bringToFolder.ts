@@ -5,8 +5,8 @@ import { rememberPlaces } from '../../stores/artifacts/artifactPlaces'
 export type Way = 'copyFile' | 'moveFile'
 
 /**
- * Copies or moves a file into a folder, a Word file with its Markdown copy. Nothing that lies there is replaced. From
- * then on a finished document is shown where it was brought.
+ * Copies or moves a file into a folder, together with the Markdown version of a Word file. Existing files
+ * aren't replaced. The new path of a generated document is remembered.
  */
 export async function bringToFolder(
   path: string,
@@ -21,7 +21,7 @@ export async function bringToFolder(
       [markdownOf(path), markdownOf(copied.path)],
     ])
   if (way === 'copyFile') return copied
-  // Only now: should the window be closed in between, the document is still found.
+  // Move only after the new path was stored, so that the document is found even if the window is closed now.
   const moved = await bring('moveFile', path, folder)
   return moved.success ? moved : { ...copied, moved: false }
 }
@@ -30,6 +30,6 @@ async function bring(way: Way, path: string, folder: string) {
   const one = (path: string) =>
     hostApi.workspace[way](path, folder, true).catch((error: unknown) => failure(error, '保存失败'))
   const brought = await one(path)
-  if (brought.success && /\.docx$/i.test(path)) await one(markdownOf(path)) // there may be none
+  if (brought.success && /\.docx$/i.test(path)) await one(markdownOf(path)) // it may not exist
   return brought
 }

@@ -31,7 +31,7 @@ interface HelpModalProps {
   onClose(): void
 }
 
-/** The help centre shows one of its sections. What was typed in another one stays. */
+/** The help dialog. All sections stay mounted, so that typed feedback isn't lost. */
 export function HelpModal({ visible, mode, onClose }: HelpModalProps) {
   const { title, icon } = HELP_SECTIONS[mode]
   return (

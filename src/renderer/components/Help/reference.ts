@@ -1,4 +1,4 @@
-/** What the text field of the chat does with keys; all others stand in the window's menu. */
+/** The keys of the chat's input field. All other shortcuts are in the window's menu. */
 export const CHAT_KEYS: [keys: string, description: string][] = [
   ['Enter', '发送消息'],
   ['Shift+Enter', '换行'],
@@ -7,7 +7,7 @@ export const CHAT_KEYS: [keys: string, description: string][] = [
   ['Escape', '取消/关闭'],
 ]
 
-/** Newest first. */
+/** The newest version first. */
 export const CHANGELOG = [
   {
     version: 'v1.0.0',

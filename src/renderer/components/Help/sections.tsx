@@ -87,7 +87,7 @@ export const ApiGuide = () => (
   </>
 )
 
-/** The keys of this window's menu, and those of the chat. */
+/** Lists the shortcuts of the window's menu and of the chat. */
 export function Shortcuts() {
   const [menus, setMenus] = useState<DrawnMenu[]>([])
   useEffect(() => void window.hostApi?.desktop.getMenu().then(setMenus), [])

@@ -8,32 +8,35 @@ import { serverEnded, serverFor, startServer } from './servers'
 
 type Model = monaco.editor.ITextModel
 
-/** Servers hear of what is typed when the keys have rested for so long, and before each question. */
+/** Changes are sent to the servers after a pause of this length, and before each request. */
 const REST_MS = 300
-/** Letters. Each change of a text is told by all of it, and the page waits meanwhile. */
+/**
+ * The longest text, in characters, that is sent to servers. Each change sends the whole text, which blocks
+ * the page.
+ */
 const LONGEST = 2_000_000
 
 interface OpenFile {
-  /** By which whoever opens it knows it. */
+  /** An id that the caller chooses. */
   id: string
   name: string
-  /** The editor's name for it. */
+  /** Monaco's id of the language. */
   language: string
   path: string
   model: Model
-  /** The folder whose server it belongs to. */
+  /** The folder for which the server runs. */
   folder: string
-  /** What of a text the server is to see. */
+  /** Returns the part of the text that is sent to the server. */
   partOf(text: string): string
 }
 
-/** An open file of which a server is told. */
+/** An open file that is sent to a language server. */
 export interface Document extends OpenFile {
-  /** Settles when the server has the file, or when there is none for it. */
+  /** Resolves when the server has the file, or when no server is available. */
   opening: Promise<void>
-  /** Missing where nobody serves the file. */
+  /** Undefined if no server is connected. */
   sessionId?: string
-  /** The model's version that the server has. */
+  /** The model's version that was last sent. */
   sentVersion: number
   typing?: monaco.IDisposable
   timer?: ReturnType<typeof setTimeout>
@@ -67,13 +70,13 @@ export function lspCloseDocument(document: Document): void {
   if (sessionId) void hostApi.lsp.didClose(sessionId, path)
 }
 
-/** What was found in it is no longer kept up. */
+/** Disconnects a document and removes its error markers. */
 function disconnect(document: Document): void {
   document.sessionId = undefined
   clearMarkers(document.model)
 }
 
-/** Has a server know the file, if there is one for it. */
+/** Sends a document to its language server, if there is one. */
 export function connect(document: Document): void {
   document.sessionId = undefined
   document.opening = announce(document)
@@ -83,7 +86,8 @@ async function announce(document: Document): Promise<void> {
   const { id, name, path, folder, model, partOf } = document
   const server = await serverFor(document.language, name)
   const sessionId = server && (await startServer(server, folder))
-  if (!sessionId || documents.get(id) !== document || model.isDisposed()) return // closed meanwhile
+  // Closed while the server was starting.
+  if (!sessionId || documents.get(id) !== document || model.isDisposed()) return
   document.sessionId = sessionId
   document.sentVersion = model.getVersionId()
   const language = document.language === 'plaintext' ? server.language : document.language
@@ -97,7 +101,10 @@ function lspChangeDocument(document: Document): void {
   void hostApi.lsp.didChange(sessionId, path, partOf(model.getValue()), document.sentVersion)
 }
 
-/** The model's file and its server, which then knows all open files as they stand. Undefined where there is none. */
+/**
+ * Returns the server and URI of a model's file, after sending pending changes of all files. Undefined if it
+ * has no server.
+ */
 export async function servedFile(model: Model): Promise<{ sessionId: string; uri: string } | undefined> {
   const document = [...documents.values()].find((open) => open.model === model)
   await document?.opening
@@ -106,7 +113,7 @@ export async function servedFile(model: Model): Promise<{ sessionId: string; uri
   return { sessionId: document.sessionId, uri: fileUriForPath(document.path) }
 }
 
-/** Asks the server of a file about it. */
+/** Sends a request about a file to its server. Returns undefined if it has none. */
 export async function askAbout<Answer>(
   model: Model,
   method: string,

@@ -4,7 +4,7 @@ import { toEditorRange } from './positions'
 
 const OWNER = 'lsp'
 const { Error, Warning, Info, Hint } = monaco.MarkerSeverity
-/** By the protocol's number. */
+/** Indexed by the number that the protocol uses. */
 const severities = [undefined, Error, Warning, Info, Hint]
 
 export const severityOf = (marker: monaco.MarkerSeverity) =>

@@ -1,7 +1,7 @@
 import type { Range } from 'vscode-languageserver-protocol'
 import type { IPosition, IRange } from 'monaco-editor'
 
-// Servers count lines and characters from 0, the editor from 1.
+// The protocol counts lines and characters from 0, Monaco from 1.
 
 export const toEditorRange = ({ start, end }: Range): IRange => ({
   startLineNumber: start.line + 1,

@@ -6,7 +6,7 @@ export interface Request {
   method: string
   params: object
   timeoutMs?: number
-  /** Fires when nobody waits for the answer any more. */
+  /** Cancels the request. */
   token?: { onCancellationRequested(listener: () => void): { dispose(): void } }
 }
 
@@ -16,10 +16,10 @@ interface Question {
 }
 
 const questions = new Map<LspMessage['id'], Question>()
-/** The main process counts its own from 10,001. */
+/** The main process uses ids from 10,001. */
 let lastId = 100
 
-/** Rejects with what the server says, or when it says nothing. */
+/** Sends a request to a language server. Rejects with the server's error, or after a time limit. */
 export function sendLspRequest<Answer>(sessionId: string, wanted: Request): Promise<Answer> {
   const { method, params, timeoutMs = ANSWER_MS, token } = wanted
   const id = ++lastId
@@ -50,7 +50,7 @@ export function hearReply({ id, result, error }: LspMessage): void {
   questions.get(id)?.settle({ result, error })
 }
 
-/** A dead server answers nothing any more. */
+/** Rejects all requests to a server that has ended. */
 export function dropRequests(sessionId: string): void {
   for (const question of questions.values())
     if (question.sessionId === sessionId) question.settle({ error: { message: 'LSP session not ready' } })

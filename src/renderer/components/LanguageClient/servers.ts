@@ -3,21 +3,24 @@ import type { LspServerConfig } from '../../../shared/hostApi/lsp'
 import { messageOf } from '../../../shared/result'
 import { fileExtensionOf, languageForFileName } from '../../fileTypes/fileTypes'
 
-/** One that dies over and over is left alone. */
+/** A server that ends this often within `WITHIN_MS` isn't started again. */
 const MAX_ENDS = 3
 const WITHIN_MS = 180_000
 
 const configs = hostApi.lsp.configs()
 
-/** By folder and server: the session that runs or starts, which all files that it serves share; or why there is none. */
+/**
+ * The running or starting sessions by folder and server. All files of a server share its session, which is
+ * undefined if it could not be started.
+ */
 const sessions = new Map<string, Map<string, Promise<string | undefined>>>()
 const running = new Map<string, { serverId: string; command: string; folder: string }>()
 const ends = new Map<string, number[]>()
 
-/** Why a language has no server, by the server. */
+/** Error messages by the id of the language server. */
 export const useServerProblems = create<Record<string, string>>()(() => ({}))
 
-/** The editor's names for the languages of which some server knows something. */
+/** Returns Monaco's ids of all languages that have a server. */
 export async function servedLanguages(): Promise<string[]> {
   const names = (await configs).flatMap(({ extensions }) => extensions.map((ending) => `a${ending}`))
   return [...new Set(names.map(languageForFileName))]
@@ -31,7 +34,7 @@ export async function serverFor(language: string, name: string): Promise<LspServ
   )
 }
 
-/** Answers its session once it takes messages; undefined when it can't be started. */
+/** Starts a server for a folder, or returns its running session. Resolves with undefined if that fails. */
 export function startServer(config: LspServerConfig, folder: string): Promise<string | undefined> {
   const ofFolder = sessions.get(folder) ?? new Map<string, Promise<string | undefined>>()
   sessions.set(folder, ofFolder)
@@ -50,10 +53,10 @@ async function run({ id, language, command }: LspServerConfig, folder: string): 
   return sessionId || undefined
 }
 
-/** Answers whether it is to be started again. */
+/** Handles the end of a server. Returns whether it should be started again. */
 export function serverEnded(sessionId: string): boolean {
   const server = running.get(sessionId)
-  if (!server) return false // we have ended it
+  if (!server) return false // the server was stopped intentionally
   const { serverId, command, folder } = server
   running.delete(sessionId)
   sessions.get(folder)?.delete(serverId)
@@ -65,7 +68,7 @@ export function serverEnded(sessionId: string): boolean {
   return false
 }
 
-/** What has failed gets another chance. */
+/** Clears all errors, so that failed servers are started again. */
 export function forgetProblems(): void {
   for (const id of Object.keys(useServerProblems.getState()))
     for (const ofFolder of sessions.values()) ofFolder.delete(id)

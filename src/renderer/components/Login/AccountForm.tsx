@@ -32,7 +32,7 @@ const ways = {
   },
 }
 
-/** Signs in with a name and a password, with a new account, or with a new password for a forgotten one. */
+/** Signs in with a name and password, creates an account, or sets a new password. */
 export function AccountForm({ isHidden, error, showError, onLoginSuccess }: AccountFormProps) {
   const [name, setName] = useState('')
   const [password, setPassword] = useState('')
@@ -40,7 +40,7 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
   const [chosenWay, setWay] = useState<Way>()
   const way = chosenWay ?? (usernames?.length === 0 ? 'register' : 'signIn')
   const isNew = way !== 'signIn'
-  const [hasAgreed, setAgreed] = useState(isServicePrivate) // it has no such documents
+  const [hasAgreed, setAgreed] = useState(isServicePrivate) // a private service has no agreement
   const [isBusy, setBusy] = useState(false)
   const isMounted = useRef(false)
   useEffect(() => {
@@ -63,7 +63,7 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
     }
     if (isMounted.current) setBusy(false)
   }
-  /** Also while the button is disabled, to say what is missing. Enter that ends an input method's word is no submit. */
+  /** Also works while the button is disabled, to show what is missing. Ignores Enter in an input method. */
   const submitOnEnter = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event)) return
     event.preventDefault()
@@ -72,7 +72,7 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
 
   const change = (way: Way) => {
     setWay(way)
-    if (way === 'newPassword') setPassword('') // the one that was wrong
+    if (way === 'newPassword') setPassword('') // clears the wrong password
     showError('')
   }
 
@@ -162,11 +162,11 @@ const WayButton = (button: { onClick(): void; children: string }) => (
   <Button kind="quiet" className="login-link" {...button} />
 )
 
-/** Known of the program's own service alone. */
+/** Returns the existing accounts. Only the service inside the program lists them. */
 function useUsernames(): string[] | undefined {
   const [usernames, setUsernames] = useState<string[]>()
   useEffect(() => {
-    if (isServicePrivate) listUsernames().then(setUsernames, () => {}) // signing in tells what is wrong
+    if (isServicePrivate) listUsernames().then(setUsernames, () => {}) // signing in will show the error
   }, [])
   return usernames
 }

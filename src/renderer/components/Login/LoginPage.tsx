@@ -14,7 +14,7 @@ const TABS = [
 ] as const
 type TabId = (typeof TABS)[number]['id']
 
-/** All that a window shows while nobody is signed in. */
+/** The page that is shown while nobody is signed in. */
 export function LoginPage({ onLoginSuccess }: { onLoginSuccess: (user: UserProfile) => void }) {
   const [tab, setTab] = useState<TabId>('account')
   const [error, setError] = useState('')

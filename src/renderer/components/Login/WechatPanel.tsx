@@ -44,7 +44,7 @@ function QrArea({ signIn }: { signIn: SignIn }) {
 
   useEffect(() => {
     if (!pageUrl) return
-    // A frame that can't load its page raises no error here; the program's window knows.
+    // The iframe has no event for failed loading, but the desktop shell reports it.
     return window.hostApi?.window.onFrameFailed(() => signIn.fail('二维码加载失败，请检查网络后重试'))
   }, [pageUrl, signIn])
 

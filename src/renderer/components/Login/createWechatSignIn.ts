@@ -7,10 +7,10 @@ type Phase = 'starting' | 'waiting' | 'scanned' | 'expired' | 'canceled' | 'erro
 interface WechatSignIn {
   phase: Phase
   tip: string
-  /** The code comes as a page to embed or as a picture. */
+  /** The QR code is either a page to embed or an image. */
   pageUrl?: string
   imageUrl?: string
-  /** The service only plays the scan, for tests. */
+  /** Whether the service only simulates the scan, for tests. */
   isSimulated: boolean
 }
 
@@ -22,7 +22,7 @@ const wechatLoginHint = (loginMode?: string) =>
     ? '请用微信扫码并关注公众号，关注后会自动登录'
     : '请使用微信扫一扫，在手机上确认登录'
 
-/** Signing in by scanning a code: what the page shows of it, and what the user can do. */
+/** Creates the state and actions for signing in with WeChat. */
 export function createWechatSignIn(page: {
   showError(text: string): void
   onLoginSuccess(user: UserProfile): void
@@ -67,7 +67,7 @@ export function createWechatSignIn(page: {
       return store.setState({ phase: 'expired', tip: message || '二维码已过期，请重新获取' })
     if (status === 'canceled') return store.setState(CANCELED)
     if (status !== 'confirmed') return fail(message || '微信登录失败，请重试', '')
-    attempt++ // nothing that still arrives may sign in a second time
+    attempt++ // ignores later events, which could sign in again
     store.setState({ phase: 'scanned', tip: '登录成功，正在进入…' })
     if (user) page.onLoginSuccess(user)
   }
@@ -94,7 +94,7 @@ export function createWechatSignIn(page: {
   }
 }
 
-/** The frame may run scripts under its own origin: a page of the program's origin could leave it. */
+/** Returns whether a page has another origin. A page of the program's own origin could escape the sandbox. */
 function isForeignPage(url: string): boolean {
   return /^https?:/.test(url) && URL.canParse(url) && new URL(url).origin !== location.origin
 }

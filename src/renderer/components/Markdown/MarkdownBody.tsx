@@ -12,7 +12,7 @@ interface MarkdownBodyProps {
   isStreaming?: boolean
 }
 
-/** A thought, a step's text or a snippet, drawn plainly. */
+/** Markdown in a simple form, for reasoning, steps and snippets. */
 export const MarkdownBody = memo(function MarkdownBody({ text, isStreaming = false }: MarkdownBodyProps) {
   const parts = splitFences(text)
   return (
@@ -36,10 +36,10 @@ export const MarkdownBody = memo(function MarkdownBody({ text, isStreaming = fal
   )
 })
 
-/** Where a paragraph begins that belongs to nothing above it. */
+/** Matches the start of a paragraph that doesn't belong to the block above it. */
 const newStretch = /\n(?:[^\S\n]*\n)+(?=[^\s>|*+\-\d<])/
 
-/** What stands is left alone while the text goes on. */
+/** Renders a text in sections, so that only the last one is rendered again while it grows. */
 function Prose({ text, isGrowing }: { text: string; isGrowing: boolean }) {
   const stretches = text.split(newStretch)
   return stretches.map((stretch, at) => (

@@ -12,7 +12,7 @@ interface StreamingMarkdownProps {
   className?: string
 }
 
-/** An answer, formatted. While it grows only its end is read and drawn anew. */
+/** A formatted answer. While it is streaming, only its end is parsed and rendered again. */
 export const StreamingMarkdown = memo(function StreamingMarkdown({
   text,
   isStreaming = false,
@@ -30,14 +30,17 @@ export const StreamingMarkdown = memo(function StreamingMarkdown({
   )
 })
 
-/** Of a long text the browser skips what is out of sight, and React what stands. */
+/**
+ * The number of blocks in a section. The browser skips invisible sections of a long text, and React the
+ * unchanged ones.
+ */
 const STRETCH = 20
 
 type Shown = Block | HtmlElement<Block>
 
 const Stretch = memo(
   function Stretch({ blocks }: { blocks: Shown[] }) {
-    // What is skipped must have nothing in it that is skipped, too: the reader's place would not be held.
+    // Skipped sections must not contain skipped parts, because the scroll position would change.
     const isWhole = blocks.every((block) => Array.isArray(block) && block.length === 1)
     return (
       <div
@@ -58,7 +61,7 @@ const Stretch = memo(
 const LINE_PX = 24
 const LINE_LENGTH = 50
 
-/** Until it has been seen. */
+/** Estimates the height of a section that has not been rendered yet. */
 const guessHeight = (blocks: Block[]) =>
   blocks.flat().reduce((height, { raw }) => {
     const lines = raw.trimEnd().split('\n')

@@ -1,3 +1,3 @@
-/** The items in parts of so many; the last may have fewer. */
+/** Splits an array into parts of `size` items; the last may be shorter. */
 export const inParts = <Item>(items: Item[], size: number): Item[][] =>
   Array.from({ length: Math.ceil(items.length / size) }, (_, at) => items.slice(at * size, (at + 1) * size))

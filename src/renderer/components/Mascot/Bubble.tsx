@@ -2,9 +2,9 @@ import { useLayoutEffect, useRef, type ComponentProps } from 'react'
 import { placeBubble, type BubbleShape, type Place } from './place'
 
 interface BubbleProps extends ComponentProps<'div'> {
-  /** 小栖's place; in the menu bar it has none. */
+  /** The mascot's position; undefined in the menu bar. */
   beside?: Place
-  /** The first that finds room is taken. */
+  /** Possible shapes; the first that fits is used. */
   shapes: readonly BubbleShape[]
 }
 

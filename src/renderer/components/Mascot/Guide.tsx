@@ -7,7 +7,7 @@ import { storedTip, storeTip } from './remembered'
 
 const SHAPES = [{ width: 300, shift: 226 }]
 
-/** Seven tips, which go on where they were left. */
+/** Shows tips one at a time, starting with the last one that was shown. */
 export function Guide({ beside, onClose }: { beside?: Place; onClose(): void }) {
   const [index, setIndex] = useState(storedTip)
   const { icon, title, text } = TIPS[index]!

@@ -19,14 +19,14 @@ import './mascot.css'
 const DIGESTS_MS = 1600
 const SPEECH_SHAPES = [
   { width: 240, shift: 166 },
-  { width: 126, shift: 52 }, // beside a conversation
+  { width: 126, shift: 52 }, // fits beside a conversation
 ]
-/** Where the pointer holds it that takes it out of the menu bar. */
+/** The pointer's position on the mascot when it is dragged out of the menu bar. */
 const HEAD = { x: 49, y: 53 }
 
 /**
- * 小栖, the dog in the corner: keeps company, tells how tasks have ended, and gives tips. Where it would cover what is
- * worked in, it looks out of the menu bar until there is room again.
+ * The mascot 小栖, a dog in the corner. It tells how tasks have ended, and gives tips. Where it would cover a
+ * work area, it moves into the menu bar until there is room again.
  */
 export const Mascot = () => (useMascotShown() ? <ShownMascot /> : null)
 
@@ -84,7 +84,7 @@ function ShownMascot() {
       data-lets-through={letsThrough || undefined}
       data-happy={hearts.length > 0 || undefined}
       style={{ '--x': `${place.x}px`, '--y': `${place.y}px` } as CSSProperties}
-      onMouseDown={(event) => event.preventDefault()} // the text field keeps its focus
+      onMouseDown={(event) => event.preventDefault()} // keeps the focus in the text field
     >
       <button
         ref={dog}
@@ -92,7 +92,7 @@ function ShownMascot() {
         className="mascot-dog"
         aria-label="小栖"
         {...dragProps}
-        onClick={({ detail }) => detail === 0 && click()} // by a key
+        onClick={({ detail }) => detail === 0 && click()} // pressed by keyboard
         onDoubleClick={pet}
         onContextMenu={(event) => {
           event.preventDefault()

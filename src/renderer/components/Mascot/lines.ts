@@ -8,7 +8,7 @@ interface Occasion {
   shownMs: number
 }
 
-/** What 小栖 says, and for how long. */
+/** What the mascot says on each occasion, and for how long it is shown. */
 export const OCCASIONS = {
   greeting: { lines: ['我是小栖，任务结束时会告诉你。点 ✕ 就能收起我。'], shownMs: 6000 },
   click: {
@@ -51,14 +51,14 @@ export type OccasionName = keyof typeof OCCASIONS
 
 let lastPicked = ''
 
-/** By chance, but never the same twice in a row. */
+/** Returns a random line, but never the same one twice in a row. */
 export function pickLine(lines: readonly string[]): string {
   const at = Math.floor(Math.random() * lines.length)
   lastPicked = (lines[at] === lastPicked ? lines[(at + 1) % lines.length] : lines[at])!
   return lastPicked
 }
 
-/** What has become of a task matters more than its whole name. */
+/** Longer titles are shortened, so that the outcome stays visible. */
 const TITLE_LENGTH = 12
 
 export function taskEndLine(status: EndState, title: string): string {

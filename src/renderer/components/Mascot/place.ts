@@ -1,7 +1,7 @@
 import { isClear, type Box } from '../controls/layout/keepClear'
 import { within } from '../controls/layout/Handle'
 
-/** The upper left corner of 小栖's box, in the window. */
+/** The top left corner of the mascot's box in the window. */
 export interface Place {
   x: number
   y: number
@@ -17,19 +17,19 @@ export const inWindow = ({ x, y }: Place): Place => ({
   y: within(y, MARGIN, Math.max(MARGIN, innerHeight - HEIGHT - MARGIN)),
 })
 
-/** The lower right corner. */
+/** Returns the default position, in the bottom right corner. */
 export const home = (): Place => ({ x: innerWidth - WIDTH, y: innerHeight - HEIGHT })
 
-/** What is drawn of it: the box is wider on the left. */
+/** Returns the part of the box that is visible: it has an empty space at the left. */
 export const bodyAt = ({ x, y }: Place): Box => ({ x: x + 18, y, width: WIDTH - 18, height: HEIGHT })
 
 export interface BubbleShape {
   width: number
-  /** How far it begins to the left of the box. */
+  /** The distance from the box's left side to the bubble's. */
   shift: number
 }
 
-/** Above the head, at its side or below: wherever it covers nothing that is worked in. */
+/** Places the bubble above, beside or below the mascot, where it covers no work area. */
 export function placeBubble(bubble: HTMLElement, { x, y }: Place, shapes: readonly BubbleShape[]): void {
   const put = (place: Place) => (bubble.style.translate = `${place.x}px ${place.y}px`)
   let above: Place | undefined

@@ -10,7 +10,7 @@ export const isTrue = (fact: Fact): boolean => localStorage.getItem(keyOf(fact))
 
 export const remember = (fact: Fact): void => localStorage.setItem(keyOf(fact), '1')
 
-/** Where the user has put it. */
+/** Returns the position that the user has chosen. */
 export function storedPlace(): Place | undefined {
   const { x, y } = parseRecord(localStorage.getItem(keyOf('pos'))) ?? {}
   return typeof x === 'number' && typeof y === 'number' ? { x, y } : undefined

@@ -4,20 +4,20 @@ import { inWindow, type Place } from './place'
 const CLICK_PX = 6
 
 interface Press extends Place {
-  /** Where the pointer holds it, once it moves. */
+  /** The pointer's position on the mascot, set when dragging starts. */
   grip?: Place
 }
 
 interface Dragging {
-  /** Where it is when it is taken up there. */
+  /** Returns the mascot's position when it is grabbed at `pointer`. */
   placeAt(pointer: Place): Place
   onMove(place: Place): void
   onDrop(place: Place): void
-  /** Pressed and let go without a move. */
+  /** Called when the mascot was pressed without moving it. */
   onClick(): void
 }
 
-/** Tells a click from a drag, with mouse, touch and pen alike. */
+/** Distinguishes clicks from drags, for mouse, touch and pen. */
 export function useDragging({ placeAt, onMove, onDrop, onClick }: Dragging) {
   const press = useRef<Press>(undefined)
   const [isDragging, setDragging] = useState(false)

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** The tips. Escape closes them wherever the focus is. */
+/** Opens and closes the tips. Escape closes them wherever the focus is. */
 export function useGuide(): [isOpen: boolean, toggle: () => void] {
   const [isOpen, setOpen] = useState(false)
   useEffect(() => {

@@ -4,7 +4,7 @@ import { onTaskEnd } from '../../stores/tasks/onTaskEnd'
 const BURST = 5
 const FLOAT_MS = 1300
 
-/** Those that float at the moment, by their numbers. A task that is done brings some, too. */
+/** Returns the ids of the visible hearts, and a function that adds some. Completed tasks also add some. */
 export function useHearts() {
   const [hearts, setHearts] = useState<number[]>([])
   const last = useRef(0)

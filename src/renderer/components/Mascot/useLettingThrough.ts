@@ -3,7 +3,7 @@ import { useEffect, useState, type RefObject } from 'react'
 const CONTROLS = `button, a, input, textarea, select, label, summary, [tabindex], [contenteditable],
   :is([role='button'], [role='tab'], [role='menuitem'], [role='option'], [role='treeitem'], [role='separator'])`
 
-/** Whether the pointer is over a control that 小栖 stands on: the click is meant for that. */
+/** Returns whether the pointer is over a control behind the mascot. Clicks then go to that control. */
 export function useLettingThrough(mascot: RefObject<HTMLElement | null>): boolean {
   const [isLetting, setLetting] = useState(false)
   useEffect(() => {

@@ -3,17 +3,19 @@ import { isClear, useIsClear } from '../controls/layout/keepClear'
 import { bodyAt, home, inWindow, type Place } from './place'
 import { storedPlace, storePlace } from './remembered'
 
-/** Where it is: in its corner, until the user puts it elsewhere. */
+/** Returns the mascot's position: the one that the user has chosen, or the default one. */
 export function usePlace() {
   const [chosen, setChosen] = useState(storedPlace)
   useDrawnOnResize()
   const place = chosen ? inWindow(chosen) : home()
   return {
     place,
-    /** It would cover what is worked in, and makes way. */
+    /** Whether the mascot would cover a work area and must move away. */
     isInWay: !useIsClear(bodyAt(place)),
     move: setChosen as (place: Place) => void,
-    /** Whether it stays there. Where it would cover what is worked in, it goes back to where it came from. */
+    /**
+     * Drops the mascot. Returns false if it would cover a work area; then it returns to its last position.
+     */
     drop(place: Place): boolean {
       const isFree = isClear(bodyAt(place))
       if (isFree) storePlace(place)

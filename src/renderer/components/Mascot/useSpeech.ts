@@ -13,7 +13,7 @@ interface Line {
   shownMs: number
 }
 
-/** What it says at the moment. A new line takes the place of the last. */
+/** Returns what the mascot says now. A new line replaces the last one. */
 export function useSpeech() {
   const [line, setLine] = useState<Line>()
   useEffect(() => {
@@ -33,7 +33,7 @@ export function useSpeech() {
   return { text: line?.text, speak }
 }
 
-/** Introduces itself once, and says something now and then while it is `quiet`. */
+/** Greets a new user once, and says something from time to time while the mascot is quiet. */
 export function useSmallTalk(isQuiet: boolean, speak: (occasion: OccasionName) => void) {
   const greet = useEffectEvent(() => {
     remember('welcomed')

@@ -26,14 +26,14 @@ interface Removal {
   done(removed: number): string
 }
 
-/** What the agent has learnt, as far as it fits the search. */
+/** Lists what the agent has learnt from its tasks, filtered by the search. */
 export function LessonList({ query, learnt }: { query: string; learnt: ReturnType<typeof useLessons> }) {
   const { lessons, isLoading, remove } = learnt
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
   const shown = lessons.filter(({ summary, detail = '' }) =>
     `${summary}\n${detail}`.toLowerCase().includes(query),
   )
-  const selected = lessons.filter(({ id }) => chosen.has(id)).map(({ id }) => id) // others are gone
+  const selected = lessons.filter(({ id }) => chosen.has(id)).map(({ id }) => id) // skips deleted ones
   const selectedShown = shown.filter(({ id }) => chosen.has(id))
   const areAllSelected = shown.length > 0 && selectedShown.length === shown.length
 

@@ -9,7 +9,7 @@ import { useDraft } from '../controls/useDraft'
 import type { useMemories } from './useMemories'
 
 interface MemoryFormProps {
-  /** Missing for a new one. */
+  /** The memory to change; undefined for a new one. */
   edited?: MemoryItem
   noted: ReturnType<typeof useMemories>
   categories: { id: string; label: string }[]
@@ -22,7 +22,7 @@ const empty: Pick<MemoryItem, 'title' | 'content' | 'category'> = {
   category: 'general',
 }
 
-/** What was typed stays while another memory, or another page, is looked at. */
+/** The form for a memory. Unsaved text is kept while another memory or page is open. */
 export function MemoryForm({ edited, noted, categories, onDone }: MemoryFormProps) {
   const name = `memory ${getCurrentUser()?.id} ${edited?.id}`
   const { form, change, leave } = useDraft(name, () => edited ?? empty, onDone)
@@ -53,7 +53,7 @@ export function MemoryForm({ edited, noted, categories, onDone }: MemoryFormProp
       <FormRow isStacked label="内容">
         <TextArea
           rows={7}
-          autoFocus={edited !== undefined} // in a small window it is out of sight
+          autoFocus={edited !== undefined} // in a small window, the form may be outside the visible area
           placeholder="内容：比如你的偏好、项目背景、常用术语…"
           readOnly={isSaving}
           value={content}

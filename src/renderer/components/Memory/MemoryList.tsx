@@ -20,7 +20,7 @@ import type { useMemories } from './useMemories'
 interface MemoryListProps {
   query: string
   noted: ReturnType<typeof useMemories>
-  /** The one in the form. */
+  /** The memory that is open in the form. */
   edited?: MemoryItem
   onEdit(memory?: MemoryItem): void
 }

@@ -11,7 +11,7 @@ import { MemoryList } from './MemoryList'
 import { useLessons, useMemories } from './useMemories'
 import './memory.css'
 
-/** What the assistant is to remember of its user, and what it has learnt by itself. */
+/** The page with the user's notes for the assistant, and with what the agent has learnt. */
 export function MemoryPage({ onNavigate }: ViewProps) {
   const noted = useMemories()
   const learnt = useLessons()

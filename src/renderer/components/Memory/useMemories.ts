@@ -5,7 +5,7 @@ import { listMemories, type MemoryItem } from '../../services/memoriesClient'
 import { currentUserKey } from '../../services/session/currentUserKey'
 import { showToast } from '../controls/overlays/Toast'
 
-/** A list that is read at once, and again whenever that is asked for. What is known stays until `read` answers. */
+/** A list that is loaded at first and again on request. The last items stay visible until `read` returns. */
 function useListing<Item>(read: () => Promise<Item[] | undefined>) {
   const [items, setItems] = useState<Item[]>([])
   const [isLoading, setLoading] = useState(true)
@@ -13,7 +13,7 @@ function useListing<Item>(read: () => Promise<Item[] | undefined>) {
   const readNow = () => {
     const mine = ++latest.current
     return read().then((items) => {
-      if (mine !== latest.current) return // they have changed since
+      if (mine !== latest.current) return // a newer request was started
       if (items) setItems(items)
       setLoading(false)
     })
@@ -27,7 +27,7 @@ function useListing<Item>(read: () => Promise<Item[] | undefined>) {
   return { items, isLoading, reload }
 }
 
-/** What the user has written down for the assistant. */
+/** The notes that the user has written for the assistant. */
 export function useMemories() {
   const listing = useListing<MemoryItem>(() =>
     listMemories().then(
@@ -40,7 +40,7 @@ export function useMemories() {
     memories,
     isLoading,
     reload,
-    /** Answers whether it was done. What was wanted is done on the service, and then shown. */
+    /** Runs a change, shows its result and loads the list again. Returns whether it was successful. */
     async change(act: () => Promise<unknown>, done: string, failed: string): Promise<boolean> {
       try {
         await act()
@@ -55,7 +55,7 @@ export function useMemories() {
   }
 }
 
-/** What the agent has concluded after its tasks. */
+/** What the agent has learnt from its tasks. */
 export function useLessons() {
   const listing = useListing<Lesson>(() =>
     hostApi.memory.listLessons(currentUserKey()).then(
@@ -68,7 +68,7 @@ export function useLessons() {
     lessons,
     isLoading,
     reload,
-    /** Answers how many went; undefined when that failed. */
+    /** Returns the number of deleted lessons; undefined if that failed. */
     async remove(ids: string[]): Promise<number | undefined> {
       const answer = await hostApi.memory.deleteLessons(ids).catch(() => undefined)
       await reload()

@@ -15,7 +15,7 @@ import { noticeType } from './noticeTypes'
 import { useNotices, type NoticeFilter } from './useNotices'
 import './messages.css'
 
-/** What the cloud service has told the user: credits, news, warnings. */
+/** The page with notifications from the cloud service. */
 export function MessagesPage({ onNavigate }: ViewProps) {
   const [open, setOpen] = useState<NotificationItem>()
   const notices = useNotices()
@@ -148,6 +148,6 @@ function OpenNotice({ notice, onBack }: { notice: NotificationItem; onBack(): vo
   )
 }
 
-/** Mixed with the text's, so that it can be read in every theme. */
+/** Mixes the colour with the text colour, so that it is readable in all themes. */
 const colored = (color: string) =>
   ({ '--notice': `color-mix(in srgb, ${color} 70%, var(--t))` }) as CSSProperties

@@ -1,6 +1,8 @@
 import { formatRelativeTime } from '../controls/times/relativeTime'
 
-/** The service writes its time without a zone; what reads as no date stays as it is. */
+/**
+ * Formats a time of the service, which sends UTC without a time zone. Invalid values are returned unchanged.
+ */
 export function formatNoticeTime(createdAt: string | number, now: number): string {
   const text = String(createdAt)
   const iso = `${text.replace(' ', 'T')}${text.includes('Z') ? '' : 'Z'}`

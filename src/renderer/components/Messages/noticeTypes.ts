@@ -18,6 +18,6 @@ const NOTIFICATION_TYPES = new Map<string, NoticeType>([
   ['refund', { icon: 'RotateCcw', color: '#52c41a', label: '退款' }],
 ])
 
-/** The service may have kinds that this version doesn't know. */
+/** Returns the label and icon for a type. The service may use types that this version doesn't know. */
 export const noticeType = (type: string): NoticeType =>
   NOTIFICATION_TYPES.get(type) ?? { icon: 'Bell', color: '#8c8c8c', label: type }

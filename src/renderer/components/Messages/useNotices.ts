@@ -15,15 +15,15 @@ export type NoticeFilter = 'all' | 'unread'
 
 interface Loaded {
   notices: NotificationItem[]
-  /** Of all notices, also while only the unread are shown. */
+  /** The number of all notifications, even while only unread ones are shown. */
   all: number
-  /** Of those that are shown. */
+  /** The number of notifications that match the filter. */
   total: number
   unread: number
   page: number
 }
 
-/** The notices that the cloud service keeps, page by page. */
+/** The notifications of the cloud service, loaded page by page. */
 export function useNotices() {
   const [filter, setFilter] = useState<NoticeFilter>('all')
   const [loaded, setLoaded] = useState<Loaded>({ notices: [], all: 0, total: 0, unread: 0, page: 1 })
@@ -33,12 +33,12 @@ export function useNotices() {
 
   const read = (page = 1, wanted = filter) => {
     const mine = ++latest.current
-    const isLatest = () => mine === latest.current // else another listing was wanted meanwhile
-    return marking.current // else the listing may not know it yet
+    const isLatest = () => mine === latest.current // false if another request was started
+    return marking.current // waits for `markRead`, so that the list is up to date
       .then(() => listNotifications({ page, pageSize: PAGE_SIZE, unreadOnly: wanted === 'unread' }))
       .then(({ list, total, unread }) => {
         if (!isLatest()) return
-        // New ones may have moved the pages on.
+        // New notifications may have shifted the pages, so some may appear twice.
         setLoaded(({ notices, all }) => ({
           notices: page === 1 ? list : withoutRepeats([...notices, ...list]),
           all: wanted === 'all' ? total : all,
@@ -78,7 +78,7 @@ export function useNotices() {
         notices: loaded.notices.map((notice) => (notice.id === id ? { ...notice, isRead: true } : notice)),
         unread: Math.max(0, loaded.unread - 1),
       }))
-      marking.current = markNotificationRead(id).catch(() => {}) // the next listing tells
+      marking.current = markNotificationRead(id).catch(() => {}) // the next request shows the current state
       await marking.current
       sendPageEvent('notifications:updated')
     },

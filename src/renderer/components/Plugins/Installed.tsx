@@ -10,7 +10,7 @@ interface InstalledProps {
   plugins: Plugins
 }
 
-/** The plugins that are there, as far as they fit the text. */
+/** The installed plugins that match the search. */
 export function Installed({ query, plugins }: InstalledProps) {
   const shown = plugins.plugins.filter((plugin) => matches(plugin, query))
   return (

@@ -13,7 +13,7 @@ interface MarketProps {
   onInstall(packageName: string): void
 }
 
-/** What the registry offers for the text; nothing without one. */
+/** The search results of the registry. */
 export function Market({ query, registry, plugins, onInstall }: MarketProps) {
   const market = useMarket(query, registry)
   if (market.state === 'idle') return null

@@ -9,7 +9,7 @@ import { Installed } from './Installed'
 import { usePlugins } from './usePlugins'
 import './plugins.css'
 
-/** Finds, installs, switches on and off what others add to the program. */
+/** The page for finding, installing and enabling plugins. */
 export function PluginsPage() {
   const plugins = usePlugins()
   const [query, setQuery] = useState('')

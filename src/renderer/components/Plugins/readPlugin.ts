@@ -1,7 +1,7 @@
 import type { PluginStatus, PluginSummary } from '../../../shared/hostApi/plugin'
 import { isRecord, listOf, textOf } from '../../../shared/record'
 
-/** A plugin as the page shows it. */
+/** A plugin's data for the page. */
 export interface ShownPlugin {
   id: string
   name: string
@@ -16,7 +16,7 @@ export interface ShownPlugin {
   packageVersion: string
 }
 
-/** Whoever wrote a plugin may have put anything into its manifest; what can't be shown counts as left out. */
+/** Reads a plugin's manifest. It may contain anything, so values of the wrong type are left out. */
 export function readPlugin({ id, status, error, ...manifest }: PluginSummary): ShownPlugin {
   const { name, version, description, author, categories, contributes, packageName, packageVersion } =
     manifest

@@ -10,7 +10,7 @@ type Market =
   | { state: 'found'; results: NpmPackageInfo[] }
   | { state: 'failed'; error: string }
 
-/** What the registry has for the text, once the user pauses typing. */
+/** Searches the registry after a pause in typing. */
 export function useMarket(query: string, registry: string): Market {
   const [market, setMarket] = useState<Market>({ state: 'idle' })
   const text = query.trim()

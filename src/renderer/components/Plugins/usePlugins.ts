@@ -3,14 +3,14 @@ import { messageOf } from '../../../shared/result'
 import { askIfSure } from '../controls/overlays/ask'
 import { readPlugin, type ShownPlugin } from './readPlugin'
 
-/** The plugins that are there, and what can be done with them. `error` tells what failed last. */
+/** The installed plugins, and functions to change them. `error` is the last error message. */
 export function usePlugins() {
   const [plugins, setPlugins] = useState<ShownPlugin[]>([])
   const [isLoading, setLoading] = useState(true)
   const [isInstalling, setInstalling] = useState(false)
   const [error, setError] = useState('')
 
-  /** Answers what went wrong, if anything did. */
+  /** Reads the list. Returns an error message, or "" if there is none. */
   const read = () =>
     hostApi.plugin.list().then((answer) => {
       if (!answer.success) return answer.error || '加载插件列表失败'
@@ -25,7 +25,10 @@ export function usePlugins() {
   const begin = useEffectEvent(load)
   useEffect(() => void begin(), [])
 
-  /** An action answers why it failed, if it did. The list is read again all the same: something may have changed. */
+  /**
+   * Runs an action that returns an error message if it fails. The list is always read again, because a failed
+   * action may have changed something.
+   */
   const act = async (action: () => Promise<string | undefined>) => {
     setError('')
     const failed = await action().catch(messageOf)
@@ -56,7 +59,7 @@ export function usePlugins() {
         return answer.success ? undefined : answer.error || '卸载失败'
       })
     },
-    /** Answers whether it is there now. Who declined needs no message. */
+    /** Installs a package. Returns whether that worked. If the user declined, no error is shown. */
     async install(packageName: string, registry: string) {
       setInstalling(true)
       const isThere = await act(async () => {

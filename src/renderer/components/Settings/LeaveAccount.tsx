@@ -17,7 +17,7 @@ async function removeLessonsOf(userKey: string): Promise<void> {
   if (lessons.success) await hostApi.memory.deleteLessons(lessons.data.map(({ id }) => id))
 }
 
-/** Signing out, and the end of the account. */
+/** Buttons for signing out and for deleting the account. */
 export function LeaveAccount({ onLogout }: { onLogout: () => Promise<void> }) {
   const [notice, setNotice] = useState('')
 
@@ -44,7 +44,7 @@ export function LeaveAccount({ onLogout }: { onLogout: () => Promise<void> }) {
     ])
     if (removals.some(({ status }) => status === 'rejected'))
       showToast('账号已注销，但它的一部分数据没有删掉')
-    await onLogout() // until then the page writes some settings again
+    await onLogout() // must come first, because the page would write some settings again
     removeSettingsOf(userKey)
   }
   return (

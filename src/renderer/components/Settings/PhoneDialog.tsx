@@ -14,7 +14,7 @@ interface PhoneDialogProps {
   onBound: () => void
 }
 
-/** Binds a phone number that the user proves with a code. */
+/** Adds a phone number to the account after it was confirmed with a code. */
 export function PhoneDialog({ boundPhone, onClose, onBound }: PhoneDialogProps) {
   const [phone, setPhone] = useState(boundPhone ?? '')
   const [code, setCode] = useState('')

@@ -98,7 +98,8 @@ function ProxyRow() {
     setTyped(text)
   }
 
-  // Half an address may be a valid one: only the whole one counts, and only one that works is kept.
+  // Check the address when the user has finished typing, since a part of it may be valid too. Only an
+  // accepted one is stored.
   const finish = async () => {
     const text = newest.current?.trim()
     if (text === undefined) return
@@ -136,10 +137,13 @@ function ProxyRow() {
   )
 }
 
-/** In a small window the line below the last field is out of sight. */
+/** In a small window, the line may be outside the visible area. */
 const scrollThere = (line: HTMLElement | null) => line?.scrollIntoView({ block: 'nearest' })
 
-/** The system decides: a change that it refuses flips back. */
+/**
+ * Whether the program starts with the system. If the system rejects a change, the switch returns to its old
+ * position.
+ */
 function useLoginItem(isShown: boolean) {
   const [isOn, setOn] = useState(false)
   useEffect(() => {

@@ -2,7 +2,7 @@ import { useId, type CSSProperties } from 'react'
 import { useAppSettingsStore } from '../../stores/useAppSettingsStore'
 import { Card } from '../controls/layout/Card'
 
-/** How fast an answer is written out. */
+/** Settings for the speed at which answers appear. */
 export function TypewriterTab() {
   const settings = useAppSettingsStore()
   return (

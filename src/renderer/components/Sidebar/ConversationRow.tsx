@@ -12,7 +12,7 @@ interface ConversationRowProps {
   icon: IconName
   label: ReactNode
   onOpen(): void
-  /** What deletes it. */
+  /** The button that deletes the conversation. */
   children: ReactNode
 }
 

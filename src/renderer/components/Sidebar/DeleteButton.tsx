@@ -4,7 +4,7 @@ import { placePopover } from '../controls/overlays/placePopover'
 
 interface DeleteButtonProps {
   label: string
-  /** The button shows its label rather than an icon. */
+  /** Shows the label instead of an icon. */
   isText?: boolean
   title: string
   message?: string
@@ -12,7 +12,7 @@ interface DeleteButtonProps {
   onDelete(): void
 }
 
-/** Asks right beside it before it deletes. */
+/** A button that asks for confirmation in a popover before it deletes. */
 export function DeleteButton(props: DeleteButtonProps) {
   const { label, isText, title, message, confirmLabel = '删除', onDelete } = props
   const id = useId()

@@ -2,7 +2,7 @@ import type { PointerEvent } from 'react'
 
 const SPARE_PX = 4
 
-/** One line that moves under the pointer as far as it is cut off. */
+/** A line of text that scrolls on hover if it is cut off. */
 export function MarqueeText({ text }: { text: string }) {
   const start = ({ currentTarget: line }: PointerEvent<HTMLElement>) => {
     const overflow = line.scrollWidth - line.clientWidth

@@ -18,7 +18,7 @@ interface SidebarProps {
   onNavigate(view: ViewId): void
   onNewChat(): void
   onOpenFolder(folder: Workspace): void
-  /** The user has done with it: a new conversation no longer begins there. */
+  /** Called when a folder was removed from the list. New conversations don't use it any more. */
   onForgetFolder(path: string): void
   onOpenSettings(tab?: string): void
   onConnectModel(): void
@@ -38,7 +38,7 @@ const VIEWS: { id: ViewId; icon: IconName; label: string }[] = [
 
 type ListId = 'tasks' | 'workspaces'
 
-/** The way to every view and every conversation. */
+/** The side bar with all views and conversations. */
 export function Sidebar(props: SidebarProps) {
   const { activeView, onNavigate } = props
   const conversations = useConversations()
@@ -90,10 +90,10 @@ export function Sidebar(props: SidebarProps) {
   )
 }
 
-/** Outlasts the side bar, which the user may hide for a while. */
+/** Which lists are open. Kept while the side bar is hidden. */
 const useLists = create<{ open: ListId[]; lastShown?: string }>()(() => ({ open: ['tasks'] }))
 
-/** The list that is needed opens when another conversation, or the editor, is shown. */
+/** Opens the list that contains the current conversation whenever another one is shown. */
 function useOpenLists(shown: string, list: ListId | undefined) {
   const { open } = useLists()
   useEffect(() => {

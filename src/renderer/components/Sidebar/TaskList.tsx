@@ -19,7 +19,7 @@ interface TaskListProps {
   onShowChat(): void
 }
 
-/** The conversations that belong to no folder. What is older than the newest opens below them. */
+/** The conversations without a folder. Older ones are hidden at first. */
 export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowChat }: TaskListProps) {
   const { summaries, activeId, runStates, remove, removeAll } = conversations
   const [hasOlder, setOlder] = useState(false)
@@ -83,7 +83,7 @@ export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowCha
   )
 }
 
-/** The one that is open stays. */
+/** The text for the confirmation. The open conversation isn't deleted. */
 const questionFor = (others: number, all: number): string =>
   others < all
     ? `删除其他 ${others} 个对话，包括工作空间里的？打开着的这个会留下。`

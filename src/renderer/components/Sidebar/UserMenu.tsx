@@ -18,7 +18,7 @@ interface UserMenuProps {
   onLogout(): void
 }
 
-/** Who is signed in, and what belongs to the person rather than to a view. */
+/** The signed-in user, with a menu for account, settings and help. */
 export function UserMenu(props: UserMenuProps) {
   const {
     user,
@@ -65,7 +65,7 @@ export function UserMenu(props: UserMenuProps) {
         className="user-block"
         title="用户菜单"
         menu={menu}
-        onClick={() => void fetchBalance().catch(() => {})} // the last one stays
+        onClick={() => void fetchBalance().catch(() => {})} // keeps the last known balance
       >
         {user.avatar ? (
           <img src={user.avatar} alt="" referrerPolicy="no-referrer" />

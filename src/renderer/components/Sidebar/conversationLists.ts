@@ -1,20 +1,20 @@
 import type { ConversationSummary } from '../../../shared/conversation'
 import type { RecentWorkspace } from '../../../shared/hostApi/workspace'
 
-/** The conversations in one folder, which may be none. */
+/** The conversations of a folder. The list may be empty. */
 export interface WorkspaceGroup {
   path: string
   name: string
-  /** When something last happened there. */
+  /** The time of the last activity in the folder. */
   time: number
   conversations: ConversationSummary[]
 }
 
-/** The conversations that belong to no folder, newest first. */
+/** Returns the conversations without a folder, the newest first. */
 export const withoutWorkspace = (summaries: ConversationSummary[]): ConversationSummary[] =>
   newestFirst(summaries.filter(({ workspacePath }) => !workspacePath))
 
-/** The others by folder, and the folders that were opened lately, newest first. */
+/** Groups the other conversations by folder, and adds recently opened folders. The newest come first. */
 export function byWorkspace(summaries: ConversationSummary[], recent: RecentWorkspace[]): WorkspaceGroup[] {
   const groups = new Map<string, WorkspaceGroup>()
   for (const conversation of newestFirst(summaries)) {

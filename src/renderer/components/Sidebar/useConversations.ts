@@ -11,14 +11,14 @@ import { useNow } from '../controls/times/useNow'
 import { useRunStates } from '../controls/conversations/useRunStates'
 
 export type Conversations = ReturnType<typeof useConversations> & {
-  /** The one in view, if the chat is. */
+  /** The visible conversation; null if the chat isn't shown. */
   shownId: string | null
 }
 
-/** The user's conversations as they change, and the one that the chat shows. */
+/** Returns the user's conversations and the active one. */
 export function useConversations() {
   const [activeId, setActiveId] = useState(getLastActiveConversationId)
-  /** None until they have been read. */
+  /** Null until the list has been read. */
   const summaries = useConversationStore(({ summaries }) => summaries)
   const runStates = useRunStates()
   const now = useNow()

@@ -4,7 +4,7 @@ import { getUnreadCount } from '../../services/notificationsClient'
 
 const EVERY_MS = 60_000
 
-/** How many notices of the cloud service wait to be read. */
+/** Returns the number of unread notifications. */
 export function useUnreadCount(): number {
   const [count, setCount] = useState(0)
   useEffect(() => {

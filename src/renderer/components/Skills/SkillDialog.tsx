@@ -13,7 +13,7 @@ interface SkillDialogProps {
   onClose(): void
 }
 
-/** All that is known of a skill, with its guide as the agent reads it. */
+/** The details of a skill, and its guide as the agent reads it. */
 export function SkillDialog({ skill, project, actions, onClose }: SkillDialogProps) {
   const { slug, name, description, source, category, tags, version, size } = skill
   const [guide, setGuide] = useState('')

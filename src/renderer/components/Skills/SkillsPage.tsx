@@ -28,7 +28,7 @@ const emptyTexts = {
   },
 }
 
-/** The guides that the agent can follow: which there are, which the project has, and which are in use. */
+/** The page for skills: guides that the agent can follow. */
 export function SkillsPage({ chatWorkspace }: ViewProps) {
   const project = chatWorkspace?.path
   const actions = useSkills(project)
@@ -142,7 +142,7 @@ function AutoUse({ isAutoUse, switchAutoUse }: Skills) {
   )
 }
 
-/** What came with a project steers the agent, so the user has a say in it. */
+/** Asks whether to use skills that are part of the project, because they influence what the agent does. */
 function ForeignSkills({ skills = [], allowProject }: Skills) {
   const foreign = skills.filter(({ isForeign }) => isForeign)
   if (foreign.length === 0) return null

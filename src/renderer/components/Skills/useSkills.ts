@@ -4,7 +4,7 @@ import { failure, type Failure } from '../../../shared/result'
 import { askIfSure } from '../controls/overlays/ask'
 import { showToast } from '../controls/overlays/Toast'
 
-/** The skills that the agent can follow in a project, and what can be done with them. */
+/** The skills that are available in a project, and functions to change them. */
 export function useSkills(project?: string) {
   const [loaded, setLoaded] = useState<{ project?: string; skills: SkillListEntry[] }>()
   const [isAutoUse, setAutoUse] = useState(true)
@@ -14,14 +14,14 @@ export function useSkills(project?: string) {
   )
   useEffect(() => {
     reload()
-    addEventListener('focus', reload) // the user may have put a folder there meanwhile
+    addEventListener('focus', reload) // the user may have added a skill folder
     return () => removeEventListener('focus', reload)
   }, [reload])
   useEffect(() => {
     void hostApi.skills.getState().then((answer) => answer.success && setAutoUse(answer.data.autoUse))
   }, [])
 
-  /** Tells how it went, and shows what it has changed. */
+  /** Shows the result of an action and loads the list again. */
   const run = async (action: Promise<{ success: true } | Failure>, done: string, failed: string) => {
     const answer = await action.catch(failure)
     showToast(answer.success ? done : `${failed}: ${answer.error}`)
@@ -29,7 +29,7 @@ export function useSkills(project?: string) {
     return answer.success
   }
   return {
-    /** Not yet known at first. */
+    /** Undefined until the list has been read. */
     skills: loaded?.project === project ? loaded?.skills : undefined,
     isAutoUse,
     hasProject: project !== undefined,

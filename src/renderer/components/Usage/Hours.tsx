@@ -1,6 +1,6 @@
 const twoDigits = (hour: number) => String(hour % 24).padStart(2, '0')
 
-/** One column for each hour of the day. */
+/** A chart with a bar for each hour of the day. */
 export function Hours({ counts }: { counts: number[] }) {
   const most = Math.max(1, ...counts)
   return (

@@ -17,7 +17,7 @@ import './usage.css'
 
 const ALLOWANCE = 100_000
 
-/** How much the user has had the AI do, as far as this computer knows. */
+/** The page with the usage that was counted on this computer. */
 export function UsagePage({ onNavigate }: ViewProps) {
   const { totalTokens, totalRequests, balanceTokens, records, resetUsage } = useUsageStore()
   const today = usageOfToday(records, useNow())
@@ -83,7 +83,7 @@ function Account() {
   useEffect(() => {
     void refreshCurrentUser()
       .then((fresh) => fresh && setUser(fresh))
-      .catch(() => {}) // the one that is known stays
+      .catch(() => {}) // the last known profile is kept
   }, [])
   if (!user) return null
   const since = new Date(user.createdAt as string | number)
@@ -105,7 +105,7 @@ function Account() {
   )
 }
 
-/** What the program itself has counted; nothing when it can't say. */
+/** Returns the cached tokens that the main process has counted; 0 if that fails. */
 function useCacheCounts() {
   const [counts, setCounts] = useState({ today: 0, total: 0 })
   useEffect(() => {

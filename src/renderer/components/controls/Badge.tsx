@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
 import './badge.css'
 
-/** A word that says of what kind something is, or how it stands. */
+/** A label for a kind or state. */
 export const Badge = (props: ComponentProps<'i'>) => <i className="badge" {...props} />

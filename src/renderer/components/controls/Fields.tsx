@@ -2,15 +2,15 @@ import { createContext, use, useId, useState, type ComponentProps, type ReactNod
 import { Button } from './buttons/Button'
 import './fields.css'
 
-/** The row's label belongs to the field in it. */
+/** The id that connects a row's label with its field. */
 const FieldId = createContext<string | undefined>(undefined)
 
 interface FormRowProps {
   label: string
   hint?: ReactNode
-  /** Of the field; only for what must find it from outside. */
+  /** The id of the field, if it must be found from outside. */
   id?: string
-  /** The label above the field rather than beside it. */
+  /** Places the label above the field instead of beside it. */
   isStacked?: boolean
   children: ReactNode
 }
@@ -34,7 +34,7 @@ type TextProps<Element extends 'input' | 'textarea'> = Omit<ComponentProps<Eleme
 }
 
 interface TextFieldProps extends TextProps<'input'> {
-  /** Offered while something is typed. */
+  /** Suggestions that the browser shows while the user types. */
   suggestions?: string[]
 }
 
@@ -60,7 +60,7 @@ export function TextField({ suggestions = [], onChange, ...rest }: TextFieldProp
   )
 }
 
-/** Whoever is to go on writing begins behind what stands there. */
+/** Moves the cursor to the end of the existing text. */
 const goToEnd = (field: HTMLTextAreaElement | null) =>
   field?.setSelectionRange(field.value.length, field.value.length)
 
@@ -113,7 +113,7 @@ export function Select<Id extends string>({ options, value, onChange }: SelectPr
 
 interface SwitchProps {
   isOn: boolean
-  /** Read out where no label stands before it. */
+  /** The accessible name, if there is no visible label. */
   label?: string
   title?: string
   onChange(isOn: boolean): void

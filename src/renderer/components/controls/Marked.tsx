@@ -1,11 +1,11 @@
 import { Fragment } from 'react'
 
-/** From a place in a text up to another. */
+/** A range in a text. The end is exclusive. */
 export type TextRange = readonly [start: number, end: number]
 
 interface MarkedProps {
   text: string
-  /** What stands out, in the order of the text. */
+  /** The ranges to highlight, in the order of the text. */
   ranges: readonly TextRange[]
 }
 

@@ -1,6 +1,6 @@
 import './notice.css'
 
-/** One line under a form that says how it went. */
+/** A line with the result of a form. */
 export function Notice({ text, isError }: { text: string; isError?: boolean }) {
   return (
     <p className="notice" role="status" data-error={isError || undefined}>

@@ -1,4 +1,4 @@
 import './notice.css'
 
-/** Something is under way. */
+/** Indicates that something is loading. */
 export const Spinner = ({ title }: { title?: string }) => <i className="spinner" title={title} />

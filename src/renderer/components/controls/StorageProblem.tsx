@@ -1,7 +1,7 @@
 import { useStorageProblem } from '../../storage/keepStored'
 import './notice.css'
 
-/** Says at once when something of this window can't be stored: it would be lost with the window. */
+/** Warns that data can't be stored, because it would be lost when the window is closed. */
 export function StorageProblem() {
   const problem = useStorageProblem()
   if (problem === undefined) return null

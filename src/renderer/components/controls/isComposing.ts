@@ -1,10 +1,10 @@
 import type { KeyboardEvent } from 'react'
 
-/** Whether a key belongs to an input method that is at work: Enter also takes over what it proposes. */
+/** Returns whether a key press belongs to an input method, where Enter confirms a suggestion. */
 export const isComposing = ({ nativeEvent, keyCode }: KeyboardEvent): boolean =>
   nativeEvent.isComposing || keyCode === 229
 
-/** For a field's keys: Enter acts, unless it ends an input method's word. */
+/** Returns a key handler that calls `act` on Enter, except while an input method is active. */
 export const onEnter = (act: () => unknown) => (event: KeyboardEvent) => {
   if (event.key === 'Enter' && !isComposing(event)) void act()
 }

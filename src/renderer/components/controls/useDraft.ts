@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import { showToast } from './overlays/Toast'
 
-/** By form: what was changed in it and isn't saved. */
+/** The unsaved changes by form. */
 const drafts = new Map<string, object>()
 
-/** A form that goes on where it was left, whatever was looked at meanwhile. */
+/** A form whose unsaved changes are kept while it is closed. */
 export function useDraft<Form extends object>(name: string, begin: () => Form, onLeave: () => void) {
   const [start] = useState(begin)
   const [changes, setChanges] = useState(() => (drafts.get(name) ?? {}) as Partial<Form>)
@@ -15,7 +15,7 @@ export function useDraft<Form extends object>(name: string, begin: () => Form, o
       drafts.set(name, all)
       setChanges(all)
     },
-    /** It was saved, or isn't wanted. */
+    /** Discards the unsaved changes after the form was saved or cancelled. */
     leave() {
       drafts.delete(name)
       setChanges({})
@@ -24,7 +24,10 @@ export function useDraft<Form extends object>(name: string, begin: () => Form, o
   }
 }
 
-/** The same in a dialog, which a click beside it may have closed: it says that it goes on. */
+/**
+ * A form in a dialog, which may be closed by a click outside. Shows a message if unsaved changes were
+ * restored.
+ */
 export function useDialogDraft<Form extends object>(name: string, begin: () => Form, onClose: () => void) {
   useEffect(() => {
     if (drafts.has(name)) showToast('已恢复上次未保存的改动')

@@ -17,12 +17,12 @@ import { loadFiles, useAgentFiles } from './useAgentFiles'
 import './agentFiles.css'
 
 interface AgentFileEditorProps {
-  /** To begin with. */
+  /** The file to open first. */
   initialFileName?: string
   onClose(): void
 }
 
-/** The agents as texts, beside an editor for them. */
+/** An editor for the agents' files. */
 export function AgentFileEditor({ initialFileName, onClose }: AgentFileEditorProps) {
   const [dialog, setDialog] = useState<'new' | 'import'>()
   const isOpen = useAgentFiles(({ open }) => open !== undefined)
@@ -85,7 +85,7 @@ async function askToDelete(): Promise<void> {
     await deleteFile(open)
 }
 
-/** Anywhere in the window. */
+/** Saves with Ctrl+S, wherever the focus is. */
 function useSaveKey(): void {
   useEffect(() => {
     const save = (event: KeyboardEvent) => {

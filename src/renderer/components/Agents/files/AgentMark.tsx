@@ -1,6 +1,6 @@
 import { AgentIcon } from '../../AgentEditor/AgentIcon'
 
-/** Before an agent's name in a list. */
+/** An agent's icon in its colour. */
 export const AgentMark = ({ icon, color }: { icon: string; color: string }) => (
   <span className="agent-mark" style={{ color }}>
     <AgentIcon icon={icon} />

@@ -1,7 +1,7 @@
 import { showLine } from './TextEditor'
 import { useAgentFiles } from './useAgentFiles'
 
-/** One line under the text: whether it is sound, and how the last thing went that was done. */
+/** The status bar of the file editor: errors, and the result of the last action. */
 export function FileStatus() {
   const { open, errors, lspCount, statusText } = useAgentFiles()
   const [first] = errors

@@ -11,7 +11,7 @@ import { AgentMark } from './AgentMark'
 import { openFile } from './openFile'
 import { loadFiles, tell } from './useAgentFiles'
 
-/** Opens an agent's file, which is written if there is none yet. */
+/** Opens an agent's file, and creates it if needed. */
 export function ImportDialog({ onClose }: { onClose(): void }) {
   const agents = useCustomAgents(({ agents }) => agents)
   const [problem, setProblem] = useState('')

@@ -26,7 +26,7 @@ export function TextEditor() {
       glyphMargin: false,
       minimap: { enabled: false },
       wordWrap: 'on',
-      quickSuggestions: { other: true, strings: true }, // a key that is begun is a text to YAML
+      quickSuggestions: { other: true, strings: true }, // in YAML, a partly typed key is a string
     })
     addToAiChatAction(editor, () => {
       const { open } = useAgentFiles.getState()
@@ -41,7 +41,7 @@ export function TextEditor() {
   return (
     <div className="agent-files-text">
       <OtherSettings />
-      {/* The second class gives the menu of a right click its colours. */}
+      {/* The second class gives the editor's context menu its colours. */}
       <div ref={host} className="monaco-component" hidden={!model} />
       {!model && (
         <Nothing
@@ -54,7 +54,7 @@ export function TextEditor() {
   )
 }
 
-/** The agent was changed elsewhere since the file was saved. */
+/** Offers to load the agent's current settings if they have changed since the file was saved. */
 function OtherSettings() {
   const isOther = useAgentFiles(({ current }) => current !== undefined)
   if (!isOther) return null

@@ -10,7 +10,7 @@ const fields: Readonly<Record<string, { type: string; description: string }>> = 
 
 type Offer = Pick<monaco.languages.CompletionItem, 'label' | 'detail' | 'documentation'>
 
-/** What a setting can be, where that is known. */
+/** The values to suggest for each key. */
 const valuesOf: Readonly<Record<string, () => Offer[] | Promise<Offer[]>>> = {
   provider: () => AGENT_PROVIDERS.map((label) => ({ label, detail: 'enum 值' })),
   model: () => [
@@ -21,7 +21,7 @@ const valuesOf: Readonly<Record<string, () => Offer[] | Promise<Offer[]>>> = {
   tools,
 }
 
-/** All that an agent could be given now: servers and plugins come and go. */
+/** Suggests all tools that are available now. */
 async function tools(): Promise<Offer[]> {
   const answer = await hostApi.tools.list()
   if (!answer.success) return []
@@ -39,7 +39,7 @@ function missingKeys(settings: string): Offer[] {
     .map(([label, { type, description }]) => ({ label, detail: type, documentation: description }))
 }
 
-/** What fits what stands before the cursor, and the part of it that a choice replaces. */
+/** Returns suggestions for the text before the cursor, and the part of it that they replace. */
 async function offersFor(line: string, settings: string) {
   const [item, itemWord = ''] = /^\s*-\s*([\w-]*)$/.exec(line) ?? []
   if (item) return { word: itemWord, offers: await tools() }
@@ -52,7 +52,7 @@ async function offersFor(line: string, settings: string) {
   return { word, isKey: true, offers: begun === undefined ? [] : missingKeys(settings) }
 }
 
-/** For the value behind the key that was chosen. */
+/** Opens the suggestions for the value after a key was inserted. */
 const nextOffers = { id: 'editor.action.triggerSuggest', title: '' }
 
 const completion: monaco.languages.CompletionItemProvider = {
@@ -74,7 +74,7 @@ const completion: monaco.languages.CompletionItemProvider = {
   },
 }
 
-// The code editor's own offers, should it have been opened, would say the same again.
+// Exclusive, because the code editor's own suggestions would repeat these.
 const ourFiles = { scheme: 'file', pattern: '**/*.vesk', exclusive: true }
 monaco.languages.registerCompletionItemProvider(ourFiles, completion)
 monaco.languages.registerHoverProvider(ourFiles, hover)

@@ -1,7 +1,7 @@
 import { parseRecord } from '../../../../shared/record'
 import { changeSetting, getSetting } from '../../../storage/settingsDb'
 
-/** By file: what was typed and is not saved yet. It outlasts the program, however that ends. */
+/** The setting with unsaved changes by file name. They survive a restart or crash. */
 const DRAFTS = 'agent_file_drafts'
 
 export function draftOf(fileName: string): string | undefined {
@@ -9,7 +9,7 @@ export function draftOf(fileName: string): string | undefined {
   return typeof draft === 'string' ? draft : undefined
 }
 
-/** Without a text there is none any more. */
+/** Stores or, without a text, deletes the unsaved changes of a file. */
 export function keepDraft(fileName: string, text?: string): void {
   if (draftOf(fileName) === text) return
   void changeSetting(DRAFTS, (stored) => JSON.stringify({ ...parseRecord(stored), [fileName]: text }))

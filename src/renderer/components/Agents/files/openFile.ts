@@ -14,15 +14,15 @@ import { loadFiles, tell, useAgentFiles, type OpenFile } from './useAgentFiles'
 
 const OWN_ERRORS = 'vesk-validation'
 
-/** What is typed is kept when the keys have rested for so long, and before the page goes. */
+/** The delay between typing and storing the unsaved changes. */
 const DRAFT_MS = 400
 let draftTimer: ReturnType<typeof setTimeout> | undefined
-/** How the open model names the text that its file holds. */
+/** The model's version id when the file was last saved. */
 let savedVersion = 0
-/** The file that was asked for last: another one's answer comes too late. */
+/** The last requested file. Results for others are ignored. */
 let wanted = ''
 
-/** Takes the place of the open one, whose user is asked before changes get lost. */
+/** Opens a file instead of the current one. If that has unsaved changes, the user is asked first. */
 export async function openFile(fileName: string): Promise<void> {
   wanted = fileName
   const isOpen = useAgentFiles.getState().open?.fileName === fileName
@@ -64,12 +64,12 @@ function show(fileName: string, { content, current, agentsDir }: AgentFileConten
     name: fileName,
     language: 'yaml',
     folder: agentsDir,
-    // Prose without settings would be nothing but errors; a comment alone has none.
+    // Files without settings are sent as a comment, because their text would only cause errors.
     partOf: (text) => settingsOf(text) ?? '#',
   })
 }
 
-/** Answers false when it is to stay open. */
+/** Closes the file. Returns false if the user cancels or saving fails. */
 export async function closeFile(): Promise<boolean> {
   stopReading()
   const { open, isDirty } = useAgentFiles.getState()
@@ -98,7 +98,7 @@ function keepOpenDraft(): void {
 
 const saves = new KeyedQueue()
 
-/** One after the other, each with the text as it stands then. Answers whether it could be saved. */
+/** Saves the file. Calls run one after another, each with the latest text. Returns whether it was saved. */
 export const saveFile = (): Promise<boolean> => saves.run('save', save)
 
 async function save(): Promise<boolean> {
@@ -133,7 +133,7 @@ export async function deleteFile(file: OpenFile): Promise<void> {
   await loadFiles()
 }
 
-/** What the list of agents says takes the place of the text; undoing brings that back. */
+/** Replaces the text with the agent's current settings. The user can undo that. */
 export function takeCurrent(): void {
   const { open, current = '' } = useAgentFiles.getState()
   if (!open) return

@@ -10,20 +10,20 @@ export interface OpenFile {
 }
 
 interface AgentFiles {
-  /** Missing until they are known; null when they can't be read. */
+  /** Undefined until the list has been read; null if that failed. */
   files?: AgentFileEntry[] | null
   agentsDir: string
   open?: OpenFile
-  /** It was changed since it was opened or saved. */
+  /** Whether there are unsaved changes. */
   isDirty: boolean
   isBusy: boolean
-  /** What the page itself finds wrong. */
+  /** Errors that this page has found. */
   errors: { message: string; line: number }[]
-  /** How much the language server does. */
+  /** The number of errors that the language server has found. */
   lspCount: number
-  /** How the last thing went that was done. */
+  /** The result of the last action. */
   statusText: string
-  /** The open file as the list of agents would write it, where that says something else. */
+  /** The file's text with the agent's current settings, if they differ from the file. */
   current?: string
 }
 

@@ -20,7 +20,7 @@ interface InviteDialogProps {
   onClose(): void
 }
 
-/** The user's invitation: a link, its picture for a phone's camera, and a poster to pass on. */
+/** The dialog for inviting friends: a link, its QR code and a poster. */
 export function InviteDialog({ visible, onClose }: InviteDialogProps) {
   const { invitation, problem } = useInvitation(visible)
   return (
@@ -41,7 +41,7 @@ interface LoadedInvitation extends Invitation {
   invitedCount: number
 }
 
-/** Asked for anew at each opening. */
+/** Loads the invitation each time the dialog opens. */
 function useInvitation(visible: boolean) {
   const [invitation, setInvitation] = useState<LoadedInvitation>()
   const [problem, setProblem] = useState('')
@@ -122,7 +122,7 @@ function ShareButton({ link, bonus }: { link: string; bonus: number }) {
   )
 }
 
-/** Whoever thinks better of it is done, too. */
+/** Opens the system's share dialog. Cancelling it also counts as done. */
 async function offerToShare(data: ShareData): Promise<'done' | 'impossible'> {
   if (!navigator.share) return 'impossible'
   try {

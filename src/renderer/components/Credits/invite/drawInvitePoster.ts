@@ -8,18 +8,18 @@ const FONTS = '"PingFang SC", "Microsoft YaHei", "Noto Sans SC", "Source Han San
 type Context = CanvasRenderingContext2D
 type Box = [x: number, y: number, width: number, height: number, radius: number]
 type Fill = string | CanvasGradient
-/** Its middle. */
+/** The centre of a text. */
 type Place = [x: number, y: number]
 
 export interface Invitation {
   code: string
   link: string
-  /** Credits for who invites, and for the friend. */
+  /** The credits for the user, and for the friend as `bonus`. */
   reward: number
   bonus: number
 }
 
-/** A picture to pass on, as the address of a PNG. */
+/** Draws a poster with the invitation. Returns it as a PNG data URL. */
 export async function drawInvitePoster({ code, link, reward, bonus }: Invitation): Promise<string> {
   const canvas = Object.assign(document.createElement('canvas'), { width: WIDTH, height: HEIGHT })
   const context = canvas.getContext('2d')

@@ -10,7 +10,7 @@ import { drawNested } from './drawNested'
 import { Inline } from './Inline'
 import { Table } from './Table'
 
-/** Drawn anew only when it has changed. */
+/** A block of the text. It is only rendered again if it has changed. */
 export const BlockView = memo(
   function BlockView({ parts }: { parts: Block }): ReactNode {
     const [first] = parts
@@ -79,7 +79,7 @@ function List({ parts }: { parts: Tokens.List[] }) {
   )
 }
 
-/** The number with which each part of a list begins, whatever its text says. */
+/** Returns the first number of each part of a list. The numbers in the text are ignored, except the first. */
 function numbersOf(parts: Tokens.List[]): number[] {
   let next = Number(parts[0]?.start || 1)
   return parts.map(({ items }) => (next += items.length) - items.length)

@@ -15,7 +15,7 @@ interface FormulaProps {
   isDisplay: boolean
 }
 
-/** What draws formulas is loaded with the first of them. */
+/** Renders a formula. KaTeX is loaded with the first one. */
 export function Formula({ text, isDisplay }: FormulaProps) {
   const [, setLoaded] = useState(draw !== undefined)
   useEffect(() => {
@@ -23,7 +23,7 @@ export function Formula({ text, isDisplay }: FormulaProps) {
       load().then(
         () => setLoaded(true),
         () => {},
-      ) // then its source stays
+      ) // the formula's source stays visible
   }, [])
   if (!draw) return <code>{text}</code>
   const html = draw(text, { displayMode: isDisplay, throwOnError: false, strict: false, trust: false })

@@ -8,7 +8,7 @@ import { Formula } from './Formula'
 import { Link } from './Link'
 import { Picture } from './Picture'
 
-/** Words with their emphasis, links and code. */
+/** Renders inline content: emphasis, links and code. */
 export const Inline = ({ tokens = [] }: { tokens?: Token[] }): ReactNode =>
   drawNested(nestTokens(tokens as MarkdownToken[]), (token, at) => <Word key={at} token={token} />)
 
@@ -49,7 +49,9 @@ function Word({ token }: { token: MarkdownToken }): ReactNode {
   }
 }
 
-/** With the characters for which names like `&nbsp;` stand, and the sign that belongs between two numbers. */
+/**
+ * Replaces HTML entities such as `&nbsp;` by their characters, and "~" between numbers by a full-width tilde.
+ */
 function asRead(text: string): string {
   return text.replace(/(?<=\d)~(?=\d)/g, '～').replace(/&(?:#\d+|#x[\da-f]+|[a-z][a-z\d]*);/gi, (name) => {
     const element = document.createElement('i')
@@ -58,7 +60,7 @@ function asRead(text: string): string {
   })
 }
 
-/** Whether the text has sources that its marks lead to. Else "[1]" is a text like any other. */
+/** Whether the text has a list of sources. Otherwise, "[1]" is normal text. */
 export const HasSources = createContext(false)
 
 const CitationMark = ({ index, label }: Citation) =>

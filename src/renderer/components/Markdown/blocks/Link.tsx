@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { isSafeAddress } from '../reading/isSafeAddress'
 
-/** Opens outside the program; what may not be opened shows its words only. */
+/** A link that opens in the user's browser. Unsafe addresses are shown as text. */
 export function Link({ address, children }: { address: string; children: ReactNode }) {
   if (!isSafeAddress(address)) return <span>{children}</span>
   return (

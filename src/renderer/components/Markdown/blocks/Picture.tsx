@@ -9,8 +9,8 @@ interface PictureProps {
 }
 
 /**
- * A picture from elsewhere is called up only when the user wants to see it: its address could carry off what the agent
- * has read.
+ * An image. Remote images are only loaded after a click, because their address could send data that the agent
+ * has read to a stranger.
  */
 export function Picture({ address, label, width, height }: PictureProps) {
   const [isWanted, setWanted] = useState(/^data:image\//i.test(address))
@@ -18,7 +18,7 @@ export function Picture({ address, label, width, height }: PictureProps) {
     return <img src={address} alt={label} width={width} height={height} referrerPolicy="no-referrer" />
   if (!/^https?:/i.test(address)) return label || address
   const show = (event: MouseEvent) => {
-    event.preventDefault() // it may stand in a link
+    event.preventDefault() // the image may be inside a link
     setWanted(true)
   }
   return (

@@ -5,8 +5,8 @@ import { Inline } from './Inline'
 import { isSame } from '../reading/isSame'
 
 /**
- * A table, of which a long one comes in parts. Only the first decides how wide the columns are: a new row would else
- * have the browser look through all those before it.
+ * A table that may come in several parts. The first part sets the column widths, because otherwise the
+ * browser would measure all rows again for each new one.
  */
 export function Table({ parts }: { parts: Tokens.Table[] }) {
   const [first, ...more] = parts.flatMap(inShortParts)
@@ -33,7 +33,7 @@ export function Table({ parts }: { parts: Tokens.Table[] }) {
 
 const MAX_ROWS = 100
 
-/** What came at once may be long, too. */
+/** Splits a long part into shorter ones. */
 function inShortParts(part: Tokens.Table): Tokens.Table[] {
   if (part.rows.length <= MAX_ROWS) return [part]
   return inParts(part.rows, MAX_ROWS).map((rows) => ({

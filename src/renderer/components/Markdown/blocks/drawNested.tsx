@@ -3,7 +3,7 @@ import type { HtmlElement } from '../reading/nestHtml'
 import { Link } from './Link'
 import { Picture } from './Picture'
 
-/** Draws the parts of a text, and the elements that stand around them. */
+/** Renders a text's parts and the HTML elements around them. */
 export const drawNested = <Part extends object>(
   parts: (Part | HtmlElement<Part>)[],
   draw: (part: Part, at: number) => ReactNode,

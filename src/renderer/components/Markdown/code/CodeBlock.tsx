@@ -8,11 +8,11 @@ import { useColours, type ColourQuestion } from './useColours'
 import './codeBlock.css'
 
 interface CodeBlockProps {
-  /** Long code comes in parts, of which only the last still grows. */
+  /** The code. Long code is split into parts, and only the last one grows. */
   parts: string[]
   language: string
   isStreaming?: boolean
-  /** With line numbers, and without colours. */
+  /** Shows line numbers instead of colours. */
   isPlain?: boolean
 }
 
@@ -52,13 +52,13 @@ export function NumberedLines({ text }: { text: string }) {
   )
 }
 
-/** A whole file. */
+/** Shows a whole file. */
 export const SourceText = ({ text, language }: { text: string; language: string }) => (
   <ColouredLines parts={inPieces(text)} language={language} />
 )
 
 const LINES_A_PART = 60
-/** Longer code would hold up the colours of all others. */
+/** Longer code isn't coloured, because it would delay the colours of other blocks. */
 const LONGEST_COLOURED = 200_000
 
 function ColouredLines({ parts, language }: { parts: string[]; language: string }) {
@@ -90,7 +90,7 @@ function inPieces(text: string): string[] {
 const LINE_PX = 20
 
 interface ColouredPartProps extends ColourQuestion {
-  /** Whether the browser may leave it out while it is out of sight. */
+  /** Whether the browser may skip rendering while the part isn't visible. */
   isSkipped: boolean
 }
 

@@ -19,7 +19,10 @@ const colours = {
   defaultColor: 'light-dark()' as const,
 }
 
-/** How each part of a block ended, the block asked for last at the end: the next part may begin within a comment. */
+/**
+ * The grammar state at the end of each part, since the next part may start inside a comment. The latest
+ * requested block is the last.
+ */
 const endsOfParts = new Map<string, (GrammarState | undefined)[]>()
 
 answerWith(async ({ text, language, block, part }: ColourQuestion): Promise<Run[]> => {
@@ -43,7 +46,7 @@ answerWith(async ({ text, language, block, part }: ColourQuestion): Promise<Run[
   )
 })
 
-/** Neighbours of one colour in one; blanks have none. */
+/** Joins adjacent runs of the same colour. Whitespace takes any colour. */
 function joined(runs: Run[]): Run[] {
   const all: Run[] = []
   for (const run of runs) {

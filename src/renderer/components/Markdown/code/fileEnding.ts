@@ -7,7 +7,7 @@ const endings: Record<string, string> = {
 }
 const known = /^(?:[jt]sx?|py|html|css|json|md|sql|sh|yml|xml|java|go|rs|cpp|c|h|rb|php|swift|kt|scala|lua)$/i
 
-/** What the name of a file with code in this language ends in. */
+/** Returns the file extension for code in a language. */
 export function fileEnding(language: string): string {
   const tag = language.toLowerCase()
   return endings[tag] ?? (known.test(tag) ? tag : language || 'txt')

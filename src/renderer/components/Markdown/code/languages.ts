@@ -16,7 +16,7 @@ const shell: Load = () => import('@shikijs/langs-precompiled/shellscript')
 const typescript: Load = () => import('@shikijs/langs-precompiled/typescript')
 const yaml: Load = () => import('@shikijs/langs-precompiled/yaml')
 
-/** The languages whose code is coloured, by the tags that stand at its fence. */
+/** The languages with syntax colours, by the tags of code blocks. */
 export const languages: Record<string, Load> = {
   bash: shell,
   sh: shell,

@@ -2,17 +2,17 @@ import { useEffect, useRef, useState } from 'react'
 import { keepLatest } from '../../../../shared/keepLatest'
 import { askedOf } from '../workerCalls'
 
-/** A stretch of code in one colour. */
+/** A piece of code in one colour. */
 export interface Run {
   text: string
-  /** For each theme its own. */
+  /** A CSS colour with variants for light and dark themes. */
   color?: string
 }
 
 export interface ColourQuestion {
   text: string
   language: string
-  /** The block that the text is a part of, and which one. */
+  /** The id of the block, and the index of the part in it. */
   block: string
   part: number
 }
@@ -26,13 +26,13 @@ interface Coloured {
   runs: Run[]
 }
 
-/** For code that scrolls back into view: it would else be without colours for a moment. */
+/** Caches coloured code, so that it has its colours at once when it scrolls back into view. */
 const latest = new Map<string, Coloured>()
 const MAX_KEPT = 500
 
 const keyOf = ({ text, language, part }: ColourQuestion) => `${language} ${part} ${text}`
 
-/** The code in its colours, as far as they are known yet. While it grows, what was coloured keeps its colours. */
+/** Returns the code in its colours. While it grows or loads, the rest has no colours yet. */
 export function useColours(question: ColourQuestion): Run[] {
   const { text, language, block, part } = question
   const [coloured, setColoured] = useState<Coloured>(
@@ -48,7 +48,7 @@ export function useColours(question: ColourQuestion): Run[] {
     void (async () => {
       for (let asked: ColourQuestion | undefined; asked !== wanted.current;) {
         asked = wanted.current!
-        const runs = await colour(asked).catch(() => []) // then it stays as it is
+        const runs = await colour(asked).catch(() => []) // the code keeps its current colours
         if (runs.length === 0) continue
         const answer = { text: asked.text, runs }
         setColoured(answer)

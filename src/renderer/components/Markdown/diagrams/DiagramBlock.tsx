@@ -14,7 +14,7 @@ import './diagramBlock.css'
 
 interface DiagramBlockProps {
   source: string
-  /** What the tab with the source is called. */
+  /** The label of the source tab. */
   sourceTab?: '源码' | '代码'
 }
 
@@ -111,7 +111,7 @@ interface Drawn {
   problem?: string
 }
 
-/** Until another source or theme is drawn, the last picture stays. */
+/** Draws a diagram. The last one stays visible until the next is ready. */
 function useDiagram(source: string, view: RefObject<HTMLElement | null>): Drawn {
   const theme = useUiTheme()
   const [drawn, setDrawn] = useState<Drawn>(() => ({
@@ -119,7 +119,8 @@ function useDiagram(source: string, view: RefObject<HTMLElement | null>): Drawn 
   }))
   useEffect(() => {
     let isWanted = true
-    const isOnPaper = Boolean(view.current?.closest('[data-theme="light"]')) // in each theme
+    // Documents have a light background in each theme.
+    const isOnPaper = Boolean(view.current?.closest('[data-theme="light"]'))
     const isLight = theme === 'light' || isOnPaper
     drawDiagram({ source, isLight }).then(
       (svg) => isWanted && setDrawn({ svg }),

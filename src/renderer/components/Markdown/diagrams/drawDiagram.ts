@@ -16,10 +16,10 @@ const MAX_KEPT = 50
 
 const keyOf = ({ source, isLight }: DiagramQuestion) => `${isLight} ${source}`
 
-/** For a diagram that scrolls back into view. */
+/** Returns a diagram from the cache. */
 export const drawnBefore = (question: DiagramQuestion): string | undefined => latest.get(keyOf(question))
 
-/** The SVG of a diagram. Rejects with what is wrong in its source. */
+/** Returns a diagram as SVG. Rejects with the error in its source. */
 export async function drawDiagram(question: DiagramQuestion): Promise<string> {
   const svg = drawnBefore(question) ?? sanitiseSvg(await ask(question))
   keepLatest(latest, keyOf(question), svg, MAX_KEPT)
@@ -27,10 +27,10 @@ export async function drawDiagram(question: DiagramQuestion): Promise<string> {
 }
 
 const purify = DOMPurify()
-/** Flows drawn so vanish on a dark ground. */
+/** This blend mode makes parts invisible on a dark background. */
 const MULTIPLIED = /mix-blend-mode:\s*multiply;?/g
 
-/** A picture must not change the page around it, nor call up anything outside. */
+/** Removes everything that could change the page or load external content. */
 const sanitiseSvg = (svg: string): string =>
   purify.sanitize(svg.replaceAll(MULTIPLIED, ''), {
     USE_PROFILES: { svg: true, svgFilters: true },

@@ -2,7 +2,7 @@ import { offerDownload } from '../offerDownload'
 
 const SCALE = 2
 
-/** Saves a drawn diagram as a picture of twice its size, on the ground that it stands on. */
+/** Saves a diagram as a PNG at twice its size, with its background colour. */
 export async function exportDiagramPng(svg: SVGSVGElement): Promise<void> {
   const { width, height } = svg.viewBox.baseVal
   const copy = svg.cloneNode(true) as SVGSVGElement

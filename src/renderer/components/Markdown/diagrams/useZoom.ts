@@ -6,7 +6,7 @@ const LARGEST = 4
 
 const START = { zoom: 1, x: 0, y: 0 }
 
-/** A picture that is moved by dragging, and drawn larger or smaller. */
+/** Lets the user move a diagram by dragging and change its size. */
 export function useZoom() {
   const [view, setView] = useState(START)
   const zoomBy = (step: number) =>

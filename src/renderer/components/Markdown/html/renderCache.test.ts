@@ -3,7 +3,7 @@ import { createTestStorage, openTestWindow } from '../../../storage/testStorage'
 
 const DATABASE = 'quorvel_markdown_cache'
 
-/** Another start of the program with the same profile. */
+/** Simulates another start of the program with the same profile. */
 async function start(version = '1.0.0') {
   Object.assign(openTestWindow(), { hostApi: { versions: { app: version } } })
   const cache = await import('./renderCache')

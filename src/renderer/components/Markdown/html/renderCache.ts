@@ -10,9 +10,9 @@ const WRITE_DELAY_MS = 800
 
 const VERSION_KEY = 'version'
 
-/** What finished texts look like, the oldest first; kept over a restart. */
+/** The HTML of complete texts, the oldest first. It is stored between sessions. */
 const markdownRenderCache = new Map<string, string>()
-/** Texts that still grow are soon asked for no more, and must not push the others out. */
+/** The HTML of growing texts. Kept separately, so that these don't displace complete ones. */
 const unfinished = new Map<string, string>()
 
 const database = pageDatabase('quorvel_markdown_cache', 'renders')
@@ -32,7 +32,7 @@ function scheduleMarkdownCachePersist(): void {
   timer ??= setTimeout(() => void store().catch(() => {}), WRITE_DELAY_MS)
 }
 
-/** Another version may draw the same text differently. */
+/** Stored HTML is only used by the same version, since another may render texts differently. */
 const version = () => window.hostApi?.versions.app ?? ''
 
 async function store(): Promise<void> {
@@ -50,9 +50,9 @@ async function store(): Promise<void> {
   })
 }
 
-/** Reads what an earlier run has stored. Until then, and whenever that fails, texts are just drawn anew. */
+/** Loads the stored HTML. Until then, or if it fails, texts are rendered again. */
 export async function loadRenders(): Promise<void> {
-  localStorage.removeItem('quorvel_markdown_cache_v1') // where an earlier version kept its own
+  localStorage.removeItem('quorvel_markdown_cache_v1') // the storage of an earlier version
   const [keys, values] = await database.run('readonly', (renders) =>
     Promise.all([answerOf(renders.getAllKeys()), answerOf<string[]>(renders.getAll())]),
   )

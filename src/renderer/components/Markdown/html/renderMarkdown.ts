@@ -6,8 +6,8 @@ import { cachedRender, keepRender } from './renderCache'
 import { outsideCode, stripShebangLines } from './stripShebangLines'
 
 /**
- * The HTML of a thought, a step's text or a snippet. It stays plain: numbered lists show points, and only three levels
- * of headings are told apart. In the simple form, for a text that still grows, tables wait.
+ * Returns simple HTML for reasoning, steps and snippets: numbered lists have bullets, and there are only
+ * three heading levels. With `isSimple`, for growing texts, tables stay as they are written.
  */
 export function renderMarkdown(text: string, isSimple = false): string {
   const shown = stripShebangLines(text)
@@ -20,7 +20,7 @@ export function renderMarkdown(text: string, isSimple = false): string {
   return html
 }
 
-/** Bare elements around whole lines only wrap what is written in them. */
+/** Removes HTML elements that only wrap whole lines. */
 function withoutWrappers(text: string): string {
   const wrapper = /^<(?:p|div|span|section|article)>\s*([^]*?)\s*<\/(?:p|div|span|section|article)>[ \t]*$/gm
   return text.includes('</') ? text.replace(wrapper, '$1').replace(wrapper, '$1') : text
@@ -57,7 +57,7 @@ function blockOf(token: MarkdownToken, isSimple: boolean): string {
   }
 }
 
-/** Whoever thinks breaks off lines where they mean it. */
+/** Renders each line as a paragraph, because reasoning texts use single line breaks on purpose. */
 const linesOf = (text: string): string =>
   text
     .split('\n')

@@ -1,12 +1,12 @@
 import { splitFences } from '../../../../shared/text/splitFences'
 
-/** Changes a text but for its code. */
+/** Changes a text except its code blocks. */
 export const outsideCode = (text: string, change: (prose: string) => string): string =>
   splitFences(text)
     .map((part) => (part.kind === 'code' ? part.text : change(part.text)))
     .join('')
 
-/** A line that names a script's interpreter tells a reader nothing, unless it stands in code. */
+/** Removes shebang lines outside of code blocks, because they have no meaning for the reader. */
 export function stripShebangLines(text: string): string {
   if (!text.includes('#!')) return text
   return outsideCode(text, (prose) => prose.replace(/^[ \t]*#!.*/gm, '').replace(/\n{3,}/g, '\n\n')).replace(

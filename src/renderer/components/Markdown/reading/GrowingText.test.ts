@@ -46,7 +46,7 @@ const long = [
   '\n完。',
 ].join('\n')
 
-/** What a reader sees, whatever the parts it was read in. */
+/** Returns the visible content, regardless of the parts in which it was parsed. */
 const shown = (blocks: Block[]) =>
   blocks.map((parts) => ({ type: parts[0]?.type, content: parts.flatMap(contentOf) }))
 

@@ -2,28 +2,32 @@ import type { Tokens } from 'marked'
 import remend from 'remend'
 import { lexMarkdown, type MarkdownToken } from './lexMarkdown'
 
-/** One, or the parts of a long table, list or code, in which it was read. */
+/** A block's token, or the tokens of the parts in which a long table, list or code block was parsed. */
 export type Block = ReadToken[]
 
 export type ReadToken = MarkdownToken & {
-  /** Code whose end hasn't come yet. */
+  /** Whether the end of the code has not arrived yet. */
   isOpen?: boolean
-  /** In which reading its links were looked up: where they lead may be said at the end of the text. */
+  /** The number of the pass that parsed its links. Their targets may be defined at the end of the text. */
   reading?: number
 }
 
-/** The next piece may still change the last two blocks: a line under a paragraph makes it a heading. */
+/**
+ * The number of blocks that the next piece of text may still change, for example by underlining a heading.
+ */
 const OPEN_BLOCKS = 2
-/** Of a longer open block all but its end is settled, too. */
+/** All but the end of a longer open block is settled too. */
 const LONGEST_OPEN = 1000
 
-/** A formatted text, of which only what may have changed since the last time is read anew. */
+/** A growing text that is parsed incrementally: only what may still change is parsed again. */
 export class GrowingText {
   private settled = ''
   private blocks: Block[] = []
-  /** What the rest needs before it to be read as what it is: the head of its table, the fence of its code. */
+  /**
+   * Text that must precede the rest so that it is parsed correctly, such as a table's header or a code fence.
+   */
   private lead = ''
-  /** Whether the last block does. */
+  /** Whether the last block continues in the rest. */
   private goesOn = false
   private reading = 0
   private hasDefinitions = false
@@ -55,7 +59,7 @@ export class GrowingText {
     return tokens
   }
 
-  /** What has begun at the end of a growing text looks as it will when it is complete. */
+  /** Parses the end of a growing text as if its open parts were complete. */
   private readOpen(token: ReadToken): ReadToken[] {
     const tokens =
       token.type === 'code' ? [{ ...token }] : this.read(closed(token.raw, token.type === 'paragraph'))
@@ -88,7 +92,7 @@ function startOfOpen(tokens: ReadToken[]): number {
 
 const isShown = ({ type }: ReadToken) => type !== 'space' && type !== 'def'
 
-/** Code at the end whose own end hasn't come yet, and the lists and quotes that it stands in. */
+/** Marks code at the end of the text that isn't complete yet, and the lists and quotes that contain it. */
 function markOpenCode(tokens: ReadToken[]): boolean {
   const last = tokens.findLast(isShown)
   if (last?.type === 'list' || last?.type === 'blockquote') {
@@ -101,7 +105,7 @@ function markOpenCode(tokens: ReadToken[]): boolean {
   return (last.isOpen = true)
 }
 
-/** The part of a long block that stays as it is, and what must stand before the rest. */
+/** Returns the part of a long block that won't change any more, and the text that must precede the rest. */
 function allButEnd(token: ReadToken): { token: ReadToken; lead: string } | undefined {
   const { raw } = token
   if (token.type === 'list' && token.items.length > 2) {

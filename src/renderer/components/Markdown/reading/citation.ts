@@ -1,6 +1,6 @@
 import type { TokenizerExtension, Tokens } from 'marked'
 
-/** Names a source of the answer by its place in the list of sources. */
+/** Refers to a source of the answer by its index in the list of sources. */
 export interface Citation {
   type: 'citation'
   raw: string
@@ -24,7 +24,7 @@ export const citationMark: TokenizerExtension = {
   },
 }
 
-/** What a search leaves where a source may not be shown goes with the blanks around it. */
+/** Removes the marks of blocked sources, together with the spaces around them. */
 export const blockedSource: TokenizerExtension = {
   name: 'blocked',
   level: 'inline',

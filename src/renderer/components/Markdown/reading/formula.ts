@@ -4,17 +4,20 @@ export interface Formula {
   type: 'formula'
   raw: string
   text: string
-  /** Stands on a line of its own. */
+  /** Whether the formula is on its own line. */
   isDisplay: boolean
-  /** Its end hasn't come yet. */
+  /** Whether the formula's end has not arrived yet. */
   isOpen: boolean
 }
 
 const LONGEST = 3000
-/** Some models lose the backslash before the bracket. */
+/** "[" is included because some models omit the backslash. */
 const ends = { $$: '$$', '\\[': '\\]', '[': '\n]' }
 
-/** The first formula on lines of its own that begins within so many characters. No blank line stands in it. */
+/**
+ * Finds the first block formula that starts within the first characters of the text. Formulas can't contain
+ * blank lines.
+ */
 export function findFormulaBlock(text: string, within: number): (Formula & { at: number }) | undefined {
   for (const { index: at, 0: head, 1: mark } of text
     .slice(0, within)

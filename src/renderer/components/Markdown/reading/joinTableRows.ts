@@ -1,4 +1,4 @@
-/** Puts rows together that a model has broken off in the middle: the first line has no end, the next no beginning. */
+/** Joins table rows that a model has split across two lines. */
 export function joinTableRows(table: string): string {
   if (!/[^|\s]\s*\n[^|\n]/.test(table)) return table
   const lines: string[] = []

@@ -7,7 +7,7 @@ export type MarkdownToken = MarkedToken | Citation | Formula
 
 const fullWidthMark = /[，。；：！？、（）《》“”‘’【】…]/
 
-/** Chinese has no blanks between words, by which the usual rules know where an emphasis ends. */
+/** Chinese has no spaces between words, so the standard rules don't recognise the end of bold text. */
 const strong = {
   name: 'strong',
   level: 'inline' as const,
@@ -23,15 +23,15 @@ const usual = Tokenizer.prototype
 const marked = new Marked({
   extensions: [strong, citationMark, blockedSource, formulaBlock, formulaInLine],
   tokenizer: {
-    /** A footnote is no address of a link, though it is written alike. */
+    /** A footnote looks like a link definition, but isn't one. */
     def(text) {
       return /^ {0,3}\[\^/.test(text) ? undefined : false
     },
-    /** "5~10 天，3~5 人" strikes nothing out. */
+    /** A single "~", as in "5~10 天，3~5 人", doesn't strike out text. */
     del(text) {
       return text.startsWith('~~') ? false : undefined
     },
-    /** An address ends where the sentence goes on; "react@19.0.0" is a version, and no one gets mail there. */
+    /** Chinese punctuation ends a URL. "react@19.0.0" is a version, not an email address. */
     url(text) {
       const end = text.search(fullWidthMark)
       const link = usual.url.call(this, end < 0 ? text : text.slice(0, end)) as Tokens.Link | undefined
@@ -57,8 +57,8 @@ const marked = new Marked({
   },
 })
 
-/** The blocks of a formatted text. Their `raw` texts make up the whole. */
+/** Parses a text into blocks. Their `raw` texts joined are the whole text. */
 export const lexMarkdown = (text: string) => marked.lexer(text) as MarkedToken[]
 
-/** The parts of one line. */
+/** Parses the inline content of one line. */
 export const lexLine = (line: string) => new marked.Lexer(marked.defaults).inlineTokens(line) as MarkedToken[]

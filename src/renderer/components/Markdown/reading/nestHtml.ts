@@ -1,7 +1,7 @@
 import { safeAddress } from './isSafeAddress'
 import type { MarkdownToken } from './lexMarkdown'
 
-/** An element that a text holds as HTML, with what stands between its tags. */
+/** An HTML element in a text, with the content between its tags. */
 export interface HtmlElement<Part> {
   type: 'element'
   tag: string
@@ -19,7 +19,7 @@ const voidElements = new Set(['br', 'hr', 'img', 'input'])
 const tag =
   /<!--[^]*?(?:-->|$)|<(\/?)([a-z][a-z\d]*)((?:\s+[\w:-]+(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'=<>`]+))?)*)\s*\/?>/gi
 
-/** Puts what stands between the tags of an element into it. Tags of other elements than these stay text. */
+/** Moves the content between an element's tags into that element. Tags of unsupported elements stay text. */
 function nestHtml<Part>(
   parts: Part[],
   htmlOf: (part: Part) => string | undefined,
@@ -66,7 +66,7 @@ const size = /^\d{1,4}(?:%|px)?$/
 const number = /^\d{1,4}$/
 const side = /^(?:left|right|center|justify)$/i
 
-/** What an attribute may say, by its element ("*": any). All others are left out. */
+/** The allowed attributes and values by element; "*" applies to all. Others are removed. */
 const schema: Record<string, Record<string, RegExp>> = {
   '*': { align: side, title: /./ },
   a: { href: safeAddress },
@@ -97,7 +97,7 @@ const asText = (text: string): MarkdownToken => ({ type: 'text', raw: text, text
 
 export const nestTokens = (tokens: MarkdownToken[]) => nestHtml(tokens, htmlOf, asText)
 
-/** The same with the blocks of a text, each of which may have been read in parts. */
+/** Nests the blocks of a text, each of which may have several parts. */
 export const nestBlocks = (blocks: MarkdownToken[][]) =>
   nestHtml(
     blocks,

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import './dog.css'
 
-/** Each part that moves is a layer of its own: moving it costs no drawing. */
+/** A moving part of the drawing. It has its own layer, so that moving it doesn't repaint the others. */
 const Layer = ({ name, children }: { name: string; children: ReactNode }) => (
   <svg className={`dog-${name}`} viewBox="0 0 150 200" width={150} height={200} aria-hidden>
     {children}
@@ -20,7 +20,7 @@ const Ear = ({ side }: { side: 'left' | 'right' }) => (
   </Layer>
 )
 
-/** 小栖: sits, blinks, and looks at the pointer. */
+/** The drawing of the mascot. It can blink and look at the pointer. */
 export const Dog = () => (
   <div className="dog">
     <div className="dog-body">

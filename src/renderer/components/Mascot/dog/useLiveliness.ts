@@ -3,13 +3,13 @@ import { within } from '../../controls/layout/Handle'
 
 const FAR_PX = 400
 const EVERY_MS = 5000
-/** Blinking takes two frames; the others keep the browser drawing, and come seldom. */
+/** Blinking only takes two frames. The longer gestures are rarer, because they keep the browser rendering. */
 const GESTURES = ['blink', 'blink', 'ears', 'blink', 'blink', 'tail'] as const
 const GESTURE_MS = { blink: 160, ears: 800, tail: 1300 }
 
 /**
- * Has it make a small gesture now and then, and look at the pointer. All of it is said to the style sheet alone, and
- * nothing runs in between, or while the page can't be seen: it costs the processor next to nothing.
+ * Makes the mascot move now and then and look at the pointer. Only CSS attributes are changed, and nothing
+ * runs while the page is hidden, so this uses almost no processor time.
  */
 export function useLiveliness(dog: RefObject<HTMLElement | null>): void {
   const isSeen = useSyncExternalStore(onVisibilityChange, () => !document.hidden)

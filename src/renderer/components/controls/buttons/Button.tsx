@@ -4,7 +4,7 @@ import type { IconName } from '../../../theme/icons'
 import './button.css'
 
 export interface ButtonProps extends ComponentProps<'button'> {
-  /** "primary": the one that most will press; "quiet": a word among others. */
+  /** "primary" is the main action; "quiet" has no border. */
   kind?: 'plain' | 'primary' | 'quiet'
   isDanger?: boolean
   icon?: IconName
@@ -27,7 +27,7 @@ export function Button({ kind = 'plain', isDanger, icon, className = '', childre
 
 interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
   icon: IconName
-  /** Read out, and shown under the pointer. */
+  /** The accessible name and tooltip. */
   label: string
   size?: number
 }

@@ -1,10 +1,10 @@
-/** Answers whether the text has arrived there. */
+/** Copies a text to the clipboard. Returns whether that worked. */
 export async function copyToClipboard(text: string): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text)
     return true
   } catch {
-    return copyMarked(text) // the browser may allow only what it takes for the user's own doing
+    return copyMarked(text) // the browser may only allow copying a selection
   }
 }
 
@@ -12,7 +12,7 @@ function copyMarked(text: string): boolean {
   const field = document.createElement('textarea')
   field.value = text
   field.style.cssText = 'position: fixed; opacity: 0'
-  // What lies outside an open dialog can't be marked.
+  // Text outside of an open dialog can't be selected.
   const place = document.querySelector('dialog[open]') ?? document.body
   place.append(field)
   field.select()

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 
-/** Later a success is no news, as when the dialog is opened again. */
+/** Hides a success message after this time, so that it isn't shown when the dialog is opened again. */
 const SUCCESS_SHOWN_MS = 10_000
 
-/** A call that a button starts: whether it is under way, and the line that tells how it went. */
+/** Runs an asynchronous action for a button. Returns whether it is running, and a message with its result. */
 export function useAction() {
   const [isBusy, setBusy] = useState(false)
   const [notice, setNotice] = useState<{ text: string; isError?: boolean }>({ text: '' })

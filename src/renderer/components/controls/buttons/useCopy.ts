@@ -3,7 +3,7 @@ import { copyToClipboard } from './copyToClipboard'
 
 const SHOWN_MS = 2000
 
-/** Copies a text, and tells for a moment that it has arrived. */
+/** Copies a text, and indicates success for a moment. */
 export function useCopy() {
   const [isCopied, setCopied] = useState(false)
   const copy = async (text: string): Promise<boolean> => {

@@ -6,7 +6,7 @@ import './runStateBadge.css'
 
 const marks: Partial<Record<string, string>> = { completed: '✓', error: '!', cancelled: '✕' }
 
-/** How the agent's work in a conversation stands. An answer has no mark. */
+/** Shows the state of the agent's work in a conversation. Answers without changes have no mark. */
 export function RunStateBadge({ state }: { state?: RunState | (string & {}) }) {
   if (state === 'running') return <Spinner title="执行中" />
   if (state === 'waiting') return <i className="run-waiting" title={END_LABELS.waiting} />

@@ -5,5 +5,5 @@ const icons: Partial<Record<string, IconName>> = {
   plan: 'ClipboardList',
 }
 
-/** Tells at a glance how a conversation goes on. */
+/** Returns the icon for a conversation's mode. */
 export const modeIconOf = (mode: string): IconName => icons[mode] ?? 'MessageSquare'

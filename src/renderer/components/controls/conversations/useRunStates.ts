@@ -3,12 +3,15 @@ import { useAnswerStore } from '../../../stores/answers/useAnswerStore'
 import { isOver, type AgentTask, type EndState } from '../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 
-/** "waiting": for the user's answer. */
+/** "waiting": the task needs an answer from the user. */
 export type RunState = 'running' | EndState
 
 type RunStates = Partial<Record<string, RunState>>
 
-/** By conversation, as far as something is worked on there now. How the last task ended stands in the conversation. */
+/**
+ * Returns the states of all conversations in which something is running, by id. The result of the last task
+ * is stored in the conversation.
+ */
 export function useRunStates(): RunStates {
   const answering = useAnswerStore(
     useShallow(({ answers }) => Object.values(answers).map((answer) => answer?.conversationId)),
@@ -23,7 +26,10 @@ export function useRunStates(): RunStates {
   return { ...Object.fromEntries(answering.map((id) => [id, 'running' as const])), ...tasks }
 }
 
-/** What a closed list must not hide: that somewhere in it the agent works, or rather that it waits. */
+/**
+ * Returns the state to show for a closed list: "waiting" if any conversation waits for the user, else
+ * "running".
+ */
 export function urgentState(conversations: { id: string }[], states: RunStates): RunState | undefined {
   const present = conversations.map(({ id }) => states[id])
   return (['waiting', 'running'] as const).find((state) => present.includes(state))

@@ -4,16 +4,19 @@ import { failure } from '../../../../shared/result'
 import { askForText, askToChoose } from '../overlays/ask'
 import { showToast } from '../overlays/Toast'
 
-/** Nobody needs to watch a small one. */
+/** Progress is only shown if cloning takes longer than this. */
 const SHORT_MS = 400
 
-/** Asks for a repository's address and for a folder to copy it into. Answers where it lies then. */
+/**
+ * Asks for a repository's URL and a folder, and clones it. Returns the new folder; null if it was cancelled
+ * or failed.
+ */
 export async function cloneRepository(): Promise<Workspace | null> {
   const url = await askForText({ title: '克隆 Git 仓库', placeholder: '输入 Git 仓库 URL...' })
   if (!url) return null
   let isDone = false
   const stopListening = hostApi.git.onCloneProgress(() => {
-    stopListening() // the folder is chosen, and git has begun
+    stopListening() // the user has chosen the folder, and Git is running
     setTimeout(() => isDone || void showProgress(url, cloning), SHORT_MS)
   })
   const cloning = hostApi.git.clone(url).catch(failure)
@@ -31,7 +34,7 @@ export async function cloneRepository(): Promise<Workspace | null> {
   return { path, name }
 }
 
-/** A large repository takes minutes: the user can stop it, or go on with other things meanwhile. */
+/** Shows the progress. The user can stop cloning or let it continue in the background. */
 async function showProgress(url: string, until: Promise<unknown>): Promise<void> {
   const choice = await askToChoose({
     title: '正在克隆仓库',
@@ -47,7 +50,7 @@ async function showProgress(url: string, until: Promise<unknown>): Promise<void>
   if (choice === 'stop') await hostApi.git.stopCloning()
 }
 
-/** git's own names for what it does. */
+/** Git's names for the steps, with their translations. */
 const steps: Record<string, string> = {
   'Receiving objects': '正在接收文件',
   'Resolving deltas': '正在整理',

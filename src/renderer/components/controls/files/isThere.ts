@@ -1,4 +1,4 @@
-/** Whether something lies at the path; undefined when nobody can tell. */
+/** Returns whether something exists at the path; undefined if that can't be checked. */
 export async function isThere(path: string): Promise<boolean | undefined> {
   const found = await hostApi.fsBridge.exists(path)
   return 'exists' in found ? found.exists : undefined

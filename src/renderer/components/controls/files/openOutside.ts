@@ -1,10 +1,10 @@
 import { failure, type OperationResult } from '../../../../shared/result'
 import { showToast } from '../overlays/Toast'
 
-/** Shows a file in the program that the system has for its kind. */
+/** Opens a file in the system's default program. */
 export const openOutside = (path: string) => tellFailure(hostApi.workspace.openFile(path))
 
-/** Shows where a file lies, in the system's file manager. */
+/** Shows a file in the system's file manager. */
 export const showInFolder = (path: string) => tellFailure(hostApi.workspace.reveal(path))
 
 /** Opens a web address in the user's browser. */

@@ -4,7 +4,7 @@ import './card.css'
 
 interface CardProps {
   title: ReactNode
-  /** "asking": something waits for the user; "warning": it can't be taken back. */
+  /** "asking": the user must answer; "warning": the action can't be undone. */
   tone?: 'asking' | 'warning'
   children: ReactNode
 }

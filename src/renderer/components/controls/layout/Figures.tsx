@@ -1,6 +1,6 @@
 import './figures.css'
 
-/** What has been counted, each figure over its name. */
+/** A row of numbers with labels. */
 export const Figures = ({ figures }: { figures: [label: string, value: string | number][] }) => (
   <dl className="figures">
     {figures.map(([label, value]) => (

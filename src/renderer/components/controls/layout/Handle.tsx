@@ -4,11 +4,11 @@ import './handle.css'
 interface HandleProps {
   direction: 'column' | 'row'
   label: string
-  /** Told the pointer's place in the window while it drags. */
+  /** Called with the pointer's position in the window while dragging. */
   onDrag(pointer: { x: number; y: number }): void
 }
 
-/** The line between two regions, which sizes them. The pointer stays with it, whatever lies under it. */
+/** A separator that resizes two regions by dragging. */
 export function Handle({ direction, label, onDrag }: HandleProps) {
   const isDragging = useRef(false)
   const hold = (event: React.PointerEvent<HTMLDivElement>, isHeld: boolean) => {
@@ -23,7 +23,7 @@ export function Handle({ direction, label, onDrag }: HandleProps) {
       data-direction={direction}
       onPointerDown={(event) => {
         event.currentTarget.setPointerCapture(event.pointerId)
-        event.preventDefault() // marks no text on its way
+        event.preventDefault() // prevents selecting text
         hold(event, true)
       }}
       onPointerMove={({ clientX, clientY }) => isDragging.current && onDrag({ x: clientX, y: clientY })}
@@ -32,6 +32,6 @@ export function Handle({ direction, label, onDrag }: HandleProps) {
   )
 }
 
-/** The lower bound counts first. */
+/** Limits a number. If the bounds contradict each other, the lower one is used. */
 export const within = (size: number, least: number, most: number): number =>
   Math.min(Math.max(size, least), most)

@@ -4,15 +4,15 @@ import './page.css'
 
 interface PageProps {
   title: string
-  /** Stands before the title. */
+  /** Shown before the title. */
   back?: ReactNode
-  /** Stands beside the title. */
+  /** Shown beside the title. */
   beside?: ReactNode
   className?: string
   children: ReactNode
 }
 
-/** A view with a column of its own, which scrolls. */
+/** The layout of a page with a title and a scrollable column. */
 export function Page({ title, back, beside, className, children }: PageProps) {
   return (
     <div className="page">

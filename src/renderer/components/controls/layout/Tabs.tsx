@@ -12,7 +12,7 @@ interface Choice<Id extends string> {
 }
 
 interface ChoiceProps<Id extends string> {
-  /** Read out before the choices. */
+  /** The accessible name. */
   label: string
   choices: readonly Choice<Id>[]
   current: NoInfer<Id>
@@ -25,13 +25,13 @@ interface TabsProps<Id extends string> extends ChoiceProps<Id> {
 
 const looks = {
   segments: 'segments',
-  /** One under the other, as beside a page of settings. */
+  /** One below the other, for settings pages. */
   column: 'tabs-column',
-  /** The current one is underlined, as above a panel. */
+  /** With the current one underlined, for panels. */
   line: 'tabs-line',
 }
 
-/** Chooses which of several panels is shown. */
+/** A row of tabs that selects a panel. */
 export function Tabs<Id extends string>({
   label,
   choices,
@@ -59,7 +59,7 @@ export function Tabs<Id extends string>({
   )
 }
 
-/** Chooses one of a few values that all stay in sight. */
+/** Selects one of a few values, which are all visible. */
 export function Segments<Id extends string>({ label, choices, current, onChange }: ChoiceProps<Id>) {
   const name = useId()
   return (

@@ -10,7 +10,7 @@ export interface Box {
 
 const usePlaces = create<readonly Element[]>()(() => [])
 
-/** For `ref`: a place that is worked in, which nothing that floats over the page may cover. */
+/** A `ref` callback that marks an element as a work area, which floating elements must not cover. */
 export function keepClear(element: Element | null): (() => void) | undefined {
   if (!element) return undefined
   usePlaces.setState((places) => [...places, element], true)
@@ -24,13 +24,14 @@ export const isClear = (box: Box): boolean =>
   })
 
 /**
- * Whether the box covers none of them, whatever moves, comes or goes. Whoever asks draws again when the
- * window has another size.
+ * Returns whether a box covers no work area, and updates when elements move or change. The caller must render
+ * again when the window is resized.
  */
 export function useIsClear({ x, y, width, height }: Box): boolean {
   const places = usePlaces()
   const [clear, setClear] = useState(true)
-  // The window, cut down to the box: its edge counts as in it.
+  // The margins reduce the observed area to the box. One pixel is subtracted because touching edges count as
+  // an intersection.
   const rootMargin = [y, innerWidth - x - width, innerHeight - y - height, x]
     .map((px) => `${-px - 1}px`)
     .join(' ')

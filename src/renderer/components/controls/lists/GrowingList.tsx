@@ -8,7 +8,7 @@ interface GrowingListProps<Item> {
   renderItem(item: Item): ReactNode
 }
 
-/** More rows are drawn as the reader comes near the end of those that are there. */
+/** Renders a long list in steps: more rows are added when the user scrolls near the end. */
 export function GrowingList<Item>({ items, renderItem }: GrowingListProps<Item>) {
   const [count, setCount] = useState(ROWS_AT_ONCE)
   return (
@@ -19,7 +19,7 @@ export function GrowingList<Item>({ items, renderItem }: GrowingListProps<Item>)
   )
 }
 
-/** Tells once when it comes near the part of the list that is seen. */
+/** Calls `onNear` when the end of the list is nearly visible. */
 function End({ onNear }: { onNear(): void }) {
   const element = useRef<HTMLDivElement>(null)
   const tell = useEffectEvent(onNear)

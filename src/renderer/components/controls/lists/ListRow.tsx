@@ -5,22 +5,22 @@ import './listRow.css'
 
 interface ListRowProps {
   icon?: IconName
-  /** In place of an icon. */
+  /** Shown instead of an icon. */
   mark?: ReactNode
   label: ReactNode
-  /** Said quietly behind the label, such as a place. */
+  /** Secondary text after the label, such as a path. */
   detail?: string
-  /** Shown under the pointer. */
+  /** The tooltip. */
   title?: string
   isCurrent?: boolean
-  /** Of a row that opens and closes what stands under it. */
+  /** Set for a row that expands and collapses a section. */
   isExpanded?: boolean
   onOpen(): void
-  /** What stands at the row's end: a state, and what else can be done. */
+  /** Shown at the end of the row: a state or further buttons. */
   children?: ReactNode
 }
 
-/** A line of a list that opens something. */
+/** A row of a list that opens something on click. */
 export function ListRow({
   icon,
   mark,

@@ -6,13 +6,13 @@ import '../layout/page.css'
 interface NothingProps {
   icon?: IconName
   title: string
-  /** What can be done about it. */
+  /** Tells the user what to do. */
   hint?: string
-  /** The button for it. */
+  /** A button for that. */
   children?: ReactNode
 }
 
-/** Stands on a page in place of a list that has nothing to show. */
+/** Shown instead of an empty list. */
 export function Nothing({ icon, title, hint, children }: NothingProps) {
   return (
     <p className="page-nothing">

@@ -1,19 +1,19 @@
 import { useLayoutEffect, useRef, useState, type ComponentProps, type ReactNode, type RefObject } from 'react'
 import './virtualList.css'
 
-/** Drawn above and below what is in sight, so that no fast scrolling outruns them. */
+/** The number of additional rows above and below the visible ones, for fast scrolling. */
 const MORE_ROWS = 12
 
 interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'children' | 'ref'> {
   items: Item[]
-  /** All rows are of one height. */
+  /** All rows must have this height. */
   rowHeight: number
   ref?: RefObject<HTMLDivElement | null>
-  /** Draws a row; its key is the item's own. */
+  /** Renders a row. It must set the item's `key`. */
   children(item: Item, index: number): ReactNode
 }
 
-/** A list of any length: only the rows in sight are drawn. */
+/** A list that only renders its visible rows. */
 export function VirtualList<Item>({
   items,
   rowHeight,
@@ -29,7 +29,7 @@ export function VirtualList<Item>({
     const element = list.current!
     const look = () => {
       const { scrollTop, clientHeight } = element
-      // In steps, so that most frames of a scroll draw nothing anew.
+      // Change the range in steps, so that most scroll events don't render anything.
       const step = Math.floor(scrollTop / rowHeight / MORE_ROWS) * MORE_ROWS
       const range = {
         from: Math.max(0, step - MORE_ROWS),
@@ -56,7 +56,7 @@ export function VirtualList<Item>({
   )
 }
 
-/** Scrolls just far enough for a row to be in sight, or until it stands in the middle. */
+/** Scrolls until a row is visible, or to the middle of the list. */
 export function scrollToRow(list: HTMLElement, index: number, rowHeight: number, toMiddle = false): void {
   const top = index * rowHeight
   const { scrollTop, clientHeight } = list

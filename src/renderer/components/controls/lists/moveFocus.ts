@@ -11,7 +11,7 @@ const steps: Steps = {
   End: (_, count) => count - 1,
 }
 
-/** Lets the arrow keys go round the buttons of a menu or a row of tabs. */
+/** Moves the focus between buttons with the arrow keys. */
 export function moveFocus(event: KeyboardEvent<HTMLElement>, among = 'button:enabled'): void {
   const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>(among)]
   const next = steps[event.key]?.(buttons.indexOf(event.target as HTMLElement), buttons.length)

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import type { MenuState } from '../../../../shared/hostApi/window'
 
-/** The menu's entries follow this, while `isOn`. */
+/** Sends the state that the menu depends on to the main process, while `isOn` is true. */
 export function useMenuState(state: Partial<MenuState>, isOn = true): void {
   const text = JSON.stringify(state)
   useEffect(() => {

@@ -5,9 +5,9 @@ import './menu.css'
 const MARGIN_PX = 8
 
 interface ContextMenuProps {
-  /** Where the pointer was: the event that opens it, `onContextMenu`'s. */
+  /** The pointer's position, usually the `onContextMenu` event. */
   at: { clientX: number; clientY: number }
-  /** Read out. */
+  /** The accessible name. */
   label?: string
   onClose(): void
   /** `MenuItem`s, with `hr` between groups. */
@@ -15,8 +15,8 @@ interface ContextMenuProps {
 }
 
 /**
- * The menu of a right click, for as long as it is drawn. Whatever is chosen closes it, as does a press elsewhere.
- * Not a popover of the browser's "auto" kind: the release of the very press that opens it would close it.
+ * A context menu, shown as long as it is mounted. Choosing an item or clicking elsewhere closes it. It can't
+ * use `popover="auto"`, because releasing the mouse button that opened it would close it.
  */
 export function ContextMenu({ at, label, onClose, children }: ContextMenuProps) {
   const menu = useRef<HTMLDivElement>(null)
@@ -40,7 +40,7 @@ export function ContextMenu({ at, label, onClose, children }: ContextMenuProps) 
     }
     place()
     menu.current!.querySelector('button')?.focus({ preventScroll: true })
-    const growth = new ResizeObserver(place) // some items come later
+    const growth = new ResizeObserver(place) // some items are added later
     growth.observe(menu.current!)
     return () => growth.disconnect()
   }, [at])
@@ -65,7 +65,7 @@ export function ContextMenu({ at, label, onClose, children }: ContextMenuProps) 
       onClick={onClose}
       onContextMenu={(event) => event.preventDefault()}
       onKeyDown={(event) => {
-        event.stopPropagation() // the page below has keys of its own
+        event.stopPropagation() // the page must not handle these keys
         if (event.key === 'Escape' || event.key === 'Tab') onClose()
         else moveFocus(event)
       }}

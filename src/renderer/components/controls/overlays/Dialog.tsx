@@ -3,7 +3,7 @@ import { Icon } from '../../../theme/Icon'
 import { IconButton } from '../buttons/Button'
 import './dialog.css'
 
-/** Left to itself, the browser also takes what Tab passes over. */
+/** Skips buttons with tabindex -1, which the browser would focus too. */
 const FIRST_FIELD = ':is(button, input, select, textarea):not([tabindex="-1"])'
 
 interface DialogProps {
@@ -11,15 +11,15 @@ interface DialogProps {
   isWarning?: boolean
   className?: string
   width?: CSSProperties['width']
-  /** A dialog that stays mounted while it is closed keeps what was typed. */
+  /** A dialog can stay mounted while it is closed, to keep what the user typed. */
   isOpen?: boolean
   onClose(): void
-  /** The buttons at its foot. */
+  /** The buttons at the bottom. */
   footer?: ReactNode
   children: ReactNode
 }
 
-/** Lies over the page, which waits. Escape, its cross and a click beside it close it. */
+/** A modal dialog. Escape, its close button and a click outside close it. */
 export function Dialog({
   title,
   isWarning,
@@ -31,7 +31,7 @@ export function Dialog({
   children,
 }: DialogProps) {
   const dialog = useRef<HTMLDialogElement>(null)
-  // Closed before it goes, it gives the focus back.
+  // Closing the dialog before it is removed returns the focus to the element that had it.
   useLayoutEffect(() => {
     const element = dialog.current
     if (!isOpen || !element) return
@@ -45,7 +45,7 @@ export function Dialog({
       className={`dialog ${className}`}
       style={{ width }}
       closedby="any"
-      // That of a dialog within comes by here, too.
+      // Ignore the events of nested dialogs, which bubble up to here.
       onClose={(event) => event.target === event.currentTarget && isOpen && onClose()}
     >
       <h2>

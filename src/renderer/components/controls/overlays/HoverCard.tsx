@@ -1,17 +1,17 @@
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import './hoverCard.css'
 
-/** Whoever only passes by, on the way to what a card would cover, sees none. */
+/** The delay before a card is shown, so that it doesn't appear when the pointer only passes. */
 const SHOW_AFTER_MS = 200
 const HIDE_AFTER_MS = 150
 
 interface Hovered<Subject> {
   subject: Subject
-  /** What the card belongs to, on the screen. */
+  /** The position of the hovered element. */
   anchor: DOMRect
 }
 
-/** What the pointer rests on. It counts until the pointer has left both that and the card that tells of it. */
+/** Returns the item under the pointer. It stays until the pointer has left both the item and its card. */
 export function useHovered<Subject>() {
   const [hovered, setHovered] = useState<Hovered<Subject>>()
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
@@ -34,7 +34,7 @@ export function useHovered<Subject>() {
 
 export interface HoverCardProps {
   anchor: DOMRect
-  /** Which sides of both are in line. */
+  /** The side on which the card and the element are aligned. */
   align?: 'left' | 'right'
   className?: string
   onPointerEnter(): void
@@ -42,7 +42,7 @@ export interface HoverCardProps {
   children: ReactNode
 }
 
-/** Floats over the page beside its anchor: above, where there is room. */
+/** A card that is shown above an element, or below it if there is no room. */
 export function HoverCard({ anchor, align = 'right', className = '', children, ...pointer }: HoverCardProps) {
   const card = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {

@@ -7,19 +7,19 @@ import { placePopover } from './placePopover'
 import './menu.css'
 
 interface MenuButtonProps extends ButtonProps {
-  /** `MenuItem`s, with `hr` between groups and `h3` above them. */
+  /** `MenuItem`s, with `hr` between groups and `h3` as headings. */
   menu: ReactNode
   menuClass?: string
-  /** Told whenever it opens. */
+  /** Called when the menu opens. */
   onOpen?(): void
 }
 
-/** A button that opens a menu. The menu closes when something in it is chosen. */
+/** A button that opens a menu. Choosing an item closes it. */
 export function MenuButton({ menu, menuClass = '', onOpen, ...button }: MenuButtonProps) {
   const id = useId()
   const trigger = useRef<HTMLButtonElement>(null)
   const list = useRef<HTMLDivElement>(null)
-  // The first entries may come when it is open already.
+  // The items may be loaded after the menu was opened.
   useEffect(() => {
     const isOpen = list.current?.matches(':popover-open')
     if (isOpen && document.activeElement === trigger.current) focusEntry(list.current!)
@@ -50,7 +50,7 @@ export function MenuButton({ menu, menuClass = '', onOpen, ...button }: MenuButt
 
 interface IconMenuButtonProps extends MenuButtonProps {
   icon: IconName
-  /** Read out, and shown under the pointer. */
+  /** The accessible name and tooltip. */
   label: string
 }
 
@@ -65,18 +65,18 @@ function focusEntry(menu: HTMLElement): void {
 
 interface MenuItemProps {
   icon?: IconName
-  /** In place of an icon. */
+  /** Shown instead of an icon. */
   mark?: ReactNode
   label: ReactNode
   /** A second, smaller line. */
   detail?: string
-  /** Stands at the end of the line, such as a number. */
+  /** Shown at the end of the line, such as a number or a shortcut. */
   value?: string
-  /** More of it, under the pointer. */
+  /** Additional information, shown as a tooltip. */
   info?: string
   isCurrent?: boolean
   isDanger?: boolean
-  /** Why it can't be chosen, though it stands there. */
+  /** Why the item is disabled, shown as a tooltip. */
   unavailable?: string
   onChoose?(): void
 }

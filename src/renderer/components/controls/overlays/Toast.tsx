@@ -4,12 +4,12 @@ import { IconButton } from '../buttons/Button'
 import '../notice.css'
 
 const SHOWN_MS = 3000
-/** What takes longer to read stays longer. */
+/** Long messages are shown longer. */
 const SHOWN_MS_PER_LETTER = 100
 
 const useToast = create<{ text?: string }>()(() => ({}))
 
-/** A few words at the head of the window, away from where one types; a new one takes the place of the last. */
+/** Shows a short message at the top of the window. It replaces the last one. */
 export function showToast(text: string): void {
   const mine = { text }
   useToast.setState(mine, true)
@@ -17,10 +17,13 @@ export function showToast(text: string): void {
   setTimeout(() => useToast.getState() === mine && useToast.setState({}, true), shownMs)
 }
 
-/** Longer messages take time to read: they are shown at the foot of the window. */
+/** Longer messages are shown at the bottom of the window. */
 const LONGEST_GLANCE = 40
 
-/** Stands once in the page. A long message has a place of its own at the foot of the window, where it covers nothing. */
+/**
+ * Shows the current message. Must be rendered once per page. A long message has its own area at the bottom,
+ * where it covers nothing.
+ */
 export function Toast() {
   const { text } = useToast()
   if (!text) return null
@@ -39,5 +42,5 @@ export function Toast() {
   )
 }
 
-/** Above dialogs, too. */
+/** Shows the message above dialogs too. */
 const putOnTop = (element: HTMLElement | null) => element?.showPopover()

@@ -15,15 +15,18 @@ interface ChoiceOf<Answer> {
 interface Question<Answer> {
   title: string
   message?: string
-  /** The last is the one that most will press. */
+  /** The last one is the main action. */
   choices?: ChoiceOf<Answer>[]
-  /** Choices that want a line of explanation: they stand below each other. */
+  /** Choices with an explanation, shown as a list. */
   ways?: (ChoiceOf<Answer> & { icon: IconName; detail?: string })[]
-  /** What the question is about, above them. */
+  /** Content above the choices. */
   children?: ReactNode
-  /** Nobody has just asked for it: only its choices answer it, and no click that was on its way. */
+  /**
+   * Set if the question appears without an action of the user. A click that was meant for the page can't
+   * close or answer it then.
+   */
   comesByItself?: boolean
-  /** Takes the question away once it has settled. */
+  /** Closes the question when it settles. */
   until?: Promise<unknown>
 }
 
@@ -36,23 +39,24 @@ interface TextQuestion {
 type Asked = { kind: 'choice'; question: Question<unknown> } | { kind: 'text'; question: TextQuestion }
 type Open = Asked & { id: number; answer(value: unknown): void }
 
-/** Each waits for the one before it. */
+/** The open questions. They are shown one after another. */
 const useQuestions = create<{ open: Open[] }>()(() => ({ open: [] }))
 let lastId = 0
 
-/** Null: the user has closed the question without choosing. */
+/** Shows a dialog with choices. Resolves with null if the user closes it. */
 export const askToChoose = <Answer,>(question: Question<Answer>): Promise<Answer | null> =>
   ask({ kind: 'choice', question })
 
-/** Before what can't be taken back; `act` says on the button what will be done. */
+/** Asks for confirmation before an action that can't be undone. `act` is the label of its button. */
 export const askIfSure = async (title: string, act: string, message?: string): Promise<boolean> =>
   (await askToChoose({ title, message, choices: [{ label: act, answer: true, isDanger: true }] })) ?? false
 
-/** Null: cancelled, or nothing but blanks. */
+/** Asks for a text. Resolves with null if it is cancelled or blank. */
 export const askForText = (question: TextQuestion): Promise<string | null> => ask({ kind: 'text', question })
 
 function ask<Answer>(asked: Asked): Promise<Answer | null> {
-  if (window.event?.type === 'keydown') window.event.preventDefault() // the key that asks is no answer
+  // Otherwise the same key press could answer the question.
+  if (window.event?.type === 'keydown') window.event.preventDefault()
   return new Promise((resolve) => {
     const id = ++lastId
     const answer = (value: unknown) => {
@@ -64,7 +68,7 @@ function ask<Answer>(asked: Asked): Promise<Answer | null> {
   })
 }
 
-/** Stands once in the page. */
+/** Shows the open question. Must be rendered once per page. */
 export function Questions() {
   const [first] = useQuestions(({ open }) => open)
   if (!first) return null

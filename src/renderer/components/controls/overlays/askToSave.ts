@@ -1,6 +1,6 @@
 import { askToChoose } from './ask'
 
-/** Before changed texts are closed. Null: they are to stay open. */
+/** Asks what to do with unsaved changes before closing. Resolves with null if the files should stay open. */
 export const askToSave = (names: string[]): Promise<'drop' | 'save' | null> =>
   askToChoose({
     title: names.length === 1 ? `「${names[0]}」有未保存的改动` : `${names.length} 个文件有未保存的改动`,

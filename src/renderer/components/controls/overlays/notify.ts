@@ -2,17 +2,17 @@ import { getSetting } from '../../../storage/settingsDb'
 import { showToast } from './Toast'
 
 interface Notice {
-  /** A later notice with the same one takes its place. */
+  /** A later notification with the same id replaces this one. */
   id: string
   title: string
   text: string
-  /** Shows in the window what it is about. */
+  /** Shows the subject of the notification in the window. */
   onOpen(): void
 }
 
 const shown = new Map<string, Notification>()
 
-/** Tells the user by a notification of the system, which is seen over other programs, or else by a toast. */
+/** Shows a system notification, or a toast if these aren't allowed. */
 export function notify({ id, title, text, onOpen }: Notice): void {
   if (getSetting('notifyEnabled') === '0') return
   const toast = () => showToast(`🔔 ${title}：${text}`)
@@ -28,5 +28,8 @@ export function notify({ id, title, text, onOpen }: Notice): void {
   }
 }
 
-/** In a window of the program's own notifications are allowed; another browser asks its user, once. */
+/**
+ * Asks for permission to show notifications. The program's own window always has it; other browsers ask the
+ * user once.
+ */
 export const allowNotifications = (): void => void Notification.requestPermission()

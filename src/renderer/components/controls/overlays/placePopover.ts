@@ -1,7 +1,7 @@
 const GAP_PX = 6
 const TALLEST_PX = 420
 
-/** Above or below its button, and to that side where there is more room. */
+/** Places a popover above or below its button, where there is more room. */
 export function placePopover(popover: HTMLElement, button: HTMLElement): void {
   const { left, right, top, bottom, width } = button.getBoundingClientRect()
   const isLow = top + bottom > innerHeight

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 
 const MINUTE = 60_000
 
-/** The time, told anew every minute, or as often as wanted, and whenever the user comes back to the window. */
+/** Returns the current time, updated every minute or `everyMs`, and when the window gets the focus. */
 export function useNow(everyMs = MINUTE): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
