@@ -1,4 +1,4 @@
-// Runs before the page's own code: the last theme, the splash, and the errors of the start.
+// Runs before the page's own code: applies the last theme, hides the splash screen and shows start-up errors.
 {
   const SPLASH_LIMIT_MS = 8000
   const FADE_MS = 500
@@ -42,7 +42,7 @@
     document.documentElement.dataset.theme = theme
     document.documentElement.classList.toggle('dark', theme === 'dark')
   } catch {
-    // without storage it is dark
+    // without localStorage, the dark theme is used
   }
 
   console.info(`[start] ${new Date().toISOString()}`)
