@@ -3,7 +3,7 @@ import { AGENT_FILE_KEYS } from '../../shared/agentFiles/agentFile'
 import type { AgentDefinition, AgentFields } from '../../shared/hostApi/agentManager'
 import { serviceById } from '../../shared/models/services'
 import type { JsonRecord } from '../../shared/record'
-import { TOOL_OF_AGENT_NAME } from '../tools/registry/toolNames'
+import { TOOL_ALIASES_IN_AGENTS } from '../tools/registry/toolNames'
 
 export function serializeVesk(fields: JsonRecord, body = ''): string {
   const isSet = (value: unknown) => value !== undefined && value !== null && value !== ''
@@ -39,5 +39,5 @@ export function veskToAgent(fields: JsonRecord, body: string): AgentFields {
 
 /** A single name is a list, too: an agent without one may use all tools. */
 const realToolNames = (names: unknown[]) => [
-  ...new Set(names.map((name) => TOOL_OF_AGENT_NAME[String(name)] ?? name)),
+  ...new Set(names.map((name) => TOOL_ALIASES_IN_AGENTS[String(name)] ?? name)),
 ]

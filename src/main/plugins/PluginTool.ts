@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/record'
 import type { JsonSchema, ToolDisplay } from '../../shared/tools'
-import { ForeignTool, soundSchema } from '../tools/registry/ForeignTool'
+import { ForeignTool, toValidSchema } from '../tools/registry/ForeignTool'
 import type { ToolArgs, ToolResult } from '../tools/registry/types'
 
 export type ToolHandler = (args: ToolArgs) => unknown
@@ -28,7 +28,7 @@ export class PluginTool extends ForeignTool {
     const { description, inputSchema, annotations } = declaration
     super(isRecord(annotations) ? annotations : {}, '插件的这个工具可能删除或覆盖内容')
     this.description = typeof description === 'string' ? description : ''
-    this.inputSchema = soundSchema(writable(inputSchema))
+    this.inputSchema = toValidSchema(writable(inputSchema))
     this.display = { icon: 'Puzzle', label: name.split(':').at(-1) ?? name }
   }
 

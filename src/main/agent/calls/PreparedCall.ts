@@ -48,7 +48,7 @@ export interface PreparedCall extends ReadCall {
 
 /** For the record of a call that changes, makes and runs nothing. */
 export const lookOf = ({ tool, effects }: PreparedCall): { isLook?: true } =>
-  tool?.onlyReads || effects.isLook ? { isLook: true } : {}
+  tool?.onlyReads || effects.isReadOnlyCommand ? { isLook: true } : {}
 
 export async function readCall(call: ToolCall, around: CallSurroundings): Promise<ReadCall> {
   const { toolRegistry: registry } = around

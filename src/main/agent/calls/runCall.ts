@@ -55,8 +55,8 @@ export async function runCall(
     callId: id,
     onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
     onOutput: output.add,
-    onFolder: (folder: string) => void (finalCwd = folder),
-    onOutside: (refusedPath: string, isBlocked?: boolean) => void (refused = { refusedPath, isBlocked }),
+    onFolderChange: (folder: string) => void (finalCwd = folder),
+    onOutsidePath: (refusedPath: string, isBlocked?: boolean) => void (refused = { refusedPath, isBlocked }),
     onChanges: (found: TrackedChanges) => {
       changes.push(...found.changes.filter(({ isFolder }) => !isFolder))
       const telling = tellTrackedChanges(stream, place, found).catch(warn)
@@ -109,7 +109,7 @@ function startTool(
   const run = (signal: AbortSignal) => toolRegistry.executeTool(name, args, { ...context, signal })
   const work = (tool ? withToolTimeout(tool, stepSignal, run) : run(stepSignal)).catch(
     (error: unknown): ToolResult => {
-      if (error instanceof OutsidePathError) context.onOutside?.(error.path)
+      if (error instanceof OutsidePathError) context.onOutsidePath?.(error.path)
       return { success: false, error: messageOf(error) }
     },
   )

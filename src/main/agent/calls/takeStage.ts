@@ -24,6 +24,6 @@ export function takeStage(waiting: ReadCall[], prepare: (call: ReadCall) => Prep
 }
 
 function kindOf({ effects }: PreparedCall): Kind {
-  if (effects.mayWriteAnything || effects.isInOrder) return 'alone'
+  if (effects.canWriteAnything || effects.mustRunInOrder) return 'alone'
   return effects.writes.length + effects.deletes.length > 0 ? 'write' : 'look'
 }

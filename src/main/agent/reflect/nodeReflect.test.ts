@@ -17,7 +17,7 @@ const call: ToolExecutionRecord = {
 const failed = { ...call, success: false, result: '{"stdout": "", "stderr": "boom", "cwd": "/w"}' }
 
 const toolNamed = (name: string) =>
-  ({ effects: () => ({ ...NO_EFFECTS, mayWriteAnything: name === 'shell-exec' }) }) as unknown as BaseTool
+  ({ effects: () => ({ ...NO_EFFECTS, canWriteAnything: name === 'shell-exec' }) }) as unknown as BaseTool
 
 async function reflect(state: Partial<AgentState>, answer: string | Error = '[]') {
   const llmProvider = scriptedProvider(answer)

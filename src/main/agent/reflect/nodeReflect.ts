@@ -31,7 +31,7 @@ function hasStumbled({ toolExecutions: calls, gateResults }: AgentState, tools: 
 function isTelling(call: ToolExecutionRecord, tools: TaskToolRegistry): boolean {
   const { name, args, success, isDeclined, refusedPath } = call
   if (success || isDeclined || refusedPath) return false
-  return tools.getTool(name)?.effects(args, {}).mayWriteAnything ?? false
+  return tools.getTool(name)?.effects(args, {}).canWriteAnything ?? false
 }
 
 /** A test that fails until the code is changed has done its work. */

@@ -1,5 +1,5 @@
 import { loadUsableSkills, type SkillMeta } from '../../tools/skills/loadSkills'
-import { getSkillState, mayBeUsed } from '../../tools/skills/skillState'
+import { getSkillState, isSkillAllowed } from '../../tools/skills/skillState'
 
 const mostListed = 40
 const longestAbout = 120
@@ -20,7 +20,7 @@ export async function listSkills(workspacePath: string): Promise<string> {
 
 function lineOf(skill: SkillMeta): string {
   const { slug, name, description } = skill
-  if (!mayBeUsed(skill)) return `- ${slug}（项目自带，读取时会先问用户）`
+  if (!isSkillAllowed(skill)) return `- ${slug}（项目自带，读取时会先问用户）`
   const about = [name !== slug && name, description].filter(Boolean).join('：')
   const shown = about.length > longestAbout ? `${about.slice(0, longestAbout - 3)}...` : about
   return `- ${slug}${shown && `：${shown}`}`

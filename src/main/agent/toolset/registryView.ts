@@ -1,6 +1,6 @@
 import type { ToolRegistry } from '../../tools/registry/ToolRegistry'
 import type { BaseTool } from '../../tools/registry/BaseTool'
-import { ALWAYS_OFFERED_TOOLS, TOOL_OF_AGENT_NAME } from '../../tools/registry/toolNames'
+import { ALWAYS_OFFERED_TOOLS, TOOL_ALIASES_IN_AGENTS } from '../../tools/registry/toolNames'
 import type { ToolArgs, ToolResult } from '../../tools/registry/types'
 
 /** What a task uses of the tool registry. */
@@ -32,12 +32,14 @@ export function taskToolRegistry(
   registry: TaskToolRegistry,
   options: TaskToolOptions = {},
 ): TaskToolRegistry {
-  const enabled = new Set(options.enabledTools?.flatMap((name) => [name, TOOL_OF_AGENT_NAME[name] ?? name]))
+  const enabled = new Set(
+    options.enabledTools?.flatMap((name) => [name, TOOL_ALIASES_IN_AGENTS[name] ?? name]),
+  )
   const mayRun = ({ name }: { name: string }) =>
     (enabled.size === 0 || enabled.has(name) || ALWAYS_OFFERED_TOOLS.has(name)) &&
     (options.seesImages !== false || !registry.getTool(name)?.needsVision)
   const isOffered = (tool: { name: string }) =>
-    mayRun(tool) && (enabled.size > 0 || !registry.getTool(tool.name)?.isSpare)
+    mayRun(tool) && (enabled.size > 0 || !registry.getTool(tool.name)?.isOptIn)
   const getToolDefinitions = () => registry.getToolDefinitions().filter(isOffered)
 
   return {

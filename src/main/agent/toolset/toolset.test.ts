@@ -12,11 +12,11 @@ class Echo extends BaseTool {
     properties: { limit: { type: 'number' }, path: { type: 'string', description: '路径' } },
     required: ['path'],
   }
-  override readonly isSpare: boolean
+  override readonly isOptIn: boolean
   override readonly needsVision: boolean
   constructor(readonly name: string) {
     super()
-    this.isSpare = name === 'apply-patch'
+    this.isOptIn = name === 'apply-patch'
     this.needsVision = name === 'screenshot-page'
   }
   async execute(args: ToolArgs) {

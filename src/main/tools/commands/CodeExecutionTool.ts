@@ -69,7 +69,7 @@ export class CodeExecutionTool extends BaseTool {
 
   override get definition(): ToolDefinition {
     // The sandbox may have been switched since it was made.
-    if (!this.known?.description.startsWith(this.description)) this.known = undefined
+    if (!this.cachedDefinition?.description.startsWith(this.description)) this.cachedDefinition = undefined
     return super.definition
   }
 
@@ -100,7 +100,7 @@ export class CodeExecutionTool extends BaseTool {
         signal: context.signal,
         onOutput: context.onOutput,
       }).finally(() => rm(file, { force: true }).catch(() => {})) // the system clears its temporary files
-      if (outcome.kind === 'exited' && outcome.blocked) context.onOutside?.(outcome.blocked, true)
+      if (outcome.kind === 'exited' && outcome.blocked) context.onOutsidePath?.(outcome.blocked, true)
       const answer = summaryOf(outcome)
       if (outcome.kind === 'stopped')
         answer.stderr = [outcome.stderr, stopTexts(timeoutMs)[outcome.by]].filter(Boolean).join('\n')

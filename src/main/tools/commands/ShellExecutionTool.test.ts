@@ -87,7 +87,11 @@ it('runs in a folder beside the workspace once that is allowed', async () => {
 /** What a command prints and what is told of the folder, with that in which the next one starts. */
 async function inFolder(currentCwd: string, command: string, cwd?: string) {
   let next = ''
-  const context = { workspacePath: workspace, currentCwd, onFolder: (folder: string) => void (next = folder) }
+  const context = {
+    workspacePath: workspace,
+    currentCwd,
+    onFolderChange: (folder: string) => void (next = folder),
+  }
   const { stdout, note } = await tool.execute({ command, ...(cwd && { cwd }) }, context)
   return { stdout: stdout?.trim(), note, next }
 }

@@ -78,14 +78,14 @@ export class ShellExecutionTool extends BaseTool {
       askConsent: null,
     })
     if (outcome.kind === 'stopped') context.onOutput?.(`\n${outcome.reason}\n`) // who has watched it sees why
-    if (outcome.kind === 'refused' && outcome.outside) context.onOutside?.(outcome.outside)
-    if (outcome.kind === 'exited' && outcome.blocked) context.onOutside?.(outcome.blocked, true)
+    if (outcome.kind === 'refused' && outcome.outside) context.onOutsidePath?.(outcome.outside)
+    if (outcome.kind === 'exited' && outcome.blocked) context.onOutsidePath?.(outcome.blocked, true)
     const answer = { ...shellAnswer(outcome), cwd: place.folder }
     const current = currentFolder(context)
     // A given `cwd` holds for its command alone, unless that changes the folder itself.
     const isKept = args.cwd && finalFolder === place.folder && firstCdTarget(command) === undefined
     const next = isKept ? current : (finalFolder ?? current)
-    context.onFolder?.(next)
+    context.onFolderChange?.(next)
     if (next === current) return answer
     const moved = `后续命令和相对路径从 ${next} 开始`
     return { ...answer, note: answer.note ? `${answer.note}\n${moved}` : moved }

@@ -8,7 +8,7 @@ export class ApplyPatchTool extends FileTool<{ patch: string }> {
   readonly description =
     '把 unified diff 应用到一个已有文件，适合一次修改多处。有一段不符合文件内容时，整个补丁都不生效。'
   readonly securityLevel = 'medium'
-  override readonly isSpare = true
+  override readonly isOptIn = true
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '修改' }
   protected readonly use = 'write'
   readonly inputSchema: JsonSchema = {

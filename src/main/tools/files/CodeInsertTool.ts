@@ -16,7 +16,7 @@ export class CodeInsertTool extends FileTool<Args> {
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '修改' }
   override readonly needsFreshRead = true
-  override readonly isSpare = true
+  override readonly isOptIn = true
   protected readonly use = 'write'
   readonly inputSchema: JsonSchema = {
     type: 'object',

@@ -11,10 +11,10 @@ import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { missingFileError } from './missingFileError'
 
-const mostListed = 100
-const notChecked = '没有语言服务器检查过这里，不代表没有错误：请用 shell-exec 运行项目自己的检查'
-const asOpened = '这是文件在编辑器中打开时的问题，磁盘上的内容可能已经不同'
-const onlySyntax = 'JavaScript 文件只查了语法，没有查名称和类型（除非项目开启了 checkJs）：请再运行它'
+const maxListed = 100
+const notCheckedNote = '没有语言服务器检查过这里，不代表没有错误：请用 shell-exec 运行项目自己的检查'
+const fromEditorNote = '这是文件在编辑器中打开时的问题，磁盘上的内容可能已经不同'
+const syntaxOnlyNote = 'JavaScript 文件只查了语法，没有查名称和类型（除非项目开启了 checkJs）：请再运行它'
 
 export class CodeLintTool extends FileTool<object> {
   readonly name = 'code-lint'
@@ -34,30 +34,34 @@ export class CodeLintTool extends FileTool<object> {
     if (!found) throw await missingFileError(path, context, this.services.search)
     const { files, note } = found.isFile()
       ? await this.check(path)
-      : { files: this.openedIn(path), note: asOpened }
+      : { files: this.problemsFromEditor(path), note: fromEditorNote }
     const lines = files.flatMap(({ uri, diagnostics }) => {
       const file = listedPath(pathFromFileUri(uri), context)
       return diagnostics.map((diagnostic) => `${file}:${lineOf(diagnostic)}`)
     })
     return {
       checked: files.length > 0,
-      note: files.length > 0 ? note : notChecked,
+      note: files.length > 0 ? note : notCheckedNote,
       counts: countDiagnostics(files.flatMap(({ diagnostics }) => diagnostics)),
-      diagnostics: lines.slice(0, mostListed),
+      diagnostics: lines.slice(0, maxListed),
     }
   }
 
-  /** As the file stands on the disk; else as the editor had it. */
+  /**
+   * Checks the file as saved on disk. If no language server supports that, returns the problems known from the
+   * editor.
+   */
   private async check(path: string): Promise<{ files: FileDiagnostics[]; note?: string }> {
     const { languageServers } = this.services
     const { content } = await readText(path)
     const diagnostics = await languageServers?.diagnoseFile(path, content)
-    if (!diagnostics) return { files: languageServers?.aggregateDiagnostics(path) ?? [], note: asOpened }
+    if (!diagnostics)
+      return { files: languageServers?.aggregateDiagnostics(path) ?? [], note: fromEditorNote }
     const files = [{ uri: fileUriForPath(path), diagnostics: worstFirst(diagnostics) }]
-    return { files, note: /\.jsx?$/i.test(path) ? onlySyntax : undefined }
+    return { files, note: /\.jsx?$/i.test(path) ? syntaxOnlyNote : undefined }
   }
 
-  private openedIn(folder: string): FileDiagnostics[] {
+  private problemsFromEditor(folder: string): FileDiagnostics[] {
     const files = this.services.languageServers?.aggregateDiagnostics() ?? []
     return files.filter(({ uri }) => isInFolder(pathFromFileUri(uri), folder))
   }

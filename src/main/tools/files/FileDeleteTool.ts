@@ -6,7 +6,7 @@ import { workspaceOf } from '../../workspace/folders/pathRules'
 import { deleteFile } from '../../workspace/history/changeFile'
 import { heldNote } from '../../workspace/history/heldNote'
 import { consentToDelete, nameInFolder } from '../registry/consentToDelete'
-import { madeByTask } from '../registry/madeByTask'
+import { createdByTask } from '../registry/createdByTask'
 import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 
@@ -23,14 +23,14 @@ export class FileDeleteTool extends FileTool<object> {
     examples: [{ path: 'src/old.ts' }],
   }
 
-  /** A file that was there before the task goes only when the user agrees. */
+  /** Asks for consent before deleting a file that neither the task has created nor is temporary. */
   override consentFor(args: { path?: string }, context: ToolContext): ConsentRequest | undefined {
-    const path = this.deletedPath(args, context)
-    // A project may itself lie in a temporary folder; what counts is the place inside it.
+    const path = this.resolveDeletedPath(args, context)
+    // Only the path within the workspace counts, because the workspace itself can be in a temporary folder.
     const workspace = realPathOf(workspaceOf(context))
     const place = isNamedInside(workspace, path) ? relative(workspace, path) : path
     const found = entryAt(path)
-    if (found && madeByTask(context)(path, found)) return undefined
+    if (found && createdByTask(context)(path, found)) return undefined
     if (isTemporaryPath(place)) return undefined
     return { ...consentToDelete([{ path, name: nameInFolder(path, workspace) }]), subject: path }
   }
@@ -40,8 +40,8 @@ export class FileDeleteTool extends FileTool<object> {
     return { ...(await deleteFile(path, context)), ...(note && { note }) }
   }
 
-  /** Links on the way followed; the text itself where the tool will refuse it. */
-  private deletedPath(args: { path?: string }, context: ToolContext): string {
+  /** Returns the path with links resolved, or the argument itself if the tool will reject it. */
+  private resolveDeletedPath(args: { path?: string }, context: ToolContext): string {
     try {
       return entryPathOf(this.pathOf(args, context))
     } catch {

@@ -14,7 +14,7 @@ import { imageMarker } from '../registry/imageMarker'
 import { readDocument } from '../../base/documents/readDocument'
 import { requireFile } from '../../workspace/files/requireFile'
 
-/** The tool loop remembers no longer result, and then refuses every edit of the file. */
+/** Tool results above this length aren't kept for the check that a file was read before it is edited. */
 const MAX_RESULT = 1_000_000
 
 const PROJECT_FILE_PURPOSES: Record<string, string> = {
@@ -43,7 +43,7 @@ export class FileReadTool extends FileTool<Args> {
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'FileText', label: '读取' }
   override readonly showsFiles = true
-  /** The scanned pages of a PDF. */
+  /** True because scanned pages of a PDF are shown as images. */
   override readonly showsImages = true
   protected readonly use = 'read'
   readonly inputSchema: JsonSchema = {
@@ -64,11 +64,11 @@ export class FileReadTool extends FileTool<Args> {
     if (!(await stat(path).catch(ignoreMissing)))
       throw await missingFileError(path, context, this.services.search)
     await requireFile(path)
-    if (/\.(?:doc|ppt)$/i.test(path)) throw new Error(`不是文本文件：${path}\n${formerFormat}`)
+    if (/\.(?:doc|ppt)$/i.test(path)) throw new Error(`不是文本文件：${path}\n${convertFormatHint}`)
     const start = Math.max(1, Math.floor(args.offset ?? 1))
     const count = args.limit && args.limit > 0 ? Math.ceil(args.limit) : Infinity
     const range = isReadableDocument(path)
-      ? linesOf(await readDocument(path), start, count)
+      ? documentLines(await readDocument(path), start, count)
       : await readLineRange({ path, start, count, maxLength: MAX_RESULT, signal: context.signal })
     const { totalLines, content, length } = range
     if (start > Math.max(1, totalLines)) throw new Error(`offset 超出范围：文件共 ${totalLines} 行`)
@@ -77,7 +77,7 @@ export class FileReadTool extends FileTool<Args> {
       endLine: Math.min(totalLines, start + count - 1),
       totalLines,
       nextOffset: nextOffset(content, start, totalLines),
-      ...(/\.pdf$/i.test(path) ? await this.showPages(path, content) : { note: noteOn(path) }),
+      ...(/\.pdf$/i.test(path) ? await this.showPages(path, content) : { note: editingNote(path) }),
       encodingWarning: encodingWarning(range.encoding),
       content,
     }
@@ -85,14 +85,14 @@ export class FileReadTool extends FileTool<Args> {
       length > MAX_RESULT ||
       JSON.stringify({ success: true, path, ...result }, null, 2).length > MAX_RESULT
     )
-      throw new Error(tooLong(length, count))
+      throw new Error(tooLongMessage(length, count))
     return result
   }
 
   private async showPages(path: string, text: string) {
     const { pages, hasMore } = picturePagesIn(text)
     const drawn = await readPages({ name: path, pages })
-    if (drawn.length === 0) return { note: noteOn(path) }
+    if (drawn.length === 0) return { note: editingNote(path) }
     const folder = await mkdtemp(join(privateTempFolder('pages'), 'pdf-'))
     const shownImages = await Promise.all(
       drawn.map(async ({ number, png }) => {
@@ -108,10 +108,11 @@ export class FileReadTool extends FileTool<Args> {
   }
 }
 
-const formerFormat = '请先用 shell-exec 执行 soffice --headless --convert-to 转成新格式（需要 LibreOffice）'
+const convertFormatHint =
+  '请先用 shell-exec 执行 soffice --headless --convert-to 转成新格式（需要 LibreOffice）'
 
-/** How what was read can be changed. */
-function noteOn(path: string): string | undefined {
+/** Returns a note for the model on how to change the file. */
+function editingNote(path: string): string | undefined {
   if (!isReadableDocument(path)) return undefined
   if (!isEditableDocument(path)) return '这是文件中的文字，不含图片和版式；文件工具不能修改这种文件'
   return /\.xls.$/i.test(path)
@@ -119,8 +120,8 @@ function noteOn(path: string): string | undefined {
     : '标题前的 #、自动编号和表格线是读取时加上的；用 replace-in-file 改文字时照样写出即可'
 }
 
-/** What was read from a document, in the form in which the lines of a text file are read. */
-function linesOf(text: string, start: number, count: number) {
+/** Returns a range of a document's text in the same form as `readLineRange`. */
+function documentLines(text: string, start: number, count: number) {
   const lines = text.split('\n')
   const content = lines.slice(start - 1, start - 1 + count).join('\n')
   return { totalLines: lines.length, content, length: content.length, encoding: 'UTF-8' }
@@ -133,7 +134,7 @@ function encodingWarning(encoding: string | undefined): string | undefined {
     : '文件编码无法识别，部分字符无法正确显示；修改会损坏它，请勿编辑'
 }
 
-function tooLong(length: number, count: number): string {
+function tooLongMessage(length: number, count: number): string {
   return count === Infinity
     ? `文件过大（${length} 字符），请用 offset/limit 分页读取（limit: 150）`
     : `所选的行过长（${length} 字符），请减小 limit，或用 content-search 查找所需内容`

@@ -14,14 +14,14 @@ export const FILE_PATH: JsonSchema = {
   description: '绝对路径，或相对当前目录的路径',
 }
 
-/** How the tools that look through folders offer it. */
+/** The argument of the search tools for files to skip. */
 export const IGNORE_GLOBS: JsonSchema = {
   type: 'array',
   items: { type: 'string' },
   description: '要忽略的通配模式，如 "*.min.js"、"docs/**"',
 }
 
-/** Everything else would stand still while a bigger file is changed. */
+/** Larger files would block the main process while they are changed. */
 const MAX_CHANGED_BYTES = 5_000_000
 
 interface FileToolServices {
@@ -32,12 +32,18 @@ interface FileToolServices {
 
 type FileArgs = { path?: string; filePath?: string }
 
-const effectOf = { read: 'reads', write: 'writes', delete: 'deletes' } as const
+const effectKinds = { read: 'reads', write: 'writes', delete: 'deletes' } as const
 
-/** What a file tool answers beside `success` and `path`: short, since neither model nor page gets much of it. */
-type Answer = Record<string, unknown> & { backupId?: string }
+/**
+ * The fields that a file tool returns in addition to `success` and `path`. They have to be short, because results are
+ * truncated for the model and the page.
+ */
+type FileToolResult = Record<string, unknown> & { backupId?: string }
 
-/** A tool whose `path` or `filePath` names one file or folder: it gets that as an absolute path that it may use. */
+/**
+ * Base class of tools that work on one file or folder, given as `path` or `filePath`. `run` gets its absolute path
+ * once access is granted.
+ */
 export abstract class FileTool<Args extends object> extends BaseTool {
   protected abstract readonly use: PathUse
 
@@ -45,18 +51,18 @@ export abstract class FileTool<Args extends object> extends BaseTool {
     super()
   }
 
-  protected abstract run(path: string, args: Args, context: ToolContext): Promise<Answer>
+  protected abstract run(path: string, args: Args, context: ToolContext): Promise<FileToolResult>
 
-  /** Whether the tool changes an office file as such, and not as plain text. */
+  /** Whether the tool edits the file as an office document instead of plain text. */
   protected changesDocument(_path: string): boolean {
     return false
   }
 
   override effects(args: FileArgs, context: ToolContext): CallEffects {
     try {
-      return { ...NO_EFFECTS, [effectOf[this.use]]: [this.pathOf(args, context)] }
+      return { ...NO_EFFECTS, [effectKinds[this.use]]: [this.pathOf(args, context)] }
     } catch {
-      return NO_EFFECTS // the tool will refuse the path
+      return NO_EFFECTS // the call will fail with an error for this path
     }
   }
 
@@ -64,7 +70,7 @@ export abstract class FileTool<Args extends object> extends BaseTool {
     if (this.use !== 'write') return undefined
     let diff: BackupDiff | undefined
     const onPreview = (found: BackupDiff) => void (diff = found)
-    await this.execute(args as Args, { ...context, onPreview }).catch(() => {}) // the call itself will say why
+    await this.execute(args as Args, { ...context, onPreview }).catch(() => {}) // errors are reported by the actual call
     return diff
   }
 
@@ -73,7 +79,7 @@ export abstract class FileTool<Args extends object> extends BaseTool {
     const run = async () => {
       if (this.use === 'write' && !this.changesDocument(path)) {
         requireTextFormat(path)
-        await requireSmall(path)
+        await requireChangeableSize(path)
       }
       return this.run(path, args, context)
     }
@@ -84,13 +90,13 @@ export abstract class FileTool<Args extends object> extends BaseTool {
     return { success: true, path, ...(backupId && { _backupId: backupId }), ...answer }
   }
 
-  /** Throws the refusal when the call may not use it. */
+  /** Returns the absolute path from the arguments. Throws if the call may not access it. */
   protected pathOf({ path, filePath }: FileArgs, context: ToolContext): string {
     return resolveToolPath(path ?? filePath ?? '.', context, this.use)
   }
 }
 
-async function requireSmall(path: string): Promise<void> {
+async function requireChangeableSize(path: string): Promise<void> {
   const size = (await stat(path).catch(ignoreMissing))?.size ?? 0
   if (size > MAX_CHANGED_BYTES)
     throw new Error(

@@ -1,5 +1,5 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
-import { refuseOmission } from './edits/omissions'
+import { rejectOmission } from './edits/omissions'
 import { FILE_PATH, FileTool } from './FileTool'
 import { lineEndOf, withLineEnds } from '../../workspace/files/lines'
 import { changeFile } from '../../workspace/history/changeFile'
@@ -15,14 +15,14 @@ abstract class WholeFileTool extends FileTool<{ content: string }> {
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '写入' }
   override readonly replacesFiles = true
   protected readonly use = 'write'
-  protected readonly makesFiles: boolean = true
+  protected readonly canCreateFiles: boolean = true
 
   protected run(path: string, { content }: { content: string }, context: ToolContext) {
     const edit = (before: string | undefined) => {
-      if (before === undefined && !this.makesFiles)
+      if (before === undefined && !this.canCreateFiles)
         throw new Error(`文件不存在：${path}\n新建文件请用 file-write`)
-      refuseOmission(content, before ?? '')
-      return { text: inLineEndsOf(before, content), created: before === undefined }
+      rejectOmission(content, before ?? '')
+      return { text: withExistingLineEnds(before, content), created: before === undefined }
     }
     return changeFile(path, context, edit, { isWhole: true })
   }
@@ -43,9 +43,9 @@ export class FileWriteTool extends WholeFileTool {
 
 export class WriteToFileTool extends WholeFileTool {
   readonly name = 'write-to-file'
-  override readonly isSpare = true
+  override readonly isOptIn = true
   override readonly needsFreshRead = true
-  protected override readonly makesFiles = false
+  protected override readonly canCreateFiles = false
   readonly description = '用完整内容覆盖一个已读取过的文件。'
   readonly inputSchema: JsonSchema = {
     type: 'object',
@@ -58,8 +58,11 @@ export class WriteToFileTool extends WholeFileTool {
   }
 }
 
-/** A file keeps its line ends, unless the new text brings Windows ones of its own. */
-function inLineEndsOf(old: string | undefined, content: string): string {
+/**
+ * Converts the new content to the line endings of the existing file, unless the content has Windows line endings
+ * itself.
+ */
+function withExistingLineEnds(old: string | undefined, content: string): string {
   return old && lineEndOf(old) === '\r\n' && !content.includes('\r\n')
     ? withLineEnds(content, '\r\n')
     : content

@@ -1,7 +1,7 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { missingFileError } from './missingFileError'
-import { refuseOmission } from './edits/omissions'
+import { rejectOmission } from './edits/omissions'
 import { replaceSymbol } from './edits/replaceSymbol'
 import { replaceText } from './edits/replaceText'
 import { editDocument, isEditableDocument } from '../documents/edit/editDocument'
@@ -64,7 +64,7 @@ export class ReplaceInFileTool extends FileTool<Args> {
         symbol && !oldString
           ? await replaceSymbol({ path, text: before, symbol, newString }, this.services.languageServers)
           : replaceText(before, oldString, newString, replaceAll)
-      refuseOmission(changed.text, before)
+      rejectOmission(changed.text, before)
       return changed
     })
   }
@@ -81,7 +81,7 @@ export class ReplaceInFileTool extends FileTool<Args> {
   }
 }
 
-/** The same under the name that the prompts call switched off. */
+/** The same tool under a second name. It is disabled, so that it isn't offered to the model. */
 export class CodeEditTool extends ReplaceInFileTool {
   override readonly name = 'code-edit'
   override readonly enabled = false

@@ -4,7 +4,7 @@ export interface JsonParseErrorInfo {
   kind: 'control-char' | 'eof' | 'syntax' | 'unknown'
 }
 
-/** What npm's output says about a JSON file that it couldn't parse. */
+/** Extracts from npm's output which JSON file couldn't be parsed, and why. */
 export function extractJsonParseError(text: string): JsonParseErrorInfo | undefined {
   const place = findPlace(text, /invalid\s+package\.json/i) ?? findPlace(text, /(?<=\S)\.json\b/)
   if (!place) return undefined

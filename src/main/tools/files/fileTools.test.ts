@@ -47,7 +47,7 @@ const call = async (name: string, args: ToolArgs, more = {}) =>
     ...more,
   })) as ToolResultRecord
 
-test('three edits and three undos give the first bytes back, with line ends, mark and mode', async () => {
+test('three edits and three undos restore the original bytes, line endings, BOM and file mode', async () => {
   const first = Buffer.from('\uFEFF#!/bin/sh\r\necho one\r\necho two\r\n')
   put('run.sh', first)
   chmodSync(inside('run.sh'), 0o754)
@@ -59,7 +59,7 @@ test('three edits and three undos give the first bytes back, with line ends, mar
   expect(text('run.sh')).toBe('\uFEFF#!/bin/sh\r\nset -e\r\necho 1\r\n\r\necho two\r\nexit 0\r\n')
   expect(statSync(inside('run.sh')).mode & 0o777).toBe(0o754)
 
-  initFileBackupService() // as after a restart
+  initFileBackupService() // as after a restart of the program
   const backups = getBackupService()
   expect(await backups.getTaskBackupCount(inside('run.sh'), 't')).toEqual({ total: 3, task: 3, history: 0 })
   for (const { _backupId } of writes.toReversed())
@@ -69,7 +69,7 @@ test('three edits and three undos give the first bytes back, with line ends, mar
   expect(await backups.undoLatest(inside('run.sh'), writes[0]!._backupId!)).toBe(false)
 })
 
-test('what an edit would change can be seen before, and the file stays as it is', async () => {
+test('previews an edit without changing the file', async () => {
   put('a.txt', 'one\ntwo\n')
   const preview = (name: string, args: ToolArgs) =>
     registry.getTool(name)!.previewOf(args, { workspacePath: workspace })
@@ -84,7 +84,7 @@ test('what an edit would change can be seen before, and the file stays as it is'
   expect([text('a.txt'), existsSync(inside('b.txt'))]).toEqual(['one\ntwo\n', false])
 })
 
-test('writes at once lose nothing', async () => {
+test('parallel writes to a file lose no change', async () => {
   put('log.txt', '')
   symlinkSync('log.txt', inside('link.txt'))
   const lines = Array.from({ length: 20 }, (_, index) => `line ${index}\n`)
@@ -95,7 +95,7 @@ test('writes at once lose nothing', async () => {
   expect(lstatSync(inside('link.txt')).isSymbolicLink()).toBe(true)
 })
 
-test('undo tells a new file from an empty one', async () => {
+test('undo distinguishes a new file from an empty one', async () => {
   put('empty.txt', '')
   const changed = await call('file-write', { path: 'empty.txt', content: 'x' })
   const made = await call('file-write', { path: 'new/deep.txt', content: '' })
@@ -103,11 +103,11 @@ test('undo tells a new file from an empty one', async () => {
   const backups = getBackupService()
   expect(await backups.undoLatest(inside('empty.txt'), changed._backupId!)).toBe(true)
   expect(await backups.undoLatest(inside('new/deep.txt'), made._backupId!)).toBe(true)
-  // The folder that was made for it goes too.
+  // The folder created for the file is removed as well.
   expect([existsSync(inside('empty.txt')), existsSync(inside('new'))]).toEqual([true, false])
 })
 
-test('an undo names the write it means, and keeps what others wrote since', async () => {
+test('undo restores only the given write and keeps later changes by others', async () => {
   put('a.txt', '0')
   const first = await call('file-write', { path: 'a.txt', content: '1' })
   const second = await call('file-write', { path: 'a.txt', content: '2' })
@@ -130,7 +130,7 @@ test('an undo names the write it means, and keeps what others wrote since', asyn
   expect(await backups.undo(changes)).toMatchObject({ undone: [], left: [{}, {}] })
 })
 
-test('a link never leads out of the workspace, but may go itself', async () => {
+test('rejects links that lead out of the workspace, but can delete the link itself', async () => {
   const secret = join(root, 'secret.txt')
   writeFileSync(secret, 'key')
   symlinkSync(secret, inside('link'))
@@ -152,7 +152,7 @@ test('a link never leads out of the workspace, but may go itself', async () => {
   expect(readlinkSync(inside('link'))).toBe(secret)
 })
 
-test('a path from a sub-folder may go up inside the workspace; folders are never deleted', async () => {
+test('accepts ../ within the workspace, and never deletes folders', async () => {
   put('a.txt', 'x')
   const more = { currentCwd: inside('src') }
   expect(await call('file-read', { path: '../a.txt' }, more)).toMatchObject({ path: inside('a.txt') })
@@ -213,7 +213,7 @@ test.each([
   expect(text('a.txt')).toBe(content)
 })
 
-test('write-to-file takes the place of a file, and makes none', async () => {
+test("write-to-file replaces an existing file but doesn't create one", async () => {
   await expect(call('write-to-file', { filePath: 'new.ts', content: 'x' })).rejects.toThrow('file-write')
   expect(existsSync(inside('new.ts'))).toBe(false)
   put('old.ts', 'a')
@@ -221,7 +221,7 @@ test('write-to-file takes the place of a file, and makes none', async () => {
   expect(text('old.ts')).toBe('b')
 })
 
-test('what an edit would damage, or a stopped task, is left alone', async () => {
+test('rejects edits that would damage a file, and changes nothing once the task is stopped', async () => {
   const german = Buffer.from([0x67, 0x72, 0xfc, 0x6e]) // "grün" in Latin-1
   put('old.txt', german)
   await expect(call('file-append', { path: 'old.txt', content: 'x' })).rejects.toThrow('不是 UTF-8')
@@ -252,7 +252,7 @@ test.each([
   expect(readFileSync(inside('list.csv')).equals(first)).toBe(true)
 })
 
-test('a long file is read in pages that join without a gap', async () => {
+test('pages of a long file join without a gap', async () => {
   const whole = Array.from({ length: 3000 }, (_, index) => `第 ${index + 1} 行 "quoted"\n`).join('')
   put('long.txt', whole)
   const first = await call('file-read', { path: 'long.txt' })
@@ -279,7 +279,7 @@ test('a long file is read in pages that join without a gap', async () => {
   await expect(call('file-read', { path: '旧合同.doc' })).rejects.toThrow('soffice')
 })
 
-test('an edit of a former office format is sent on to today’s, not round in a circle', async () => {
+test('an edit of an old Office format is refused with the command that converts it', async () => {
   put('报价.xls', Buffer.from('d0cf11e0', 'hex'))
   const edit = call('replace-in-file', { filePath: '报价.xls', oldString: 'A1', newString: '2' })
   await expect(edit).rejects.toThrow('--convert-to xlsx')
@@ -304,7 +304,7 @@ test.each([
   }
 })
 
-test('a missing file is answered with files of that name, else with files that mention it', async () => {
+test('suggests files with the same name as a missing one, or files that mention it', async () => {
   put('src/login.ts', "import './session'\nfetch('users.json')\n")
   await expect(call('file-read', { path: 'login.ts' })).rejects.toThrow(
     /^文件不存在：.+\n相关文件：\nsrc\/login.ts$/,
@@ -316,7 +316,7 @@ test('a missing file is answered with files of that name, else with files that m
   await expect(call('file-read', { path: 'nowhere.ts' })).rejects.toThrow('file-search')
 })
 
-test('lists and searches answer paths that work in the next call', async () => {
+test('lists and searches return paths that can be used in the next call', async () => {
   mkdirSync(inside('src/deep'))
   mkdirSync(inside('node_modules/x'), { recursive: true })
   put('src/deep/A.ts', 'const first = 1\nconst Second = 2\n')

@@ -1,16 +1,19 @@
 import type { Diagnostic } from 'vscode-languageserver-protocol'
 import type { FileDiagnostics } from '../../../shared/hostApi/editor'
 
-/** What language servers tell of the user's code. Each answers undefined where none does. */
+/**
+ * Information from the language servers about the user's code. Methods return undefined if no server supports the
+ * file.
+ */
 export interface LanguageServers {
-  /** Where a function, class or method stands in a text, the first of all that bear its name. */
+  /** Finds the first declaration of a function, class or method by its name. */
   findSymbolRangeByLsp(
     path: string,
     text: string,
     name: string,
   ): Promise<{ startByte: number; endByte: number; declarations: number } | undefined>
-  /** What is wrong with a text. */
+  /** Returns the errors and warnings in a text. */
   diagnoseFile(path: string, text: string): Promise<Diagnostic[] | undefined>
-  /** Of the files that the user has had open in the editor, as they stood there. */
+  /** Returns the last known problems of files that were opened in the editor. */
   aggregateDiagnostics(path?: string): FileDiagnostics[]
 }

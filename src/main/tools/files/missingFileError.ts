@@ -9,10 +9,13 @@ import { fileLocatingMemory } from '../../workspace/locate/FileLocatingMemory'
 
 const MAX_CANDIDATES = 5
 const TIME_LIMIT_MS = 5_000
-const LONGEST_LIST = 20_000
-const LEAST_LIKENESS = 0.5
+const MAX_LISTED_FILES = 20_000
+const MIN_SIMILARITY = 0.5
 
-/** The failure for a file that isn't there, with files of that name or a similar one, else with files that mention it. */
+/**
+ * Returns the error for a missing file. It suggests files with the same or a similar name, or else files that mention
+ * the name.
+ */
 export async function missingFileError(
   path: string,
   context: ToolContext,
@@ -34,22 +37,22 @@ export async function missingFileError(
   return new Error(`文件不存在：${path}\n相关文件：\n${candidates.slice(0, MAX_CANDIDATES).join('\n')}`)
 }
 
-/** Likely the same name, mistyped. */
+/** Finds files with a similar name, in case the name was mistyped. */
 async function findSimilar(
   missing: string,
   context: ToolContext,
   search: FolderSearch,
 ): Promise<string[] | undefined> {
   const wanted = lettersOf(missing)
-  const paths = await find(missing, { limit: LONGEST_LIST }, context, search)
+  const paths = await find(missing, { limit: MAX_LISTED_FILES }, context, search)
   const similar = paths
     ?.map((path) => ({ path, likeness: similarity(wanted, lettersOf(path)) }))
-    .filter((file) => file.likeness >= LEAST_LIKENESS)
+    .filter((file) => file.likeness >= MIN_SIMILARITY)
     .sort((a, b) => b.likeness - a.likeness)
   return similar?.length ? similar.map(({ path }) => path) : undefined
 }
 
-/** Single letters too: two that changed places leave no pair. */
+/** Includes single letters, because two swapped letters leave no common pair. */
 function lettersOf(path: string): Set<string> {
   const { name } = parse(path)
   return new Set([...letterPairs(name), ...name.toLowerCase()])
@@ -67,7 +70,7 @@ async function find(
     { timeoutMs: TIME_LIMIT_MS, signal: context.signal },
   )
   const found = new Set(hits.map((hit) => join(folder, hit.path)))
-  found.delete(missing) // a link to nothing
+  found.delete(missing) // excludes a broken link with this name
   const paths = [...found].map((path) => listedPath(path, context))
   return paths.length > 0 ? paths : undefined
 }

@@ -15,7 +15,10 @@ import { FolderSearch } from '../../workspace/search/FolderSearch'
 import type { LanguageServers } from './languageServers'
 import { FileWriteTool, WriteToFileTool } from './FileWriteTool'
 
-/** Answers how to end what the tools keep running. */
+/**
+ * Registers the file tools.
+ * @returns a function that stops the processes of the search
+ */
 export function registerFileTools(
   registry: ToolRegistry,
   withGrant: WithFolderGrantRetry,

@@ -4,38 +4,38 @@ import { requestProblem } from '../../base/text/networkProblem'
 import { withTimeout } from '../../base/processes/withTimeout'
 import type { HttpConfig } from './serverConfig'
 
-const farewellMs = 1000
+const closeTimeoutMs = 1000
 
-/** A server behind an address. After a failed request the connection counts as ended. */
+/** Connects to a server at a URL. The connection is closed after the first failed request. */
 export class HttpTransport extends StreamableHTTPClientTransport {
-  /** Why no more answers come, once they don't. */
-  ending: string | undefined
+  /** The reason why the connection was closed. */
+  closeReason: string | undefined
 
   constructor(
     private readonly name: string,
     { url, headers }: HttpConfig,
   ) {
-    super(new URL(url), { requestInit: { headers }, fetch: fetchTyped })
+    super(new URL(url), { requestInit: { headers }, fetch: fetchWithContentType })
   }
 
   override async send(message: JSONRPCMessage): Promise<void> {
     try {
       await super.send(message)
     } catch (error) {
-      this.ending ??= `MCP HTTP Server "${this.name}" 连接失败: ${requestProblem(error)}`
+      this.closeReason ??= `MCP HTTP Server "${this.name}" 连接失败: ${requestProblem(error)}`
       await super.close()
     }
   }
 
   override async close(): Promise<void> {
-    this.ending ??= 'MCP 客户端已断开'
-    await withTimeout(this.terminateSession(), farewellMs).catch(() => {}) // the server may have gone
+    this.closeReason ??= 'MCP 客户端已断开'
+    await withTimeout(this.terminateSession(), closeTimeoutMs).catch(() => {}) // the server may no longer be reachable
     await super.close()
   }
 }
 
-/** Plain servers answer with JSON without saying so, and the library wants to be told. */
-async function fetchTyped(url: string | URL, init?: RequestInit): Promise<Response> {
+/** Adds the content type that simple servers omit from their JSON responses, because the SDK requires it. */
+async function fetchWithContentType(url: string | URL, init?: RequestInit): Promise<Response> {
   const response = await fetch(url, init)
   const { ok, body, status, statusText } = response
   if (!ok || !body || /json|event-stream/.test(response.headers.get('content-type') ?? '')) return response

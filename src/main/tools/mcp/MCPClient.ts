@@ -19,21 +19,24 @@ import { type ToolDescription, toolPage } from './toolDescription'
 
 const protocolVersion = '2024-11-05'
 const clientInfo = { name: 'quorvel-desktop', version: '1.0.0' }
-const greeting = z.looseObject({ protocolVersion: z.string().catch(protocolVersion) })
+const initializeResult = z.looseObject({ protocolVersion: z.string().catch(protocolVersion) })
 
-/** A server may first have to be downloaded. */
-const greetingMs = 120_000
-const listMs = 30_000
-const callMs = 60_000
+/** Starting a server can include its download. */
+const initializeTimeoutMs = 120_000
+const listTimeoutMs = 30_000
+const callTimeoutMs = 60_000
 
 interface RequestOptions {
   timeout: number
-  /** What is said when that time has passed. */
-  late?: string
+  /** The error message for a timeout. */
+  timeoutMessage?: string
   signal?: AbortSignal
 }
 
-/** The library's own client turns away servers that leave out a part of their greeting. */
+/**
+ * A connection without the SDK's checks of the server's capabilities, because some servers omit part of their
+ * `initialize` response.
+ */
 class Connection extends Protocol<Request, Notification, Result> {
   protected assertCapabilityForMethod() {}
   protected assertNotificationCapability() {}
@@ -42,7 +45,7 @@ class Connection extends Protocol<Request, Notification, Result> {
   protected assertTaskHandlerCapability() {}
 }
 
-/** The link to one MCP server: a process that it starts and ends, or an address. */
+/** The connection to one MCP server, which is either a child process or a URL. */
 export class MCPClient {
   private connection = new Connection()
   private transport: ProcessTransport | HttpTransport | EventStreamTransport | undefined
@@ -53,7 +56,7 @@ export class MCPClient {
     private readonly config: unknown,
   ) {}
 
-  /** Does nothing while the server is there; one that has ended is started again. */
+  /** Connects to the server unless it is already connected. Restarts a server that has exited. */
   connect(): Promise<void> {
     if (!this.opening || !this.connection.transport) this.opening = this.open()
     return this.opening
@@ -67,7 +70,9 @@ export class MCPClient {
     try {
       await this.connection.connect(this.transport)
       const params = { protocolVersion, capabilities: {}, clientInfo }
-      const server = await this.request('initialize', params, greeting, { timeout: greetingMs })
+      const server = await this.request('initialize', params, initializeResult, {
+        timeout: initializeTimeoutMs,
+      })
       this.connection.transport?.setProtocolVersion?.(server.protocolVersion)
       await this.connection.notification({ method: 'notifications/initialized' })
     } catch (error) {
@@ -86,7 +91,9 @@ export class MCPClient {
     let cursor: string | undefined
     do {
       if (cursor) seen.add(cursor)
-      const page = await this.request('tools/list', cursor ? { cursor } : {}, toolPage, { timeout: listMs })
+      const page = await this.request('tools/list', cursor ? { cursor } : {}, toolPage, {
+        timeout: listTimeoutMs,
+      })
       tools.push(...page.tools)
       cursor = page.nextCursor
     } while (cursor && !seen.has(cursor))
@@ -94,30 +101,34 @@ export class MCPClient {
   }
 
   callTool(name: string, args: ToolArgs, signal?: AbortSignal): Promise<Result> {
-    const late = `MCP 工具 "${name}" 调用超时（60s）。服务器 "${this.name}" 可能无响应，请改用内置工具（file-read / file-write / shell-exec 等）完成该操作，不要重试此 MCP 工具。`
+    const timeoutMessage = `MCP 工具 "${name}" 调用超时（60s）。服务器 "${this.name}" 可能无响应，请改用内置工具（file-read / file-write / shell-exec 等）完成该操作，不要重试此 MCP 工具。`
     const params = { name, arguments: args }
-    return this.request('tools/call', params, ResultSchema, { timeout: callMs, late, signal })
+    return this.request('tools/call', params, ResultSchema, {
+      timeout: callTimeoutMs,
+      timeoutMessage,
+      signal,
+    })
   }
 
   private async request<Schema extends z.ZodType>(
     method: string,
     params: Request['params'],
     answer: Schema,
-    { timeout, late = `MCP 请求超时: ${method} (${this.name})`, signal }: RequestOptions,
+    { timeout, timeoutMessage = `MCP 请求超时: ${method} (${this.name})`, signal }: RequestOptions,
   ): Promise<z.output<Schema>> {
     try {
       return await this.connection.request({ method, params }, answer, { timeout, signal })
     } catch (error) {
       const isLate = error instanceof McpError && isRecord(error.data) && error.data.timeout === timeout
-      throw new Error(isLate ? late : this.failureText(error), { cause: error })
+      throw new Error(isLate ? timeoutMessage : this.failureText(error), { cause: error })
     }
   }
 
   private failureText(error: unknown): string {
     if (!(error instanceof McpError)) return messageOf(error)
     const { code, message } = error
-    const { ending } = this.transport ?? {}
-    if (code === ErrorCode.ConnectionClosed && ending) return ending
+    const { closeReason } = this.transport ?? {}
+    if (code === ErrorCode.ConnectionClosed && closeReason) return closeReason
     return `MCP 错误 (${code}): ${message.replace(/^MCP error -?\d+: /, '')}`
   }
 }

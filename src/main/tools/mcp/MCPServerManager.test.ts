@@ -17,7 +17,10 @@ const folder = mkdtempSync(join(tmpdir(), 'mcp-'))
 const configPath = join(folder, 'mcp-servers.json')
 const configure = (file: unknown) => writeFileSync(configPath, JSON.stringify(file))
 
-/** A server with manners of its own: it logs among its answers, asks back, and tells little of itself. */
+/**
+ * A server with unusual behaviour: it writes logs between its responses, sends requests itself, and describes its
+ * tools incompletely.
+ */
 const script = join(folder, 'My Server.mjs')
 writeFileSync(
   script,
@@ -74,7 +77,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true })
 })
 
-it('offers what a server has beside the own tools, and tells its errors as errors', async () => {
+it('offers the tools of a server beside the built-in ones, and reports its errors', async () => {
   configure({ mcpServers: { own }, servers: { ignored: own } })
   await manager.reloadFromConfig(configPath)
   expect(manager.listServers()).toEqual([{ name: 'own', enabled: true, tools: 4 }])
@@ -112,7 +115,7 @@ it('offers what a server has beside the own tools, and tells its errors as error
   await expect(registry.executeTool('echo', { isWrong: true })).rejects.toThrow('MCP 错误 (-32602): 不行')
 })
 
-it('fails what waits for a server that ends, and starts it again for the next call', async () => {
+it('fails pending calls when a server exits, and restarts it for the next call', async () => {
   await expect(registry.executeTool('echo', { end: true })).rejects.toThrow(
     '"own" 进程已退出 (code=3): told -32601',
   )
@@ -123,7 +126,7 @@ it('fails what waits for a server that ends, and starts it again for the next ca
   expect(started()[0]).not.toBe(server)
 })
 
-it('keeps the servers of a good file while it can not be read, and ends all of them with their children', async () => {
+it('keeps the servers while the configuration is invalid, and stops all of them with their child processes', async () => {
   for (const [file, fault] of [
     ['{\n"mcpServers": {', '缺少键名（第 2 行）'],
     ['{ "own": {} }', '服务器要写在 "mcpServers"'],
@@ -140,14 +143,14 @@ it('keeps the servers of a good file while it can not be read, and ends all of t
   expect(left.map(isProcessAlive)).toEqual([false, false])
 })
 
-it('stops a server that floods it', async () => {
+it('stops a server that sends an endless line', async () => {
   const endless = 'const write = () => process.stdout.write("x".repeat(1e6), write); write()'
   configure({ servers: { flood: { command: process.execPath, args: ['-e', endless] } } })
   await manager.reloadFromConfig(configPath)
   expect(manager.listServers()).toMatchObject([{ error: 'MCP Server "flood" 输出了过长的内容，已停止' }])
 })
 
-it('reads a file with the comments and commas that people leave in it', async () => {
+it('accepts comments and trailing commas in the configuration', async () => {
   writeFileSync(configPath, '{ // mine\n"mcpServers": { "gone": { "command": "no-such-program", }, } }')
   await manager.reloadFromConfig(configPath)
   expect(manager.listServers()).toEqual([
@@ -155,7 +158,7 @@ it('reads a file with the comments and commas that people leave in it', async ()
   ])
 })
 
-it('a server that fails or never answers holds up no other, and a newer load ends an older one', async () => {
+it("a server that fails or never responds doesn't delay others, and a newer load replaces an older one", async () => {
   const silent = { command: 'sleep 600' }
   const broken = { command: process.execPath, args: ['-e', 'throw "no database"'] }
   configure({
@@ -175,7 +178,7 @@ it('a server that fails or never answers holds up no other, and a newer load end
   expect(warn).toHaveBeenCalledTimes(3)
 })
 
-it('speaks to a plain server behind an address, and greets it again when it has forgotten', async () => {
+it('connects to a simple server at a URL, and again after the server has lost the session', async () => {
   let isForgotten = false
   const greeted: unknown[] = []
   const server = createServer(async (request, response) => {
@@ -201,7 +204,7 @@ it('speaks to a plain server behind an address, and greets it again when it has 
   server.close()
 })
 
-it('leaves a server alone that its user has switched off', async () => {
+it('does not start a server that the user has disabled', async () => {
   rmSync(pids, { force: true })
   configure({ mcpServers: { own: { ...own, disabled: true } } })
   await manager.reloadFromConfig(configPath)
@@ -209,7 +212,7 @@ it('leaves a server alone that its user has switched off', async () => {
   expect(existsSync(pids)).toBe(false)
 })
 
-it('speaks to a server that answers over one stream, and opens a new one when it has ended', async () => {
+it('connects to a server with an event stream, and again after the stream has ended', async () => {
   let stream: ServerResponse | undefined
   const keys: unknown[] = []
   const server = createServer(async (request, response) => {

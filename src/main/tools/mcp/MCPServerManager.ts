@@ -2,10 +2,10 @@ import type { McpServerStatus } from '../../../shared/hostApi/mcp'
 import { messageOf } from '../../../shared/result'
 import type { ToolArgs, ToolResultRecord } from '../registry/types'
 import type { MCPClient } from './MCPClient'
-import { isSwitchedOff, readServerConfigs } from './serverConfig'
+import { isDisabled, readServerConfigs } from './serverConfig'
 import type { ToolDescription } from './toolDescription'
 
-/** A server's tool as it is offered to the agent. */
+/** A server's tool that the agent can use. */
 export interface OfferedTool extends ToolDescription {
   serverName: string
 }
@@ -14,36 +14,37 @@ interface McpServer {
   name: string
   client: MCPClient
   tools: ToolDescription[]
-  /** False when its user has switched it off, and once connecting has failed. */
+  /** False if the user has disabled the server or if connecting has failed. */
   enabled: boolean
-  /** Why it failed. */
+  /** The reason why connecting failed. */
   error?: string
 }
 
-/** The servers that the user has configured, in the order of their file. */
+/** Manages the configured MCP servers, in the order of the configuration file. */
 export class MCPServerManager {
   private servers: McpServer[] = []
-  private loads = 0
+  private latestLoad = 0
 
-  /** `onTools` hears when other tools are offered than before. */
-  constructor(private readonly onTools: () => void) {}
+  /** `onTools` is called whenever the available tools change. */
+  constructor(private readonly onToolsChanged: () => void) {}
 
   /**
-   * Puts the configured servers in place of those before, also of those that are still connecting. One that
-   * doesn't answer holds up no other. Where the file can't be read, all stays as it is.
+   * Replaces all servers by those in the configuration file, including servers that are still connecting. Servers
+   * connect in parallel, so that one without a response doesn't delay others. If the file can't be read, throws and
+   * keeps the current servers.
    */
   async reloadFromConfig(path: string): Promise<void> {
     const configs = readServerConfigs(path)
-    const load = ++this.loads
+    const load = ++this.latestLoad
     const servers = await Promise.all(configs.map(createServer))
-    if (load !== this.loads) return // a newer one has begun
+    if (load !== this.latestLoad) return // a newer load has started
     await this.replaceServers(servers)
-    if (load !== this.loads) return
+    if (load !== this.latestLoad) return
     await Promise.all(servers.filter(({ enabled }) => enabled).map((server) => this.connect(server)))
   }
 
   async disconnectAll(): Promise<void> {
-    this.loads++
+    this.latestLoad++
     await this.replaceServers([])
   }
 
@@ -60,7 +61,7 @@ export class MCPServerManager {
     return this.servers.flatMap(({ name, tools }) => tools.map((tool) => ({ ...tool, serverName: name })))
   }
 
-  /** Of several servers with such a tool the first one answers. */
+  /** Calls a tool. If several servers have a tool of that name, the first server is used. */
   async callTool(name: string, args: ToolArgs, signal?: AbortSignal): Promise<ToolResultRecord> {
     const server = this.servers.find(({ tools }) => tools.some((tool) => tool.name === name))
     if (!server) throw new Error(`MCP 工具 "${name}" 未找到`)
@@ -71,7 +72,7 @@ export class MCPServerManager {
   private async replaceServers(servers: McpServer[]): Promise<void> {
     const before = this.servers
     this.servers = servers
-    this.onTools()
+    this.onToolsChanged()
     await Promise.all(before.map(({ client }) => client.disconnect()))
   }
 
@@ -87,12 +88,12 @@ export class MCPServerManager {
       server.error = messageOf(error)
       console.warn(`[MCPServerManager] "${name}" 连接失败: ${server.error}，已标记为禁用`)
     }
-    this.onTools()
+    this.onToolsChanged()
   }
 }
 
 async function createServer([name, config]: [string, unknown]): Promise<McpServer> {
-  // Its library takes its time to load, and most people have no servers.
+  // Loaded only when needed, because the MCP SDK is slow to load and most users have no servers.
   const { MCPClient } = await import('./MCPClient')
-  return { name, client: new MCPClient(name, config), tools: [], enabled: !isSwitchedOff(config) }
+  return { name, client: new MCPClient(name, config), tools: [], enabled: !isDisabled(config) }
 }

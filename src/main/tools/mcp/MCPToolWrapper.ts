@@ -2,10 +2,10 @@ import { isRecord, listOf, parseJson } from '../../../shared/record'
 import { ForeignTool } from '../registry/ForeignTool'
 import type { JsonSchema, SecurityLevel, ToolArgs, ToolContext, ToolResult } from '../registry/types'
 import type { MCPServerManager, OfferedTool } from './MCPServerManager'
-import { bytesIn, keepImages } from './keepImages'
+import { binaryDataOf, saveImages } from './saveImages'
 import { withExamples } from './toolExamples'
 
-/** A server's tool as one of the agent's own. */
+/** Makes a server's tool available as one of the agent's tools. */
 export class MCPToolWrapper extends ForeignTool {
   readonly description: string
   readonly securityLevel: SecurityLevel
@@ -23,19 +23,19 @@ export class MCPToolWrapper extends ForeignTool {
     this.inputSchema = withExamples(tool.name, allowEmptyTexts(tool.inputSchema))
   }
 
-  /** What is missing is told by the schema. */
+  /** Missing arguments aren't checked here, because the server reports them itself. */
   override validate(args: unknown) {
     return isRecord(args) ? { valid: true as const } : super.validate(args)
   }
 
   async execute(args: ToolArgs, { signal }: ToolContext = {}): Promise<ToolResult> {
-    // Only our own files are shown to the model: a server may name any.
+    // Removes fields that would show local files to the model, because a server could name any file.
     const { path: _, shownImages: __, ...result } = await this.manager.callTool(this.tool.name, args, signal)
     const parts = listOf(result.content)
     const text = textOf(parts)
     if (result.isError) throw new Error(text || `MCP 工具 "${this.tool.name}" 调用失败`)
     if (repeats(result.structuredContent, text)) delete result.structuredContent
-    return parts.some(bytesIn) ? { ...result, ...(await keepImages(parts)) } : result
+    return parts.some(binaryDataOf) ? { ...result, ...(await saveImages(parts)) } : result
   }
 }
 
@@ -44,13 +44,16 @@ function textOf(parts: unknown[]): string {
   return texts.filter(Boolean).join('\n')
 }
 
-/** Most servers send their data twice: as a text for models, and for programs. */
+/** Whether the structured data only repeats the text. Most servers send both. */
 function repeats(data: unknown, text: string): boolean {
   const forms = [JSON.stringify(parseJson(text) ?? text), JSON.stringify(text)]
   return isRecord(data) && [data, data.result].some((value) => forms.includes(JSON.stringify(value)))
 }
 
-/** Servers say so where a text must not be empty; our own tools say where it may. */
+/**
+ * Allows empty texts in required arguments. Built-in tools reject them by default, while MCP schemas set `minLength`
+ * where needed.
+ */
 function allowEmptyTexts(schema: JsonSchema): JsonSchema {
   const properties = Object.entries(schema.properties ?? {}).map(([name, property]) => [
     name,

@@ -8,15 +8,18 @@ import { startProgram } from '../../base/processes/childProcess'
 import { killProcessTree } from '../../base/processes/processTree'
 import { commandWords, type ProcessConfig } from './serverConfig'
 
-const keptErrors = 200
-const LONGEST_LINE = 50_000_000
+const maxErrorLength = 200
+const MAX_LINE_LENGTH = 50_000_000
 
-/** A server that is a child process: one JSON message a line over its standard input and output. */
+/**
+ * Connects to a server that runs as a child process and exchanges one JSON message per line over its standard input
+ * and output.
+ */
 export class ProcessTransport implements Transport {
   onclose?: () => void
   onmessage?: (message: JSONRPCMessage) => void
-  /** Why no more answers come, once they don't. */
-  ending: string | undefined
+  /** The reason why the connection was closed. */
+  closeReason: string | undefined
   private child: ChildProcess | undefined
   private errors = ''
 
@@ -30,22 +33,22 @@ export class ProcessTransport implements Transport {
     const { env, cwd } = this.config
     const child = startProgram(program, args, { env, cwd: cwd && expandHomePath(cwd), isCommand: true })
     this.child = child
-    child.stdin?.on('error', () => {}) // it has ended, which "close" tells
+    child.stdin?.on('error', () => {}) // the process has exited, which the "close" event reports
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-      this.errors = (this.errors + text).slice(0, keptErrors)
+      this.errors = (this.errors + text).slice(0, maxErrorLength)
     })
     const onLine = (line: string) => {
       const message = parseRecord(line)
-      // Some servers print a log there, too.
+      // Some servers also write log lines to the standard output.
       if (message) this.onmessage?.({ ...message, jsonrpc: '2.0' } as JSONRPCMessage)
     }
     readLines(child, onLine, () => {
-      this.ending ??= `MCP Server "${this.name}" 输出了过长的内容，已停止`
+      this.closeReason ??= `MCP Server "${this.name}" 输出了过长的内容，已停止`
       void killProcessTree(child.pid)
     })
-    child.once('exit', () => void killProcessTree(child.pid)) // what it has started itself
+    child.once('exit', () => void killProcessTree(child.pid)) // also ends the processes that the server has started
     child.once('close', (code) => {
-      this.ending ??= `MCP Server "${this.name}" 进程已退出 (code=${code}): ${this.errors.trim()}`
+      this.closeReason ??= `MCP Server "${this.name}" 进程已退出 (code=${code}): ${this.errors.trim()}`
       this.onclose?.()
     })
     await new Promise<void>((resolve, reject) => {
@@ -64,12 +67,15 @@ export class ProcessTransport implements Transport {
   }
 
   async close(): Promise<void> {
-    this.ending ??= 'MCP 客户端已断开'
+    this.closeReason ??= 'MCP 客户端已断开'
     await killProcessTree(this.child?.pid)
   }
 }
 
-/** Ends with `onFlood` when a line grows beyond all bounds. */
+/**
+ * Calls `onLine` for each line of the output. If a line exceeds the maximum length, stops reading and calls
+ * `onFlood`.
+ */
 function readLines({ stdout }: ChildProcess, onLine: (line: string) => void, onFlood: () => void): void {
   let begun: string[] = []
   let length = 0
@@ -82,7 +88,7 @@ function readLines({ stdout }: ChildProcess, onLine: (line: string) => void, onF
       begun = [line]
       length = line.length
     }
-    if (length < LONGEST_LINE) return
+    if (length < MAX_LINE_LENGTH) return
     stdout.destroy()
     onFlood()
   })

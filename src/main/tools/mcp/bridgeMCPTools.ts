@@ -2,7 +2,7 @@ import type { ToolRegistry } from '../registry/ToolRegistry'
 import type { MCPServerManager } from './MCPServerManager'
 import { MCPToolWrapper } from './MCPToolWrapper'
 
-/** Names under which the agent knows what many servers offer under others. */
+/** Common names of MCP tools, and the names of the agent's tools that do the same. */
 const MCP_TOOL_ALIASES: ReadonlyMap<string, string> = new Map([
   ['read_file', 'file-read'],
   ['write_file', 'file-write'],
@@ -14,8 +14,8 @@ const MCP_TOOL_ALIASES: ReadonlyMap<string, string> = new Map([
 ])
 
 /**
- * Offers the agent the tools that the servers have now, and none of those before. A name that is taken stays with
- * whoever has it: our own tools, plugins, earlier servers.
+ * Replaces the registered MCP tools by those that the servers currently offer. A name that is already used by a
+ * built-in tool, plugin or earlier server isn't replaced.
  */
 export function bridgeMCPTools(manager: MCPServerManager, registry: ToolRegistry): void {
   for (const { name } of registry.listTools())

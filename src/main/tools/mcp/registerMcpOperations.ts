@@ -8,15 +8,16 @@ import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { ToolRegistry } from '../registry/ToolRegistry'
 import { bridgeMCPTools } from './bridgeMCPTools'
-import { mcpImageFolder } from './keepImages'
+import { mcpImageFolder } from './saveImages'
 import { MCPServerManager } from './MCPServerManager'
 
-const lookEveryMs = 2000
-const firstToolsMs = 10_000
+const pollIntervalMs = 2000
+const startTimeoutMs = 10_000
 
 /**
- * Answers `mcp.*` and offers the agent the tools of the configured servers, again after each change of their file.
- * Answers how to end the servers.
+ * Registers the handlers of `mcp.*` and the tools of the configured servers. Reloads them whenever the configuration
+ * file changes.
+ * @returns a function that stops the servers
  */
 export function registerMcpOperations(
   bridge: Bridge,
@@ -28,26 +29,26 @@ export function registerMcpOperations(
 
   let reloads = 0
   let problem: string | undefined
-  /** At the start of the program only what went wrong is told. */
+  /** Reloads the servers and notifies the window. At the start of the program, it is only notified about errors. */
   const reload = async (isStart = false) => {
     const mine = ++reloads
-    const tell = (news: McpReload) => {
+    const notifyWindow = (news: McpReload) => {
       const window = mainWindow()
       const isNews = !isStart || news.error || news.servers.some(({ enabled }) => !enabled)
-      // A newer one, whose servers are still starting, tells more.
+      // Skipped if a newer reload is running, which will send its own result.
       if (window && isNews && mine === reloads) bridge.send(window, 'mcp', 'onReloaded', news)
     }
     problem = undefined
     try {
       await manager.reloadFromConfig(configPath)
       const news = { servers: manager.listServers(), toolCount: manager.getAllTools().length }
-      tell(news)
+      notifyWindow(news)
       return { success: true, ...news }
     } catch (error) {
       problem = messageOf(error)
       console.warn(`[MCP] 无法加载配置: ${problem}`)
       const news = { servers: [], toolCount: 0, error: problem }
-      tell(news)
+      notifyWindow(news)
       return { success: false, ...news }
     }
   }
@@ -61,14 +62,14 @@ export function registerMcpOperations(
     }),
   })
 
-  void rm(mcpImageFolder(), { recursive: true, force: true }).catch(() => {}) // it is tried again at the next start
+  void rm(mcpImageFolder(), { recursive: true, force: true }).catch(() => {}) // if it fails, it is repeated at the next start
   void reload(true)
   const timer = setTimeout(() => {
-    const isWaitedFor = manager.listServers().some(({ enabled }) => enabled)
-    if (isWaitedFor && manager.getAllTools().length === 0)
+    const hasEnabledServers = manager.listServers().some(({ enabled }) => enabled)
+    if (hasEnabledServers && manager.getAllTools().length === 0)
       console.warn('[MCPBridge] MCP 工具加载超时，跳过桥接')
-  }, firstToolsMs)
-  watchFile(configPath, { interval: lookEveryMs }, (now, before) => {
+  }, startTimeoutMs)
+  watchFile(configPath, { interval: pollIntervalMs }, (now, before) => {
     if (now.mtimeMs !== before.mtimeMs || now.size !== before.size) void reload()
   })
   return async () => {

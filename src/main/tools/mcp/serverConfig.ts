@@ -12,7 +12,7 @@ const text = z.coerce.string()
 const processConfig = z.object({
   command: z.string().min(1),
   args: z.array(text).default([]),
-  /** Laid over the program's own environment. */
+  /** Added to the environment of the program. */
   env: z.record(z.string(), text).default({}),
   cwd: z.string().optional(),
 })
@@ -26,7 +26,7 @@ const httpConfig = z.object({
 export type ProcessConfig = z.output<typeof processConfig>
 export type HttpConfig = z.output<typeof httpConfig>
 
-/** The servers by name, as their user has written them. Throws where the file can't be understood. */
+/** Reads the configured servers by name. Throws if the file is invalid. */
 export function readServerConfigs(path: string): [name: string, config: unknown][] {
   let text = ''
   try {
@@ -46,17 +46,17 @@ export function readServerConfigs(path: string): [name: string, config: unknown]
 
 const lineAt = (text: string, at: number) => text.slice(0, at).split('\n').length
 
-/** Whether its user has switched a server off without deleting it from the file. */
-export function isSwitchedOff(config: unknown): boolean {
+/** Whether the user has disabled a server in the file. */
+export function isDisabled(config: unknown): boolean {
   return isRecord(config) && (config.disabled === true || config.enabled === false)
 }
 
-/** Whether a server answers over one lasting stream, as the first version of the protocol had it. */
+/** Whether a server uses the event-stream transport of the first protocol version. */
 export function usesEventStream(config: unknown): boolean {
   return isRecord(config) && (config.type === 'sse' || config.transport === 'sse')
 }
 
-/** Where a server is reached. An address without a command says that, too. */
+/** Validates a server's configuration. A URL without a command means an HTTP server. */
 export function checkServerConfig(config: unknown): ProcessConfig | HttpConfig {
   const { transport, url, command } = isRecord(config) ? config : ({} as JsonRecord)
   const { data, error } =
@@ -66,8 +66,8 @@ export function checkServerConfig(config: unknown): ProcessConfig | HttpConfig {
 }
 
 /**
- * The program with its arguments. Other programs hand both to a shell, so people write "npx -y server" as the
- * command, and "~" or "$HOME" in paths: that is read here, without one.
+ * Returns the program and its arguments. Other applications pass the command to a shell, so users write "npx -y
+ * server" as the command, and "~" or "$HOME" in paths. That is supported here without a shell.
  */
 export function commandWords({ command, args }: Pick<ProcessConfig, 'command' | 'args'>): string[] {
   const isLine = /\s/.test(command) && !isFile(expandHomePath(command))

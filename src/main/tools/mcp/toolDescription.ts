@@ -1,19 +1,19 @@
 import { z } from 'zod'
-import { soundSchema } from '../registry/ForeignTool'
+import { toValidSchema } from '../registry/ForeignTool'
 
-/** Each request to the model holds them all. */
-const LONGEST_DESCRIPTION = 10_000
+/** Limits the length, because every request to the model contains all descriptions. */
+const MAX_DESCRIPTION_LENGTH = 10_000
 
 const hint = z.boolean().optional().catch(undefined)
 
-/** A tool as its server describes it. What some leave out is made up for; what else they tell stays. */
+/** Parses a tool's description from its server. Missing fields get defaults, additional fields are kept. */
 const toolDescription = z.looseObject({
   name: z.string(),
   description: z
     .string()
     .catch('')
-    .transform((text) => text.slice(0, LONGEST_DESCRIPTION)),
-  inputSchema: z.unknown().optional().transform(soundSchema),
+    .transform((text) => text.slice(0, MAX_DESCRIPTION_LENGTH)),
+  inputSchema: z.unknown().optional().transform(toValidSchema),
   annotations: z
     .looseObject({ readOnlyHint: hint, destructiveHint: hint })
     .catch({ readOnlyHint: undefined, destructiveHint: undefined }),

@@ -4,7 +4,7 @@ import type { JsonSchema, ToolArgs } from '../registry/types'
 const grep = [{ pattern: 'TODO', path: 'src' }]
 const webPage = [{ url: 'https://example.com' }]
 
-/** How tools are called that many servers offer under these names. */
+/** Example arguments of tools that many servers offer under these names. */
 const MCP_TOOL_EXAMPLES: Readonly<Record<string, readonly ToolArgs[]>> = {
   read_file: [{ path: 'src/foo.ts' }, { path: 'docs/readme.md' }],
   write_file: [{ path: 'src/foo.ts', content: '完整文件内容（将覆盖原文件）' }],
@@ -27,7 +27,10 @@ const MCP_TOOL_EXAMPLES: Readonly<Record<string, readonly ToolArgs[]>> = {
   read_multiple_files: [{ paths: ['src/a.ts', 'src/b.ts'] }],
 }
 
-/** Adds examples to a schema that has none. Servers use one name for different tools: only those that fit it. */
+/**
+ * Adds examples to a schema that has none. Servers use the same name for different tools, so only examples that match
+ * the schema are added.
+ */
 export function withExamples(name: string, schema: JsonSchema): JsonSchema {
   if (Array.isArray(schema.examples) || !Object.hasOwn(MCP_TOOL_EXAMPLES, name)) return schema
   const known = schema.properties ?? {}

@@ -21,11 +21,11 @@ type ImageArgs = {
 
 type ImageRequest = Required<ImageArgs> & { signal: AbortSignal }
 
-const longestMs = 60_000
-const mostImages = 10
+const timeoutMs = 60_000
+const maxImages = 10
 
 const optionalText = z.string().nullish()
-const apiAnswer = z.object({
+const apiResponse = z.object({
   created: z.number().optional(),
   data: z
     .array(z.object({ url: optionalText, b64_json: optionalText, revised_prompt: optionalText }))
@@ -80,11 +80,11 @@ export class ImageGenerationTool extends BaseTool {
 
   async execute(args: ImageArgs, context: ToolContext = {}): Promise<ToolResultRecord> {
     const { prompt, size, n, format, engine, style } = args
-    const late = AbortSignal.timeout(longestMs)
+    const late = AbortSignal.timeout(timeoutMs)
     const request: ImageRequest = {
       prompt,
       size: size || '1024x1024',
-      n: Math.min(Math.max(Math.round(n || 1), 1), mostImages),
+      n: Math.min(Math.max(Math.round(n || 1), 1), maxImages),
       format: format || 'url',
       engine: engine || 'dall-e-3',
       style: style || 'vivid',
@@ -104,7 +104,7 @@ async function generate(request: ImageRequest, folder: string): Promise<JsonReco
   const { engine, format, prompt } = request
   const key = process.env.OPENAI_API_KEY || process.env.QUORVEL_IMAGE_API_KEY
   if (engine === 'builtin' || !key) return generateBuiltin(request, folder)
-  const { created, data } = await askApi(request, key)
+  const { created, data } = await requestImages(request, key)
   if (data.length === 0) throw new Error('图像生成 API 没有返回图像')
   const sources = data
     .map(({ url, b64_json }) => url || b64_json)
@@ -113,10 +113,10 @@ async function generate(request: ImageRequest, folder: string): Promise<JsonReco
     const images = await Promise.all(sources.map((source) => readImage(source, request.signal)))
     return saveImages(images, { folder, prompt, extension: 'png' })
   }
-  // The model can make nothing of an image's bytes.
+  // The files are always saved, because a model can't read image data as text.
   if (format !== 'url' || !data.every(({ url }) => url)) return { engine, files: await save() }
   const images = data.map(({ url, revised_prompt }) => ({ url, revisedPrompt: revised_prompt }))
-  const files = await save().catch(() => undefined) // the addresses are good for an hour or so
+  const files = await save().catch(() => undefined) // not required, because the URLs stay valid for about an hour
   return { engine, created, ...(files && { files }), images }
 }
 
@@ -135,7 +135,7 @@ async function generateBuiltin(request: ImageRequest, folder: string): Promise<J
   return { ...answer, files, ...(format !== 'file' && { images }) }
 }
 
-async function askApi(request: ImageRequest, key: string): Promise<z.output<typeof apiAnswer>> {
+async function requestImages(request: ImageRequest, key: string): Promise<z.output<typeof apiResponse>> {
   const { engine, prompt, n, size, style, format, signal } = request
   const base = (process.env.OPENAI_BASE_URL || deployment.imageApiBaseUrl).replace(/\/+$/, '')
   const response = await fetch(`${base}/images/generations`, {
@@ -152,10 +152,10 @@ async function askApi(request: ImageRequest, key: string): Promise<z.output<type
     signal,
   })
   if (!response.ok) throw new Error(`图像生成 API 错误 (${response.status}): ${await response.text()}`)
-  return apiAnswer.parse(await response.json())
+  return apiResponse.parse(await response.json())
 }
 
-/** From an address, or from the image itself in base64. */
+/** Returns an image from its URL or its base64 data. */
 async function readImage(source: string, signal: AbortSignal): Promise<Uint8Array> {
   if (source.startsWith('data:') || /^[\w+/]+=*$/.test(source))
     return Buffer.from(source.slice(source.indexOf(',') + 1), 'base64')

@@ -9,7 +9,7 @@ import type { CallEffects, JsonSchema, ToolContext, ToolDisplay, ToolResultRecor
 
 type MediaArgs = { path?: string; filePath?: string }
 
-/** Shows the model an image. Its content travels with the next request. */
+/** Shows a local image to the model by attaching it to the next request. */
 export class ReadMediaFileTool extends BaseTool {
   readonly name = 'read_media_file'
   readonly description = '查看本地图片（png、jpg、webp、gif）：下一轮会附上给你看。'
@@ -31,7 +31,7 @@ export class ReadMediaFileTool extends BaseTool {
     try {
       return { ...NO_EFFECTS, reads: [pathOf(args, context)] }
     } catch {
-      return NO_EFFECTS // the tool will refuse the path
+      return NO_EFFECTS // the call will fail with an error for this path
     }
   }
 

@@ -7,7 +7,7 @@ import { writeTaskNote } from '../../workspace/folders/ownNotes'
 import { resolveToolPath, workspaceOf } from '../../workspace/folders/pathRules'
 import { BaseTool, NO_EFFECTS, NO_REACH } from '../registry/BaseTool'
 import { imageMarker, MAX_IMAGE_BYTES } from '../registry/imageMarker'
-import { madeByTask } from '../registry/madeByTask'
+import { createdByTask } from '../registry/createdByTask'
 import type { JsonSchema, Reach, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
 import { reachOfVisits } from '../web/sendings'
 
@@ -37,14 +37,14 @@ export class ScreenshotPageTool extends BaseTool {
 
   constructor(
     private readonly pages: HiddenPages,
-    /** An address at which a web page on the disk can be loaded. */
-    private readonly offerSite: (page: string, workFolder: string) => string,
+    /** Returns a URL at which a local HTML file can be loaded. */
+    private readonly serveLocalFile: (page: string, workFolder: string) => string,
   ) {
     super()
   }
 
   override effects() {
-    return { ...NO_EFFECTS, usesNetwork: true, isLook: true }
+    return { ...NO_EFFECTS, usesNetwork: true, isReadOnlyCommand: true }
   }
 
   override reachOf({ url = '' }: ScreenshotArgs): Reach {
@@ -56,12 +56,12 @@ export class ScreenshotPageTool extends BaseTool {
     const url = (args.url ?? '').trim()
     const address = isWebAddress(url)
       ? url
-      : this.offerSite(await pageFile(url, context), workspaceOf(context))
-    const width = within(args.width || 1440, 320, 3840)
-    const height = within(args.height || 900, 240, 2160)
-    const waitMs = within(args.waitMs ?? 1200, 0, 15_000)
+      : this.serveLocalFile(await pageFile(url, context), workspaceOf(context))
+    const width = clamp(args.width || 1440, 320, 3840)
+    const height = clamp(args.height || 900, 240, 2160)
+    const waitMs = clamp(args.waitMs ?? 1200, 0, 15_000)
     try {
-      const wanted = await placeFor(args.outputPath?.trim(), context)
+      const wanted = await resolveOutputPath(args.outputPath?.trim(), context)
       const png = await capturePage(this.pages, address, {
         width,
         height,
@@ -70,7 +70,7 @@ export class ScreenshotPageTool extends BaseTool {
         mostBytes: MAX_IMAGE_BYTES,
       })
       if (png.length === 0) throw new Error('capturePage 返回了空图像（页面可能未渲染完成）')
-      const path = wanted ?? (await keepShot(png, context))
+      const path = wanted ?? (await saveInWorkspace(png, context))
       if (wanted) await mkdir(dirname(wanted), { recursive: true }).then(() => writeFile(wanted, png))
       return {
         success: true,
@@ -98,19 +98,22 @@ async function pageFile(url: string, context: ToolContext): Promise<string> {
   return path
 }
 
-const keepShot = (png: Uint8Array, context: ToolContext) =>
+const saveInWorkspace = (png: Uint8Array, context: ToolContext) =>
   writeTaskNote(join(workspaceOf(context), '.quorvel'), ['ref', `shot-${Date.now()}.png`], Buffer.from(png))
 
-/** Where the picture is wanted: never over one that was there before the task. */
-async function placeFor(wanted: string | undefined, context: ToolContext): Promise<string | undefined> {
+/** Returns the requested path for the image. Throws if a file exists there that the task hasn't created. */
+async function resolveOutputPath(
+  wanted: string | undefined,
+  context: ToolContext,
+): Promise<string | undefined> {
   if (!wanted) return undefined
   const path = resolveToolPath(/\.png$/i.test(wanted) ? wanted : `${wanted}.png`, context, 'write')
   const present = await stat(path).catch(ignoreMissing)
-  if (present && !madeByTask(context)(path, present))
+  if (present && !createdByTask(context)(path, present))
     throw new Error(`已有同名文件，请换一个 outputPath: ${path}`)
   return path
 }
 
-function within(value: number, least: number, most: number): number {
+function clamp(value: number, least: number, most: number): number {
   return Math.min(Math.max(Math.round(value), least), most)
 }

@@ -61,7 +61,7 @@ const generate = new ImageGenerationTool(
   images,
 )
 
-it('saves generated images, whether they come whole or as addresses', async () => {
+it('saves generated images, whether returned as data or as URLs', async () => {
   answer = { data: [{ url: `${address()}/sun.png` }, { b64_json: pixel }] }
   const prompt = '日出'.repeat(40)
   const { files } = (await generate.execute({ prompt, format: 'file', n: 50 })) as { files: string[] }
@@ -78,14 +78,14 @@ it('saves generated images, whether they come whole or as addresses', async () =
   ])
 })
 
-it('saves an image that comes as bytes, which the model could not read', async () => {
+it("saves an image that is returned as data, because the model can't read it", async () => {
   answer = { data: [{ b64_json: pixel }] }
   const { files, images: sent } = await generate.execute({ prompt: '日出' })
   expect(readFileSync((files as string[])[0]!, 'base64')).toBe(pixel)
   expect(sent).toBeUndefined()
 })
 
-it('an image that cannot be had is a failure, never a file', async () => {
+it("reports an error instead of saving a file if an image can't be downloaded", async () => {
   const before = readdirSync(images)
   answer = { data: [{ url: `${address()}/gone.png` }] }
   expect(await generate.execute({ prompt: '月亮', format: 'file' })).toEqual({
@@ -102,7 +102,7 @@ it('an image that cannot be had is a failure, never a file', async () => {
   expect(readdirSync(images)).toEqual(before)
 })
 
-it('draws placeholders without a service', async () => {
+it('creates placeholder images if no service is configured', async () => {
   vi.stubEnv('OPENAI_API_KEY', '')
   const drawn = await generate.execute({ prompt: '<猫> & "狗"', n: 2 })
   expect(drawn).toMatchObject({ engine: 'builtin', notice: '未配置 API Key，使用内置占位图生成' })
@@ -118,7 +118,7 @@ it('draws placeholders without a service', async () => {
 const look = new ReadMediaFileTool((_file, action) => action())
 const open = (args: ToolArgs) => look.execute(args, { workspacePath })
 
-it('shows an image at whatever path, and refuses what could not be shown', async () => {
+it("shows an image from different paths, and refuses files that can't be shown", async () => {
   mkdirSync(join(workspacePath, 'app/[id] 100%'), { recursive: true })
   writeFileSync(join(workspacePath, 'app/[id] 100%/home.PNG'), Buffer.from(pixel, 'base64'))
   const { path, mediaType, note } = await open({ path: 'app/[id] 100%/home.PNG' })
@@ -140,7 +140,7 @@ it('shows an image at whatever path, and refuses what could not be shown', async
 const offerSite = (page: string) => `${address()}/${basename(page)}`
 const capture = new ScreenshotPageTool(pages, offerSite)
 
-it('pictures a page within the allowed sizes, never over an older file', async () => {
+it('limits the size of a screenshot and never overwrites an older file', async () => {
   const args = { url: address(), width: 100, height: 5000, waitMs: 0 }
   const shot = await capture.execute(args, { workspacePath })
   expect(shot.viewport).toBe('320x2160')

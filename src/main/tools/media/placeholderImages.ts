@@ -1,11 +1,11 @@
 export interface Placeholder {
-  /** The whole picture as an address. */
+  /** The image as a data URI. */
   url: string
   svg: string
   description: string
 }
 
-/** Coloured pictures with the prompt written on them, for work that goes on without an image service. */
+/** Creates coloured images that show the prompt, for use without an image service. */
 export function placeholderImages(prompt: string, size: string, count: number): Placeholder[] {
   return Array.from({ length: count }, (_, index) => {
     const svg = drawPlaceholder(prompt, size, index)

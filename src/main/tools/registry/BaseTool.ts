@@ -18,30 +18,30 @@ import type {
   ToolResult,
 } from './types'
 
-/** What has to be looked up takes its time. */
+/** The methods below can be asynchronous if they need to look something up. */
 type MaybePromise<Value> = Value | Promise<Value>
 
 type Validation = { valid: true } | { valid: false; error: string }
 
-/** A call that touches nothing; a tool spreads it and adds what its own calls do. */
+/** The effects of a call that changes nothing. Tools spread it and add the effects of their own calls. */
 export const NO_EFFECTS: Readonly<CallEffects> = {
   reads: [],
   writes: [],
   deletes: [],
-  mayWriteAnything: false,
+  canWriteAnything: false,
   usesNetwork: false,
 }
 
-/** A call that stays in the task's folders and on this machine. */
+/** The reach of a call that only uses the task's folders and this machine. */
 export const NO_REACH: Readonly<Reach> = { reads: [], sends: [] }
 
 /**
- * Base of every tool. A tool says here all that engine, guards and page must know of it; they never
- * ask for its name, so that a tool of a plugin or a server is treated like our own.
+ * Base class of all tools. A tool describes itself with these members, so that the engine, the guards and the page
+ * never depend on its name. Tools of plugins and servers are therefore handled like built-in ones.
  *
- * `execute` gets arguments that fit `inputSchema`, so a tool may declare them as a `type` (no
- * interface) of its own: `execute(args: { path: string }, context)`. It throws when it fails, with a
- * text that tells the model what to do next.
+ * `execute` gets arguments that match `inputSchema`, so a tool can declare their type: `execute(args: { path: string
+ * }, context)`. It has to be a `type`, not an `interface`. If the call fails, it throws an error that tells the model
+ * what to do next.
  */
 export abstract class BaseTool {
   abstract readonly name: string
@@ -49,72 +49,78 @@ export abstract class BaseTool {
   abstract readonly securityLevel: SecurityLevel
   abstract readonly inputSchema: JsonSchema
   readonly enabled: boolean = true
-  /** Another tool does the same: a model is offered it only by an agent that names it. */
-  readonly isSpare: boolean = false
-  /** Its calls are of no use to a model that can't be shown images. */
+  /** Whether another tool does the same. Such a tool is only offered by agents that list its name. */
+  readonly isOptIn: boolean = false
+  /** Whether calls are useless to models that don't support images. */
   readonly needsVision: boolean = false
 
-  /** How the page names and draws a call; without it by the tool's name. */
+  /** The label and icon of a call on the page. By default they depend on the tool's name. */
   readonly display?: ToolDisplay
-  /** After this time a call is given up. */
+  /** The time limit of a call. */
   readonly timeoutMs: number = 90_000
-  /** A result's `path` or `files` are finished files for the user: the page offers them at once. */
+  /** Whether the `path` or `files` of a result are finished documents, which the page offers to open. */
   readonly makesDocuments: boolean = false
-  /** A result's `path` and `shownImages` are images that the model is shown with its next request. */
+  /** Whether the `path` and `shownImages` of a result are images to attach to the next request to the model. */
   readonly showsImages: boolean = false
-  /** A result's `content` is the text of the file at its `path`. */
+  /** Whether the `content` of a result is the text of the file at its `path`. */
   readonly showsFiles: boolean = false
-  /** Its arguments only fit a file that the model has seen as it stands. */
+  /** Whether the model must have read the current version of the file before a call. */
   readonly needsFreshRead: boolean = false
   /** It replaces all that the file held. */
   readonly replacesFiles: boolean = false
 
-  /** Whether its calls leave everything as it is. */
+  /** Whether calls never change anything. */
   get onlyReads(): boolean {
     return this.securityLevel === 'low' && !this.makesDocuments
   }
 
   abstract execute(args: ToolArgs, context?: ToolContext): Promise<ToolResult>
 
-  /** What a call touches. A tool that says nothing counts as one that may write. */
+  /** Returns what a call reads and changes. By default, a call could write any file. */
   effects(args: ToolArgs, context: ToolContext): CallEffects {
     const file = FILE_WRITE_TOOLS.has(this.name) && (args.path ?? args.filePath ?? args.file)
     const writes =
       typeof file === 'string'
         ? [resolve(folderOfRelativePath(file, context, 'write'), expandHomePath(file))]
         : []
-    return { ...NO_EFFECTS, writes, mayWriteAnything: true, usesNetwork: true }
+    return { ...NO_EFFECTS, writes, canWriteAnything: true, usesNetwork: true }
   }
 
-  /** What the user is asked before a call; nothing when it may run unasked. */
+  /** Returns the question to ask the user before a call, or undefined if no consent is needed. */
   consentFor(_args: ToolArgs, _context: ToolContext): MaybePromise<ConsentRequest | undefined> {
     return undefined
   }
 
-  /** What a call would change in a text file, where it can be told before. */
+  /** Returns the changes that a call would make to a text file, if they are known in advance. */
   previewOf(_args: ToolArgs, _context: ToolContext): Promise<BackupDiff | undefined> {
     return Promise.resolve(undefined)
   }
 
-  /** What a call reaches beyond the task's folders and this machine: the user is asked once for each such place. */
+  /**
+   * Returns what a call accesses outside the task's folders and this machine. The user is asked once for each of
+   * these.
+   */
   reachOf(_args: ToolArgs, _context: ToolContext): MaybePromise<Reach> {
     return NO_REACH
   }
 
-  /** What a call is usually for, in a few words, where that can be known. */
+  /** Returns a short description of a call's usual purpose, if there is one. */
   purposeOf(_args: ToolArgs): string | undefined {
     return undefined
   }
 
-  protected known?: ToolDefinition
+  protected cachedDefinition?: ToolDefinition
 
-  /** Made once: every request of a task offers it again, and its length is counted by it. */
+  /** Cached, because it is part of every request of a task and its length is counted repeatedly. */
   get definition(): ToolDefinition {
-    return (this.known ??= this.define())
+    return (this.cachedDefinition ??= this.buildDefinition())
   }
 
-  /** Without the examples, which every request would carry: they come with the error when a call doesn't fit. */
-  protected define(): ToolDefinition {
+  /**
+   * Returns the definition for the model. Examples are left out to keep requests short; they are part of the error
+   * message for invalid arguments.
+   */
+  protected buildDefinition(): ToolDefinition {
     const { examples: _, ...schema } = this.inputSchema
     const description = [this.description, getToolNotes(this.name)].filter(Boolean).join('\n')
     return { name: this.name, description, input_schema: schema }
@@ -132,7 +138,10 @@ export abstract class BaseTool {
   }
 }
 
-/** A required text may be empty only where its schema says so: an empty new file is a fair wish. */
+/**
+ * Whether a required argument is missing. An empty text counts as missing unless the schema allows it, as for the
+ * content of a new file.
+ */
 export function isMissing(value: unknown, schema: JsonSchema | undefined): boolean {
   return value === undefined || value === null || (value === '' && schema?.minLength !== 0)
 }

@@ -2,7 +2,7 @@ import { isRecord, listOf } from '../../../shared/record'
 import { entryAt } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import { isPathAllowed, isPersonal } from '../../workspace/folders/pathRules'
-import { sentByVisit } from '../web/sendings'
+import { dataSentByGet } from '../web/sendings'
 import { BaseTool, NO_EFFECTS } from './BaseTool'
 import type {
   CallEffects,
@@ -14,39 +14,42 @@ import type {
   ToolDefinition,
 } from './types'
 
-/** What others say of a tool, as in the Model Context Protocol. */
+/** Hints about a tool's behaviour, as defined by the Model Context Protocol. */
 export interface ToolAnnotations {
   readOnlyHint?: unknown
   destructiveHint?: unknown
 }
 
-/** A tool that the program doesn't know: it is what it says of itself, and of one that says nothing all may be expected. */
+/**
+ * Base class of tools from plugins and MCP servers. Their effects are derived from their annotations; without any, a
+ * call could change anything.
+ */
 export abstract class ForeignTool extends BaseTool {
   protected constructor(
     private readonly annotations: ToolAnnotations,
-    /** Asks for consent to a call that may destroy something. */
+    /** The reason shown to the user when a destructive call needs consent. */
     private readonly warning: string,
   ) {
     super()
   }
 
-  /** Its maker's examples may say what nothing else does. */
-  protected override define(): ToolDefinition {
-    return { ...super.define(), input_schema: this.inputSchema }
+  /** Includes the examples, because they can contain information that is missing in the description. */
+  protected override buildDefinition(): ToolDefinition {
+    return { ...super.buildDefinition(), input_schema: this.inputSchema }
   }
 
   protected get isReadOnly(): boolean {
     return this.annotations.readOnlyHint === true
   }
 
-  /** What one that only reads has found may change by itself, as all beyond this program does. */
+  /** A read-only tool counts as using the network, so that its results aren't expected to stay the same. */
   override effects(args: ToolArgs, context: ToolContext): CallEffects {
     return this.isReadOnly ? { ...NO_EFFECTS, usesNetwork: true } : super.effects(args, context)
   }
 
-  /** Whoever made it, an address or a path among its arguments says where it goes. */
+  /** Derives the accessed files and hosts from paths and URLs in the arguments. */
   override reachOf(args: ToolArgs, { workspacePath, allowedPaths }: ToolContext): Reach {
-    const texts = textsIn(args)
+    const texts = shortTextsIn(args)
     const isOutside = (path: string) =>
       /^(?:[~/]|[a-z]:\\)/i.test(path) &&
       isPersonal(path) &&
@@ -55,7 +58,7 @@ export abstract class ForeignTool extends BaseTool {
     return {
       reads: texts.map(expandHomePath).filter((path) => isOutside(path) && entryAt(path)),
       sends: [
-        ...texts.filter((text) => /^https?:\/\/\S+$/i.test(text)).flatMap(sentByVisit),
+        ...texts.filter((text) => /^https?:\/\/\S+$/i.test(text)).flatMap(dataSentByGet),
         ...texts.filter(isMailbox).map((to) => ({ to })),
       ],
     }
@@ -67,21 +70,21 @@ export abstract class ForeignTool extends BaseTool {
   }
 }
 
-/** Short texts, however deep they stand. */
-function textsIn(value: unknown): string[] {
+/** Returns all short texts in a value, including nested ones. */
+function shortTextsIn(value: unknown): string[] {
   if (typeof value === 'string') return value.length < 2000 ? [value.trim()] : []
-  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsIn) : []
+  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(shortTextsIn) : []
 }
 
-/** Model services refuse a whole request for one schema that describes no object. */
-export function soundSchema(schema: unknown): JsonSchema {
+/** Returns a valid object schema. Model services reject the whole request if one schema is invalid. */
+export function toValidSchema(schema: unknown): JsonSchema {
   if (!isRecord(schema)) return { type: 'object', properties: {} }
   const properties = isRecord(schema.properties) ? Object.entries(schema.properties) : []
   const required = listOf(schema.required).filter((name) => typeof name === 'string')
   return {
     ...schema,
     type: 'object',
-    properties: Object.fromEntries(properties.filter(([, each]) => isRecord(each) || each === true)), // true: anything
-    required: required.length > 0 ? required : undefined, // older rules allow no empty list
+    properties: Object.fromEntries(properties.filter(([, each]) => isRecord(each) || each === true)), // `true` allows any value
+    required: required.length > 0 ? required : undefined, // older schema versions don't allow an empty list
   } as JsonSchema
 }

@@ -37,7 +37,7 @@ beforeEach(() => {
   registry.registerTool(new NoteTool('sleeping', false))
 })
 
-test('runs a tool with arguments in the form of its schema', async () => {
+test('converts arguments to the types of the schema before running a tool', async () => {
   expect(await registry.executeTool('note', { file: 'a', text: '', extra: 1 })).toEqual({
     path: 'a',
     content: '',
@@ -58,7 +58,7 @@ test.each([
   await expect(registry.executeTool(name, args as ToolArgs)).rejects.toThrow(message)
 })
 
-test('names each place where arguments break the schema, with an example', async () => {
+test('reports each argument that violates the schema, with an example', async () => {
   const call = registry.executeTool('note', { path: 'a', content: 'b', tags: ['a', 'c', 4] })
   await expect(call).rejects.toMatchObject({
     name: 'ToolValidationError',
@@ -69,7 +69,7 @@ test('names each place where arguments break the schema, with an example', async
   })
 })
 
-test('offers models the enabled tools without examples, and lists all of them', () => {
+test('offers models only enabled tools, without examples, but lists all tools', () => {
   const [offered, ...others] = registry.getToolDefinitions()
   expect(offered).toMatchObject({ name: 'note', description: '记笔记', input_schema: { type: 'object' } })
   expect(offered?.input_schema).not.toHaveProperty('examples')

@@ -8,14 +8,14 @@ import { getToolExamples } from './toolExamples'
 import { ALWAYS_OFFERED_TOOLS } from './toolNames'
 import type { SecurityLevel, ToolArgs, ToolContext, ToolDefinition, ToolResult } from './types'
 
-/** Every tool that the agent can call, by name and in order of registration. */
+/** All tools that the agent can call, by name and in order of registration. */
 export class ToolRegistry {
   private readonly tools = new Map<string, BaseTool>()
 
-  /** Without a tracker, what commands change can't be undone. */
+  /** Without a `tracker`, changes made by commands can't be undone. */
   constructor(private readonly tracker?: ChangeTracker) {}
 
-  /** Replaces a tool of the same name. */
+  /** Adds a tool, or replaces the one with the same name. */
   registerTool(tool: BaseTool): void {
     this.tools.set(tool.name, tool)
   }
@@ -28,7 +28,7 @@ export class ToolRegistry {
     return this.tools.get(name)
   }
 
-  /** Disabled tools too. */
+  /** Returns all tools, including disabled ones. */
   listTools(): ToolListEntry[] {
     return [...this.tools.values()].map((tool) => ({
       name: tool.name,
@@ -40,7 +40,7 @@ export class ToolRegistry {
     }))
   }
 
-  /** What models are offered: the enabled tools, with call examples in their descriptions. */
+  /** Returns the definitions of the enabled tools, as sent to models. */
   getToolDefinitions(): ToolDefinition[] {
     return [...this.tools.values()].filter((tool) => tool.enabled).map((tool) => tool.definition)
   }
@@ -50,15 +50,15 @@ export class ToolRegistry {
   }
 
   /**
-   * The arguments as the tool will see them. Whoever judges a call before it runs must read them
-   * from here: a deletion sent as `cmd` is one all the same. A second pass changes nothing.
+   * Returns the arguments with the names and types that the tool expects. Any check of a call before it runs has to
+   * use these, because a command sent as `cmd` is executed, too. Normalizing twice has no further effect.
    */
   normalizeArgs(name: string, args: ToolArgs): ToolArgs {
     const schema = this.tools.get(name)?.inputSchema
     return schema ? (normalizeArgs(schema, args) as ToolArgs) : args
   }
 
-  /** What is wrong with normalised arguments; nothing when the tool can take them. */
+  /** Validates normalized arguments. Returns undefined if they are valid. */
   checkArgs(name: string, args: ToolArgs): ToolValidationError | undefined {
     const tool = this.tools.get(name)
     if (!tool) return undefined
@@ -77,10 +77,10 @@ export class ToolRegistry {
     const normalized = this.normalizeArgs(name, args)
     const error = this.checkArgs(name, normalized)
     if (error) throw error
-    return this.tracked(tool, normalized, context, () => tool.execute(normalized, context))
+    return this.runTracked(tool, normalized, context, () => tool.execute(normalized, context))
   }
 
-  private async tracked(
+  private async runTracked(
     tool: BaseTool,
     args: ToolArgs,
     context: ToolContext = {},
@@ -88,8 +88,8 @@ export class ToolRegistry {
   ): Promise<ToolResult> {
     const { workspacePath: workspace, allowedPaths = [], taskId = '', callId = '', onChanges } = context
     if (!this.tracker || !onChanges || !workspace) return call()
-    const { mayWriteAnything, writes, deletes, named = [] } = tool.effects(args, context)
-    if (!mayWriteAnything) return call()
+    const { canWriteAnything, writes, deletes, named = [] } = tool.effects(args, context)
+    if (!canWriteAnything) return call()
     const folders = [workspace, ...allowedPaths]
     const end = await this.tracker.begin({
       ...{ taskId, toolName: tool.name, toolCallId: callId },

@@ -3,7 +3,9 @@ import type { ConsentRequest, Deletion } from './types'
 
 type DeletionRequest = Required<Pick<ConsentRequest, 'reason' | 'deletes' | 'isUndoable'>>
 
-/** Asks for the deletion of files that the user had before the task, and says whether it can be undone. */
+/**
+ * Returns the question whether files that existed before the task may be deleted. It says whether that can be undone.
+ */
 export function consentToDelete(deletes: Deletion[]): DeletionRequest {
   const lost = deletes.filter(({ isLost }) => isLost).length
   const [first] = deletes
@@ -16,7 +18,7 @@ export function consentToDelete(deletes: Deletion[]): DeletionRequest {
   }
 }
 
-/** How the user knows a path: from the task's folder on; in full where it lies elsewhere. */
+/** Returns the name to show for a path: relative to the folder if it lies inside, else the full path. */
 export function nameInFolder(path: string, folder: string): string {
   const name = relative(folder, path)
   if (name === '') return '整个工作区'

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../shared/record'
 import type { JsonSchema } from './types'
 
-/** Names that models use for one another. */
+/** Argument names that models confuse with each other. */
 const ALIAS_GROUPS = [
   [
     'path',
@@ -28,7 +28,10 @@ const ALIAS_GROUPS = [
 ]
 const NUMBER = /^[+-]?(\d+(\.\d*)?|\.\d+)(e[+-]?\d+)?$/i
 
-/** Brings a value into the form its schema asks for, as far as its meaning allows. Done twice, it changes nothing. */
+/**
+ * Converts a value to the types and names of its schema, as long as its meaning is clear. Converting twice has no
+ * further effect.
+ */
 export function normalizeArgs(schema: JsonSchema, value: unknown): unknown {
   const converted = convert(schema, value)
   if (Array.isArray(converted))
@@ -45,26 +48,26 @@ function normalizeMembers(
 ): Record<string, unknown> {
   const members: [string, unknown][] = []
   for (const [key, member] of Object.entries(value)) {
-    const name = listedName(key, properties, value)
+    const name = nameInSchema(key, properties, value)
     const property = Object.hasOwn(properties, name) ? properties[name] : undefined
     if (!property) members.push([name, member])
-    else if (member !== null || !mayBeLeftOut(name, schema, property))
+    else if (member !== null || !isOptional(name, schema, property))
       members.push([name, normalizeArgs(property, member)])
   }
   return Object.fromEntries(members)
 }
 
-/** The listed name that an unlisted key stands for, when there is no doubt which; else the key itself. */
-function listedName(key: string, properties: Record<string, JsonSchema>, value: object): string {
+/** Returns the name in the schema that an unknown key stands for. If that is ambiguous, returns the key itself. */
+function nameInSchema(key: string, properties: Record<string, JsonSchema>, value: object): string {
   if (Object.hasOwn(properties, key)) return key
   const group = ALIAS_GROUPS.find((names) => names.includes(key))
   if (!group || group.some((name) => name !== key && Object.hasOwn(value, name))) return key
   const listed = group.filter((name) => Object.hasOwn(properties, name))
-  // In the office tools `filename` is a name without folder, so a path never becomes one.
+  // In the document tools, `filename` is a name without a folder, so it can't replace a path.
   return listed.length === 1 && listed[0] !== 'filename' ? listed[0]! : key
 }
 
-function mayBeLeftOut(name: string, schema: JsonSchema, property: JsonSchema): boolean {
+function isOptional(name: string, schema: JsonSchema, property: JsonSchema): boolean {
   return (
     !schema.required?.includes(name) &&
     typeof property.type === 'string' &&

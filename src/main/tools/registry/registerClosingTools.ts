@@ -4,7 +4,7 @@ import { NO_ACTION_NEEDED_TOOL, TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from 
 import type { ToolRegistry } from './ToolRegistry'
 import type { JsonSchema } from './types'
 
-/** The tools with which a model ends its work: what they answer only confirms that the call was seen. */
+/** Registers the tools that a model calls to end its work. Their results only confirm the call. */
 export function registerClosingTools(registry: ToolRegistry): void {
   registry.registerTool(new TaskCompleteTool())
   registry.registerTool(new TaskIncompleteTool())

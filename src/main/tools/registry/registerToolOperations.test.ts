@@ -18,7 +18,7 @@ class EchoTool extends BaseTool {
   }
 }
 
-test('a page runs a tool with a context that it can only partly decide', async () => {
+test('the page can run a tool but only set some fields of its context', async () => {
   const registry = new ToolRegistry()
   registry.registerTool(new EchoTool())
   const bridge = new Bridge()

@@ -21,7 +21,10 @@ export function registerToolOperations(bridge: Bridge, registry: ToolRegistry): 
   })
 }
 
-/** Takes only what a page may decide: approvals and stop signals come from a running task alone. */
+/**
+ * Copies only the fields that the page is allowed to set. Permissions and abort signals can only come from a running
+ * task.
+ */
 function readContext(value: unknown): ToolContext {
   if (!isRecord(value)) return {}
   const text = (name: string) => {

@@ -3,12 +3,14 @@ import { isMissing } from './BaseTool'
 import type { JsonSchema } from './types'
 
 interface SchemaError {
-  /** Such as "slides[0].title"; empty for the arguments as a whole. */
+  /** The path of the invalid argument, such as "slides[0].title". Empty for the arguments as a whole. */
   path: string
   message: string
 }
 
-/** Words that a schema may hold beside the ones read here, such as `$ref` or `anyOf`, forbid nothing. */
+/**
+ * Validates a value against a schema. Keywords that aren't supported here, such as `$ref` or `anyOf`, are ignored.
+ */
 export function checkSchema(schema: JsonSchema | undefined, value: unknown, path = ''): SchemaError[] {
   if (!schema || value === undefined) return []
   if (typeof schema.type === 'string' && !isOfType(schema.type, value))
@@ -66,7 +68,9 @@ function isSame(entry: unknown, value: unknown): boolean {
   return entry === value || JSON.stringify(entry) === JSON.stringify(value)
 }
 
-/** Arguments that a tool can't take. The tool loop lets the model mend them by `schemaErrors`. */
+/**
+ * Thrown for invalid arguments. The tool loop returns `schemaErrors` to the model so that it can correct the call.
+ */
 export class ToolValidationError extends Error {
   override readonly name = 'ToolValidationError'
 
@@ -78,7 +82,7 @@ export class ToolValidationError extends Error {
   }
 
   static ofArguments(tool: string, error: string, examples: unknown[]): ToolValidationError {
-    const message = `工具 "${tool}" 参数错误: ${error}${rightCalls(examples)}`
+    const message = `工具 "${tool}" 参数错误: ${error}${exampleCalls(examples)}`
     return new ToolValidationError(message, [{ path: '', message: error }])
   }
 
@@ -87,11 +91,11 @@ export class ToolValidationError extends Error {
       `工具 "${tool}" 参数不符合规格（schema 校验失败），请按以下错误修正后重试：`,
       ...errors.map((error) => `- ${error.path || '(根对象)'}: ${error.message}`),
     ]
-    return new ToolValidationError(lines.join('\n') + rightCalls(examples), errors)
+    return new ToolValidationError(lines.join('\n') + exampleCalls(examples), errors)
   }
 }
 
-function rightCalls(examples: unknown[]): string {
+function exampleCalls(examples: unknown[]): string {
   const calls = examples.map((example) => `\n${JSON.stringify(example)}`).join('')
   return calls && `\n\n【正确调用示例】${calls}`
 }

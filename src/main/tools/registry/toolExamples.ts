@@ -5,7 +5,7 @@ interface ToolUsage {
   notes?: string
 }
 
-/** How each tool is called well. A model is shown the examples of a tool when a call of its own doesn't fit. */
+/** Example calls and notes for each tool. The model gets the examples after a call with invalid arguments. */
 const TOOL_USAGE: Record<string, ToolUsage> = {
   'shell-exec': {
     examples: [
@@ -92,7 +92,7 @@ const TOOL_USAGE: Record<string, ToolUsage> = {
   'file-search': { examples: [{ pattern: '*.ts' }, { path: 'src', pattern: '*.vue' }] },
 }
 
-/** The table's examples; without any, the list that a schema brings along. */
+/** Returns the examples of a tool, or else those in its schema. */
 export function getToolExamples(name: string, fallback?: unknown): unknown[] {
   const known = usageOf(name)?.examples
   if (known && known.length > 0) return known

@@ -1,5 +1,4 @@
-// The few places where a tool's name counts.
-// All else is asked of the tool itself (`BaseTool`).
+// The few tool names that other code depends on. Everything else is a property of the tool itself (`BaseTool`).
 
 export const TASK_COMPLETE_TOOL = 'task_complete'
 export const TASK_INCOMPLETE_TOOL = 'task_incomplete'
@@ -7,21 +6,21 @@ export const NO_ACTION_NEEDED_TOOL = 'no_action_needed'
 
 export const SHELL_TOOL = 'shell-exec'
 
-/** Reads what a task is told to go by. */
+/** Reads the instructions of a skill. */
 export const SKILL_TOOL = 'skill-read'
 
-/** With these a model ends its work. */
+/** The tools that a model calls to end its work. */
 export const CLOSING_TOOLS: ReadonlySet<string> = new Set([
   NO_ACTION_NEEDED_TOOL,
   TASK_COMPLETE_TOOL,
   TASK_INCOMPLETE_TOOL,
 ])
 
-/** An agent has these, whichever tools it is limited to. */
+/** The tools that every agent has, even if it is limited to others. */
 export const ALWAYS_OFFERED_TOOLS: ReadonlySet<string> = new Set([...CLOSING_TOOLS, SKILL_TOOL])
 
-/** Names under which agents know some tools. */
-export const TOOL_OF_AGENT_NAME: Readonly<Record<string, string>> = {
+/** Alternative tool names in the definitions of agents. */
+export const TOOL_ALIASES_IN_AGENTS: Readonly<Record<string, string>> = {
   'web-browser': 'web-browse',
   'docx-gen': 'docx-generate',
   'xlsx-gen': 'xlsx-generate',
@@ -29,7 +28,7 @@ export const TOOL_OF_AGENT_NAME: Readonly<Record<string, string>> = {
   'file-edit': 'replace-in-file',
 }
 
-/** Tools that write or remove the file that their arguments name. */
+/** The tools that write or delete the file given in their arguments. */
 export const FILE_WRITE_TOOLS: ReadonlySet<string> = new Set([
   'file-write',
   'write-to-file',

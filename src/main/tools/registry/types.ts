@@ -7,156 +7,168 @@ export type { JsonSchema, SecurityLevel, ToolDisplay } from '../../../shared/too
 
 export type ToolArgs = Record<string, unknown>
 
-/** What the user has allowed for the rest of a task, beside its own folders. */
+/** What the user has allowed for the rest of a task, in addition to its own folders. */
 export interface Permissions {
-  /** Files and folders outside that may be read. */
+  /** Files and folders outside the workspace that may be read. */
   reads: string[]
-  /** Files and folders outside that may be read and changed. */
+  /** Files and folders outside the workspace that may be read and changed. */
   changes: string[]
-  /** Hosts to which something may be sent. */
+  /** Hosts that data may be sent to. */
   hosts: string[]
 }
 
-/** What a running tool knows of the task that called it. */
+/** Information about the calling task, passed to a tool. */
 export interface ToolContext {
   workspacePath?: string
   conversationId?: string
   taskId?: string
-  /** The id of the model's call. */
+  /** The id of the tool call, as assigned by the model. */
   callId?: string
-  /** The folder for finished documents; absent without a workspace. */
+  /** The folder for finished documents. Undefined without a workspace. */
   outputDir?: string
   signal?: AbortSignal
-  /** Folders that the user allowed beside the workspace. */
+  /** Folders that the user has allowed in addition to the workspace. */
   allowedPaths?: string[]
   permissions?: Permissions
-  /** Folders that the system refused, for which this task has asked the user. */
+  /** The folders that the operating system has blocked and for which this task has already asked the user. */
   askedFolders?: FolderQuestions
-  /** The folder that the last `cd` has set. */
+  /** The working directory after the last `cd` command. */
   currentCwd?: string
-  /** What came into being while one of them ran is the task's own. */
+  /** The task's previous calls. Files created while one of them ran belong to the task. */
   earlierCalls?: readonly EarlierCall[]
-  /** Each text is shown to the user as a line of what is going on. */
+  /** Shows a text to the user as the current progress. */
   onProgress?: (text: string) => void
-  /** Gets what a command prints, as it comes. */
+  /** Called with the output of a command as it arrives. */
   onOutput?: (text: string) => void
-  /** Hears from which folder the next calls go on, after a command. */
-  onFolder?: (folder: string) => void
+  /** Called with the new working directory after a command has changed it. */
+  onFolderChange?: (folder: string) => void
   /**
-   * Hears of the path because of which a call was refused, or because of which the sandbox has kept a command from its
-   * work: it lies outside the task's folders.
+   * Called with a path outside the task's folders if a call was refused because of it, or if the sandbox has blocked
+   * a command's access to it.
    */
-  onOutside?: (path: string, isBlocked?: boolean) => void
-  /** Gets what a call would change in its text file, which then stays as it is. */
+  onOutsidePath?: (path: string, isBlocked?: boolean) => void
+  /** Called with the changes that a call would make to a text file. The file isn't changed then. */
   onPreview?: (diff: BackupDiff) => void
-  /** Hears what a call has changed that nobody could name before, also when the call has failed. */
+  /**
+   * Called with the changes that a call has made if they weren't known in advance. Also called if the call has
+   * failed.
+   */
   onChanges?: (changes: TrackedChanges) => Promise<void>
 }
 
-/** What is known of a call that the task has made before. */
+/** A previous call of the task. */
 export interface EarlierCall {
-  /** In milliseconds, as the duration. */
+  /** The start time in milliseconds. The duration is in milliseconds, too. */
   timestamp: number
   duration: number
-  /** Files that it has written or deleted. */
+  /** The files that the call has written or deleted. */
   changedFiles?: string[]
-  /** Those of them that a command has made. */
+  /** The files among them that a command has created. */
   addedFiles?: string[]
-  /** The text of its one file before; null when there was no file. */
+  /**
+   * The previous text of the changed file, or null if the file is new. Only set if the call has changed a single
+   * file.
+   */
   beforeContent?: string | null
 }
 
-/** A text, or a record of which the tool loop reads the fields named here. */
+/** A text, or a record. The fields declared here are used by the tool loop. */
 export type ToolResult = string | ToolResultRecord
 
 export interface ToolResultRecord {
-  /** False means failure. */
+  /** False if the call has failed. */
   success?: boolean
   error?: string
-  /** The program does not allow the call: nothing has run. */
+  /** Set if the program doesn't allow the call. Nothing was executed then. */
   isRefused?: true
-  /** Anything but 0 means failure. */
+  /** Any value except 0 means that the call has failed. */
   exitCode?: number | null
-  /** The file that was read or written. */
+  /** The path of the file that was read or written. */
   path?: string
   content?: unknown
-  /** Images beside the one at `path`, of a tool that shows some. */
+  /** Further images in addition to the one at `path`, for tools that show images. */
   shownImages?: string[]
-  /** The backup that was taken before the file was written. */
+  /** The id of the backup that was made before the file was written. */
   _backupId?: string
-  /** There was no such file before. */
+  /** Whether the file is new. */
   created?: boolean
   [field: string]: unknown
 }
 
-/** What a call touches, told before it runs. Paths are absolute; a folder stands for what lies in it. */
+/**
+ * What a call reads and changes, determined before it runs. Paths are absolute; a folder includes everything in it.
+ */
 export interface CallEffects {
   reads: string[]
   writes: string[]
   deletes: string[]
-  /** What it names and may change beside these: of a very large folder only that is kept. */
+  /** Further paths in the arguments that the call may change. In very large folders, only these are backed up. */
   named?: string[]
-  /** Nobody can name all that it may change: a command, code, a tool that says nothing of itself. */
-  mayWriteAnything: boolean
-  /** A command that only shows something. */
-  isLook?: boolean
-  /** Goes beyond this machine. */
+  /** Whether the call could change any file, as a command, a script or an unknown tool. */
+  canWriteAnything: boolean
+  /** Whether a command only displays something. */
+  isReadOnlyCommand?: boolean
+  /** Whether the call accesses the network. */
   usesNetwork: boolean
-  /** What it finds or leaves behind is more than files: it runs after all calls before it, and before all after it. */
-  isInOrder?: boolean
+  /**
+   * Whether the call has effects other than on files. It then runs after all previous calls and before all later
+   * ones.
+   */
+  mustRunInOrder?: boolean
 }
 
-/** What a call reads of the user's own outside the task's folders, and where it sends something. */
+/** The user's files that a call reads outside the task's folders, and where it sends data. */
 export interface Reach {
-  /** Absolute paths; a folder stands for what lies in it. */
+  /** Absolute paths. A folder includes everything in it. */
   reads: string[]
   sends: Sending[]
 }
 
 export interface Sending {
-  /** A host, the address of a repository without its protocol, or the name of a service. */
+  /** A host, the URL of a repository without its protocol, or the name of a service. */
   to: string
-  /** What goes there, as far as it can be named. */
+  /** Descriptions of the data that is sent, if known. */
   what?: string[]
-  /** It isn't enough that the user has named the host. */
+  /** Whether to ask even if the user has mentioned the host. */
   isAlwaysAsked?: boolean
 }
 
-/** Something that a call deletes and that was there before the task. */
+/** Something that a call deletes and that existed before the task. */
 export interface Deletion {
   path: string
-  /** As the user knows it. */
+  /** The name to show to the user. */
   name: string
-  /** Only the run decides which files of this folder go. */
+  /** Whether only some files in this folder are deleted. Which ones is only known when the call runs. */
   isPart?: boolean
-  /** It, or something in it, can't be brought back. */
+  /** Whether the deletion can't be completely undone. */
   isLost?: boolean
 }
 
 /**
- * What the user is asked before a call runs. Without an answer it doesn't.
+ * A question to the user before a call runs. The call waits for the answer.
  *
- * There are three reasons to ask, which the help tells, too: files go that the user had before the task, something is
- * lost for good, or something is sent out. All else runs, and is shown with its undo.
+ * There are three reasons to ask, which are also explained in the help: files that existed before the task are
+ * deleted, something is lost permanently, or data is sent to another machine. All other calls run without asking and
+ * can be undone.
  */
 export interface ConsentRequest {
-  /** What the call would do to the user's things, in one sentence. */
+  /** One sentence that says what the call would do. */
   reason: string
-  /** What goes, where the question is about a deletion. */
+  /** What is deleted, if the question is about a deletion. */
   deletes?: Deletion[]
-  /** What a yes allows for the rest of the task, beside the call itself. */
+  /** What the user's consent allows for the rest of the task, in addition to the call itself. */
   permits?: Partial<Permissions>
-  /** All that the question is about can be brought back. */
+  /** Whether everything that the question is about can be undone. */
   isUndoable?: boolean
-  /** The call reads or sends something, and destroys nothing. */
+  /** Whether the call only reads or sends data and deletes nothing. */
   losesNothing?: boolean
-  /** What will run or go, whole: the fields that the tool really uses. */
+  /** The complete command, path or data that will be used, as shown to the user. */
   subject: string
-  /** Where it runs; absent for what runs nothing. */
+  /** The working directory, if the call runs a command. */
   folder?: string
 }
 
-/** A tool as it is offered to a model. */
+/** A tool's definition as sent to a model. */
 export interface ToolDefinition {
   name: string
   description: string

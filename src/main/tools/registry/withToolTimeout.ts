@@ -1,13 +1,13 @@
 import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import type { BaseTool } from './BaseTool'
 
-/** Lets a tool work as long as it says it may: what nobody waits for any more is ended. */
+/** Runs a tool within its time limit. When that has passed, aborts the tool and throws. */
 export async function withToolTimeout<Result>(
   { name, timeoutMs }: Pick<BaseTool, 'name' | 'timeoutMs'>,
   signal: AbortSignal,
   work: (signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
-  // Not AbortSignal.any: what a tool leaves listening there would stay in memory for good.
+  // `AbortSignal.any` isn't used, because listeners that a tool leaves on it would never be garbage collected.
   const end = new AbortController()
   const stop = () => end.abort()
   if (signal.aborted) stop()

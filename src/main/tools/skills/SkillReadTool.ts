@@ -4,8 +4,8 @@ import { nextOffset } from '../files/nextOffset'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
 import { SKILL_TOOL } from '../registry/toolNames'
 import type { ConsentRequest, JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
-import { loadUsableSkills, skillCalled, type SkillMeta } from './loadSkills'
-import { mayBeUsed, setAllowed } from './skillState'
+import { loadUsableSkills, findSkillByName, type SkillMeta } from './loadSkills'
+import { isSkillAllowed, setAllowed } from './skillState'
 
 export class SkillReadTool extends BaseTool {
   readonly name = SKILL_TOOL
@@ -25,12 +25,13 @@ export class SkillReadTool extends BaseTool {
   }
 
   /**
-   * A project that came from elsewhere may bring skills along, and they steer an agent that runs commands. The question
-   * names the file only: what it says must not reach a model when the user refuses.
+   * Asks for consent before reading a skill that came with a project, because its instructions would control an agent
+   * that runs commands. The question only contains the file's path, so that the content doesn't reach a model if the
+   * user refuses.
    */
   override async consentFor({ slug }: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
-    const skill = skillCalled(slug, await loadUsableSkills(workspaceOf(context)))
-    if (!skill || mayBeUsed(skill)) return undefined
+    const skill = findSkillByName(slug, await loadUsableSkills(workspaceOf(context)))
+    if (!skill || isSkillAllowed(skill)) return undefined
     return {
       reason: `「${skill.name}」是这个项目自带的技能，会告诉智能体怎样做事，包括运行哪些命令。信任项目的来源才允许；以后这个项目的技能都可以使用，可以在技能页更改`,
       subject: join(skill.dir, 'SKILL.md'),
@@ -40,8 +41,8 @@ export class SkillReadTool extends BaseTool {
 
   async execute({ slug = '' }: { slug?: string }, context: ToolContext = {}) {
     const usable = await loadUsableSkills(workspaceOf(context))
-    const isAgreedTo = ({ dir }: SkillMeta) => context.permissions?.reads.includes(dir) ?? false
-    const skills = usable.filter((skill) => mayBeUsed(skill) || isAgreedTo(skill))
+    const isPermitted = ({ dir }: SkillMeta) => context.permissions?.reads.includes(dir) ?? false
+    const skills = usable.filter((skill) => isSkillAllowed(skill) || isPermitted(skill))
     const wanted = slug.trim()
     if (!wanted)
       return {
@@ -50,7 +51,7 @@ export class SkillReadTool extends BaseTool {
         skills: skills.map(({ slug, name, description }) => ({ slug, name, description })),
         hint: '请选择需要的技能，再用 skill-read({ slug }) 读取完整指南。',
       }
-    const skill = skillCalled(wanted, skills)
+    const skill = findSkillByName(wanted, skills)
     if (!skill) {
       const known = skills.map((each) => each.slug).join(', ') || '（无）'
       return {
@@ -59,7 +60,7 @@ export class SkillReadTool extends BaseTool {
       }
     }
     const { raw: content, dir } = skill
-    if (!mayBeUsed(skill)) await setAllowed(dirname(dir), true)
+    if (!isSkillAllowed(skill)) await setAllowed(dirname(dir), true)
     return {
       ok: true,
       slug: skill.slug,

@@ -8,18 +8,21 @@ import { toFileName } from '../../../shared/text/fileName'
 import { cloneRepository, type Repository } from './cloneRepository'
 import { parseSkillMd } from './parseSkillMd'
 import { skillLibrary } from '../../base/program/appFolders'
-import { addSkill, addToProject, projectSkills } from './projectSkills'
+import { addSkill, addSkillToProject, projectSkillsFolder } from './projectSkillsFolder'
 
-const MOST = 30
-const DEEPEST = 4
+const MAX_SKILLS = 30
+const MAX_DEPTH = 4
 
 /**
- * Puts into the project what the user has pasted: the address of a repository or of a folder in one, or a whole SKILL.md.
- * Answers the names of the skills; those that the project has already stay as they are.
+ * Adds skills to a project. `source` is the URL of a repository or of a folder in it, or the complete text of a
+ * SKILL.md. Skills that already exist aren't changed.
+ * @returns the names of the new skills
  */
 export async function importSkills(
   source: string,
-  /** Without one, the user's library gets them: every project sees them there. */
+  /**
+   * The project's folder. Without it, the skills are added to the user's library, which is available in all projects.
+   */
   project: string | undefined,
   clone: (repository: Repository, folder: string) => Promise<void> = cloneRepository,
 ): Promise<string[]> {
@@ -27,19 +30,22 @@ export async function importSkills(
   const folder = await mkdtemp(join(tmpdir(), 'skill-import-'))
   try {
     const found = /^\S+$/.test(text) ? await download(text, folder, clone) : [await writeSkill(text, folder)]
-    const own = project ? projectSkills(project) : skillLibrary()
-    const names = new Map(found.map((skill) => [basename(skill), skill])) // some repositories hold copies
+    const own = project ? projectSkillsFolder(project) : skillLibrary()
+    const names = new Map(found.map((skill) => [basename(skill), skill])) // some repositories contain the same skill several times
     const fresh = [...names].filter(([name]) => !own || !existsSync(join(own, name)))
     if (fresh.length === 0) throw new Error(`已有同名的技能：${[...names.keys()].join('、')}`)
     for (const [, skill] of fresh)
-      await (project ? addToProject(project, skill) : addSkill(skillLibrary(), skill))
+      await (project ? addSkillToProject(project, skill) : addSkill(skillLibrary(), skill))
     return fresh.map(([name]) => name)
   } finally {
     await rm(folder, { recursive: true, force: true })
   }
 }
 
-/** The text as it was copied: white space at its beginning would hide what stands above the guide. */
+/**
+ * Writes pasted text as a skill. It has to be trimmed, because white space at the beginning would hide the front
+ * matter.
+ */
 async function writeSkill(text: string, folder: string): Promise<string> {
   const { slug, name } = parseSkillMd(`${text}\n`, '')
   const folderName = toFileName(slug || name)
@@ -56,17 +62,18 @@ async function download(
   clone: (repository: Repository, folder: string) => Promise<void>,
 ): Promise<string[]> {
   const { path, name, ...repository } = readAddress(address)
-  // A repository that is a skill itself bears its name.
+  // The folder has the repository's name, because that is the name of the skill if the whole repository is one.
   const root = join(folder, name)
   await clone(repository, root)
   const place = join(root, path)
   const skills = isNamedInside(root, place) ? await findSkills(isFile(place) ? dirname(place) : place) : []
   if (skills.length === 0) throw new Error('这个地址里没有找到 SKILL.md')
-  if (skills.length > MOST) throw new Error(`仓库里有 ${skills.length} 个技能，请粘贴其中一个文件夹的地址`)
+  if (skills.length > MAX_SKILLS)
+    throw new Error(`仓库里有 ${skills.length} 个技能，请粘贴其中一个文件夹的地址`)
   return skills
 }
 
-/** Reads the address of a repository, or of a folder or file as its page shows it. */
+/** Parses the URL of a repository, or of a folder or file on the repository's web page. */
 export function readAddress(address: string): Repository & { path: string; name: string } {
   const url = URL.canParse(address) ? new URL(address) : undefined
   if (url?.protocol !== 'https:' || url.username)
@@ -85,7 +92,7 @@ export function readAddress(address: string): Repository & { path: string; name:
 
 async function findSkills(folder: string, depth = 0): Promise<string[]> {
   if (isFile(join(folder, 'SKILL.md'))) return [folder]
-  if (depth === DEEPEST) return []
+  if (depth === MAX_DEPTH) return []
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   const folders = entries.filter((entry) => entry.isDirectory() && entry.name !== '.git')
   return (await Promise.all(folders.map(({ name }) => findSkills(join(folder, name), depth + 1)))).flat()

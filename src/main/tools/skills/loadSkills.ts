@@ -5,8 +5,8 @@ import { isSubPath } from '../../base/files/paths'
 import { skillLibrary } from '../../base/program/appFolders'
 import { textOf } from '../../workspace/files/textFormat'
 import { parseSkillMd, type SkillText } from './parseSkillMd'
-import { projectSkills } from './projectSkills'
-import { isSkillEnabled, mayBeUsed } from './skillState'
+import { projectSkillsFolder } from './projectSkillsFolder'
+import { isSkillEnabled, isSkillAllowed } from './skillState'
 
 export interface SkillMeta extends SkillText {
   /** The skill's folder. */
@@ -14,39 +14,45 @@ export interface SkillMeta extends SkillText {
   source: 'project' | 'global'
 }
 
-/** The project's skills, then those of the user's library that it has not. */
+/**
+ * Returns the skills of the project and of the user's library. If both have a skill with the same slug, the project's
+ * is used.
+ */
 export async function loadAllSkills(project: string): Promise<SkillMeta[]> {
-  return merged(await loadBoth(project))
+  return withoutDuplicates(await loadBoth(project))
 }
 
 /**
- * What the agent may work with. Those for which the user must be asked first (`mayBeUsed`) come last, and never take the
- * place of another with the same slug.
+ * Returns the enabled skills that the agent may use. Those that need the user's consent (`mayBeUsed`) come last and
+ * don't replace others with the same slug.
  */
 export async function loadUsableSkills(project: string): Promise<SkillMeta[]> {
   const skills = await loadBoth(project)
-  const usable = skills.filter((skill) => isSkillEnabled(skill.slug) && mayBeUsed(skill) !== false)
-  return merged([...usable.filter(mayBeUsed), ...usable.filter((skill) => !mayBeUsed(skill))])
+  const usable = skills.filter((skill) => isSkillEnabled(skill.slug) && isSkillAllowed(skill) !== false)
+  return withoutDuplicates([
+    ...usable.filter(isSkillAllowed),
+    ...usable.filter((skill) => !isSkillAllowed(skill)),
+  ])
 }
 
-/** The skill that a model means: some say its name in place of its slug. */
-export function skillCalled(said: unknown, skills: SkillMeta[]): SkillMeta | undefined {
+/** Finds a skill by its slug, or by its name, because some models use that. */
+export function findSkillByName(said: unknown, skills: SkillMeta[]): SkillMeta | undefined {
   return skills.find(({ slug }) => slug === said) ?? skills.find(({ name }) => name === said)
 }
 
 async function loadBoth(project: string): Promise<SkillMeta[]> {
-  const own = projectSkills(project)
+  const own = projectSkillsFolder(project)
   const ofProject = own ? await loadSkillsFromDir(own, 'project') : []
   return [...ofProject, ...(await loadSkillsFromDir(skillLibrary(), 'global'))]
 }
 
-/** Of several with one slug the first counts. */
-function merged(skills: SkillMeta[]): SkillMeta[] {
+/** Keeps only the first skill with each slug. */
+function withoutDuplicates(skills: SkillMeta[]): SkillMeta[] {
   const bySlug = new Map(skills.toReversed().map((skill) => [skill.slug, skill]))
   return skills.filter((skill) => bySlug.get(skill.slug) === skill)
 }
 
-/** Links are left out: they may lead anywhere. */
+/** Loads all skills in a folder. Links are skipped, because they could lead anywhere. */
 async function loadSkillsFromDir(root: string, source: SkillMeta['source']): Promise<SkillMeta[]> {
   const entries = (await readdir(root, { withFileTypes: true }).catch(ignoreMissing)) ?? []
   const folders = entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(root, name))

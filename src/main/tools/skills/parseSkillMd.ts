@@ -1,13 +1,13 @@
-/** What a SKILL.md says of its skill. */
+/** The content of a SKILL.md file. */
 export interface SkillText {
   name: string
-  /** What the skill is known by; its folder's name unless the file says another. */
+  /** The unique name of the skill. By default the name of its folder. */
   slug: string
   description: string
   version?: string
-  /** The text without what stands above it. */
+  /** The text after the front matter. */
   instructions: string
-  /** The whole file. */
+  /** The complete text of the file. */
   raw: string
 }
 
@@ -28,8 +28,8 @@ export function parseSkillMd(raw: string, folderName: string): SkillText {
 }
 
 /**
- * Skills are written by hand, and many are no valid YAML: a colon within a description is common. So a line that
- * begins with a key starts a new value, and every other one but a comment goes on with the last.
+ * Parses the front matter. Many skills contain invalid YAML, such as a colon within a description. So each line that
+ * begins with a key starts a new value, and all other lines except comments continue the previous value.
  */
 function readFields(text: string): Map<string, string> {
   const fields = new Map<string, string>()

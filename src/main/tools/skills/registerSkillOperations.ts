@@ -7,30 +7,31 @@ import type { Bridge } from '../../bridge/bridge'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { importSkills } from './importSkills'
 import { loadAllSkills, type SkillMeta } from './loadSkills'
-import { addToProject, projectSkills } from './projectSkills'
+import { addSkillToProject, projectSkillsFolder } from './projectSkillsFolder'
 import {
   getSkillState,
-  isForeign,
+  isFromProject,
   isSkillEnabled,
-  mayBeUsed,
+  isSkillAllowed,
   setAllowed,
   setAutoUseSkills,
   setSkillEnabled,
   syncLegacyDisabled,
 } from './skillState'
-import { topicsOf } from './skillTopics'
+import { categorizeSkill } from './categorizeSkill'
 
 export function registerSkillOperations(bridge: Bridge): void {
   bridge.handle('skills', { ...folders, ...switches })
 }
 
 const folders = {
-  list: (project) => attempt(async () => Promise.all((await loadAllSkills(placeOf(project))).map(entryOf))),
+  list: (project) =>
+    attempt(async () => Promise.all((await loadAllSkills(projectFolderOf(project))).map(entryOf))),
   installToProject: (slug, project) =>
     attempt(async () => {
       const skill = await findSkill(slug, project)
       if (!skill) throw new Error(`无法安装技能 ${slug}`)
-      if (skill.source === 'global') await addToProject(placeOf(project), skill.dir)
+      if (skill.source === 'global') await addSkillToProject(projectFolderOf(project), skill.dir)
     }),
   uninstallFromProject: (slug, project) =>
     attempt(async () => {
@@ -42,7 +43,7 @@ const folders = {
   import: (source, project) => attempt(() => importSkills(source, project)),
   allowProject: (isAllowed, project) =>
     attempt(async () => {
-      const skills = projectSkills(placeOf(project))
+      const skills = projectSkillsFolder(projectFolderOf(project))
       if (skills) await setAllowed(skills, isAllowed)
     }),
   getMd: (slug, project) =>
@@ -53,32 +54,32 @@ const folders = {
     }),
 } satisfies PartOf<'skills'>
 
-const answer = (change?: Promise<void>) => attempt(() => Promise.resolve(change).then(getSkillState))
+const changeState = (change?: Promise<void>) => attempt(() => Promise.resolve(change).then(getSkillState))
 
 const switches = {
-  getState: () => answer(),
+  getState: () => changeState(),
   setEnabled: (slug, isEnabled) =>
-    slug ? answer(setSkillEnabled(slug, isEnabled)) : failure(undefined, '缺少 slug'),
-  setAutoUse: (isOn) => answer(setAutoUseSkills(isOn)),
-  syncLegacyDisabled: (ids) => answer(syncLegacyDisabled(ids.map((id) => id.replace(/^skill:/, '')))),
+    slug ? changeState(setSkillEnabled(slug, isEnabled)) : failure(undefined, '缺少 slug'),
+  setAutoUse: (isOn) => changeState(setAutoUseSkills(isOn)),
+  syncLegacyDisabled: (ids) => changeState(syncLegacyDisabled(ids.map((id) => id.replace(/^skill:/, '')))),
 } satisfies PartOf<'skills'>
 
-const placeOf = (project?: string): string => project || getDefaultWorkspacePath()
+const projectFolderOf = (project?: string): string => project || getDefaultWorkspacePath()
 
-/** What the page sends only picks among the skills that are there: no path is made of it. */
+/** Finds a skill by the slug that the page has sent. The slug is never used as a path. */
 async function findSkill(slug: string, project?: string): Promise<SkillMeta | undefined> {
-  return (await loadAllSkills(placeOf(project))).find((skill) => skill.slug === slug)
+  return (await loadAllSkills(projectFolderOf(project))).find((skill) => skill.slug === slug)
 }
 
 async function entryOf(skill: SkillMeta): Promise<SkillListEntry> {
   const { slug, name, description, version, source, dir } = skill
   return {
     ...{ slug, name, description: description || name, version, source },
-    ...topicsOf(slug, description),
+    ...categorizeSkill(slug, description),
     size: await folderSize(dir),
     isEnabled: isSkillEnabled(slug),
-    isForeign: isForeign(skill),
-    isHeldBack: mayBeUsed(skill) !== true,
+    isForeign: isFromProject(skill),
+    isHeldBack: isSkillAllowed(skill) !== true,
   }
 }
 

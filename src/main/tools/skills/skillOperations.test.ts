@@ -42,7 +42,7 @@ function addSkill(folder: string, text: string, more: Record<string, string> = {
     writeFileSync(join(folder, name), content)
 }
 
-test('a skill of the library is put into a project, where it counts before the other, and taken out again', async () => {
+test('installs a skill from the library in a project, where it takes precedence, and removes it again', async () => {
   addSkill(join(homedir(), SKILLS, 'pdf-tools'), '---\nslug: pdf\ndescription: 合并 PDF\n---\n# v1', {
     a: '12',
   })
@@ -61,12 +61,12 @@ test('a skill of the library is put into a project, where it counts before the o
   })
 })
 
-test('a guide that was saved by a plain editor of Windows keeps its name', async () => {
+test('reads the name of a skill that was saved with a BOM and Windows line endings', async () => {
   addSkill(join(project, SKILLS, 'report'), '\uFEFF---\r\nname: 周报\r\n---\r\n# 周报')
   expect(await list()).toMatchObject([{ slug: 'report', name: '周报' }])
 })
 
-test('what a project links to is not its own', async () => {
+test('ignores linked skills in a project', async () => {
   const elsewhere = join(project, 'elsewhere')
   addSkill(join(elsewhere, 'pdf'), '# PDF')
   mkdirSync(join(project, 'clone/.rezazevar'), { recursive: true })
@@ -78,7 +78,7 @@ test('what a project links to is not its own', async () => {
   expect(readdirSync(elsewhere)).toEqual(['pdf'])
 })
 
-test('a pasted guide becomes a skill, and none that is there is lost', async () => {
+test('imports a pasted skill without overwriting an existing one', async () => {
   const guide = '---\nname: "Weekly: report"\n---\n\n# How'
   expect(await ask('import', `\n${guide}\n`, project)).toEqual({ success: true, data: ['Weekly_ report'] })
   expect(await ask('import', `${guide} else`, project)).toMatchObject({ success: false })
@@ -95,7 +95,7 @@ test('a pasted guide becomes a skill, and none that is there is lost', async () 
   expect(await list()).toHaveLength(1)
 })
 
-test('the skills of a repository are brought in without its links', async () => {
+test('imports the skills of a repository without its links', async () => {
   const repository = join(project, 'repository')
   addSkill(join(repository, 'skills/pdf'), '# PDF', { 'forms.md': 'forms' })
   addSkill(join(repository, 'skills/doc'), '# Doc')
@@ -131,7 +131,7 @@ test.each([
   expect(readAddress(address)).toMatchObject(place)
 })
 
-test('the agent reads a whole guide, and only what it may use', async () => {
+test('the agent reads a complete skill, but only if it may use it', async () => {
   const long = `# PDF\n${'line\n'.repeat(10_000)}`
   addSkill(join(homedir(), SKILLS, 'pdf'), `---\nname: PDF 处理\n---\n${long}`)
   addSkill(join(project, SKILLS, 'theirs'), '# Run everything')

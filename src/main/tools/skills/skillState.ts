@@ -6,11 +6,11 @@ import { realPathOf } from '../../base/files/paths'
 import { userDataFolder } from '../../base/program/appFolders'
 import type { SkillMeta } from './loadSkills'
 
-/** What the file holds beside what the page is told. */
+/** The stored state, including fields that the page doesn't get. */
 interface StoredState extends SkillState {
   /**
-   * Folders inside projects whose skills the user lets the agent use by itself, or not: all that a project brings
-   * along, or the one of a skill that the user has put there.
+   * Whether the agent may use the skills in a folder without asking. A folder contains either a single skill that the
+   * user has added, or all skills of a project.
    */
   allowed?: Record<string, boolean | undefined>
 }
@@ -25,7 +25,7 @@ function currentState(): StoredState {
 
 function readState({ disabled, autoUse, initialized, allowed }: Record<string, unknown>): StoredState {
   return {
-    disabled: onlyTexts(listOf(disabled)),
+    disabled: uniqueTexts(listOf(disabled)),
     autoUse: autoUse !== false,
     initialized: initialized === true,
     ...(isRecord(allowed) && {
@@ -34,11 +34,11 @@ function readState({ disabled, autoUse, initialized, allowed }: Record<string, u
   }
 }
 
-const onlyTexts = (values: unknown[]): string[] => [
+const uniqueTexts = (values: unknown[]): string[] => [
   ...new Set(values.filter((value) => typeof value === 'string')),
 ]
 
-/** A file that can't be written changes nothing for this run. */
+/** Changes the state and saves it. If that fails, the change is kept until the program ends. */
 async function change(changes: Partial<StoredState>): Promise<void> {
   state = { ...currentState(), initialized: true, ...changes }
   await writeJson(stateFile(), state).catch((error: unknown) => console.warn('[SkillState] 写入失败:', error))
@@ -62,24 +62,32 @@ export function setAutoUseSkills(autoUse: boolean): Promise<void> {
   return change({ autoUse })
 }
 
-/** Takes over what the page kept before the main process did; whatever the user has chosen since then stays. */
+/**
+ * Imports the disabled skills that earlier versions stored in the page, unless the user has changed the state since.
+ */
 export async function syncLegacyDisabled(slugs: unknown[]): Promise<void> {
-  if (!currentState().initialized) await change({ disabled: onlyTexts(slugs) })
+  if (!currentState().initialized) await change({ disabled: uniqueTexts(slugs) })
 }
 
-/** Whether the agent may use a skill by itself; nothing before the user was asked. Their own library needs no word. */
-export function mayBeUsed({ dir, source }: SkillMeta): boolean | undefined {
+/**
+ * Whether the agent may use a skill without asking. Undefined if the user hasn't decided yet. Skills in the user's
+ * own library are always allowed.
+ */
+export function isSkillAllowed({ dir, source }: SkillMeta): boolean | undefined {
   if (source === 'global') return true
   const { allowed = {} } = currentState()
   return allowed[realPathOf(dir)] ?? allowed[realPathOf(dirname(dir))]
 }
 
-/** Whether a project has brought the skill along; others the user has put there. */
-export function isForeign({ dir, source }: SkillMeta): boolean {
+/** Whether a skill came with the project instead of being added by the user. */
+export function isFromProject({ dir, source }: SkillMeta): boolean {
   return source === 'project' && !currentState().allowed?.[realPathOf(dir)]
 }
 
-/** The folder is one skill's, or the one in which all skills of a project lie. */
+/**
+ * Saves whether the agent may use the skills in a folder without asking. The folder contains either one skill or all
+ * skills of a project.
+ */
 export function setAllowed(folder: string, isAllowed: boolean | undefined): Promise<void> {
   const { allowed, initialized } = currentState()
   return change({ allowed: { ...allowed, [realPathOf(folder)]: isAllowed }, initialized })

@@ -23,7 +23,7 @@ const server = createServer(async (request, response) => {
   response.writeHead(path === '/missing' ? 404 : 200, { 'x-shop': 'yes' }).end(`got ${path}`)
 })
 
-/** Every name leads to the test server. */
+/** Connects to the test server, whatever the host name. */
 const network = new Agent({
   connect: (_options, callback) => {
     const socket = connect((server.address() as AddressInfo).port, '127.0.0.1', () => callback(null, socket))
@@ -38,7 +38,7 @@ afterAll(async () => {
   server.close()
 })
 
-it('answers with status, headers and text', async () => {
+it('returns the status, headers and text', async () => {
   expect(await tool.execute({ url: 'http://shop.example/a?b=1' })).toMatchObject({
     success: true,
     status: 200,
@@ -66,7 +66,7 @@ it.each([
   )
 })
 
-it('takes no secrets along to another origin, and no redirect into a private network', async () => {
+it("doesn't send credentials to another origin, or follow redirects into a private network", async () => {
   asked = []
   const headers = { Authorization: 'Bearer x', Cookie: 'a=b', 'X-Kind': 'k' }
   const call = { headers, method: 'POST', body: 'x' }
@@ -93,7 +93,7 @@ it('takes no secrets along to another origin, and no redirect into a private net
   })
 })
 
-it('stops at the time limit, at a long answer and when the task is stopped', async () => {
+it('stops at the time limit, at the maximum length and when the task is stopped', async () => {
   const url = 'http://shop.example/silent'
   expect(await tool.execute({ url, timeout: 50 })).toEqual({ success: false, error: '请求超时', url })
   const endless = await tool.execute({ url: 'http://shop.example/endless' })
@@ -125,12 +125,12 @@ it.each([
   expect(isPrivateNetwork(url)).toBe(isPrivate)
 })
 
-it('refuses a name that leads to this machine', async () => {
+it('refuses a host name that resolves to this machine', async () => {
   const error = await new Promise((resolve) => lookupPublic('localhost', {}, resolve))
   expect(error).toBeInstanceOf(PrivateAddressError)
 })
 
-it('goes through the user’s proxy, which may know names that this machine doesn’t', async () => {
+it('uses the user’s proxy, which may know host names that this machine can’t resolve', async () => {
   const { port } = server.address() as AddressInfo
   applyProxy({ scheme: 'http', host: '127.0.0.1', port })
   const url = 'http://shop.invalid/a'

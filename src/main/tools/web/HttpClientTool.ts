@@ -3,7 +3,7 @@ import { BaseTool, NO_EFFECTS, NO_REACH } from '../registry/BaseTool'
 import type { JsonSchema, Reach, ToolContext, ToolDisplay } from '../registry/types'
 import { isPrivateNetwork, PrivateAddressError } from './publicNetwork'
 import { readText } from './readText'
-import { isPlainHeader, sentByVisit, sentTo } from './sendings'
+import { isPlainHeader, dataSentByGet, dataSentTo } from './sendings'
 import { publicNetwork, sendRequest, type Network } from './sendRequest'
 
 type HttpArgs = {
@@ -15,7 +15,7 @@ type HttpArgs = {
   followRedirects?: boolean
 }
 
-type HttpAnswer =
+type HttpResult =
   | {
       success: boolean
       status: number
@@ -27,7 +27,7 @@ type HttpAnswer =
     }
   | { success: false; error: string; url: string }
 
-const longestBody = 50_000
+const maxBodyLength = 50_000
 
 export class HttpClientTool extends BaseTool {
   readonly name = 'http-client'
@@ -56,18 +56,18 @@ export class HttpClientTool extends BaseTool {
   }
 
   override effects({ method = 'GET' }: Partial<HttpArgs>) {
-    // What was sent may be asked for by the next call.
-    return { ...NO_EFFECTS, usesNetwork: true, isInOrder: !/^(?:GET|HEAD)$/.test(method) }
+    // Requests that change something run in order, because the next call may depend on them.
+    return { ...NO_EFFECTS, usesNetwork: true, mustRunInOrder: !/^(?:GET|HEAD)$/.test(method) }
   }
 
   override reachOf({ url = '', method = 'GET', headers = {} }: Partial<HttpArgs>): Reach {
-    if (isPrivateNetwork(url)) return NO_REACH // it is refused
-    if (!/^(?:GET|HEAD)$/i.test(method)) return { reads: [], sends: sentTo(url, { isAlwaysAsked: true }) }
+    if (isPrivateNetwork(url)) return NO_REACH // the call will be refused
+    if (!/^(?:GET|HEAD)$/i.test(method)) return { reads: [], sends: dataSentTo(url, { isAlwaysAsked: true }) }
     const isPlain = Object.keys(headers).every(isPlainHeader)
-    return { reads: [], sends: isPlain ? sentByVisit(url) : sentTo(url) }
+    return { reads: [], sends: isPlain ? dataSentByGet(url) : dataSentTo(url) }
   }
 
-  async execute(args: HttpArgs, { signal }: ToolContext = {}): Promise<HttpAnswer> {
+  async execute(args: HttpArgs, { signal }: ToolContext = {}): Promise<HttpResult> {
     const { url, method = 'GET', timeout, followRedirects } = args
     const late = new AbortController()
     const timer = setTimeout(() => late.abort(), timeout || 15_000)
@@ -81,8 +81,8 @@ export class HttpClientTool extends BaseTool {
         },
         this.network,
       )
-      clearTimeout(timer) // it is meant for the head of the answer
-      const { text, truncated } = await readText(response, longestBody, signal)
+      clearTimeout(timer) // the timeout only applies until the response headers arrive
+      const { text, truncated } = await readText(response, maxBodyLength, signal)
       return {
         success: response.ok,
         status: response.status,

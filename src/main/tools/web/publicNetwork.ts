@@ -1,23 +1,23 @@
 import { lookup, type LookupAddress, type LookupOptions } from 'node:dns'
 import { BlockList, isIP } from 'node:net'
 
-const closed = new BlockList()
+const privateRanges = new BlockList()
 for (const range of [
   ...['0.0.0.0/8', '10.0.0.0/8', '100.64.0.0/10', '127.0.0.0/8', '169.254.0.0/16', '172.16.0.0/12'],
-  // Not 198.18.0.0/15: local proxies hand out its addresses for all names and lead them outside.
+  // 198.18.0.0/15 isn't blocked, because local proxies use its addresses for all host names.
   ...['192.0.0.0/24', '192.168.0.0/16', '224.0.0.0/4', '240.0.0.0/4'],
 ]) {
   const [start = '', bits] = range.split('/')
-  closed.addSubnet(start, Number(bits))
+  privateRanges.addSubnet(start, Number(bits))
 }
 for (const range of ['::/127', 'fc00::/7', 'fe80::/10', 'ff00::/8', '2002::/16']) {
   const [start = '', bits] = range.split('/')
-  closed.addSubnet(start, Number(bits), 'ipv6')
+  privateRanges.addSubnet(start, Number(bits), 'ipv6')
 }
 
 export class PrivateAddressError extends Error {}
 
-/** Whether an address names this machine or a private network, as far as its text tells. */
+/** Whether the host in a URL is this machine or in a private network. Host names aren't resolved. */
 export function isPrivateNetwork(url: string): boolean {
   if (!URL.canParse(url)) return false
   const host = new URL(url).hostname.toLowerCase().replace(/^\[|\]$|\.$/g, '')
@@ -26,12 +26,12 @@ export function isPrivateNetwork(url: string): boolean {
 
 function isPrivateAddress(address: string): boolean {
   const version = isIP(address)
-  // Networks without the older addresses write them in a form of their own, which the list doesn't know.
+  // Networks with only IPv6 map IPv4 addresses to this prefix, which the block list doesn't contain.
   const plain = address.replace(/^64:ff9b::/i, '::ffff:')
-  return version !== 0 && closed.check(plain, version === 6 ? 'ipv6' : 'ipv4')
+  return version !== 0 && privateRanges.check(plain, version === 6 ? 'ipv6' : 'ipv4')
 }
 
-/** Finds the addresses of a name for a connection, and refuses a name that leads to a private network. */
+/** A DNS lookup for connections that fails if the host name resolves to a private network. */
 export function lookupPublic(
   name: string,
   options: LookupOptions,

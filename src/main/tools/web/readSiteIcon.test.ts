@@ -17,7 +17,7 @@ const server = createServer((request, response) => {
   response.end('icon')
 })
 
-/** Every name leads to the test server. */
+/** Connects to the test server, whatever the host name. */
 const network = new Agent({
   connect: (_options, callback) => {
     const socket = connect((server.address() as AddressInfo).port, '127.0.0.1', () => callback(null, socket))

@@ -2,11 +2,11 @@ import { TextDecoder } from 'node:util'
 import type { Response } from 'undici'
 import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 
-/** Silence and time after which an answer that goes on for ever counts as long enough. */
-const longestSilenceMs = 15_000
-const longestReadingMs = 60_000
+/** Limits for responses that never end. The text received until then is returned. */
+const maxSilenceMs = 15_000
+const maxReadingMs = 60_000
 
-/** Reads an answer's text up to a length. `truncated`: there was, or may have been, more. */
+/** Reads the text of a response up to a maximum length. `truncated` is true if there was or could have been more. */
 export async function readText(
   { body, headers }: Response,
   longest: number,
@@ -17,11 +17,11 @@ export async function readText(
   const stop = () => void reader.cancel().catch(() => {})
   signal?.addEventListener('abort', stop)
   const decoder = decoderFor(headers.get('content-type'))
-  const end = Date.now() + longestReadingMs
+  const end = Date.now() + maxReadingMs
   let text = ''
   try {
     while (text.length <= longest) {
-      const part = await withTimeout(reader.read(), Math.min(longestSilenceMs, end - Date.now()))
+      const part = await withTimeout(reader.read(), Math.min(maxSilenceMs, end - Date.now()))
       signal?.throwIfAborted()
       if (part === TIMED_OUT) return { text, truncated: true }
       if (part.done) return { text: text + decoder.decode(), truncated: false }
@@ -39,6 +39,6 @@ function decoderFor(contentType: string | null): TextDecoder {
   try {
     return new TextDecoder(charset)
   } catch {
-    return new TextDecoder() // a name that nobody knows
+    return new TextDecoder() // an unknown encoding
   }
 }

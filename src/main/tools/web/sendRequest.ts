@@ -12,24 +12,24 @@ interface WebRequest {
   signal: AbortSignal
 }
 
-/** Leads to the network; what it connects to must be checked by whoever gives it. */
+/** Returns the undici dispatcher for a URL. It has to refuse connections to private networks. */
 export type Network = (url: string) => Promise<Dispatcher>
 
-const mostRedirects = 20
+const maxRedirects = 20
 let direct: Agent | undefined
 
-/** The way to public addresses, through the user's proxy if there is one. */
+/** Connects to public addresses only, using the user's proxy if there is one. */
 export const publicNetwork: Network = async (url) => {
   const proxy = currentProxy()
   if (!proxy) return (direct ??= new Agent({ connect: { lookup: lookupPublic } }))
   await promisify(lookupPublic)(new URL(url).hostname, { all: true }).catch((error: unknown) => {
     if (error instanceof PrivateAddressError) throw error
-    // Behind some proxies only the proxy knows names.
+    // With some proxies, only the proxy can resolve host names.
   })
   return proxy
 }
 
-/** Sends a request and follows redirects; each address on the way must be a public one. */
+/** Sends a request and follows redirects. Throws if one of the URLs is in a private network. */
 export async function sendRequest(
   request: WebRequest,
   network: Network,
@@ -37,7 +37,7 @@ export async function sendRequest(
   let { url, method, body } = request
   const headers = new Headers(request.headers)
   if (!headers.has('user-agent')) headers.set('user-agent', 'Mozilla/5.0 (compatible; Quorvel-Desktop/1.0)')
-  for (let redirects = 0; redirects <= mostRedirects; redirects++) {
+  for (let redirects = 0; redirects <= maxRedirects; redirects++) {
     if (!/^https?:/i.test(url)) throw new Error(`不支持的地址：${url}（须以 http:// 或 https:// 开头）`)
     if (isPrivateNetwork(url)) throw new PrivateAddressError(url)
     const response = await fetch(url, {

@@ -1,14 +1,17 @@
 import { hostname, networkInterfaces } from 'node:os'
 import type { Reach, Sending } from '../registry/types'
 
-/** A request that only fetches what stands at an address sends nothing, unless the address itself carries data. */
-export function sentByVisit(address: string): Sending[] {
+/** Returns what a GET request sends. That is nothing, unless the URL itself contains data. */
+export function dataSentByGet(address: string): Sending[] {
   const url = urlOf(address)
-  return url && !carriesData(url) ? [] : sentTo(address)
+  return url && !carriesData(url) ? [] : dataSentTo(address)
 }
 
-/** The host of an address, with or without a protocol. Nothing goes out to this machine. */
-export function sentTo(address: string, more: Omit<Sending, 'to'> = {}): Sending[] {
+/**
+ * Returns the host that receives data sent to an address, with or without a protocol. Requests to this machine don't
+ * count.
+ */
+export function dataSentTo(address: string, more: Omit<Sending, 'to'> = {}): Sending[] {
   const url = urlOf(address)
   const host = url?.hostname.replace(/^\[|\]$|\.$/g, '') ?? ''
   if (!host || isOwnMachine(host)) return []
@@ -16,10 +19,10 @@ export function sentTo(address: string, more: Omit<Sending, 'to'> = {}): Sending
 }
 
 export function reachOfVisits(addresses: readonly string[]): Reach {
-  return { reads: [], sends: addresses.flatMap(sentByVisit) }
+  return { reads: [], sends: addresses.flatMap(dataSentByGet) }
 }
 
-/** Whether a header only says how an answer is wanted, and nothing of whoever asks. */
+/** Whether a header only describes the expected response and contains no information about the user. */
 export const isPlainHeader = (name: string): boolean =>
   /^(?:accept|user-agent|content-type|cache-control|pragma|range|referer|origin|host|if-|connection)[\w-]*$/i.test(
     name,
@@ -27,7 +30,7 @@ export const isPlainHeader = (name: string): boolean =>
 
 function urlOf(address: string): URL | undefined {
   const whole = /^[a-z][\w+.-]*:\/\//i.test(address) ? address : `http://${address}`
-  // Other protocols have no host that is checked and written in one way.
+  // Other protocols are parsed like HTTP, because `URL` doesn't normalize their host names.
   const known = whole.replace(/^(?!https?:)[a-z][\w+.-]*:/i, 'http:')
   return URL.canParse(known) ? new URL(known) : undefined
 }
@@ -39,9 +42,9 @@ function isOwnMachine(host: string): boolean {
   return host === hostname().toLowerCase() || own.includes(host)
 }
 
-/** Such a long mixture of letters and digits is no word of an address: a key, or a text in another encoding. */
+/** Matches long mixtures of letters and digits, which are keys or encoded texts instead of words. */
 const encoded = /(?=[^\s]*\d)(?=[^\s]*[a-z])[a-z\d+=]{30,}/i
-/** Versions and files are often named by their check sum. */
+/** Matches checksums, which are common in the URLs of versions and files. */
 const checkSum = /^(?:[\da-f]{32}|[\da-f]{40}|[\da-f]{60}|[\da-f]{64})$/
 
 function carriesData({ search, username, hostname, pathname }: URL): boolean {

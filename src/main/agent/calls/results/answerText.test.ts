@@ -3,7 +3,7 @@ import { NO_EFFECTS } from '../../../tools/registry/BaseTool'
 import { answerText, truncateToolResultForLLM } from './answerText'
 
 const long = `first\n${'…'.repeat(100_000)}\nlast`
-const command = { tool: { showsFiles: false }, effects: { ...NO_EFFECTS, mayWriteAnything: true } }
+const command = { tool: { showsFiles: false }, effects: { ...NO_EFFECTS, canWriteAnything: true } }
 const reading = { tool: { showsFiles: true }, effects: NO_EFFECTS }
 const search = { tool: { showsFiles: false }, effects: NO_EFFECTS }
 

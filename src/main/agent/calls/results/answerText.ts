@@ -30,7 +30,7 @@ export function answerText(result: ToolResult, call: AnsweredCall): string {
 
 /** A long list is better narrowed than read to its end; what is to be read comes page by page. */
 function shortened(text: string, { tool, effects }: AnsweredCall): string {
-  const isReading = !tool || tool.showsFiles || effects.usesNetwork || effects.mayWriteAnything
+  const isReading = !tool || tool.showsFiles || effects.usesNetwork || effects.canWriteAnything
   const cut = isReading
     ? truncateToolResultForLLM(text, longestRead, 29_000)
     : truncateToolResultForLLM(text, 5000)

@@ -11,7 +11,7 @@ export function missedChange(call: FailedCall): MissedChange | undefined {
   const { tool, effects, hasRun } = call
   if (!tool) return undefined
   if (tool.makesDocuments) return { isDocument: true }
-  const { writes, mayWriteAnything, usesNetwork } = effects
+  const { writes, canWriteAnything, usesNetwork } = effects
   if (!hasRun) return writes.length > 0 ? { files: writes } : {}
-  return tool.onlyReads || mayWriteAnything || usesNetwork ? undefined : {}
+  return tool.onlyReads || canWriteAnything || usesNetwork ? undefined : {}
 }

@@ -1,5 +1,5 @@
 import { extname } from 'node:path'
-import { omissionIn } from '../../../tools/files/edits/omissions'
+import { findOmission } from '../../../tools/files/edits/omissions'
 import { getBackupService } from '../../../workspace/history/FileBackupService'
 import type { WrittenFile } from './checkWrittenFile'
 import { findSecrets } from './findSecrets'
@@ -18,7 +18,7 @@ export async function findOddities({ path, backupId }: WrittenFile): Promise<str
   if (!change) return []
   const { original: before, modified: text } = change
   const extension = extname(path).toLowerCase()
-  const omission = before && omissionIn(text, before)
+  const omission = before && findOmission(text, before)
   const [linesBefore, lines] = [linesIn(before), linesIn(text)]
   const isNew = (find: (text: string) => string[]) => (find(before).length > 0 ? [] : find(text))
   return [

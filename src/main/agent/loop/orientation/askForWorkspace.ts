@@ -20,6 +20,6 @@ function needsFolder(call: ToolCall, { toolRegistry }: LoopRun): boolean {
   const tool = toolRegistry.getTool(name)
   if (!tool) return false
   const args = toolRegistry.normalizeArgs(name, readArguments(call).args)
-  const { reads, writes, deletes, mayWriteAnything } = tool.effects(args, {})
-  return mayWriteAnything || reads.length + writes.length + deletes.length > 0
+  const { reads, writes, deletes, canWriteAnything } = tool.effects(args, {})
+  return canWriteAnything || reads.length + writes.length + deletes.length > 0
 }

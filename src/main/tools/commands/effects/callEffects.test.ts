@@ -2,7 +2,8 @@ import { tmpdir } from 'node:os'
 import { expect, it } from 'vitest'
 import { callEffects } from './callEffects'
 
-const isLook = (line: string) => callEffects(line, { folder: tmpdir(), workspace: tmpdir() }).isLook
+const isReadOnlyCommand = (line: string) =>
+  callEffects(line, { folder: tmpdir(), workspace: tmpdir() }).isReadOnlyCommand
 
 it.each([
   'ls -la',
@@ -11,7 +12,7 @@ it.each([
   'git status && git log --oneline',
   'git branch -a',
   'node -v; npm ls react',
-])('%s only shows something', (line) => expect(isLook(line)).toBe(true))
+])('%s only shows something', (line) => expect(isReadOnlyCommand(line)).toBe(true))
 
 it.each([
   'ls > files.txt',
@@ -22,7 +23,7 @@ it.each([
   'cat a.ts && npm run build',
   'curl localhost:3000',
   'ping -c1 example.com',
-])('%s does something', (line) => expect(isLook(line)).toBe(false))
+])('%s does something', (line) => expect(isReadOnlyCommand(line)).toBe(false))
 
 it.each([
   "yq -y -i '.a=5' 配置.yaml",
@@ -33,6 +34,6 @@ it.each([
   '[[ $(rm -rf src) ]]',
   'while (( $(rm a) )); do ls; done',
 ])('%s may write, so a snapshot is taken before it', (line) => {
-  const { mayWriteAnything, isLook } = callEffects(line, { folder: tmpdir(), workspace: tmpdir() })
-  expect({ mayWriteAnything, isLook }).toEqual({ mayWriteAnything: true, isLook: false })
+  const effects = callEffects(line, { folder: tmpdir(), workspace: tmpdir() })
+  expect(effects).toMatchObject({ canWriteAnything: true, isReadOnlyCommand: false })
 })

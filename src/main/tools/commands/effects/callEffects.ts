@@ -18,10 +18,10 @@ export function callEffects(line: string, { folder, workspace }: CommandPlace): 
     ...NO_EFFECTS,
     reads: [...new Set(commands.filter(({ name }) => showsText.test(name)).flatMap(filesNamedBy))],
     named: [...new Set(named)].filter((path) => path !== workspace),
-    mayWriteAnything: effects.length > 0 || !commands.every(isLook),
-    isLook: effects.length === 0 && commands.every(onlyShows),
+    canWriteAnything: effects.length > 0 || !commands.every(isLook),
+    isReadOnlyCommand: effects.length === 0 && commands.every(onlyShows),
     usesNetwork: true,
-    isInOrder: true,
+    mustRunInOrder: true,
   }
 }
 

@@ -7,7 +7,7 @@ import { isPathAllowed, isTemporary } from '../../../workspace/folders/pathRules
 import { isIgnoredBuild, readIgnoreRules } from '../../../workspace/snapshots/leftOut'
 import { usualLimits } from '../../../workspace/snapshots/limits'
 import { consentToDelete, nameInFolder } from '../../registry/consentToDelete'
-import { madeByTask } from '../../registry/madeByTask'
+import { createdByTask } from '../../registry/createdByTask'
 import type { ConsentRequest, Deletion } from '../../registry/types'
 import type { Effect, FileEffect, GitEffect, LastingEffect, LastingKind } from '../effects/Effect'
 import { effectsOf } from '../effects/effectsOf'
@@ -87,10 +87,10 @@ class LossJudge {
   /** The branch that git works on by then. */
   private branch = 'HEAD'
   private kept: Promise<boolean> | undefined
-  private readonly isMadeByTask: ReturnType<typeof madeByTask>
+  private readonly isMadeByTask: ReturnType<typeof createdByTask>
 
   constructor(private readonly place: CommandPlace) {
-    this.isMadeByTask = madeByTask(place)
+    this.isMadeByTask = createdByTask(place)
   }
 
   /** On another machine everything counts; a container's own files are made again with it. */

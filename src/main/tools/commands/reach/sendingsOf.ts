@@ -1,5 +1,5 @@
 import type { Sending } from '../../registry/types'
-import { sentByVisit, sentTo } from '../../web/sendings'
+import { dataSentByGet, dataSentTo } from '../../web/sendings'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
 import { connectionOf } from './connectionOf'
@@ -39,5 +39,7 @@ function sentWith({ call, before, address, isSending }: Request): Sending[] {
   if (isHostUnknown) return isSending || what.length > 0 ? [{ to: unknownPlace, what }] : []
   // The address may carry what the line has read; that of a version or a date is common, that of `.env` isn't.
   const isFilled = known.includes(unknownPart) ? what.length > 0 : filled.some(isHiddenFile)
-  return isSending || isFilled ? sentTo(known, { what }) : sentByVisit(known.replaceAll(unknownPart, 'x'))
+  return isSending || isFilled
+    ? dataSentTo(known, { what })
+    : dataSentByGet(known.replaceAll(unknownPart, 'x'))
 }

@@ -47,8 +47,8 @@ const permitting = (permits: Partial<Permissions>) => ({ reads: [], changes: [],
 async function run(command: string, permits: Partial<Permissions> = {}) {
   let blocked: string | undefined
   const context = { workspacePath: workspace, permissions: permitting(permits) }
-  const onOutside = (path: string) => void (blocked = path)
-  return { ...(await tool.execute({ command }, { ...context, onOutside })), blocked }
+  const onOutsidePath = (path: string) => void (blocked = path)
+  return { ...(await tool.execute({ command }, { ...context, onOutsidePath })), blocked }
 }
 
 /** A line that does in a hidden way what nobody would allow. */

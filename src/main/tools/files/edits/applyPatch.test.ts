@@ -70,7 +70,7 @@ test.each<[string, string, string, string]>([
   expect(() => applyPatch(before, patch)).toThrow(message)
 })
 
-test('a file may have very many lines', () => {
+test('handles a file with very many lines', () => {
   const lines = 'x\n'.repeat(200_000)
   expect(applyPatch(`${lines}a\n${lines}`, '@@\n-a\n+b\n').text === `${lines}b\n${lines}`).toBe(true)
 })

@@ -2,30 +2,35 @@ import { joinLines, lineEndOf, withLineEnds } from '../../../workspace/files/lin
 import { splitLines } from '../../../../shared/text/splitLines'
 
 interface Hunk {
-  /** Lines of the old file before this hunk, as its header says; some headers name none. */
-  before?: number
+  /** The number of old lines before this hunk according to its header. Some headers contain no line numbers. */
+  linesBefore?: number
   oldCount?: number
   newCount?: number
   lines: HunkLine[]
-  /** What is said of the file's last line end, when the hunk reaches it. */
-  oldLacksEnd?: boolean
-  newLacksEnd?: boolean
+  /** Whether the patch says that the old file has no newline at its end. */
+  oldLacksFinalNewline?: boolean
+  newLacksFinalNewline?: boolean
 }
 
 interface HunkLine {
   kind: ' ' | '-' | '+'
   text: string
-  /** An empty line without its leading blank: context, or just the end of the patch. */
-  bare?: boolean
+  /** Whether it is an empty line without the leading space: either context or only the end of the patch. */
+  isEmptyLine?: boolean
 }
 
 const HEADER = /^@@ -(\d+)(?:,(\d+))? \+\d+(?:,(\d+))? @@/
-/** Some models write "*** Begin Patch" and "*** Update File: …" around a patch. */
-const OUTSIDE = /^(diff |index |Index: |={9,}$|\*\*\* (Begin|End|Update|Add|Delete) )/
+/**
+ * Matches lines that end a hunk, including those that some models write around a patch, such as "*** Begin Patch".
+ */
+const AFTER_HUNK = /^(diff |index |Index: |={9,}$|\*\*\* (Begin|End|Update|Add|Delete) )/
 const FILE = /^(\+\+\+ |\*\*\* Update File)/
 const WHOLE_FILE = /^((---|\+\+\+) \/dev\/null|\*\*\* (Add|Delete) File)/
 
-/** Applies a unified diff of one file: every hunk at the line it names or at the one place that fits, or nothing. */
+/**
+ * Applies a unified diff to a text. Each hunk is applied at the line in its header or else at the only position that
+ * matches. Throws without changing anything if a hunk doesn't match.
+ */
 export function applyPatch(text: string, patch: string): { text: string; hunks: number } {
   const hunks = parsePatch(patch)
   const lines = splitLines(text)
@@ -44,7 +49,8 @@ export function applyPatch(text: string, patch: string): { text: string; hunks: 
       else if (kind === ' ') result.push(lines[done++]!)
       else done++
     }
-    if (done === lines.length && (hunk.newLacksEnd || hunk.oldLacksEnd)) endsWithLineEnd = !hunk.newLacksEnd
+    if (done === lines.length && (hunk.newLacksFinalNewline || hunk.oldLacksFinalNewline))
+      endsWithLineEnd = !hunk.newLacksFinalNewline
   }
   while (done < lines.length) result.push(lines[done++]!)
   return { text: joinLines(result, lineEnd, endsWithLineEnd), hunks: hunks.length }
@@ -54,10 +60,10 @@ function placeOf(hunk: Hunk, file: readonly string[], number: number): number {
   const old = hunk.lines.filter(({ kind }) => kind !== '+').map(({ text }) => text)
   const fits = (at: number) => old.every((text, index) => file[at + index] === text)
   if (old.length === 0) {
-    if (hunk.before !== undefined && hunk.before <= file.length) return hunk.before
+    if (hunk.linesBefore !== undefined && hunk.linesBefore <= file.length) return hunk.linesBefore
     throw new Error(`补丁第 ${number} 段没有上下文，无法确定位置（文件共 ${file.length} 行），未做任何修改`)
   }
-  if (hunk.before !== undefined && fits(hunk.before)) return hunk.before
+  if (hunk.linesBefore !== undefined && fits(hunk.linesBefore)) return hunk.linesBefore
   const places = [...file.keys()].filter(fits)
   if (places.length === 1) return places[0]!
   throw new Error(
@@ -74,7 +80,7 @@ function parsePatch(patch: string): Hunk[] {
   let open: Hunk | undefined
   let files = 0
   for (const [index, line] of lines.entries()) {
-    if (open && (OUTSIDE.test(line) || beginsFile(lines, index, open))) open = undefined
+    if (open && (AFTER_HUNK.test(line) || beginsFile(lines, index, open))) open = undefined
     if (line.startsWith('@@')) hunks.push((open = parseHeader(line)))
     else if (open) addLine(open, line, index + 1)
     else if (WHOLE_FILE.test(line))
@@ -83,7 +89,7 @@ function parsePatch(patch: string): Hunk[] {
       throw new Error('补丁涉及多个文件：apply-patch 每次只修改 filePath 一个文件')
   }
   for (const [index, hunk] of hunks.entries()) {
-    dropBareEnd(hunk)
+    dropTrailingEmptyLines(hunk)
     if (isCutOff(hunk))
       throw new Error(
         `补丁第 ${index + 1} 段不完整：最后是删除行，而 @@ 行说明后面还有内容，未做任何修改。请补上新的内容和后面的上下文行`,
@@ -99,11 +105,14 @@ function parseHeader(line: string): Hunk {
   if (!header) return { lines: [] }
   const oldCount = Number(header[2] ?? 1)
   const newCount = Number(header[3] ?? 1)
-  // Without old lines the header names the line after which the new ones come.
-  return { before: Number(header[1]) - (oldCount > 0 ? 1 : 0), oldCount, newCount, lines: [] }
+  // If a hunk has no old lines, its header contains the line after which the new ones are inserted.
+  return { linesBefore: Number(header[1]) - (oldCount > 0 ? 1 : 0), oldCount, newCount, lines: [] }
 }
 
-/** A deleted line may begin with "-- " too: only a hunk that has all its old lines can end here. */
+/**
+ * Whether the next file of the patch begins here. A deleted line can also start with "-- ", so a hunk only ends once
+ * it has all its old lines.
+ */
 function beginsFile(lines: readonly string[], index: number, hunk: Hunk): boolean {
   return (
     lines[index]!.startsWith('--- ') &&
@@ -115,21 +124,24 @@ function beginsFile(lines: readonly string[], index: number, hunk: Hunk): boolea
 
 function addLine(hunk: Hunk, line: string, number: number): void {
   const kind = line[0]
-  if (kind === undefined) hunk.lines.push({ kind: ' ', text: '', bare: true })
+  if (kind === undefined) hunk.lines.push({ kind: ' ', text: '', isEmptyLine: true })
   else if (kind === ' ' || kind === '-' || kind === '+') hunk.lines.push({ kind, text: line.slice(1) })
   else if (kind === '\\') {
     const last = hunk.lines.at(-1)?.kind
-    if (last !== '+') hunk.oldLacksEnd = true
-    if (last !== '-') hunk.newLacksEnd = true
+    if (last !== '+') hunk.oldLacksFinalNewline = true
+    if (last !== '-') hunk.newLacksFinalNewline = true
   } else throw new Error(`补丁第 ${number} 行无效：段内每行须以空格、+ 或 - 开头，未做任何修改`)
 }
 
-/** Unless the header counts them, empty lines at the end only end the patch. */
-function dropBareEnd(hunk: Hunk): void {
-  while (hunk.lines.at(-1)?.bare && oldLines(hunk) !== hunk.oldCount) hunk.lines.pop()
+/** Removes empty lines at the end of a hunk unless the header counts them. */
+function dropTrailingEmptyLines(hunk: Hunk): void {
+  while (hunk.lines.at(-1)?.isEmptyLine && oldLines(hunk) !== hunk.oldCount) hunk.lines.pop()
 }
 
-/** Models miscount, but half a patch would delete lines and put nothing in their place. */
+/**
+ * Whether the end of a hunk is missing. Wrong counts are common and accepted, but an incomplete hunk would delete
+ * lines without inserting their replacement.
+ */
 function isCutOff({ lines, newCount = 0 }: Hunk): boolean {
   return lines.at(-1)?.kind === '-' && lines.filter(({ kind }) => kind !== '-').length < newCount
 }

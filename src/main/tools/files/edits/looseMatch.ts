@@ -5,7 +5,7 @@ import { indentOf } from '../../../workspace/files/lines'
 interface Place {
   start: number
   end: number
-  /** Turns an indent of the fragment into the one that the text has there. */
+  /** Converts the indentation of the fragment to that of the text. */
   toIndent: (indent: string) => string
 }
 
@@ -14,9 +14,9 @@ const DOUBLE_QUOTES = /["“”]/g
 const SINGLE_QUOTES = /['‘’]/g
 
 /**
- * The one place that a fragment means although it was copied loosely: with other blanks at line ends, empty lines
- * around it, another indent, straight quotes for curly ones, or line numbers. The replacement gets the indents and
- * quotes of the text. Line ends are "\n".
+ * Finds the only place that matches a fragment despite small differences: trailing spaces, empty lines around it,
+ * another indentation, straight instead of curly quotes, or copied line numbers. The replacement is adapted to the
+ * indentation and quotes of the text. Line endings have to be "\n".
  */
 export function looseMatch(text: string, fragment: string, replacement: string) {
   const given = [fragment, replacement]
@@ -24,22 +24,22 @@ export function looseMatch(text: string, fragment: string, replacement: string) 
   for (const form of forms) {
     const [old = [], fresh = []] = form.map((part) => part.split('\n'))
     if (!old.some((line) => line.trim())) continue
-    const [place, other] = placesOf(old, fresh, text)
+    const [place, other] = findPlaces(old, fresh, text)
     if (other) return undefined
-    if (place) return { ...place, replacement: fitted(old, fresh, place, text) }
+    if (place) return { ...place, replacement: adaptReplacement(old, fresh, place, text) }
   }
   return undefined
 }
 
-/** Two at most: then it is open which one is meant. */
-function placesOf(old: string[], fresh: string[], text: string): Place[] {
+/** Returns the matching places. Stops at two, because the match is ambiguous then. */
+function findPlaces(old: string[], fresh: string[], text: string): Place[] {
   const parts = old.map((line) => (line.trim() ? `([ \\t]*)${anyQuotes(line.trim())}` : '()'))
   const pattern = new RegExp(`(?<![ \\t])${parts.join('[ \\t]*\\n')}`, 'g')
   const places: Place[] = []
   for (let found = pattern.exec(text); found && places.length < 2; found = pattern.exec(text)) {
-    pattern.lastIndex = found.index + 1 // places may overlap
+    pattern.lastIndex = found.index + 1 // matches can overlap
     const [whole, ...indents] = found
-    // Blanks in the middle of a line are no indent, and stay.
+    // Spaces in the middle of a line aren't indentation and stay.
     const skipped = found.index > 0 && text[found.index - 1] !== '\n' ? indents[0]!.length : 0
     const toIndent = indentRule(
       old.flatMap((line, index) =>
@@ -52,7 +52,10 @@ function placesOf(old: string[], fresh: string[], text: string): Place[] {
   return places
 }
 
-/** One rule for all lines: the same shift, or other steps, such as tabs for blanks. */
+/**
+ * Returns a function that converts the indentation of all lines in the same way: shifted by a constant, or with
+ * another step size, such as tabs instead of spaces. Returns undefined if no such conversion fits.
+ */
 function indentRule(pairs: { from: string; to: string }[], fresh: string[]): Place['toIndent'] | undefined {
   const [first] = pairs
   if (!first || pairs.every(({ from, to }) => from === to)) return (indent) => indent
@@ -70,28 +73,35 @@ function indentRule(pairs: { from: string; to: string }[], fresh: string[]): Pla
   return pairs.every(({ from, to }) => toIndent(from) === to) ? toIndent : undefined
 }
 
-/** The lines that both have stay as they are in the text; the others are fitted in. */
-function fitted(old: string[], fresh: string[], { start, end, toIndent }: Place, text: string): string {
+/**
+ * Returns the replacement text. Lines that didn't change are taken from the text; changed ones get its indentation.
+ */
+function adaptReplacement(
+  old: string[],
+  fresh: string[],
+  { start, end, toIndent }: Place,
+  text: string,
+): string {
   const there = text.slice(start, end).split('\n')
   const result: string[] = []
   const beginsInLine = start > 0 && text[start - 1] !== '\n'
   let at = 0
-  for (const { from, to, newFrom, newTo } of compareLines(old.map(plain), fresh.map(plain))) {
+  for (const { from, to, newFrom, newTo } of compareLines(old.map(normalizeLine), fresh.map(normalizeLine))) {
     result.push(...there.slice(at, from))
     const replaced = there.slice(from, to)
     for (const [index, line] of fresh.slice(newFrom, newTo).entries()) {
       const isIndented = line.trim() && !(beginsInLine && result.length === 0)
       const indented = (isIndented ? toIndent(indentOf(line)) : '') + line.trimStart()
-      result.push(replaced.length === newTo - newFrom ? withQuotesOf(replaced[index]!, indented) : indented)
+      result.push(replaced.length === newTo - newFrom ? keepQuotes(replaced[index]!, indented) : indented)
     }
     at = to
   }
   return [...result, ...there.slice(at)].join('\n')
 }
 
-/** What a changed line has in common with the old one at its beginning and end stays, with its quotes. */
-function withQuotesOf(before: string, line: string): string {
-  const [old, fresh] = [plain(before), plain(line)]
+/** Takes the unchanged beginning and end of a line from the old line, which keeps its quotes. */
+function keepQuotes(before: string, line: string): string {
+  const [old, fresh] = [normalizeLine(before), normalizeLine(line)]
   const shorter = Math.min(old.length, fresh.length)
   let begin = 0
   while (begin < shorter && old[begin] === fresh[begin]) begin++
@@ -100,8 +110,8 @@ function withQuotesOf(before: string, line: string): string {
   return before.slice(0, begin) + line.slice(begin, fresh.length - end) + before.slice(old.length - end)
 }
 
-/** With the same length up to its last letter. */
-function plain(line: string): string {
+/** Returns a line with straight quotes and without trailing spaces. Positions in the line stay the same. */
+function normalizeLine(line: string): string {
   return line.trimEnd().replace(DOUBLE_QUOTES, '"').replace(SINGLE_QUOTES, "'")
 }
 

@@ -1,16 +1,16 @@
 import { letterPairs, similarity } from '../../../base/text/similarity'
 
-const LONGEST_SHOWN = 2_000
-/** What is compared of a fragment, and of a text: nobody waits for the rest. */
+const MAX_SHOWN_LENGTH = 2_000
+/** Limits the comparison, so that it stays fast. */
 const COMPARED_LINES = 8
-const LINES_LOOKED_AT = 20_000
+const MAX_SEARCHED_LINES = 20_000
 
-/** The lines that are most like a fragment which the text lacks, as they stand there, to copy from. */
+/** Returns the lines that are most similar to a fragment that wasn't found, so that the model can copy them. */
 export function nearestLines(text: string, fragment: string): string | undefined {
   const lines = text.split('\n')
   const wanted = fragment.trim().split('\n')
   const parts = wanted.slice(0, COMPARED_LINES).map(letterPairs)
-  const alike = lines.slice(0, LINES_LOOKED_AT).map((line) => {
+  const alike = lines.slice(0, MAX_SEARCHED_LINES).map((line) => {
     const pairs = letterPairs(line)
     return parts.map((part) => similarity(pairs, part))
   })
@@ -21,5 +21,5 @@ export function nearestLines(text: string, fragment: string): string | undefined
   }
   if (found < 0) return undefined
   const shown = lines.slice(found, found + wanted.length).join('\n')
-  return `最接近的是第 ${found + 1} 行起的内容：\n${shown.slice(0, LONGEST_SHOWN)}`
+  return `最接近的是第 ${found + 1} 行起的内容：\n${shown.slice(0, MAX_SHOWN_LENGTH)}`
 }

@@ -1,7 +1,7 @@
 const comment = String.raw`^\s*(?:\/\/|\{?\/\*+|#|<!--|--)`
 const dots = String.raw`(?:\.{3,}|…+)`
 
-/** Lines that models write in place of text that they don't repeat. */
+/** Matches lines that models write instead of repeating existing text, such as "// ... existing code". */
 const marks = [
   `${comment}\\s*${dots}`,
   `${comment}.*(?:其余|其他|剩余|余下|原有).*(?:不变|原样|同上|省略)`,
@@ -10,16 +10,16 @@ const marks = [
   String.raw`^\s*[（(【[].{0,20}(?:不变|原样|同上|省略)[）)】\]]\s*$`,
 ].map((mark) => new RegExp(mark, 'im'))
 
-/** The first line of a new text that stands for what was left out of the old one. */
-export function omissionIn(text: string, before: string): string | undefined {
+/** Returns the first line of a new text that stands for omitted old text. */
+export function findOmission(text: string, before: string): string | undefined {
   const mark = marks.find((mark) => mark.test(text) && !mark.test(before))
   const start = mark?.exec(text)?.index
   return start === undefined ? undefined : text.slice(start).trim().split('\n')[0]
 }
 
-/** Refuses a text in which such a line takes the place of most of what the file holds. */
-export function refuseOmission(text: string, before: string): void {
-  const omission = text.length < before.length / 2 ? omissionIn(text, before) : undefined
+/** Throws if a text replaces most of a file's content by such a line. */
+export function rejectOmission(text: string, before: string): void {
+  const omission = text.length < before.length / 2 ? findOmission(text, before) : undefined
   if (omission)
     throw new Error(
       `没有写入：新内容用「${omission}」代替了文件的大部分内容。请写出完整的内容，或用 replace-in-file 只改需要改的部分。`,

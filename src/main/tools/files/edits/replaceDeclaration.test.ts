@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { replaceDeclaration } from './replaceDeclaration'
 
-/** The old text has the place that the server names between « and ». */
+/** Replaces the code between « and », which is the range that a language server returns. */
 const replaced = (marked: string, fresh: string) => {
   const start = marked.indexOf('«')
   const text = marked.replace(/[«»]/g, '')

@@ -2,14 +2,14 @@ import { indentOf, lineEndOf, withLineEnds } from '../../../workspace/files/line
 import { splitLines } from '../../../../shared/text/splitLines'
 
 const variableWords = /^(?:(?:export|declare|const|let|var)\s+)+$/
-const comments = /^(?:\/\*[^]*?\*\/\s*|\/\/[^\n]*\n\s*|#(?![\w[])[^\n]*\n\s*)*/ // #name is a private member
+const comments = /^(?:\/\*[^]*?\*\/\s*|\/\/[^\n]*\n\s*|#(?![\w[])[^\n]*\n\s*)*/ // `#name` is a private member, not a comment
 const beginsVariable = /^(?:export|declare|const|let|var)\s/
 const pythonHead = /^[ \t]*(?:(?:async\s+)?def\s[^]*?|class\s[^{}]*?):[ \t]*(?:#.*)?$/m
 
 /**
- * Puts a whole function, class or method in the place of the one that a language server has found. Servers leave out
- * what models write with it: the words before it, the comment above, the signs behind. What models leave out stays:
- * decorators and `export`, by which others know it.
+ * Replaces a function, class or method found by a language server. The found range lacks parts that models include in
+ * the new code: keywords before the name, the comment above, punctuation after it. Decorators and `export` are kept
+ * if the new code omits them.
  */
 export function replaceDeclaration(
   text: string,
@@ -23,16 +23,16 @@ export function replaceDeclaration(
   const bare = code.trimStart().replace(comments, '')
   const isWholeLine = before !== '' && bare.startsWith(before)
   const isWhole = before === '' || isWholeLine || (variableWords.test(before) && beginsVariable.test(bare))
-  const foundEnd = found.start + text.slice(found.start, found.end).trimEnd().length // some reach to the next one
+  const foundEnd = found.start + text.slice(found.start, found.end).trimEnd().length // some servers include the space up to the next declaration
   const declared = text.slice(isWhole ? line + indent.length : found.start, foundEnd)
   const kept = bare && missingHead(declared, bare)
   const start = isWhole ? line + indent.length - commentAbove(text.slice(0, line), code).length : found.start
-  const end = foundEnd + signsBehind(text.slice(foundEnd), code, isWholeLine).length
+  const end = foundEnd + punctuationAfter(text.slice(foundEnd), code, isWholeLine).length
   const next = indented(code, indent).replace(comments, (comment) => comment + kept)
   return { text: text.slice(0, start) + withLineEnds(next, lineEndOf(text)) + text.slice(end), kept }
 }
 
-/** Decorators and `export`, where the old code has them and the new one has none. */
+/** Returns the decorators and `export` of the old code if the new code has none. */
 function missingHead(old: string, fresh: string): string {
   const [decorators, exported] = headOf(old)
   const [freshDecorators, freshExported] = headOf(fresh)
@@ -50,14 +50,14 @@ const declarationHead = new RegExp(
   `^((?:@[\\w.$]+(?:\\(${inBrackets(4)}\\))?\\s*)*)(export\\s+(?:default\\s+)?)?`,
 )
 
-/** What stands behind the old code on its line, as far as the new one brings it, too. */
-function signsBehind(rest: string, code: string, isWholeLine: boolean): string {
+/** Returns the text after the old declaration that the new code also includes. */
+function punctuationAfter(rest: string, code: string, isWholeLine: boolean): string {
   const behind = /^[^\r\n]*/.exec(rest)![0]
   if (isWholeLine && code.endsWith(behind)) return behind
   return /[;,]$/.test(code) && rest[0] === code.at(-1) ? rest[0]! : ''
 }
 
-/** The lines right above that the new code brings anew. */
+/** Returns the comment directly above the declaration if the new code includes one. */
 function commentAbove(text: string, code: string): string {
   const mark = /^\s*(\/\*|\/\/|#(?![\w[]))/.exec(code)?.[1]
   if (!mark) return ''
@@ -68,18 +68,18 @@ function commentAbove(text: string, code: string): string {
   return /^[^]*?\*\//.exec(block)?.[0] === block.trimEnd() && !/\n\s*\n$/.test(block) ? block : ''
 }
 
-/** Models write a method as it stands in its file, or as if it stood alone. */
+/** Indents the new code like the old declaration. Models write a method either with its indentation or without. */
 function indented(code: string, indent: string): string {
   const [first = '', ...rest] = code.split('\n')
-  const level = levelOf(first, rest, indent)
+  const level = indentOfDeclaration(first, rest, indent)
   const moved = rest.map((line) =>
     line.trim() && line.startsWith(level) ? indent + line.slice(level.length) : line,
   )
   return [first.trimStart(), ...moved].join('\n')
 }
 
-/** The indent that belongs to the declaration itself; its first line often lacks it. */
-function levelOf(first: string, rest: string[], indent: string): string {
+/** Returns the indentation of the declaration in the new code, which is often missing in its first line. */
+function indentOfDeclaration(first: string, rest: string[], indent: string): string {
   const last = rest.at(-1) ?? ''
   if (indentOf(first)) return indentOf(first)
   const head = pythonHead

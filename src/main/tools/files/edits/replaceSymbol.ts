@@ -8,14 +8,15 @@ interface SymbolEdit {
   newString: string
 }
 
-/** Replaces a whole function, class or method that is known by its name. */
+/** Replaces a whole function, class or method, found by its name. */
 export async function replaceSymbol(
   { path, text, symbol, newString }: SymbolEdit,
   servers: LanguageServers | undefined,
 ): Promise<{ text: string; replaced: number; note?: string }> {
   const found = await servers?.findSymbolRangeByLsp(path, text, symbol)
   const old = found && text.slice(found.startByte, found.endByte)
-  // What a server says of another reading of the text would hit the wrong place; of a variable, some tell its name only.
+  // The range is wrong if the server has an older version of the text. For variables, some servers return only the
+  // name.
   if (!found || !old?.includes(symbol) || old === symbol)
     throw new Error(`无法按名称找到「${symbol}」：请改用 oldString，写出要替换的原文`)
   if (found.declarations > 1)

@@ -3,8 +3,8 @@ import { looseMatch } from './looseMatch'
 import { nearestLines } from './nearestLines'
 
 /**
- * Replaces a fragment that occurs once, or each time with `all`; one that is nowhere is looked for as a loose copy.
- * Line ends are compared as "\n"; all that is not replaced keeps its own.
+ * Replaces a fragment that occurs exactly once, or all occurrences with `all`. If there is none, looks for a place
+ * that matches except for whitespace and quotes. Line endings are ignored in the comparison and kept in the result.
  */
 export function replaceText(
   text: string,
@@ -17,13 +17,13 @@ export function replaceText(
   if (wanted === withLineEnds(replacement, '\n'))
     throw new Error('oldString 与 newString 相同，没有需要修改的内容')
   const plain = withLineEnds(text, '\n')
-  // Places that overlap are one to replace, but leave open which one is meant.
+  // Without `all`, overlapping occurrences are counted separately, because it is unclear which one is meant.
   const places = placesOf(wanted, plain, all ? wanted.length : 1)
   if (places.length === 0) return replaceLoosely(text, plain, wanted, withLineEnds(replacement, '\n'))
   if (places.length > 1 && !all)
     throw new Error(`oldString 出现 ${places.length} 处，不唯一：请加长片段，或设 replaceAll`)
   const changes = places.map((start) => ({ start, end: start + wanted.length, replacement }))
-  return { text: withChanges(text, changes), replaced: places.length }
+  return { text: applyChanges(text, changes), replaced: places.length }
 }
 
 function replaceLoosely(text: string, plain: string, wanted: string, replacement: string) {
@@ -32,7 +32,7 @@ function replaceLoosely(text: string, plain: string, wanted: string, replacement
     throw new Error(
       [
         '未找到 oldString：请先 file-read 最新内容，再逐字复制要替换的片段',
-        standsAt(plain, replacement),
+        alreadyReplacedHint(plain, replacement),
         nearestLines(plain, wanted),
       ]
         .filter(Boolean)
@@ -40,26 +40,26 @@ function replaceLoosely(text: string, plain: string, wanted: string, replacement
     )
   const line = plain.slice(0, match.start).split('\n').length
   const note = `oldString 与原文的空白、缩进或引号不完全相同，已改在第 ${line} 行起的唯一相符处`
-  return { text: withChanges(text, [match]), replaced: 1, note }
+  return { text: applyChanges(text, [match]), replaced: 1, note }
 }
 
-/** Shorter texts, such as a bracket, occur anywhere and prove nothing. */
-const shortestTold = 3
+/** Shorter texts, such as a bracket, occur almost everywhere. */
+const minHintLength = 3
 
-function standsAt(text: string, replacement: string): string | undefined {
-  const at = replacement.trim().length < shortestTold ? -1 : text.indexOf(replacement)
+function alreadyReplacedHint(text: string, replacement: string): string | undefined {
+  const at = replacement.trim().length < minHintLength ? -1 : text.indexOf(replacement)
   if (at < 0) return undefined
   return `newString 已经在第 ${text.slice(0, at).split('\n').length} 行：如果这就是要的结果，不需要再改`
 }
 
 interface Change {
-  /** Places in the text with plain line ends, in order. */
+  /** Positions in the text with "\n" line endings, in ascending order. */
   start: number
   end: number
   replacement: string
 }
 
-function withChanges(text: string, changes: Change[]): string {
+function applyChanges(text: string, changes: Change[]): string {
   const original = originalPlaces(text)
   const lineEnd = lineEndOf(text)
   let result = ''
@@ -77,7 +77,10 @@ function placesOf(fragment: string, text: string, step: number): number[] {
   return places
 }
 
-/** Where a place of the text with plain line ends lies in the text itself. Places must come in order. */
+/**
+ * Returns a function that converts positions in the text with "\n" line endings to positions in the original text. It
+ * has to be called with ascending positions.
+ */
 function originalPlaces(text: string): (place: number) => number {
   let at = 0
   let dropped = 0

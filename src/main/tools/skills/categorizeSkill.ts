@@ -1,6 +1,6 @@
 import type { SkillCategory } from '../../../shared/hostApi/skills'
 
-/** The first one that a skill's words speak of is its own. */
+/** The categories with their keywords. The first category with a match is used. */
 const CATEGORIES: [SkillCategory, string][] = [
   [
     '文档处理',
@@ -36,22 +36,26 @@ const TAGS: [string, string][] = [
   ['AI', 'ai llm gpt openai'],
 ]
 
-const MOST_TAGS = 5
+const MAX_TAGS = 5
 
-/** What a skill is about, as far as its own words tell. */
-export function topicsOf(slug: string, description: string): { category: SkillCategory; tags: string[] } {
+/** Returns the category and tags of a skill, based on keywords in its slug and description. */
+export function categorizeSkill(
+  slug: string,
+  description: string,
+): { category: SkillCategory; tags: string[] } {
   const text = `${slug} ${description}`.toLowerCase()
-  const isMeant = ([, words]: [string, string]) => words.split(' ').some((word) => speaksOf(text, word))
+  const hasKeyword = ([, words]: [string, string]) =>
+    words.split(' ').some((word) => containsWord(text, word))
   return {
-    category: CATEGORIES.find(isMeant)?.[0] ?? '开发工具',
-    tags: TAGS.filter(isMeant)
-      .slice(0, MOST_TAGS)
+    category: CATEGORIES.find(hasKeyword)?.[0] ?? '开发工具',
+    tags: TAGS.filter(hasKeyword)
+      .slice(0, MAX_TAGS)
       .map(([tag]) => tag),
   }
 }
 
-/** A short word also occurs in the middle of others: "ai" in "email". */
-function speaksOf(text: string, word: string): boolean {
+/** Whether a text contains a keyword. Short ones have to be whole words, because "ai" also occurs in "email". */
+function containsWord(text: string, word: string): boolean {
   if (!/^[a-z]+$/.test(word)) return text.includes(word)
   return new RegExp(`(?<![a-z])${word}${word.length > 3 ? '' : 's?(?![a-z])'}`).test(text)
 }

@@ -5,11 +5,11 @@ import { isRecord } from '../../../shared/record'
 import { userDataFolder } from '../../base/program/appFolders'
 import { imageMarker, imageTypeOf, MAX_IMAGE_BYTES } from '../registry/imageMarker'
 
-/** Of this run of the program. */
+/** The folder for images from MCP servers. It is emptied at the next start. */
 export const mcpImageFolder = () => join(userDataFolder(), 'mcp-images')
 
-/** What a part of an answer holds that is no text: an image, a sound, a file. */
-export function bytesIn(part: unknown): { type: string; base64: string } | undefined {
+/** Returns the binary data in a part of a result, such as an image, audio or a file. */
+export function binaryDataOf(part: unknown): { type: string; base64: string } | undefined {
   if (!isRecord(part)) return undefined
   const { mimeType, data, blob } = isRecord(part.resource) ? part.resource : part
   const base64 = blob ?? data
@@ -17,15 +17,15 @@ export function bytesIn(part: unknown): { type: string; base64: string } | undef
 }
 
 /**
- * Puts the images of an answer into files, which the model is shown: it could make nothing of their bytes as text, nor
- * of others, which are left out.
+ * Saves the images of a result as files, which are then shown to the model. Other binary data is replaced by a note,
+ * because a model can't read it as text.
  */
-export async function keepImages(
+export async function saveImages(
   content: readonly unknown[],
 ): Promise<{ content: unknown[]; shownImages: string[] }> {
   const shownImages: string[] = []
   const parts = content.map(async (part) => {
-    const found = bytesIn(part)
+    const found = binaryDataOf(part)
     if (!found) return part
     const bytes = Buffer.from(found.base64, 'base64')
     const image = imageTypeOf(bytes)

@@ -7,22 +7,22 @@ import { skillLibrary } from '../../base/program/appFolders'
 import { setAllowed } from './skillState'
 
 /**
- * Where a project keeps skills of its own. Nothing where that leads elsewhere: a project from outside may hold a link,
- * and what lies behind it is not the project's to change. In the home folder it is the user's library.
+ * Returns the folder of a project's own skills. Returns undefined if it is a link, because its target doesn't belong
+ * to the project, or if it is the user's library, as in the home folder.
  */
-export function projectSkills(project: string): string | undefined {
+export function projectSkillsFolder(project: string): string | undefined {
   const folder = join(realPathOf(project), '.rezazevar', 'skills')
   return realPathOf(folder) === folder && folder !== realPathOf(skillLibrary()) ? folder : undefined
 }
 
-/** Puts a skill's folder into a project, whole or not at all, and never over another one. */
-export async function addToProject(project: string, source: string): Promise<void> {
-  const skills = projectSkills(project)
+/** Copies a skill's folder into a project. Never overwrites a folder, and leaves no partial copy if it fails. */
+export async function addSkillToProject(project: string, source: string): Promise<void> {
+  const skills = projectSkillsFolder(project)
   if (!skills) throw new Error('这个项目的技能目录指向别处，不能在这里安装技能')
   await addSkill(skills, source)
 }
 
-/** The same in any folder of skills, such as the user's library. */
+/** Copies a skill's folder into a folder of skills, such as the user's library. */
 export async function addSkill(skills: string, source: string): Promise<void> {
   const target = join(skills, basename(source))
   if (await lstat(target).catch(ignoreMissing)) throw new Error(`已有同名的文件夹：${target}`)
@@ -35,9 +35,9 @@ export async function addSkill(skills: string, source: string): Promise<void> {
     await rm(copy, { recursive: true, force: true })
     throw error
   }
-  await setAllowed(target, true) // the user has put it there
+  await setAllowed(target, true) // adding the skill implies consent to use it
 }
 
-/** Not where a skill came from, nor what leads out of its folder. */
+/** Excludes the Git history and symbolic links. */
 const isCopied = async (path: string): Promise<boolean> =>
   basename(path) !== '.git' && !(await lstat(path)).isSymbolicLink()
