@@ -2,7 +2,7 @@
 export class KeyedQueue {
   private readonly last = new Map<string, Promise<unknown>>()
 
-  /** Answers or fails as the action does; a failure doesn't hold up the next. */
+  /** Returns the action's result, or rejects with its error. A failure doesn't hold up the next action. */
   run<Answer>(key: string, action: () => Answer | Promise<Answer>): Promise<Answer> {
     const mine = this.drained(key).then(action)
     this.last.set(key, mine)
@@ -13,7 +13,7 @@ export class KeyedQueue {
     return mine
   }
 
-  /** Resolves when all that was asked for so far is done. */
+  /** Resolves when all actions that were queued so far under this key have finished. */
   async drained(key: string): Promise<void> {
     await this.last.get(key)?.catch(() => {})
   }

@@ -1,10 +1,10 @@
-/** Whether a web address lies on this machine. */
+/** Returns whether a web address points to this machine. */
 export function isLoopbackAddress(url: string): boolean {
   const { hostname } = new URL(url)
   return hostname === 'localhost' || hostname === '[::1]' || /^127\.\d+\.\d+\.\d+$/.test(hostname)
 }
 
-/** Whether what is sent there stays unread on its way. */
-export function keepsSecrets(url: string): boolean {
+/** Returns whether secrets can be sent to this address: the connection is encrypted or stays on this machine. */
+export function isSafeForSecrets(url: string): boolean {
   return new URL(url).protocol === 'https:' || isLoopbackAddress(url)
 }

@@ -8,7 +8,7 @@ import {
   type WithdrawnPart,
 } from './conversation'
 
-it('previews the last message that says something', () => {
+it('uses the last visible message with text as the preview', () => {
   const preview = (...contents: [role: 'user' | 'system', content: string][]) =>
     toConversationSummary({
       id: 'a',
@@ -22,7 +22,7 @@ it('previews the last message that says something', () => {
   expect(preview(['user', 'x'.repeat(100)])).toBe(`${'x'.repeat(80)}…`)
 })
 
-it('tells how a task ended for as long as its answer is the last word', () => {
+it('includes the task status while its answer is the last message', () => {
   const answer = {
     id: 'a',
     role: 'assistant' as const,
@@ -44,7 +44,7 @@ const conversation = (...withdrawnParts: WithdrawnPart[]): Conversation => ({
   ...{ id: 'c', title: '', createdAt: 1, mode: 'chat', messages: [], withdrawn: ['u1'], withdrawnParts },
 })
 
-it('two windows that take messages back at once keep both ways back, and none that was used', () => {
+it('merges the undo records of two windows that removed messages at the same time', () => {
   const stored = conversation(part('first'), part('used', true))
   const other = conversation(part('second'), part('used'))
   const joined = withChange(stored, changeOf(undefined, other))

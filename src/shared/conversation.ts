@@ -6,16 +6,16 @@ export interface ChatAttachment {
   id: string
   name: string
   type: 'image' | 'pdf' | 'code' | 'text'
-  /** Its text, or an image as a data address. */
+  /** The file's text, or an image as a data URL. */
   content?: string
   size: number
-  /** What is neither text nor image, as a data address. */
+  /** Any other file, as a data URL. */
   base64?: string
-  /** Where it lies, when that is known. */
+  /** The file's path, if known. */
   path?: string
 }
 
-/** A source that an answer names by its number. */
+/** A source that an answer cites by its number. */
 export interface SearchReference {
   index: number
   url: string
@@ -24,7 +24,7 @@ export interface SearchReference {
   siteIcon?: string
 }
 
-/** What was searched and read for an answer. */
+/** Searches and web pages that an answer is based on. */
 export interface ThinkingBlock {
   type?: string
   searchResults?: {
@@ -44,16 +44,16 @@ export interface ChatMessage {
   role: 'user' | 'assistant' | 'system'
   content: string
   timestamp: number
-  /** Of an answer that is still being written. One that a later start of the program finds so was cut off. */
+  /** The answer is still being written. If this is still set after a restart, the answer was interrupted. */
   isStreaming?: boolean
-  /** Why an answer failed. What had come of it by then is its content. */
+  /** Why the answer failed. `content` holds the part that had arrived by then. */
   error?: string
   /** The user has stopped the answer. */
   isStopped?: boolean
-  /** The answer ends in the middle: the model may write no more at once. */
+  /** The answer is incomplete because it reached the model's length limit. */
   isCutShort?: boolean
   files?: ChatAttachment[]
-  /** What the user named with an at sign. */
+  /** Files that the user mentioned with "@". */
   referencedFiles?: string[]
   thinking?: string
   thinkingBlocks?: ThinkingBlock[]
@@ -62,13 +62,13 @@ export interface ChatMessage {
   tokenUsage?: TokenUsage
   tokenUsageEstimated?: boolean
   durationMs?: number
-  /** Documents that were made of the answer. */
+  /** Documents that were created from the answer. */
   generatedFiles?: GeneratedFile[]
   feedback?: 'up' | 'down'
   agentPhaseData?: AgentPhaseData
 }
 
-/** Of an answer that a task gives, as much as the conversation keeps; the task itself stands in the task store. */
+/** The part of a task's data that is stored with its answer. The task itself is in the task store. */
 interface AgentPhaseData {
   taskId: string
   status: string
@@ -79,7 +79,7 @@ interface AgentPhaseData {
 
 export const taskIdOf = ({ agentPhaseData }: ChatMessage): string | undefined => agentPhaseData?.taskId
 
-/** One conversation of the chat, as it is stored. Never change one in place: make a new record. */
+/** A stored conversation. Treat it as immutable: create a new object for each change. */
 export interface Conversation {
   id: string
   title: string
@@ -88,40 +88,45 @@ export interface Conversation {
   mode: string
   workspacePath?: string
   workspaceName?: string
-  /** The agent of the user's own that works in it. */
+  /** The id of the user's own agent that works in this conversation. */
   agentId?: string
-  /** Its plans are carried out without asking. */
+  /** Plans are carried out without asking the user. */
   approvesPlans?: boolean
   updatedAt?: number
-  /** The ids of messages that were taken back: a window or browser that still has them would bring them back, too. */
+  /**
+   * Ids of removed messages. They keep other windows and browsers that still hold the messages from adding them again.
+   */
   withdrawn?: string[]
   withdrawnParts?: WithdrawnPart[]
-  /** Only a part has this, so that none is taken for a whole one. */
+  /** Only a `ConversationPart` has this field, so that a part can't be used as a complete conversation. */
   earlier?: never
 }
 
-/** Messages that were taken back together. They lie in a record of their own, from which they can come back. */
+/** Messages that were removed together. They are kept in a separate record, from which they can be restored. */
 export interface WithdrawnPart {
   id: string
-  /** The lasting id of the message that they followed; empty at the beginning. */
+  /** The `lastingId` of the message before them; empty if they were the first. */
   after: string
   count: number
-  /** Only an answer was taken back, not what the user said. */
+  /** Only an answer was removed, not the user's message. */
   isAnswer: boolean
   withdrawnAt: number
-  /** They have come back. Another window may not know it yet. */
+  /** The messages have been restored. Kept because another window may not have seen that yet. */
   isBack?: true
 }
 
-/** A message that comes back has a new id, because its former one is known as taken back. This part of it stays. */
+/**
+ * Returns the part of a message's id that never changes. A restored message gets a new id, because its old one is
+ * marked as removed.
+ */
 export const lastingId = ({ id }: Pick<ChatMessage, 'id'>): string => id.split('~', 1)[0]!
 
-/** A conversation of which only some messages were read. So many come before them. */
+/** A conversation of which only the last messages were loaded. `earlier` is the number of messages before them. */
 export interface ConversationPart extends Omit<Conversation, 'earlier'> {
   earlier: number
 }
 
-type AsFarAsRead = Conversation | ConversationPart
+type LoadedConversation = Conversation | ConversationPart
 
 export interface ConversationSummary {
   id: string
@@ -134,13 +139,13 @@ export interface ConversationSummary {
   messageCount: number
   preview: string
   changedAt: number
-  /** When a task answered last: how it stood when that was stored. */
+  /** The status of the task that gave the last answer, as last stored. */
   taskStatus?: string
 }
 
 const LONGEST_PREVIEW = 80
 
-export function toConversationSummary(conversation: AsFarAsRead): ConversationSummary {
+export function toConversationSummary(conversation: LoadedConversation): ConversationSummary {
   const { id, title, mode, createdAt, workspacePath, workspaceName, messages } = conversation
   return {
     id,
@@ -164,29 +169,33 @@ function previewOf(messages: ChatMessage[]): string {
   return text.length > LONGEST_PREVIEW ? `${text.slice(0, LONGEST_PREVIEW)}…` : text
 }
 
-/** With those that were not read. */
-export const messageCountOf = ({ earlier = 0, messages }: AsFarAsRead): number => earlier + messages.length
+/** Returns the number of all messages, including those that weren't loaded. */
+export const messageCountOf = ({ earlier = 0, messages }: LoadedConversation): number =>
+  earlier + messages.length
 
-/** Of two versions the one with the later time counts. */
-export const changedAt = ({ updatedAt = 0, createdAt, messages }: AsFarAsRead): number =>
+/** Returns when a conversation last changed. Of two versions, the later one is valid. */
+export const changedAt = ({ updatedAt = 0, createdAt, messages }: LoadedConversation): number =>
   Math.max(updatedAt, createdAt, messages.at(-1)?.timestamp ?? 0)
 
-/** The time of a change that follows this version: later than its own, also when the clock was set back. */
-export const nextChangeAt = (conversation: AsFarAsRead): number =>
+/** Returns a time for the next change that is later than the last one, even if the clock was set back. */
+export const nextChangeAt = (conversation: LoadedConversation): number =>
   Math.max(Date.now(), changedAt(conversation) + 1)
 
 /**
- * What is new in a version of a conversation, small however long the conversation is. It takes away only messages that
- * it names, so that whoever has read only a part can't lose the others.
+ * The difference between two versions of a conversation; its size doesn't depend on the conversation's length. Messages
+ * are removed only by id, so that a window that has loaded only a part can't delete the others.
  */
 export interface ConversationChange extends Omit<Conversation, 'messages'> {
-  /** Those that are new or different. */
+  /** New and changed messages. */
   messages: ChatMessage[]
-  /** With these. */
+  /** The number of messages after the change. */
   messageCount: number
 }
 
-export function changeOf(before: AsFarAsRead | undefined, conversation: AsFarAsRead): ConversationChange {
+export function changeOf(
+  before: LoadedConversation | undefined,
+  conversation: LoadedConversation,
+): ConversationChange {
   const { messages, earlier: _, ...fields } = conversation
   const known = new Set(before?.messages)
   return {
@@ -197,8 +206,8 @@ export function changeOf(before: AsFarAsRead | undefined, conversation: AsFarAsR
 }
 
 /**
- * The stored version with a change in it. What another window has added meanwhile stays. Nothing when messages are
- * missing that the change builds upon.
+ * Applies a change to the stored version, and keeps what other windows have added meanwhile. Returns undefined when the
+ * stored version lacks messages that the change assumes.
  */
 export function withChange(
   stored: Conversation | undefined,
@@ -207,13 +216,14 @@ export function withChange(
   const { messages: changed, messageCount, ...fields } = change
   const joined = joinMessages(stored, { ...fields, messages: changed })
   const known = new Set(change.withdrawn)
-  const unheard = stored?.withdrawn?.filter((id) => !known.has(id)) ?? [] // whoever sent the change still counts them
-  return joined.messages.length + unheard.length < messageCount ? undefined : { ...fields, ...joined }
+  // The sender of the change still counts these messages.
+  const unknownToSender = stored?.withdrawn?.filter((id) => !known.has(id)) ?? []
+  return joined.messages.length + unknownToSender.length < messageCount ? undefined : { ...fields, ...joined }
 }
 
-type Messages = Pick<AsFarAsRead, 'messages' | 'withdrawn' | 'withdrawnParts'>
+type Messages = Pick<LoadedConversation, 'messages' | 'withdrawn' | 'withdrawnParts'>
 
-/** The messages of both, in the later's words, but for those that were taken back in either. */
+/** Merges the messages of two versions. The later version wins; messages removed in either one are left out. */
 export function joinMessages(former: Messages | undefined, later: Messages): Messages {
   const withdrawn = new Set([...(former?.withdrawn ?? []), ...(later.withdrawn ?? [])])
   const messages = withMessages(former?.messages ?? [], later.messages)
@@ -225,18 +235,18 @@ export function joinMessages(former: Messages | undefined, later: Messages): Mes
   }
 }
 
-/** What has come back in one of them has come back. */
+/** Merges records of removed messages. A part that was restored in one version counts as restored. */
 function joinParts(parts: WithdrawnPart[]): WithdrawnPart[] {
   const back = parts.filter(({ isBack }) => isBack)
   return [...new Map([...parts, ...back].map((part) => [part.id, part])).values()]
 }
 
-/** The ways back that are open. */
+/** Returns the removed parts that can still be restored. */
 export const openParts = ({ withdrawnParts = [] }: Pick<Conversation, 'withdrawnParts'>): WithdrawnPart[] =>
   withdrawnParts.filter(({ isBack }) => !isBack)
 
-/** Takes back all messages from a place on, and puts others there, if any. */
-export const withdrawFrom = <Some extends AsFarAsRead>(
+/** Removes all messages from an index on, and optionally adds others in their place. */
+export const withdrawFrom = <Some extends LoadedConversation>(
   conversation: Some,
   at: number,
   instead: ChatMessage[] = [],
@@ -246,7 +256,7 @@ export const withdrawFrom = <Some extends AsFarAsRead>(
   messages: [...conversation.messages.slice(0, at), ...instead],
 })
 
-/** Those that are there already are replaced, the others follow. */
+/** Replaces the messages that exist already, and appends the others. */
 function withMessages(before: ChatMessage[], changed: ChatMessage[]): ChatMessage[] {
   const known = new Set(before.map(({ id }) => id))
   const replacements = new Map(changed.map((message) => [message.id, message]))

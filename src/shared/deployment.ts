@@ -1,32 +1,37 @@
-/** Addresses outside the program. Whoever distributes it sets them here; an empty one switches its feature off. */
+/**
+ * Addresses of external services. A distributor of the program sets them here; an empty address turns the feature off.
+ */
 export const deployment = {
-  /** Mirror for package installs of the agent that name no registry and find none configured. */
+  /**
+   * Package registry mirror for the agent's installs, used when neither the command nor the user's configuration names
+   * a registry.
+   */
   mirrorRegistryUrl: '',
-  /** Where plugins are searched; the one that npm is set to when empty. */
+  /** Registry in which plugins are searched. When empty, npm's configured registry is used. */
   pluginRegistryUrl: '',
-  /** Where extensions of the editor are searched, unless `QUORVEL_EXTENSION_GALLERY` names another gallery. */
+  /** Gallery in which editor extensions are searched, unless `QUORVEL_EXTENSION_GALLERY` names another one. */
   extensionGalleryUrl: '',
-  /** For Python packages: an index that the user is offered when an install hangs. */
+  /** Python package index that is offered to the user when an install hangs. */
   pypiMirrorUrl: '',
-  /** Put before an address of GitHub that can't be cloned; ends in "/". */
+  /** Prefix for GitHub addresses that can't be cloned directly; ends in "/". */
   gitCloneProxy: '',
   updateFeedUrl: '',
-  /** Where images are generated, unless `OPENAI_BASE_URL` names another service of that kind. */
+  /** API for image generation, unless `OPENAI_BASE_URL` names another compatible service. */
   imageApiBaseUrl: 'https://api.openai.com/v1',
-  /** Where texts are embedded for the knowledge base, unless `QUORVEL_EMBEDDING_BASE_URL` names another service. */
+  /** API that computes embeddings for the knowledge base, unless `QUORVEL_EMBEDDING_BASE_URL` names another service. */
   embeddingApiBaseUrl: 'https://api.openai.com/v1',
-  /** Services that draw the diagrams of documents where this machine can't; they are sent the diagrams' text. */
+  /** Services that render the diagrams in documents when this machine can't. The diagram's source is sent to them. */
   diagramServiceUrl: '',
   secondDiagramServiceUrl: '',
 }
 
-/** Paths of the cloud service that only the main process asks. */
+/** Paths of the cloud service that only the main process requests. */
 export const cloudPaths = {
   /** POST {taskId} takes a slot, DELETE on `/<taskId>` gives it back. */
   taskSlots: '/api/tasks/slots',
   /** POST {taskId, title}. */
   settleTask: '/api/tasks/settle',
-  /** POST begins a fresh hosted conversation. */
+  /** POST starts a new hosted conversation. */
   conversations: '/api/deepseek/conversations',
   /** Chat completions of the hosted models. */
   deepseekChat: '/api/deepseek/chat/completions',

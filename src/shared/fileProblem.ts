@@ -15,7 +15,7 @@ const problems: Record<string, string> = {
   EROFS: '磁盘是只读的',
 }
 
-/** In the user's words, what the system says of a file; undefined for every other error. */
+/** Returns a Chinese message for a file system error, or undefined for any other error. */
 export function fileProblem(error: Error): string | undefined {
   const {
     code = '',

@@ -1,7 +1,7 @@
 import { isInFolder } from './isInFolder'
 import { parseRecord } from './record'
 
-/** The setting that keeps which folders the user trusts: a record of folders and decisions, as JSON. */
+/** The key of the setting that stores which folders the user trusts, as a JSON object of paths and decisions. */
 export const TRUSTED_FOLDERS = 'quorvel_trusted_folders'
 
 export interface TrustDecision {
@@ -15,7 +15,7 @@ export const trustDecisions = (stored: string | null | undefined): TrustDecision
     isTrusted: decided === true,
   }))
 
-/** The decision for the folder itself, or for the nearest one around it. */
+/** Returns the decision for the folder itself, or else for its nearest parent folder. */
 export const nearestDecision = (
   folder: string,
   decisions: readonly TrustDecision[],

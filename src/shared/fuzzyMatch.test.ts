@@ -18,7 +18,7 @@ test.each([
   ['ab', ['xaxb', 'abc', 'ab']],
   ['service', ['SearchVoiceIndex.java', 'MyServices.java', 'Service.java']],
   ['ois', ['Noise.java', 'OrderItemService.java']],
-])('for %s the best comes last of %j', (query, texts) => {
+])('for %s, the scores of %j increase', (query, texts) => {
   const scores = texts.map((text) => fuzzyScore(text, query, fuzzyMatch(text, query) ?? []))
   expect(scores).toEqual(scores.toSorted((a, b) => a - b))
 })

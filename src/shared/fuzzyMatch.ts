@@ -1,13 +1,13 @@
 /**
- * Where a text holds the letters that were typed, in their order: side by side if it does, else at the beginnings of
- * its words, else anywhere. Undefined when it lacks one.
+ * Finds the typed letters in a text, in their order: preferably side by side, else at the beginnings of words, else
+ * anywhere. Returns their positions, or undefined when a letter is missing.
  */
 export function fuzzyMatch(text: string, query: string): number[] | undefined {
   const letters = text.toLowerCase()
   const wanted = query.toLowerCase()
   const at = letters.indexOf(wanted)
   if (at < 0) {
-    const places = anywhere(letters, wanted) // the quickest to tell that there are none
+    const places = anywhere(letters, wanted) // quickly rules out texts without a match
     return places && (atWords(text, letters, wanted) ?? places)
   }
   const places: number[] = []
@@ -15,7 +15,7 @@ export function fuzzyMatch(text: string, query: string): number[] | undefined {
   return places
 }
 
-/** The higher, the better a text fits. `positions` are those of `fuzzyMatch`. */
+/** Returns how well a text matches; a higher score is better. `positions` is the result of `fuzzyMatch`. */
 export function fuzzyScore(text: string, query: string, positions: number[]): number {
   let score = -0.2 * text.length
   if (positions[0] === 0 && positions.at(-1) === query.length - 1)
@@ -39,7 +39,7 @@ function anywhere(letters: string, wanted: string): number[] | undefined {
   return places
 }
 
-/** Each letter follows the one before it or begins a word. */
+/** Finds letters that each follow the previous one directly or begin a word. */
 function atWords(text: string, letters: string, wanted: string): number[] | undefined {
   const places: number[] = []
   for (let place = 0; place < letters.length && places.length < wanted.length; place++) {
@@ -49,7 +49,7 @@ function atWords(text: string, letters: string, wanted: string): number[] | unde
   return places.length === wanted.length ? places : undefined
 }
 
-/** "orderItem", "order-item" and "order2" have two words each. */
+/** Returns whether a word begins at this position. "orderItem", "order-item" and "order2" have two words each. */
 function beginsWord(text: string, place: number): boolean {
   const kind = kindOf(text.charCodeAt(place))
   const before = place > 0 ? kindOf(text.charCodeAt(place - 1)) : 'sign'

@@ -1,6 +1,6 @@
 const segments = (path: string) => path.replace(/[\\/]+/g, '/').replace(/\/$/, '')
 
-/** Whether a path lies in a folder, or is that folder. A neighbour whose name begins alike doesn't. */
+/** Returns whether a path is a folder or lies inside it. A sibling such as "/proj2" isn't in "/proj". */
 export function isInFolder(path: string, folder = ''): boolean {
   return folder !== '' && `${segments(path)}/`.startsWith(`${segments(folder)}/`)
 }

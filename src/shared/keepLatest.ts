@@ -1,4 +1,4 @@
-/** Adds an entry to those that are kept, of which the oldest go when there are too many. */
+/** Adds an entry as the latest one, and removes the oldest when there are more than `most`. */
 export function keepLatest<Value>(
   entries: Map<string, Value>,
   key: string,

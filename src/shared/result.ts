@@ -1,24 +1,24 @@
 import { fileProblem } from './fileProblem'
 
-/** What most bridge operations answer: data, or a Chinese text that says what failed. */
+/** The result of most bridge operations: data, or a Chinese error message. */
 export type OperationResult<Data = void> = Success<Data> | Failure
 type Success<Data> = [Data] extends [void] ? { success: true } : { success: true; data: Data }
 export interface Failure {
   success: false
   error: string
 }
-/** The same with the data's own fields beside `success`. */
-export type AnswerWith<Fields = unknown> = ({ success: true } & Fields) | Failure
+/** Like `OperationResult`, but with the data's fields directly beside `success`. */
+export type ResultWith<Fields = unknown> = ({ success: true } & Fields) | Failure
 
 export type Unsubscribe = () => void
 export type Subscribe<Values extends unknown[]> = (listener: (...values: Values) => void) => Unsubscribe
 
-/** What an error says, or the text of whatever else was thrown. */
+/** Returns the error's message, or any other thrown value as text. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
 
-/** What lies behind an error: a request that failed says of itself no more than "fetch failed". */
+/** Returns the innermost cause of an error: a failed request itself only says "fetch failed". */
 export function causeOf(error: unknown): unknown {
   const hasCause = error instanceof Error && error.cause instanceof Error && error.cause.message !== ''
   return hasCause ? causeOf(error.cause) : error
@@ -30,10 +30,10 @@ export function failure(error: unknown, fallback = '操作失败'): Failure {
   return { success: false, error: text || fallback }
 }
 
-/** What an action has to tell, or why it failed. */
-export async function answered<Fields extends object>(
+/** Runs an action. Returns its fields with `success`, or the reason of the failure. */
+export async function resultWith<Fields extends object>(
   action: () => Promise<Fields>,
-): Promise<AnswerWith<Fields>> {
+): Promise<ResultWith<Fields>> {
   try {
     return { success: true, ...(await action()) }
   } catch (error) {
@@ -41,9 +41,9 @@ export async function answered<Fields extends object>(
   }
 }
 
-/** Whether an action was done, or why it failed. */
-export const succeeded = (action: () => unknown): Promise<OperationResult> =>
-  answered(async () => {
+/** Runs an action. Returns only whether it succeeded, or the reason of the failure. */
+export const operationResult = (action: () => unknown): Promise<OperationResult> =>
+  resultWith(async () => {
     await action()
     return {}
   })

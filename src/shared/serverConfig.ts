@@ -1,12 +1,18 @@
-/** Where the cloud service is and how this installation names itself to it. Read it when it is used: it is set at start. */
+/**
+ * The address of the cloud service, and the key of this installation. Set at the program's start, so read the values
+ * only when you need them.
+ */
 export const serverConfig = {
   SERVER_URL: '',
   EXTERNAL_API_KEY: '',
-  /** It is the program's own, for this machine alone: it sends no messages, sells nothing and knows no WeChat. */
+  /**
+   * The cloud service is the program's built-in one for this machine. It can't send messages, sell credits or sign in
+   * by WeChat.
+   */
   IS_PRIVATE: false,
 }
 
-/** Whether an address lies on the cloud service, and may therefore be given its token and key. */
+/** Returns whether an address belongs to the cloud service. Only then may the token and key be sent to it. */
 export function isCloudAddress(url: string): boolean {
   try {
     return serverConfig.SERVER_URL !== '' && new URL(url).origin === new URL(serverConfig.SERVER_URL).origin

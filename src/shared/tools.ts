@@ -1,7 +1,9 @@
-/** A tool's risk class; a name that the registry does not know counts as "high". */
+/** A tool's risk level; unknown tools count as "high". */
 export type SecurityLevel = 'low' | 'medium' | 'high'
 
-/** The part of JSON Schema that tools write; what MCP servers send beside it passes unchanged. */
+/**
+ * The part of JSON Schema that the program's own tools use. Further keywords from MCP servers are passed on unchanged.
+ */
 export interface JsonSchema {
   type?: string | string[]
   description?: string
@@ -11,12 +13,12 @@ export interface JsonSchema {
   enum?: unknown[]
   /** With 0, a required text may be empty. */
   minLength?: number
-  /** Call examples: one object of arguments each. */
+  /** Examples of a call's arguments. */
   examples?: unknown[]
   [keyword: string]: unknown
 }
 
-/** Icons that a tool can be drawn with; the page has them all in `theme/icons.ts`. */
+/** The icons that tools can use. The page defines them in `theme/icons.ts`. */
 export type ToolIcon =
   | 'BookOpen'
   | 'FileSpreadsheet'
@@ -32,10 +34,10 @@ export type ToolIcon =
   | 'Terminal'
   | 'Trash2'
 
-/** How the page names and draws a tool's calls. */
+/** How the page labels a tool's calls. */
 export interface ToolDisplay {
   icon: ToolIcon
-  /** What is being done; the file, command or address follows it: "写入" a.ts. */
+  /** The action, such as "写入". The file, command or address is shown after it. */
   label: string
 }
 
@@ -45,6 +47,6 @@ export interface ToolListEntry {
   description: string
   securityLevel: SecurityLevel
   inputSchema: JsonSchema
-  /** Agents that are limited to some tools have it all the same. */
+  /** The tool is also offered to agents that may use only some tools. */
   isAlwaysOffered?: boolean
 }

@@ -1,8 +1,8 @@
 import { bytesToBase64 } from './text/bytesToBase64'
 
-/** Frames of the bridge socket, as JSON in which `undefined` and bytes survive. */
+/** Messages on the bridge's socket. They are sent as JSON that also preserves `undefined` and bytes. */
 export type ToMain =
-  | { kind: 'begin' } // a page's first word: what the window showed before has gone
+  | { kind: 'begin' } // the first message of a page: the window's previous page is gone
   | { kind: 'call'; id: number; operation: string; args: unknown[] }
   | { kind: 'state'; focused?: boolean; fullscreen?: boolean; background?: string }
 
@@ -11,7 +11,7 @@ export type ToPage =
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'event'; event: string; values: unknown[] }
 
-/** The socket's closing code when the same window was opened again in another tab. */
+/** The socket's close code when the same window was opened again in another tab. */
 export const openedElsewhere = 4000
 
 const mark = '$quorvel'
@@ -19,7 +19,7 @@ const mark = '$quorvel'
 export function encodeFrame(frame: ToMain | ToPage): string {
   return JSON.stringify(frame, function (this: Record<string, unknown>, name, value: unknown) {
     if (value === undefined) return { [mark]: 'undefined' }
-    const original = this[name] // a Node buffer has turned itself into a list of numbers by now
+    const original = this[name] // `value` is no longer a byte array here, because Node buffers implement `toJSON`
     if (original instanceof Uint8Array) return { [mark]: 'bytes', base64: bytesToBase64(original) }
     return value
   })

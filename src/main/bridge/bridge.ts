@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import type { Answers, Events, HostApi } from '../../shared/hostApi/hostApi'
+import type { Handlers, Events, HostApi } from '../../shared/hostApi/hostApi'
 import type { ShellWindow } from './ShellWindow'
 
 type Operation = (...args: unknown[]) => unknown
@@ -15,7 +15,7 @@ export class Bridge {
   private readonly caller = new AsyncLocalStorage<ShellWindow>()
 
   /** Registers the handlers of a whole namespace. The type ensures that none is missing. */
-  handle<Name extends keyof HostApi>(name: Name, answers: Answers<HostApi[Name]>): void {
+  handle<Name extends keyof HostApi>(name: Name, answers: Handlers<HostApi[Name]>): void {
     this.register(name, answers)
   }
 

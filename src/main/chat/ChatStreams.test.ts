@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { ModelService } from '../../../test/modelService'
-import type { AskedMessage, ChatApi } from '../../shared/hostApi/chat'
-import type { Answers } from '../../shared/hostApi/hostApi'
+import type { ChatRequestMessage, ChatApi } from '../../shared/hostApi/chat'
+import type { Handlers } from '../../shared/hostApi/hostApi'
 import { Bridge } from '../bridge/bridge'
 import { TestWindow } from '../bridge/testWindow'
 import { ChatStreams } from './ChatStreams'
@@ -11,10 +11,10 @@ beforeAll(async () => void (service = await ModelService.start()))
 afterAll(() => service.stop())
 
 const bridge = new Bridge()
-bridge.handle('chat', new ChatStreams(bridge).answers as Answers<ChatApi>)
+bridge.handle('chat', new ChatStreams(bridge).answers as Handlers<ChatApi>)
 
 const picture = { name: 'dog.png', base64: 'data:image/png;base64,AAAA' }
-const question: AskedMessage = { role: 'user', content: '你好' }
+const question: ChatRequestMessage = { role: 'user', content: '你好' }
 
 const ask = (window: TestWindow, messages = [question], model = 'scripted') =>
   window.call('chat.sendStream', {
@@ -98,7 +98,7 @@ it('a conversation that is too long for the model goes on with what was said las
       ? { status: 400, error: 'maximum context length exceeded' }
       : { text: '好' },
   )
-  const system: AskedMessage = { role: 'system', content: '简短回答' }
+  const system: ChatRequestMessage = { role: 'system', content: '简短回答' }
   const earlier = Array.from({ length: 20 }, (_, at) => ({ ...question, content: `${at}`.repeat(300) }))
   expect(await ask(new TestWindow(bridge), [system, ...earlier, question])).toMatchObject({ success: true })
   const said = service.asked.at(-1)!.body.messages

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { RetrievalResult } from '../../shared/hostApi/knowledge'
-import { answered, succeeded } from '../../shared/result'
+import { resultWith, operationResult } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import { contentOf } from './chunkText'
 import { createEmbeddingService } from './EmbeddingService'
@@ -31,16 +31,16 @@ export function registerKnowledgeOperations(bridge: Bridge, userData: string): v
 
   bridge.handle('knowledge', {
     index: (given) =>
-      answered(async () => {
+      resultWith(async () => {
         const { metadata, ...document } = read(newDocument, given, '文档需要名称、内容和不含斜杠的 id')
         const chunks = await indexer.indexDocument({ ...document, metadata: metadata ?? {} })
         return { data: { chunks, documentId: document.id } }
       }),
-    remove: (id) => succeeded(() => indexer.removeDocument(read(plainName, id, '没有这样的文档 id'))),
-    list: () => answered(async () => ({ data: await indexer.listDocuments() })),
-    search: (given) => answered(async () => ({ data: await retrieve(readQuestion(given)) })),
+    remove: (id) => operationResult(() => indexer.removeDocument(read(plainName, id, '没有这样的文档 id'))),
+    list: () => resultWith(async () => ({ data: await indexer.listDocuments() })),
+    search: (given) => resultWith(async () => ({ data: await retrieve(readQuestion(given)) })),
     getContext: (given) =>
-      answered(async () => {
+      resultWith(async () => {
         const asked = readQuestion(given)
         return { data: writeContext(await retrieve(asked), asked.maxTokens ?? 3000) }
       }),

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PluginRecord, PluginSummary } from '../../shared/hostApi/plugin'
-import { answered, failure, type Failure } from '../../shared/result'
+import { resultWith, failure, type Failure } from '../../shared/result'
 import { getAppRoot } from '../base/program/appFolders'
 import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from '../desktop/DesktopShell'
@@ -28,7 +28,7 @@ export function registerPluginOperations(
   startPlugins(manager).catch((error: unknown) => console.error('[Plugin] start error:', error))
 
   bridge.handle('plugin', {
-    scan: () => answered(async () => ({ plugins: (await manager.scanPlugins()).map(plainRecord) })),
+    scan: () => resultWith(async () => ({ plugins: (await manager.scanPlugins()).map(plainRecord) })),
     list: async () => ({ success: true, plugins: await Promise.all(manager.listPlugins().map(summaryOf)) }),
     get(id) {
       const plugin = manager.getPlugin(id)
@@ -57,7 +57,7 @@ export function registerPluginOperations(
     install: (path) => installed(() => installer.installPlugin(path)),
     installNpm: (name, registry) => installed(() => installer.installFromNpm(name, registry)),
     searchNpm: (query, registry) =>
-      answered(async () => ({ results: await searchPackages(query, registry) })),
+      resultWith(async () => ({ results: await searchPackages(query, registry) })),
     uninstall: (id) =>
       manager.uninstallPlugin(id).then((isThere) => (isThere ? { success: true } : notFound), failure),
     listExtensionPoints: () => manager.listExtensionPoints(),
@@ -89,7 +89,7 @@ const askBefore = (shell: Surroundings['shell']) => async (candidate: Candidate)
 const notFound: Failure = { success: false, error: 'Plugin not found' }
 
 async function installed(install: () => Promise<PluginRecord | undefined>) {
-  const answer = await answered(async () => ({ plugin: await install() }))
+  const answer = await resultWith(async () => ({ plugin: await install() }))
   if (!answer.success) return answer
   const { plugin } = answer
   if (!plugin) return { success: false as const, error: '已取消安装', isDeclined: true as const }

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { answered } from '../../shared/result'
+import { resultWith } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import type { HiddenPages } from '../desktop/browser/hiddenPages'
 import type { DesktopShell } from '../desktop/DesktopShell'
@@ -79,7 +79,7 @@ export function startTools(surroundings: Surroundings) {
   registerRunOperations(bridge, { shell, keeps })
   const endMcpServers = registerMcpOperations(bridge, () => shell.mainWindow(), toolRegistry)
   bridge.handle('artifact', {
-    readText: (path) => answered(async () => ({ data: await readDocumentOrCopy(path) })),
+    readText: (path) => resultWith(async () => ({ data: await readDocumentOrCopy(path) })),
   })
   return {
     toolRegistry,

@@ -3,7 +3,7 @@ import type {
   WorkflowDefinition,
   WorkflowEvent,
   WorkflowRun,
-  WorkflowSurroundings,
+  WorkflowContext,
 } from '../../shared/hostApi/workflow'
 import { getDefaultWorkspacePath } from '../workspace/folders/defaultWorkspace'
 import type { NodeServices } from './nodeExecutors'
@@ -28,7 +28,7 @@ export class WorkflowEngine {
   execute(
     definition: WorkflowDefinition,
     input: Record<string, unknown> = {},
-    { model = connectedModel, workspacePath = getDefaultWorkspacePath() }: WorkflowSurroundings = {},
+    { model = connectedModel, workspacePath = getDefaultWorkspacePath() }: WorkflowContext = {},
   ): WorkflowRun {
     const problems = validate(definition)
     if (problems.length > 0) throw new Error(`工作流验证失败:\n${problems.join('\n')}`)

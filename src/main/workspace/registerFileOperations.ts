@@ -1,5 +1,5 @@
 import { basename, join } from 'node:path'
-import { succeeded } from '../../shared/result'
+import { operationResult } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from '../desktop/DesktopShell'
 import { userDataFolder } from '../base/program/appFolders'
@@ -41,7 +41,7 @@ export function registerFileOperations(
       await remember(path)
       return { path, name: basename(path), ...text }
     },
-    save: (path, content) => succeeded(() => save(path, content)),
+    save: (path, content) => operationResult(() => save(path, content)),
     async saveAs(content, name = 'untitled.txt') {
       const path = await shell.chooseSavePath({ title: '另存为', defaultPath: name })
       if (path === null) return null

@@ -2,7 +2,7 @@ import { existsSync, unwatchFile, watchFile } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { FileChange } from '../../shared/hostApi/workspace'
-import { answered, failure, succeeded } from '../../shared/result'
+import { resultWith, failure, operationResult } from '../../shared/result'
 import type { PartOf } from '../../shared/hostApi/hostApi'
 import type { WorkspaceApi } from '../../shared/hostApi/workspace'
 import type { Bridge } from '../bridge/bridge'
@@ -60,11 +60,11 @@ function folders({ shell, workspaces }: Services) {
     removeRecent: (path) => workspaces.remove(path),
     readDir: (folder) => readFileTree(folder),
     listFolder: async (folder, withHidden) => {
-      const read = await answered(() => readFolder(absolutePath(folder), withHidden))
+      const read = await resultWith(() => readFolder(absolutePath(folder), withHidden))
       return read.success ? { folders: read.folders, files: read.files } : { error: read.error }
     },
-    reveal: (path) => succeeded(() => shell.revealPath(absolutePath(path))),
-    openFile: (path) => succeeded(() => shell.openPath(absolutePath(path))),
+    reveal: (path) => operationResult(() => shell.revealPath(absolutePath(path))),
+    openFile: (path) => operationResult(() => shell.openPath(absolutePath(path))),
   } satisfies PartOf<'workspace'>
 }
 
@@ -101,25 +101,25 @@ function files({ workspaces, withFolderGrantRetry }: Services) {
       return content
     },
     writeNote: (folder, name, text) =>
-      succeeded(() => {
+      operationResult(() => {
         const write = () => writeNote(absolutePath(folder), [notes, basename(name)], Buffer.from(text))
         return withFolderGrantRetry('写入文件时需要访问该文件夹', join(folder, notes, name), write)
       }),
     createFile: (folder, name) =>
-      answered(async () => {
+      resultWith(async () => {
         const path = pathOfNewEntry(folder, name)
         await withFolderGrantRetry('创建文件时需要访问该文件夹', path, () => createEmptyFile(path))
         return { path }
       }),
     createDir: (parent, name) =>
-      answered(async () => {
+      resultWith(async () => {
         const path = pathOfNewEntry(parent, name)
         await stat(absolutePath(parent))
         if (await createFolder(path)) await workspaces.rememberNewFolder(path)
         return { path }
       }),
     copyFile: (source, folder, keepsBoth) =>
-      answered(async () => {
+      resultWith(async () => {
         const from = absolutePath(source)
         const reason = '复制文件到该文件夹时需要访问权限'
         const to = join(absolutePath(folder), basename(from))
@@ -127,10 +127,10 @@ function files({ workspaces, withFolderGrantRetry }: Services) {
         return { path }
       }),
     copyTogether: (sources, folder) =>
-      answered(() => copyTogether(sources.map(absolutePath), absolutePath(folder))),
+      resultWith(() => copyTogether(sources.map(absolutePath), absolutePath(folder))),
     moveFile: (source, folder, keepsBoth) =>
-      answered(() => moveInto(absolutePath(source), folder, keepsBoth)),
-    delete: (path, recursive) => succeeded(() => deleteEntry(path, recursive)),
+      resultWith(() => moveInto(absolutePath(source), folder, keepsBoth)),
+    delete: (path, recursive) => operationResult(() => deleteEntry(path, recursive)),
   } satisfies PartOf<'workspace'>
 }
 
@@ -160,9 +160,9 @@ function searching(bridge: Bridge, search: FolderSearch, names: FileNames) {
     },
     findFiles: (folder, query, withHidden) => names.find(absolutePath(folder), query, withHidden),
     replaceInFile: (path, options) =>
-      answered(() => replaceInFile(absolutePath(path), options, nextReplaced())),
+      resultWith(() => replaceInFile(absolutePath(path), options, nextReplaced())),
     replaceAllFiles: (root, paths, options) =>
-      answered(() => replaceAllFiles(absolutePath(root), paths, options, nextReplaced())),
+      resultWith(() => replaceAllFiles(absolutePath(root), paths, options, nextReplaced())),
     undoReplace: async () =>
       (await replaced.get(bridge.callingWindow()!)?.restore()) ?? { restoredCount: 0, errorCount: 0 },
   } satisfies PartOf<'workspace'>

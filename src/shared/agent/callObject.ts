@@ -1,5 +1,5 @@
-/** What names the object of a call, the most telling first. */
-const telling = [
+/** The arguments that can describe a call, the most specific first. */
+const descriptiveArgs = [
   'command',
   'pattern',
   'query',
@@ -13,12 +13,12 @@ const telling = [
 ]
 
 /**
- * What a tool call is about: a file, a command, an address, or what is looked for and where. Places in the task's
- * folder are named from there.
+ * Returns what a tool call is about: a file, a command, an address, or a search text and its folder. Paths in the
+ * task's folder are shown relative to it.
  */
 export function callObject(args: Record<string, unknown>, folder = ''): string {
   const textOf = (name: string) => (typeof args[name] === 'string' ? args[name] : '')
-  const name = telling.find(textOf) ?? ''
+  const name = descriptiveArgs.find(textOf) ?? ''
   const text = textOf(name)
   if (name !== 'pattern' && name !== 'query') return placeFrom(folder, text)
   const place = textOf('path')

@@ -1,19 +1,19 @@
 import { isRecord, isTextRecord } from '../record'
 
-/** The user leaves a question to the agent. */
+/** Sent when the user leaves the decision to the agent. */
 export const AI_DECIDES = '__AI_DECIDE__'
-/** The user wants the goal cut up in another way. */
+/** Sent when the user wants the goal to be split into different requirements. */
 export const OTHER_REQUIREMENTS = '__REGEN_REQUIREMENTS__'
 
-/** Which of the offered requirements are to be done, and how. */
+/** Which of the offered requirements the user wants, with the user's changes to them. */
 export interface RequirementChoice {
-  /** Ids of the ticked ones, or all as they stand. */
+  /** The ids of the selected requirements, or "all". */
   select: 'all' | string[]
-  /** What the user wants besides. */
+  /** Further requirements that the user has added. */
   add: string[]
-  /** New texts by id. */
+  /** New texts for requirements, by id. */
   replace: Record<string, string>
-  /** The next plans of the conversation need no answer. */
+  /** Carry out the conversation's next plans without asking. */
   isAuto: boolean
 }
 
@@ -30,7 +30,7 @@ export function encodeRequirements({ select, add, replace, isAuto }: Requirement
   return select === 'all' ? `${start}ALL__` : `${start}SELECT__:${select.join(',')}`
 }
 
-/** What an answer means, before any question sees its text. */
+/** Parses the text that the page sends as the answer to a question. */
 export function decodeDecision(text: string): DecisionAnswer {
   if (text === AI_DECIDES) return { kind: 'aiDecides' }
   if (text === OTHER_REQUIREMENTS) return { kind: 'otherRequirements' }

@@ -1,4 +1,4 @@
-/** How a turn of the agent ended. The page claims no more than this. */
+/** How a turn of the agent ended. The page must not claim more than this. */
 export type TurnEnding =
   /** Something was changed, made or run, the model calls its work complete, and no fact speaks against it. */
   | { kind: 'done' }
@@ -9,5 +9,5 @@ export type TurnEnding =
   /** Each reason is a fact, or something that the model says is left. */
   | { kind: 'unfinished'; reasons: string[] }
 
-/** Whether a caller of the task, such as an automation or a team, has what it wanted. */
+/** Returns whether the task counts as successful for code that started it, such as an automation or a team. */
 export const hasSucceeded = ({ kind }: TurnEnding): boolean => kind === 'done' || kind === 'answered'

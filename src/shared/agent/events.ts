@@ -10,13 +10,13 @@ export interface AgentStepMetadata {
   streamGroupId?: string
   isStreaming?: boolean
   isDelta?: boolean
-  /** Every delta stands for itself; the page need not look for overlaps. */
+  /** Every delta is new text: the page need not check for overlaps. */
   pure?: boolean
   isOperation?: boolean
   toolName?: string
-  /** How the tool wants its calls named and drawn; absent when it says nothing. */
+  /** The tool's label and icon; absent when the tool defines none. */
   display?: ToolDisplay
-  /** The tool can do nothing else: little hangs on one call. */
+  /** The tool can only read, so the page shows its calls less prominently. */
   onlyReads?: boolean
   toolPurpose?: string
   args?: Record<string, unknown>
@@ -25,22 +25,25 @@ export interface AgentStepMetadata {
   backupId?: string
   /** The task's folder. */
   cwd?: string
-  /** Where a command begins: its task may have gone elsewhere. */
+  /** The folder in which a command starts. It may differ from the task's folder. */
   folder?: string
-  /** The last lines that the call has printed. */
+  /** The last lines of the call's output. */
   output?: string
-  /** With this line the part of a team's role begins or ends. */
+  /** Marks this step as the first or last one of a team role. */
   role?: RolePart
 }
 
-/** A role's part of a team's work. The parts follow one another: all steps between its first and last line are its own. */
+/**
+ * One role's part of a team's work. Roles work one after another: all steps between its first and last step belong to
+ * it.
+ */
 export interface RolePart {
-  /** `team-<id>-<place>`; the groups of its texts begin with it and a slash. */
+  /** `team-<id>-<index>`; the stream groups of the role's texts start with it and a slash. */
   group: string
   id: string
   name: string
   emoji: string
-  /** Absent while it is at work. */
+  /** Absent while the role is working. */
   end?: 'completed' | 'failed' | 'waiting'
 }
 
@@ -59,7 +62,7 @@ export interface DecisionPrompt {
   type: 'error_recovery' | 'plan_approval' | 'step_confirm' | 'workspace'
   /** The tool call that waits for the answer. */
   call?: Pick<AgentStepMetadata, 'toolName' | 'display' | 'args' | 'cwd'> & {
-    /** What it would change in a text file. */
+    /** The change that the call would make to a text file. */
     diff?: BackupDiff
   }
   /** The user picks from `items`. */
@@ -84,11 +87,11 @@ export interface PromptRequirementItem {
 }
 
 export interface DecisionResult {
-  /** Below 0 when no option was meant. */
+  /** Negative when the user chose none of the options. */
   choiceIndex: number
-  /** The option's text or the user's own words; empty for any other answer. */
+  /** The option's text or the user's own words; empty for every other kind of answer. */
   choiceText: string
-  /** What stands in place of words. */
+  /** The parsed answer. */
   answer: DecisionAnswer
   timedOut: boolean
 }
@@ -100,36 +103,36 @@ export interface FileProgress {
   status: 'generating' | 'done'
 }
 
-/** What each type of event carries. */
+/** The data of each event type. */
 export interface AgentEventData {
   step: AgentStep
   stream: AgentStep
   status_change: { status: string; message: string; tokenUsage?: TokenUsage }
-  /** The last lines that a running call has printed, in place of those before. */
+  /** The last lines of a running call's output. They replace those sent before. */
   tool_output: { id: string; output: string }
-  /** Whether something runs that the user need not wait for. */
+  /** Whether the task is running something that the user can skip. */
   skippable: { canSkip: boolean }
-  /** What the latest request took with its answer: the next one sends it all again. */
+  /** The size of the latest request with its answer: the next request sends all of it again. */
   context: { contextTokens: number }
   error: { error: string }
   complete: {
     result: string
-    /** What the model has answered, without what the result tells the user beside it. */
+    /** The model's answer alone, without the program's remarks in `result`. */
     answer?: string
     files: GeneratedFile[]
     toolExecutions: ToolExecutionRecord[]
     tokenUsage?: TokenUsage
-    /** Absent when the task broke off with an error or was stopped. */
+    /** Absent when the task failed with an error or was stopped. */
     ending?: TurnEnding
   }
   user_prompt: DecisionPrompt
-  /** A question or approval was answered or ran out of time. One that is still open ends with its task. */
+  /** A question or approval was answered or has timed out. Those still open are closed when their task ends. */
   question_closed: { id: string }
   file_progress: { files: FileProgress[] }
   file_change: FileChangeInfo
 }
 
-/** One event of a task's stream; the same record is a line of its trajectory file. */
+/** One event of a task's stream. Each line of the task's trajectory file is such a record. */
 export type AgentEvent = {
   [Type in keyof AgentEventData]: { type: Type; data: AgentEventData[Type]; taskId: string }
 }[keyof AgentEventData]

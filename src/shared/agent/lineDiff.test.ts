@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { computeLineDiff } from '../text/diff/computeLineDiff'
 import { lineDiff } from './lineDiff'
 
-/** The length of the longest common part, worked out the slow way. */
+/** Returns the length of the longest common subsequence, computed by the textbook method. */
 function commonLength(a: string[], b: string[]): number {
   const best = Array.from({ length: a.length + 1 }, () => new Array<number>(b.length + 1).fill(0))
   for (let i = 1; i <= a.length; i++)
@@ -12,7 +12,7 @@ function commonLength(a: string[], b: string[]): number {
   return best[a.length]![b.length]!
 }
 
-it('no comparison names more changes than there must be', () => {
+it('finds the smallest possible set of changes', () => {
   let seed = 7
   const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
   for (let round = 0; round < 3000; round++) {
@@ -32,11 +32,11 @@ it.each([
   ['a', 'a\n', 1, 1],
   ['a\r\nb\r\n', 'a\nb\n', 2, 2],
   ['a\nb\n', '', 0, 2],
-])('lines are counted as git counts them', (original, modified, added, removed) => {
+])('counts changed lines as git does', (original, modified, added, removed) => {
   expect(lineDiff({ original, modified })).toMatchObject({ added, removed })
 })
 
-it('a file whose lines all changed places costs little, and counts as written anew', () => {
+it('compares a file with all lines reordered quickly, and counts it as rewritten', () => {
   const lines = Array.from({ length: 30_000 }, (_, at) => `${(at * 7919) % 30_000}\n`)
   const change = { original: lines.toSorted().join(''), modified: lines.join('') }
   const begun = performance.now()

@@ -8,13 +8,13 @@ interface LineDiff {
   removed: number
 }
 
-const known = new WeakMap<BackupDiff, LineDiff>()
+const cache = new WeakMap<BackupDiff, LineDiff>()
 
-/** What a change did line by line. */
+/** Returns the changed lines of a file. Results are cached. */
 export function lineDiff(change: BackupDiff): LineDiff {
-  const found = known.get(change) ?? compare(change)
-  known.set(change, found)
-  return found
+  const diff = cache.get(change) ?? compare(change)
+  cache.set(change, diff)
+  return diff
 }
 
 function compare({ original, modified, linesBefore = 0 }: BackupDiff): LineDiff {

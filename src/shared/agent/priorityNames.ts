@@ -1,6 +1,6 @@
 import type { Requirement } from './work'
 
-/** A requirement's weight, as the user reads it. */
+/** The labels of a requirement's priority. */
 export const priorityNames: Record<Requirement['priority'], string> = {
   high: '重要',
   medium: '一般',

@@ -1,13 +1,13 @@
 import type { TokenUsage } from './usage'
 import type { MissedChange, PlanStep, Requirement } from './work'
 
-/** A snapshot from which a task can go on; the page keeps it in the record store. */
+/** A snapshot from which a task can be resumed. The page keeps it in the record store. */
 export interface TaskCheckpoint {
   taskId: string
   conversationId: string
   goal: string
   workspacePath: string
-  /** Folders outside it in which the task may work. */
+  /** Folders outside the workspace in which the task may work. */
   allowedPaths?: string[]
   plan: PlanStep[]
   requirements: Requirement[]
@@ -20,7 +20,7 @@ export interface TaskCheckpoint {
   savedAt: number
 }
 
-/** What is kept of a `ToolExecutionRecord`. */
+/** The stored part of a `ToolExecutionRecord`. */
 export interface StoredToolExecution {
   name: string
   /** JSON text. */
@@ -31,7 +31,7 @@ export interface StoredToolExecution {
   finalCwd?: string
   changedFiles?: string[]
   addedFiles?: string[]
-  /** The file was not there before. */
+  /** Null when the call created the file. */
   beforeContent?: null
   document?: string
   refusedPath?: string

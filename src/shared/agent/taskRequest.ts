@@ -13,7 +13,7 @@ const optional = <Schema extends z.ZodType>(schema: Schema) =>
     .transform((value) => value ?? undefined)
     .optional()
 
-/** The same, and an empty text counts as missing. */
+/** Like `optional`; an empty text counts as missing, too. */
 const optionalText = text
   .nullable()
   .transform((value) => value || undefined)
@@ -32,7 +32,7 @@ const earlierMessage = z.object({
   role: z.enum(['user', 'assistant']),
   /** The task that wrote this answer. What its model saw is stored under this id. */
   taskId: taskId.optional(),
-  /** For a model that hasn't seen the message: what the page has of it. */
+  /** The message's text, for a model that hasn't seen the message yet. */
   content: text,
   /** The user's words alone, where `content` also holds attached files. */
   said: text.optional(),
@@ -51,7 +51,7 @@ const customRole = z.object({
   title: roleText,
   description: roleText,
   color: roleText,
-  /** What the role hands in at its end. */
+  /** Tells the model what the role has to deliver at the end of its work. */
   deliverablePrompt: roleText,
 })
 
@@ -69,33 +69,35 @@ const context = z.object({
   goal: optionalText,
   /** The whole conversation before the task, the newest message last. */
   earlierMessages: optional(z.array(earlierMessage)),
-  /** The conversation's plans need no consent. */
+  /** The conversation's plans are carried out without asking the user. */
   approvesPlans: optionalIfValid(z.boolean()),
-  /** A schedule has started the task: nobody is there to answer questions. */
+  /** The task was started by a schedule, so no user can answer questions. */
   isUnattended: optionalIfValid(z.boolean()),
   /** What an unattended task may do although it can't be undone. */
   allowedCalls: optionalIfValid(z.array(allowedCall)),
-  /** The record of the task to go on with. Its other fields are checked when the task is restored. */
+  /** The stored state of the task to resume. Its other fields are checked when the task is restored. */
   checkpoint: optionalIfValid(
     z
       .looseObject({ workspacePath: optionalText.catch(undefined) })
       .transform((record) => record as Partial<TaskCheckpoint>),
   ),
-  /** The user's reply to the checkpoint's task, which waits for it. Missing when that task was cut off. */
+  /**
+   * The user's reply to the question with which the checkpoint's task ended. Missing when that task was interrupted.
+   */
   reply: optionalText,
 })
 
 /** Everything a page can ask of a task. A new setting is one more field here. */
 export const taskRequest = z.object({
   taskId,
-  /** Whose task it is. What it learns and leaves open is told to no other account's tasks. */
+  /** The account that owns the task. Lessons and open goals aren't shared with other accounts. */
   userId: optionalText,
   goal: text,
   provider: text,
   model: text,
   apiKey: optionalText,
   baseUrl: optionalText,
-  /** What the user knows about the model better than the program's own table. */
+  /** Model properties that the user has entered. They override the program's own table. */
   facts: optionalIfValid(
     z.object({
       contextLength: z.number().positive().optional(),
@@ -113,7 +115,7 @@ export const taskRequest = z.object({
   enabledTools: optional(z.array(text)),
   /** The role prompt of the chosen agent. */
   agentSystemPrompt: optionalText,
-  /** Those of the chosen agent; the program's own apply without one. */
+  /** Settings of the chosen agent; the defaults apply without one. */
   agentSettings: optional(
     z.object({
       temperature: z.number().transform((value) => Math.min(Math.max(value, 0), 2)),
@@ -124,7 +126,7 @@ export const taskRequest = z.object({
   memories: optional(z.array(z.object({ title: text.catch(''), content: text }))),
   /** The members of the team that carries out the task. */
   roleIds: optional(z.array(text).readonly()),
-  /** A message that is no work for a team, such as a question, is left to a single agent. */
+  /** A single agent may take the task when a team isn't needed, such as for a question. */
   mayBeAlone: optionalIfValid(z.boolean()),
   /** Roles from the cloud service's settings. Invalid ones are left out. */
   customRoles: optionalIfValid(

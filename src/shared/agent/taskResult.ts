@@ -2,24 +2,24 @@ import type { TurnEnding } from './ending'
 import type { AgentStep } from './events'
 import type { TokenUsage } from './usage'
 
-/** What a team has come to. */
+/** The result of a team's task. */
 export interface TeamResult {
   success: boolean
-  /** The conclusions of its roles, one after another. */
+  /** The final answers of its roles, one after another. */
   result: string
-  /** False when a single agent has answered in its place. */
+  /** False when a single agent has done the task instead of the team. */
   isByTeam: boolean
 }
 
-/** All that a failed task's result says; what went wrong was told in the line before it. */
+/** The complete result text of a failed task. The step before it explains what went wrong. */
 export const FAILED_TEXT = '请求失败，请重试'
 
 export interface TaskResult {
   success: boolean
-  /** Absent when the task broke off with an error or was stopped. */
+  /** Absent when the task failed with an error or was stopped. */
   ending?: TurnEnding
   result: string
-  /** What the model has answered, without what the result tells the user beside it. */
+  /** The model's answer alone, without the program's remarks in `result`. */
   answer?: string
   error?: string
   steps: AgentStep[]

@@ -1,4 +1,4 @@
-/** A member of a team, as the user sees it. */
+/** A team role as it is shown to the user. */
 export interface TeamRoleProfile {
   id: string
   name: string
@@ -8,7 +8,7 @@ export interface TeamRoleProfile {
   color: string
 }
 
-/** Roles that a user may put into a team. What the model is told to be stands with the engine. */
+/** Roles that users can add to a team. Their system prompts are kept in the main process. */
 export const BUILTIN_TEAM_ROLES = [
   {
     id: 'requirement-analyst',
@@ -76,7 +76,7 @@ export const BUILTIN_TEAM_ROLES = [
   },
 ] as const satisfies readonly TeamRoleProfile[]
 
-/** Those that work where a request names them, though no team is offered with them. */
+/** Roles that a task request can name, but that the page doesn't offer. */
 export const FURTHER_TEAM_ROLES = [
   {
     id: 'architect',
@@ -97,15 +97,15 @@ export const FURTHER_TEAM_ROLES = [
 ] as const satisfies readonly TeamRoleProfile[]
 
 export interface TaskTeam {
-  /** That of a template when it was made from one. */
+  /** The template's id when the team was made from a template. */
   id: string
   name: string
   description?: string
-  /** In the order in which they work. */
+  /** In working order. */
   roleIds: readonly string[]
 }
 
-/** The first is taken where the user has put no team together. */
+/** The first template is the default team. */
 export const TEAM_TEMPLATES: readonly TaskTeam[] = [
   {
     id: 'fullstack-dev',

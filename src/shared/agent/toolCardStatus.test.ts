@@ -7,8 +7,8 @@ const result = (status?: string): AgentStep => ({
   metadata: { status },
 })
 
-it('only what says that it went well, or says nothing, did', () => {
-  const told = [
+it('counts a result as successful only if its status says so or is missing', () => {
+  const statuses = [
     'success',
     undefined,
     'error',
@@ -17,7 +17,7 @@ it('only what says that it went well, or says nothing, did', () => {
     'user_modified',
     'skipped_by_user',
   ]
-  expect(told.map((status) => toolCardStatus(result(status), true))).toEqual([
+  expect(statuses.map((status) => toolCardStatus(result(status), true))).toEqual([
     'success',
     'success',
     'error',

@@ -1,6 +1,6 @@
 import type { AgentStep } from './events'
 
-/** How a tool call went, in the few words that all of the page shares. "rejected": it has not run. */
+/** The status of a tool call as the page shows it. "rejected" means that the call has not run. */
 export type ToolCardStatus = 'running' | 'success' | 'error' | 'rejected' | 'skipped-by-user' | 'interrupted'
 
 const statuses: Record<string, ToolCardStatus> = {
@@ -17,7 +17,7 @@ const statuses: Record<string, ToolCardStatus> = {
   'skipped-by-user': 'skipped-by-user',
 }
 
-/** Reads it from the call's result; without one it runs for as long as its task does. */
+/** Derives a call's status from its result. A call without one is running if its task is, else interrupted. */
 export function toolCardStatus(result: AgentStep | undefined, isTaskRunning: boolean): ToolCardStatus {
   if (!result) return isTaskRunning ? 'running' : 'interrupted'
   const { status } = result.metadata

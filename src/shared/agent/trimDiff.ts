@@ -3,7 +3,7 @@ import type { BackupDiff } from './work'
 
 const LINES_AROUND = 3
 
-/** The changed part of a file with a few lines around it: all that is shown and stored of it. */
+/** Reduces a diff to the changed part of the file with a few lines around it. Only this part is shown and stored. */
 export function trimDiff({ original, modified }: BackupDiff): BackupDiff {
   const before = original.split('\n')
   const after = modified.split('\n')

@@ -1,6 +1,6 @@
 export type WorkStatus = 'pending' | 'running' | 'done' | 'failed'
 
-/** One unit of delivery that a goal was analysed into. */
+/** One of the deliverables into which a goal is split. */
 export interface Requirement {
   title: string
   description: string
@@ -9,9 +9,9 @@ export interface Requirement {
   dependencies: number[]
   status: WorkStatus
   steps?: { action: string; verification?: string; targetFiles?: string[] }[]
-  /** Why it is left open. */
+  /** Why the requirement hasn't been completed. */
   reason?: string
-  /** What the user has to give or decide before it can be done. */
+  /** What the user has to provide or decide before the work can continue. */
   need?: string
 }
 
@@ -32,55 +32,61 @@ export interface ToolExecutionRecord {
   /** Milliseconds. */
   duration: number
   timestamp: number
-  /** The folder from which the next calls go on, after a command. */
+  /** The working directory after a command; the next calls start there. */
   finalCwd?: string
-  /** The path outside the task's folders because of which the call was refused. */
+  /** The path outside the task's folders that made the program refuse the call. */
   refusedPath?: string
-  /** The call has run, but the sandbox has kept it from that path. */
+  /** The call ran, but the sandbox denied access to `refusedPath`. */
   isBlocked?: boolean
-  /** Files of the user that the call has written or deleted. */
+  /** The user's files that the call has written or deleted. */
   changedFiles?: string[]
-  /** Those of them that a command has made anew. */
+  /** Those of `changedFiles` that a command has created. */
   addedFiles?: string[]
-  /** The finished file that it has made, such as a Word document. */
+  /** Path of the finished document that the call has created, such as a Word file. */
   document?: string
-  /** It has changed, made and run nothing: it only wanted to see something. */
+  /** The call only read something: it has changed, created and run nothing. */
   isLook?: true
   /** Set when the call was to change something and did not. */
   missed?: MissedChange
-  /** The user was asked and did not agree. */
+  /** The user refused consent to the call. */
   isDeclined?: true
   /** The file's text before the call; null when there was no file. */
   beforeContent?: string | null
 }
 
-/** A change that was called for and never came about, nor yet anything in its place. */
+/** A change that was requested but failed, and that no later change has replaced. */
 export interface MissedChange {
-  /** Only these files make up for it. */
+  /** Only a later change of one of these files replaces it. */
   files?: string[]
-  /** Only a document does. */
+  /** Only a new document replaces it. */
   isDocument?: true
 }
 
-/** What a project has to judge a change of it. `task_complete` can name those that the user doesn't want run. */
+/**
+ * The checks that a project may define. In `task_complete`, the model can name those that the user doesn't want to be
+ * run.
+ */
 export const projectChecks = ['build', 'lint', 'test'] as const
 export type ProjectCheck = (typeof projectChecks)[number]
 
 export interface GateResult {
   ok: boolean
   detail: string
-  /** What the user should know of it at the end, though it stops nothing. */
+  /** A remark for the user at the end of the task. It doesn't block completion. */
   note?: string
-  /** The project that it looked at, and how many calls the task had made by then: it holds until something changes. */
+  /**
+   * The project that was checked, and the number of tool calls at that time. The result is valid until something
+   * changes.
+   */
   folder?: string
   calls?: number
-  /** What it found fault with in the project as that was before the task. */
+  /** The failures that the project already had before the task. */
   before?: string
-  /** The model hears of it once and then has the last word: an old failure, or a matter of style. */
+  /** The model is told once and then decides: the failure is an old one, or a matter of style. */
   isMinor?: true
-  /** All that it found was wrong before the task already. */
+  /** All failures existed before the task. */
   isOld?: true
-  /** What each of them answered, where the task has changed several projects. */
+  /** The results for each project, when the task has changed several. */
   projects?: GateResult[]
 }
 
@@ -98,10 +104,10 @@ export interface GeneratedFile {
 export interface BackupDiff {
   original: string
   modified: string
-  /** How many lines were left out before and after, which are the same in both. */
+  /** How many unchanged lines were cut off at the start and at the end. */
   linesBefore?: number
   linesAfter?: number
-  /** How many lines changed, also where the texts are too long to be shown; absent for what is no text. */
+  /** The number of changed lines, also when the texts are too long to be shown; absent for binary files. */
   added?: number
   removed?: number
 }
@@ -116,37 +122,37 @@ export interface FileChangeInfo {
   taskBackupCount: number
   historyBackupCount: number
   isNewFile: boolean
-  /** There is none any more. */
+  /** The change has deleted the file. */
   isDeletedFile?: true
-  /** How much of a deleted file is still held for its undo. */
+  /** The size of a deleted file's content that is kept for undo. */
   heldBytes?: number
-  /** Where the file lay before a command moved it. */
+  /** The file's previous path, when a command has moved it. */
   movedFrom?: string
-  /** Another task's command was running too, and may have made the change. */
+  /** Another task's command ran at the same time and may have made the change. */
   isShared?: true
-  /** The program had been closed by force before it: perhaps the user made it. */
+  /** The change was found after the program had been killed, so the user may have made it. */
   isLater?: true
 }
 
-/** A tool call that waits for the user. */
+/** A tool call that waits for the user's approval. */
 export interface PendingToolApproval {
   approvalId: string
   toolCallId: string
   taskId: string
   toolName: string
-  /** JSON text, unless the arguments were a text already. */
+  /** The arguments as JSON, or unchanged when they are a text already. */
   args: string
-  /** What it would do to the user's things, in one sentence. */
+  /** What the call would do to the user's files, in one sentence. */
   reason: string
-  /** The files and folders that go, as the user knows them. */
+  /** The files and folders that the call deletes, as paths that the user recognises. */
   deletes?: string[]
-  /** All that it would do can be brought back. */
+  /** Every effect of the call can be undone. */
   isUndoable?: boolean
-  /** It reads or sends something, and destroys nothing. */
+  /** The call reads or sends something, and destroys nothing. */
   losesNothing?: boolean
-  /** What will run or go, whole. */
+  /** The complete command or path that the user has to judge. */
   subject: string
-  /** Where it runs; absent for what runs nothing. */
+  /** The working directory of a command; absent for all other calls. */
   folder?: string
   isDestructive: boolean
   askedAt: number

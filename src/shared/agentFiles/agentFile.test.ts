@@ -48,7 +48,7 @@ it.each([
   )
 })
 
-it('only the settings of an agent file are YAML', () => {
+it('takes only the settings of an agent file as YAML', () => {
   const text = '\uFEFF---\r\nname: a\r\n---\r\n注意: 这里: x'
   expect(yamlPartOf('/a.vesk', text)).toBe('---\nname: a\n')
   expect(yamlPartOf('/a.yaml', text)).toBe(text)

@@ -1,29 +1,29 @@
 import { type Document, LineCounter, parseDocument } from 'yaml'
 import { isRecord, type JsonRecord } from '../record'
-import { messageOf, type AnswerWith } from '../result'
+import { messageOf, type ResultWith } from '../result'
 import { agentFileSchema } from './agentFileSchema'
 import { parseVeskFile } from './agentFileText'
 
-/** What an agent file can set, in the order in which it is written. */
+/** The keys that an agent file can contain, in the order in which they are written. */
 export const AGENT_FILE_KEYS = Object.keys(agentFileSchema.properties)
-/** Of earlier versions: they mean nothing any more, and do no harm. */
+/** Keys of earlier versions. They are ignored. */
 const FORMER_KEYS = ['status', 'skills']
 
 interface Problem {
   message: string
-  /** In the file, from 1. */
+  /** The line in the file, counted from 1. */
   line: number
 }
 
-/** What a file says, or the first thing that keeps it from being one. */
-export function parseVesk(text: string): AnswerWith<{ fields: JsonRecord; body: string }> {
+/** Parses an agent file. Fails with the first problem found. */
+export function parseVesk(text: string): ResultWith<{ fields: JsonRecord; body: string }> {
   const { frontmatter, body } = parseVeskFile(text)
   const { fields, problems } = readSettings(frontmatter, body, [...AGENT_FILE_KEYS, ...FORMER_KEYS])
   const [first] = problems
   return first ? { success: false, error: first.message } : { success: true, fields, body }
 }
 
-/** All that an editor has to say about a file. */
+/** Returns all problems of an agent file, for the editor. */
 export function validateAgentFileText(text: string): Problem[] {
   const { frontmatter, body } = parseVeskFile(text)
   const { problems } = readSettings(frontmatter, body, AGENT_FILE_KEYS)
@@ -31,7 +31,7 @@ export function validateAgentFileText(text: string): Problem[] {
   return frontmatter === null ? [{ message, line: 1 }, ...problems] : problems
 }
 
-/** Without lines of dashes, all of the text is taken for settings. */
+/** Reads the settings and their problems. Without front matter, the whole text is read as settings. */
 function readSettings(frontmatter: string | null, body: string, keys: readonly string[]) {
   const lines = new LineCounter()
   const document = parseDocument(frontmatter ?? body, { lineCounter: lines, prettyErrors: false })
@@ -53,7 +53,7 @@ function readSettings(frontmatter: string | null, body: string, keys: readonly s
   return { fields, problems }
 }
 
-/** A name that stands for another part of the file may stand for none, or for far too much. */
+/** Converts the document to plain data. Returns an error for undefined aliases, and for too many of them. */
 function valueOf(document: Document): unknown {
   try {
     return document.toJS({ maxAliasCount: 100 })

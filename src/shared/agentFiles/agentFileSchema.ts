@@ -1,11 +1,11 @@
 import { modelServices } from '../models/services'
 
-/** Whose model an agent works with; "auto" is the one chosen in the chat. */
+/** The model services that an agent can use; "auto" uses the model that is chosen in the chat. */
 export const AGENT_PROVIDERS = ['auto', ...modelServices.map(({ id }) => id), 'custom']
-/** Older files call some by other names. */
+/** Ids that older agent files use for some services. */
 const formerProviders = modelServices.flatMap(({ otherId }) => otherId ?? [])
 
-/** The front matter of an agent file (.vesk), as editors check and explain it. */
+/** JSON Schema of an agent file's (.vesk) front matter. Editors use it for checks and explanations. */
 export const agentFileSchema = {
   type: 'object',
   required: ['name'],

@@ -1,8 +1,11 @@
-/** An agent file (.vesk) holds settings between two lines of dashes, and below them the agent's instructions. */
+/**
+ * The two parts of an agent file (.vesk): settings between two lines of dashes, and the agent's instructions below
+ * them.
+ */
 interface AgentFileText {
-  /** The settings as they are written; null where no two lines of dashes enclose any. */
+  /** The settings as written; null when the file has no front matter. */
   frontmatter: string | null
-  /** Then all of the text. */
+  /** The instructions; the whole text when the file has no front matter. */
   body: string
 }
 
@@ -14,12 +17,15 @@ export function parseVeskFile(text: string): AgentFileText {
     : { frontmatter, body: body.replace(/^\r?\n/, '') }
 }
 
-/** An agent file's settings as YAML, in the lines where they stand; undefined where it has none. */
+/** Returns an agent file's settings as YAML on their original lines, or undefined without front matter. */
 export function settingsOf(text: string): string | undefined {
   const { frontmatter } = parseVeskFile(text)
   return frontmatter === null ? undefined : `---\n${frontmatter}\n`
 }
 
-/** What of a file is YAML where that is asked for, in the lines where it stands. */
+/**
+ * Returns the part of a file that is YAML, on its original lines: only the front matter of an agent file, else all of
+ * it.
+ */
 export const yamlPartOf = (path: string, text: string): string =>
   (/\.vesk$/i.test(path) ? settingsOf(text) : undefined) ?? text

@@ -54,6 +54,6 @@ export interface BillingApi {
     completionTokens: number
   }): Promise<OperationResult<{ cost: number; currency: string }>>
   recordUsage(usage: UsageEntry): Promise<OperationResult<UsageRecord>>
-  /** Of a user whose account is deleted. */
+  /** Deletes the usage records of a user whose account was deleted. */
   forgetUser(userId: string): Promise<void>
 }

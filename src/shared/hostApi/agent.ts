@@ -8,18 +8,21 @@ import type { Failure, OperationResult, Subscribe } from '../result'
 export type UndoAnswer =
   | {
       success: true
-      /** The ids of the changes that were taken back. */
+      /** The ids of the changes that were undone. */
       undone: string[]
-      /** `changedSince`: others have changed the same place, and the user has to say whether that may go too. */
+      /**
+       * Changes that weren't undone. `changedSince`: the file was changed again later, and the user has to confirm that
+       * this is lost, too.
+       */
       left: { backupId: string; error: string; changedSince?: true }[]
-      /** The file or folder where all lies that was replaced or removed. */
+      /** Where the replaced or removed content was saved. */
       kept?: string
-      /** A commit that still holds the changes. */
+      /** A commit that still contains the changes. */
       commit?: string
     }
   | Failure
 
-/** Agent tasks. Questions and approvals are answered by the id that they carry. */
+/** Agent tasks. Answers to questions and approvals refer to them by id. */
 export interface AgentApi {
   execute(
     request: TaskRequest,
@@ -32,7 +35,7 @@ export interface AgentApi {
   cancel(taskId: string): Promise<OperationResult>
   skipStep(taskId: string): Promise<OperationResult>
   listRunning(): Promise<{ success: true; taskIds: string[] }>
-  /** `forTask`: what can be undone runs unasked from now on. */
+  /** With `forTask`, calls that can be undone need no more approval in this task. */
   approveTool(
     taskId: string,
     toolName: string,
@@ -46,11 +49,11 @@ export interface AgentApi {
     choiceIndex?: number,
     promptId?: string,
   ): Promise<OperationResult>
-  /** Takes changes back as one. `mayReplace`: also where others have changed the same place since. */
+  /** Undoes several changes together. With `mayReplace`, also where the same place was changed again later. */
   undoChanges(changes: { filePath: string; backupId: string }[], mayReplace?: boolean): Promise<UndoAnswer>
-  /** Makes room at once: what these changes have deleted can't be brought back any more. */
+  /** Frees disk space at once: what these changes have deleted can no longer be restored. */
   releaseChanges(backupIds: string[]): Promise<OperationResult>
-  /** What a task has made of a file by one change up to another; null when that can't be told any more. */
+  /** Returns what a task has changed in a file between two changes, or null when that is no longer known. */
   getFileDiff(filePath: string, firstBackupId: string, lastBackupId: string): Promise<BackupDiff | null>
   trajectory: {
     list(): Promise<{ success: true; trajectories: TrajectorySummary[] }>
@@ -59,6 +62,6 @@ export interface AgentApi {
   }
   onEvent: Subscribe<[AgentEvent]>
   onPendingToolApproval: Subscribe<[PendingToolApproval]>
-  /** The window that showed a task has closed: from now on its events come here. */
+  /** The window that showed a task was closed, so this window receives its events from now on. */
   onTaskMoved: Subscribe<[taskId: string]>
 }

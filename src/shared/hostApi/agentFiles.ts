@@ -1,14 +1,17 @@
-import type { AnswerWith, OperationResult } from '../result'
+import type { ResultWith, OperationResult } from '../result'
 
-/** An agent written as a text (`.vesk`), in the folder of such files. */
+/** An agent that is defined in a text file (`.vesk`). */
 export interface AgentFileEntry {
   fileName: string
-  /** Without its ending. */
+  /** The file name without its extension. */
   baseName: string
-  /** What the file says; its base name and the usual looks while it can't be read. */
+  /**
+   * The name from the file. If the file can't be read, `name` is the base name, and the other fields have default
+   * values.
+   */
   name: string
   description: string
-  /** An emoji, or the name of an icon. */
+  /** An emoji or the name of an icon. */
   icon: string
   color: string
   /** ISO 8601. */
@@ -16,28 +19,28 @@ export interface AgentFileEntry {
 }
 
 export interface AgentFileContent {
-  /** As stored. */
+  /** The file's text. */
   content: string
-  /** The agent of that name as a file, where that says something else. */
+  /** The current agent of this name as a file's text, when it differs from `content`. */
   current?: string
   agentsDir: string
 }
 
 export interface AgentFilesApi {
-  /** The one that was changed last stands first. */
-  list(): Promise<AnswerWith<{ files: AgentFileEntry[]; agentsDir: string }>>
-  read(fileName: string): Promise<AnswerWith<AgentFileContent>>
-  /** Also makes the agent of that name, or changes it. */
-  save(fileName: string, content: string): Promise<AnswerWith<{ agentId: string }>>
-  /** The agent stays. */
+  /** Returns the files, the last changed one first. */
+  list(): Promise<ResultWith<{ files: AgentFileEntry[]; agentsDir: string }>>
+  read(fileName: string): Promise<ResultWith<AgentFileContent>>
+  /** Saves the file, and creates or updates the agent of that name. */
+  save(fileName: string, content: string): Promise<ResultWith<{ agentId: string }>>
+  /** Deletes the file, but not its agent. */
   delete(fileName: string): Promise<OperationResult>
-  create(fileName: string, options?: AgentLooks): Promise<AnswerWith<{ fileName: string; content: string }>>
+  create(fileName: string, options?: AgentLooks): Promise<ResultWith<{ fileName: string; content: string }>>
   import(agentId: string): Promise<AgentFileEnsured>
-  /** Writes an agent's file where there is none of its name yet. */
+  /** Creates the agent's file if no file of that name exists. */
   ensure(agentId: string): Promise<AgentFileEnsured>
 }
 
 export type AgentLooks = Partial<Pick<AgentFileEntry, 'name' | 'description' | 'icon' | 'color'>>
 
 /** `warning`: why saving the file would change another agent. */
-type AgentFileEnsured = AnswerWith<{ fileName: string; existed: boolean; warning?: string }>
+type AgentFileEnsured = ResultWith<{ fileName: string; existed: boolean; warning?: string }>

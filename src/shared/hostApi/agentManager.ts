@@ -1,6 +1,6 @@
-import type { AnswerWith, OperationResult, Subscribe } from '../result'
+import type { ResultWith, OperationResult, Subscribe } from '../result'
 
-/** An agent that the user has made: a role with its own instructions, model and tools. */
+/** An agent that the user has created: a role with its own instructions, model and tools. */
 export interface AgentDefinition {
   id: string
   name: string
@@ -12,7 +12,7 @@ export interface AgentDefinition {
   tags: string[]
   color: string
   config: AgentConfig
-  /** ISO 8601, like the next. */
+  /** An ISO 8601 time, as is `updatedAt`. */
   createdAt: string
   updatedAt: string
 }
@@ -20,12 +20,15 @@ export interface AgentDefinition {
 /** How an agent works. */
 interface AgentConfig {
   temperature: number
-  /** How often it may ask its model in one task; 0 for no limit. */
+  /** The maximum number of model requests in one task; 0 for no limit. */
   maxIterations: number
-  /** Otherwise it asks before it writes or runs anything. What can't be undone is asked for in any case. */
+  /**
+   * When false, the user approves each call that writes or runs something. Calls that can't be undone always need
+   * approval.
+   */
   autoApproveTools: boolean
   systemPrompt: string
-  /** None means all. */
+  /** An empty list means all tools. */
   enabledTools: string[]
 }
 
@@ -33,16 +36,16 @@ export type AgentFields = Partial<Omit<AgentDefinition, 'id' | 'createdAt' | 'up
   config?: Partial<AgentConfig>
 }
 
-type AgentAnswer = AnswerWith<{ agent: AgentDefinition }>
+type AgentAnswer = ResultWith<{ agent: AgentDefinition }>
 
 export interface AgentManagerApi {
-  /** The one that was changed last stands first. */
-  list(): Promise<AnswerWith<{ agents: AgentDefinition[] }>>
+  /** Returns the agents, the last changed one first. */
+  list(): Promise<ResultWith<{ agents: AgentDefinition[] }>>
   get(id: string): Promise<AgentAnswer>
   create(fields: AgentFields): Promise<AgentAnswer>
-  /** What the fields leave out stays, also within `config`. */
+  /** Changes only the given fields, also within `config`. */
   update(id: string, fields: AgentFields): Promise<AgentAnswer>
   delete(id: string): Promise<OperationResult>
-  /** Whoever has changed or made it. Without an agent, it was deleted. */
+  /** An agent was created, changed or deleted (then `agent` is undefined) in any window. */
   onChanged: Subscribe<[id: string, agent?: AgentDefinition]>
 }

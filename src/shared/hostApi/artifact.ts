@@ -11,7 +11,7 @@ export interface ArtifactInfo {
 }
 
 export interface ArtifactApi {
-  /** What is written in an office or PDF file, as Markdown. */
+  /** Returns the content of an office or PDF file as Markdown. */
   readText(path: string): Promise<OperationResult<string>>
   onGenerated: Subscribe<[ArtifactInfo]>
 }

@@ -1,5 +1,5 @@
 import type { TokenUsage } from '../agent/usage'
-import type { AnswerWith, OperationResult, Subscribe } from '../result'
+import type { ResultWith, OperationResult, Subscribe } from '../result'
 import type { ModelChoice } from './models'
 
 export interface AttachedFile {
@@ -8,30 +8,30 @@ export interface AttachedFile {
   base64: string
 }
 
-export interface AskedMessage {
+export interface ChatRequestMessage {
   role: 'system' | 'user' | 'assistant'
   content: string
   files?: AttachedFile[]
 }
 
 export interface ChatRequest extends ModelChoice {
-  messages: AskedMessage[]
+  messages: ChatRequestMessage[]
 }
 
-/** What has come since the last piece of an answer. */
+/** The text that has arrived since the last piece of an answer. */
 export interface AnswerPiece {
-  /** The page's own name for the answer. */
+  /** Identifies the answer; chosen by the page. */
   streamId: string
   content?: string
   thinking?: string
-  /** What is waited for. */
+  /** What the answer is waiting for. */
   status?: string
 }
 
 type ChatAnswer = OperationResult<{
   content: string
   tokenUsage?: TokenUsage
-  /** The model may write no more at once. */
+  /** The answer reached the model's length limit. */
   isCutShort?: boolean
 }>
 
@@ -43,31 +43,31 @@ export interface ExportedMessage {
 
 export interface ChatApi {
   send(request: ChatRequest): Promise<ChatAnswer>
-  /** The same, and each piece on its way. */
+  /** Like `send`, but also sends each piece of the answer to `onPiece`. */
   sendStream(request: ChatRequest & { streamId: string }): Promise<ChatAnswer>
   stopStream(streamId: string): Promise<void>
   onPiece: Subscribe<[AnswerPiece]>
-  /** What the user thinks of an answer is a lesson for later tasks. */
+  /** Rates an answer. The rating is stored as a lesson for later tasks. */
   sendFeedback(vote: {
     type: 'up' | 'down'
     content: string
     userId: string
     workspacePath?: string
-    /** The lesson goes again. */
+    /** Deletes the lesson again. */
     isTakenBack?: boolean
   }): Promise<OperationResult>
   exportConversation(conversation: {
     id: string
     title: string
     messages: ExportedMessage[]
-  }): Promise<AnswerWith<{ jsonPath: string; mdPath: string }>>
-  /** `notes` tell what of the text isn't in the file, such as a picture. */
+  }): Promise<ResultWith<{ jsonPath: string; mdPath: string }>>
+  /** Creates a document from a text. `notes` list what the document lacks, such as a picture. */
   genDocFromStream(
     content: string,
     title: string,
     format: string,
     subDir?: string,
-  ): Promise<AnswerWith<{ path: string; name: string; size: number; mdPath: string; notes: string[] }>>
+  ): Promise<ResultWith<{ path: string; name: string; size: number; mdPath: string; notes: string[] }>>
 }
 
 export interface DeepseekApi {

@@ -1,7 +1,7 @@
 import type { OperationResult, Subscribe } from '../result'
 
 export interface ServerAuthApi {
-  /** The device token for the main process's own requests to the cloud service; null withdraws it. */
+  /** Sets the device token for the main process's own requests to the cloud service; null removes it. */
   setToken(token: string | null): Promise<true>
 }
 

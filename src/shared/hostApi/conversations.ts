@@ -1,16 +1,19 @@
 import type { Conversation, ConversationChange, ConversationPart, ConversationSummary } from '../conversation'
 
-/** A user's conversations, kept in the user-data folder: every window and every browser finds the same ones. */
+/** The user's conversations. They are stored in the user-data folder, so that all windows and browsers share them. */
 export interface ConversationsApi {
-  /** All of them in short, and the ids of those that were deleted. */
+  /** Returns summaries of all conversations, and the ids of deleted ones. */
   list(userId: string): Promise<{ conversations: ConversationSummary[]; deleted: string[] }>
   read(userId: string, id: string): Promise<Conversation | null>
-  /** Only the messages from one place up to another. A negative `from` counts from the end. */
+  /** Reads the messages from one index up to another. A negative `from` counts from the end. */
   readPart(userId: string, id: string, from: number, to?: number): Promise<ConversationPart | null>
-  /** "incomplete" asks for all of it: earlier messages are missing here. */
+  /**
+   * Stores a change. "incomplete" means that earlier messages are missing here, and that the whole conversation must be
+   * sent.
+   */
   change(userId: string, change: ConversationChange): Promise<'stored' | 'incomplete' | 'deleted'>
-  /** What the cloud service has of them; answers those that are new or longer now. */
+  /** Imports conversations from the cloud service. Returns those that are new or have more messages than before. */
   takeOver(userId: string, remote: Conversation[]): Promise<ConversationSummary[]>
-  /** With all that their tasks have left. */
+  /** Deletes conversations, with the stored data of their tasks. */
   delete(userId: string, ids: string[]): Promise<void>
 }

@@ -5,7 +5,7 @@ export interface RecordQuery {
   sort?: { field: string; order: 'asc' | 'desc' }[]
   offset?: number
   limit?: number
-  /** Only these, beside the id: for lists of large records. */
+  /** Returns only these fields and the id. Use it to list large records. */
   fields?: string[]
 }
 
@@ -16,12 +16,12 @@ export interface RecordPage {
   limit: number
 }
 
-/** The record store: bare answers, a failure rejects. */
+/** The record store. Operations return plain values and reject on failure. */
 export interface DatabaseApi {
   findAll(collection: string, query?: RecordQuery): Promise<RecordPage>
-  /** With `fields`, only these beside the id. */
+  /** With `fields`, returns only these and the id. */
   findById(collection: string, id: string, fields?: string[]): Promise<StoredRecord | null>
-  /** With `fields`, it answers only these beside the id: a large record needn't come back. */
+  /** With `fields`, returns only these and the id, so that a large record isn't sent back. */
   create(collection: string, record: Record<string, unknown>, fields?: string[]): Promise<StoredRecord>
   update(collection: string, id: string, patch: Record<string, unknown>): Promise<StoredRecord | null>
   delete(collection: string, id: string): Promise<boolean>

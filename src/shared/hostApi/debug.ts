@@ -1,18 +1,18 @@
-import type { AnswerWith, Subscribe } from '../result'
+import type { ResultWith, Subscribe } from '../result'
 
-/** How a program is started; stored in the folder's `.vscode/launch.json`, where it may have members of its own. */
+/** A launch configuration, as stored in the folder's `.vscode/launch.json`, whose entries may have further fields. */
 export interface LaunchConfig {
   name: string
-  /** Another type is another program's: it can't be started here. */
+  /** Other types belong to other programs, and can't be started here. */
   type: 'node' | 'python' | 'shell' | 'custom' | (string & {})
   program?: string
   args?: string[]
-  /** The workspace folder when it is missing. */
+  /** Defaults to the workspace folder. */
   cwd?: string
   env?: Record<string, string>
-  /** The whole line, for "shell" and "custom". */
+  /** The complete command line, for "shell" and "custom". */
   command?: string
-  /** Of a Node program: it is debugged, not only run. */
+  /** Node programs only: attaches the debugger. */
   inspect?: boolean
   inspectPort?: number
 }
@@ -41,15 +41,18 @@ export interface DebugBreakpoint extends BreakpointLine {
   id: string
   filePath: string
   column?: number
-  /** False: no code stands there. */
+  /** False when there is no code at this line. */
   enabled: boolean
-  /** The program has loaded code for it. It may do so later, or never, when the code that runs is another file's. */
+  /**
+   * The program has loaded code for this line. That may happen later, or never, if the code that runs comes from
+   * another file.
+   */
   isBound: boolean
 }
 
 export interface PauseData {
   reason: string
-  /** None: the program is idle, and waits for its next event. */
+  /** Empty when the program is idle and waits for its next event. */
   callFrames: DebugCallFrame[]
 }
 
@@ -60,46 +63,49 @@ export type DebugStateEvent = { sessionId: string } & DebugState
 
 export interface DebugOutputEvent {
   sessionId: string
-  /** With its own line ends. */
+  /** The text keeps its original line breaks. */
   text: string
   type: 'stdout' | 'stderr' | 'system'
 }
 
-/** What can be asked of a paused program is answered with nothing, or false, by one that isn't debugged. */
+/**
+ * Programs that are started from the editor. Without a debugger, the debugging operations return false or an empty
+ * result.
+ */
 export interface DebugApi {
   /**
-   * Answers once the program runs, and its debugger is connected if it has one. `currentFile` is what `${file}` and the
-   * like mean in the configuration.
+   * Resolves when the program is running and its debugger, if any, is connected. `currentFile` replaces `${file}` and
+   * similar variables in the configuration.
    */
   start(
     folder: string,
     config: LaunchConfig,
     currentFile?: string,
-  ): Promise<AnswerWith<{ sessionId: string; pid: number }>>
-  /** Answers once it has ended; false when there is no such session. */
+  ): Promise<ResultWith<{ sessionId: string; pid: number }>>
+  /** Resolves when the program has ended. `success` is false when there is no such session. */
   stop(sessionId: string): Promise<{ success: boolean }>
-  /** The page has taken so many characters of the output. The program pauses while too many wait. */
+  /** Reports how many characters of output the page has processed. The program is paused while too many are pending. */
   acknowledge(sessionId: string, length: number): Promise<void>
   continue(sessionId: string): Promise<boolean>
-  /** Wherever it is. */
+  /** Pauses the program at its current statement. */
   pause(sessionId: string): Promise<boolean>
   stepOver(sessionId: string): Promise<boolean>
   stepInto(sessionId: string): Promise<boolean>
   stepOut(sessionId: string): Promise<boolean>
-  /** All of a file, in place of those it had. */
+  /** Replaces all breakpoints of a file. */
   setBreakpoints(sessionId: string, filePath: string, lines: BreakpointLine[]): Promise<DebugBreakpoint[]>
   getVariables(sessionId: string, frameId: string): Promise<DebugVariable[]>
   evaluate(sessionId: string, frameId: string, expression: string): Promise<string | null>
-  /** Null while it runs. */
+  /** Returns null while the program is running. */
   getPauseData(sessionId: string): Promise<PauseData | null>
-  /** Null: there is none. An error: it can't be read. */
+  /** Returns null when the file doesn't exist, and an error when it can't be read. */
   readLaunchConfig(folder: string): Promise<{ configurations: LaunchConfig[] } | { error: string } | null>
-  /** Leaves all else that the file holds as it is, and makes it if need be. Answers its path. */
-  addLaunchConfigs(folder: string, configs: LaunchConfig[]): Promise<AnswerWith<{ path: string }>>
-  /** What the folder offers to run. */
+  /** Adds configurations and leaves the rest of the file unchanged. Creates the file if necessary. Returns its path. */
+  addLaunchConfigs(folder: string, configs: LaunchConfig[]): Promise<ResultWith<{ path: string }>>
+  /** Returns configurations for the programs that were found in the folder. */
   generateBuiltin(folder: string, currentFile?: string): Promise<LaunchConfig[]>
   onStateChange: Subscribe<[DebugStateEvent]>
-  /** Code for a breakpoint was loaded after it was set; `line` is the one that was asked for. */
+  /** The program has loaded code for a breakpoint that was set earlier. `line` is the requested line. */
   onBreakpointBound: Subscribe<[{ sessionId: string; filePath: string; line: number }]>
   onOutput: Subscribe<[DebugOutputEvent]>
 }

@@ -1,11 +1,11 @@
 import type { Subscribe } from '../result'
 
-/** What the page's end of the bridge draws for the desktop: file dialogs, message boxes and the menu bar. */
+/** Desktop elements that the page draws for the main process: file dialogs, message boxes and the menu bar. */
 export interface DesktopApi {
   onDialog: Subscribe<[DialogRequest]>
-  /** What still waits for an answer, for a page that was loaded again. */
+  /** Returns the dialogs that still wait for an answer, for a page that was reloaded. */
   getDialogs(): Promise<DialogRequest[]>
-  /** The dialog was withdrawn before it was answered. */
+  /** The main process closed the dialog before it was answered. */
   onDialogWithdrawn: Subscribe<[{ id: number }]>
   answerDialog(id: number, answer: string | number | null): Promise<void>
   listFolder(path: string): Promise<FolderListing>
@@ -14,29 +14,29 @@ export interface DesktopApi {
   getMenu(): Promise<DrawnMenu[]>
   chooseMenuItem(id: number): Promise<void>
   edit(command: EditCommand): Promise<void>
-  /** Of one that the page holds ready in `__quorvelFiles`: no page is told by the browser. */
+  /** Returns the path of a file that the page has put into `__quorvelFiles`. Browsers don't tell a page the path. */
   pathOfFile(id: number): Promise<string | null>
   /**
-   * Of an empty page that takes a document, which then shows what lies beside this file. It may read that, too, where
-   * the file lies in the folder that is worked in.
+   * Returns the address of an empty page into which a document can be written. The document can show files that lie
+   * beside `path`, and may also read them when `path` is inside `workFolder`.
    */
   previewAddressOf(path: string, workFolder?: string): Promise<string>
   onTaskState: Subscribe<[TaskState]>
   taskState(): Promise<TaskState>
-  /** Tells that the page has been drawn, so that the program may load what would have slowed that down. */
+  /** Reports that the page has been drawn. The program then loads what would have delayed that. */
   pageIsShown(): Promise<void>
-  /** Comes only to a tab of a browser that the program didn't start. */
+  /** Received only by a tab in a browser that the program didn't start. */
   onTabTask: Subscribe<[TabTask]>
 }
 
 export interface TaskState {
-  /** The display stays on meanwhile. */
+  /** The display is kept on while a task is running. */
   isRunning: boolean
-  /** Closing this window ends the program, and the task with it. */
+  /** Closing this window ends the program and its running task. */
   isLastWindow: boolean
 }
 
-/** What such a tab must do itself. */
+/** Something that a tab in the user's own browser has to do itself. */
 export type TabTask =
   | { kind: 'zoom'; factor: number }
   | { kind: 'fullscreen'; on: boolean }
@@ -60,7 +60,7 @@ export interface FolderListing {
   path: string
   parent: string | null
   entries: { name: string; path: string; isFolder: boolean }[]
-  /** Home, documents, drives and the like. */
+  /** Shortcuts to the home folder, documents, drives and so on. */
   places: { name: string; path: string }[]
   error?: string
 }
@@ -75,17 +75,20 @@ export type DrawnMenuItem = 'separator' | DrawnMenuEntry
 export interface DrawnMenuEntry {
   id: number
   label: string
-  /** Such as "CmdOrCtrl+Shift+F". */
+  /** The keyboard shortcut, such as "CmdOrCtrl+Shift+F". */
   keys?: string
-  /** They only stand there: the code widget serves them itself, and elsewhere they mean something else. */
+  /** The shortcut is only displayed. The code editor handles it itself, and elsewhere it has another meaning. */
   keysPass?: boolean
   disabled?: boolean
-  /** Of an entry that is switched on and off. */
+  /** Set for entries that can be switched on and off. */
   isChecked?: boolean
   items?: DrawnMenuItem[]
-  /** An editing command of the focused text field, in place of an action. */
+  /** The editing command that this entry runs in the focused text field. */
   edit?: EditCommand
-  /** In place of an action: what the page does itself, at once. Whoever types on means what opens by it. */
+  /**
+   * A command that the page runs itself, without a round trip, so that typing can go on at once in whatever the command
+   * opens.
+   */
   command?: string
 }
 

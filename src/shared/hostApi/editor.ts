@@ -80,9 +80,9 @@ interface ProjectTotals {
   totalSymbols: number
 }
 
-/** What the main process knows of the user's code. */
+/** Language features and code analysis of the main process. */
 export interface EditorApi {
-  /** Of one file, or of all that the editor has had open. */
+  /** Returns the diagnostics of one file, or of all files that the editor has opened. */
   getDiagnostics(request: {
     uri?: string
     filePath?: string
@@ -102,12 +102,12 @@ export interface EditorApi {
     sessionId: string
     query: string
   }): Promise<(SymbolInformation | WorkspaceSymbol)[]>
-  /** Reads the project's files; until then no symbol is found. */
+  /** Indexes the project's files. Symbol searches find nothing before that. */
   buildProjectIndex(folder?: string): Promise<ProjectTotals | Failure>
   searchProjectSymbols(query: string): Promise<SymbolMatch[]>
   getProjectSummary(): Promise<string>
-  /** `formatted` is the context as a model reads it. */
+  /** Collects the code around a file. `formatted` is the same as text for a model. */
   buildCodeContext(request: CodeContextRequest): Promise<{ context: CodeContext; formatted: string }>
-  /** `unified` is the difference as a patch has it. */
+  /** Compares two texts. `unified` is the difference in patch format. */
   computeDiff(texts: { oldText: string; newText: string }): Promise<{ diff: Diff; unified: string }>
 }

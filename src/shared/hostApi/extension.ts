@@ -1,6 +1,6 @@
-import type { AnswerWith, OperationResult } from '../result'
+import type { ResultWith, OperationResult } from '../result'
 
-/** An extension as the gallery tells of it. */
+/** An extension as the gallery describes it. */
 export interface GalleryExtension {
   /** "<publisher>.<name>". */
   id: string
@@ -9,7 +9,7 @@ export interface GalleryExtension {
   description: string
   publisher: string
   publisherName: string
-  /** Of the newest version, as all that follows. */
+  /** The newest version. The fields below describe it. */
   version: string
   icon?: string
   screenshots: string[]
@@ -21,13 +21,13 @@ export interface GalleryExtension {
   ratingCount: number
   /** From 0 to 5. */
   ratingAverage: number
-  /** ISO dates; empty when they aren't known. */
+  /** ISO dates; empty when unknown. */
   lastUpdated: string
   publishedDate: string
 }
 
 export interface InstalledExtension {
-  /** "<publisher>.<name>", as its own package says; it may differ in letter case from what the gallery says. */
+  /** "<publisher>.<name>" from the extension's package. Its letter case may differ from the gallery's id. */
   id: string
   name: string
   displayName: string
@@ -41,18 +41,19 @@ export interface ExtensionMenuItem {
   command: string
   title: string
   group?: string
-  /** Where it is offered, as a condition. */
+  /** The condition under which the entry is shown. */
   when?: string
   extensionId: string
 }
 
-/** Extensions of the editor are data: none of their code runs. */
+/** The address of the extension gallery; null when there is none. */
 export interface GalleryPlace {
   address: string | null
-  /** The environment names it: no other can be chosen. */
+  /** The address is set by an environment variable, so the user can't change it. */
   isFixed: boolean
 }
 
+/** Extensions of the editor. Only their data, such as themes, is used: none of their code runs. */
 export interface ExtensionApi {
   getGallery(): Promise<GalleryPlace>
   setGallery(address: string): Promise<OperationResult>
@@ -61,15 +62,15 @@ export interface ExtensionApi {
     query: string,
     page: number,
     pageSize: number,
-  ): Promise<AnswerWith<{ extensions: GalleryExtension[]; totalCount: number }>>
-  /** Null when the gallery doesn't know it. */
-  find(id: string): Promise<AnswerWith<{ extension: GalleryExtension | null }>>
+  ): Promise<ResultWith<{ extensions: GalleryExtension[]; totalCount: number }>>
+  /** Returns null when the gallery doesn't have the extension. */
+  find(id: string): Promise<ResultWith<{ extension: GalleryExtension | null }>>
   /** Markdown, as the extension's author wrote it. */
-  readText(id: string, kind: 'readme' | 'changelog'): Promise<AnswerWith<{ text: string }>>
-  /** Answers the id under which it is installed. */
-  install(id: string): Promise<AnswerWith<{ id: string }>>
+  readText(id: string, kind: 'readme' | 'changelog'): Promise<ResultWith<{ text: string }>>
+  /** Returns the id under which the extension was installed. */
+  install(id: string): Promise<ResultWith<{ id: string }>>
   uninstall(id: string): Promise<OperationResult>
   listInstalled(): Promise<InstalledExtension[]>
-  /** Of a menu such as "explorer/context". */
+  /** Returns the entries that extensions add to a menu, such as "explorer/context". */
   getMenuContributions(menuId: string): Promise<ExtensionMenuItem[]>
 }

@@ -4,7 +4,7 @@ interface OpenedFile {
   path: string
   name: string
   content: string
-  /** The bytes are not UTF-8: show the text read-only, saving it would destroy the file. */
+  /** The file isn't valid UTF-8: show the text read-only, because saving it would destroy the file. */
   undecodable?: true
 }
 

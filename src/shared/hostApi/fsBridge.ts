@@ -1,6 +1,6 @@
 import type { Failure, OperationResult, Subscribe } from '../result'
 
-/** What lies at a path itself: a link to a folder is a link. */
+/** The type of a directory entry. Links aren't followed: a link to a folder is a link. */
 export const FileTypeCode = { unknown: 0, file: 1, directory: 2, symbolicLink: 64 } as const
 export type FileTypeCode = (typeof FileTypeCode)[keyof typeof FileTypeCode]
 
@@ -16,13 +16,13 @@ export interface FileStat {
 export interface FileChangedEvent {
   path: string
   type: 'add' | 'change' | 'delete'
-  /** As the system calls it. */
+  /** The operating system's name of the event. */
   event: 'rename' | 'change'
 }
 
 type Failed = Pick<Failure, 'error'>
 
-/** Files and folders of the user as they lie on the disk, byte by byte. Paths are complete. */
+/** File operations on absolute paths, with file contents as bytes. */
 export interface FsBridgeApi {
   stat(path: string): Promise<FileStat | Failed>
   exists(path: string): Promise<{ exists: boolean } | Failed>
@@ -30,13 +30,13 @@ export interface FsBridgeApi {
   writeFile(path: string, bytes: Uint8Array): Promise<OperationResult>
   readDir(path: string): Promise<{ entries: [name: string, type: FileTypeCode][] } | Failed>
   createDir(path: string): Promise<OperationResult>
-  /** A folder that isn't empty goes only with `recursive`. */
+  /** Deletes a file or folder. A folder that isn't empty needs `recursive`. */
   delete(path: string, recursive: boolean): Promise<OperationResult>
-  /** Never replaces anything. */
+  /** Fails when the target exists. */
   rename(from: string, to: string): Promise<OperationResult>
-  /** A file, or a folder with all that is in it. Replaces files of the same name, unless the copy is to be new. */
+  /** Copies a file, or a folder with its content. Replaces existing files of the same name, unless `isNew` is set. */
   copy(from: string, to: string, isNew?: boolean): Promise<OperationResult>
-  /** Changes anywhere below the folder are told to this window, until it closes. */
+  /** Reports changes below the folder to this window until it closes. */
   watchDir(folder: string): Promise<OperationResult>
   unwatchDir(folder: string): Promise<OperationResult>
   onFileChanged: Subscribe<[FileChangedEvent]>

@@ -1,17 +1,20 @@
-import type { AnswerWith, OperationResult, Subscribe } from '../result'
+import type { ResultWith, OperationResult, Subscribe } from '../result'
 
-/** A changed file, as `git status` tells of it. */
+/** A changed file, as `git status` reports it. */
 export interface GitFile {
-  /** Relative to the folder that was asked about. */
+  /** The path relative to the requested folder. */
   path: string
-  /** What a renamed file was called before. */
+  /** The previous name of a renamed file. */
   from?: string
-  /** One letter, a blank for none: what is staged, and what isn't. Both are "?" for a file that git doesn't know. */
+  /**
+   * `index` is the status letter of staged changes, `working_dir` that of unstaged ones; a space means unchanged. Both
+   * are "?" for an untracked file.
+   */
   index: string
   working_dir: string
 }
 
-/** What git has begun in a folder and waits for the user to finish or give up, mostly because of conflicts. */
+/** An operation that git has started and that the user has to finish or abort, usually because of conflicts. */
 export type GitUnfinished = 'merge' | 'rebase' | 'cherry-pick' | 'revert'
 
 export interface GitStatus {
@@ -37,7 +40,7 @@ export interface GitBranchSummary {
 
 export interface GitRemote {
   name: string
-  /** Without the user's name and password. */
+  /** The address without the user's name and password. */
   url: string
 }
 
@@ -45,59 +48,59 @@ export type GitResetMode = 'soft' | 'mixed' | 'hard'
 
 type Failed = { error: string }
 
-/** What the user's git does in a folder of theirs. `paths` are those of `status`. */
+/** Runs the user's git in a folder. `paths` are relative paths as returned by `status`. */
 export interface GitApi {
-  /** `error` tells why git can't say, or won't look into one that is there. */
+  /** `error` explains why git can't tell, or why it refuses to use an existing repository. */
   isRepo(repo: string): Promise<{ isRepo: boolean; error?: string }>
-  /** Whether git knows under which name to record commits. */
+  /** Returns whether git has a user name and email for commits. */
   hasAuthor(repo: string): Promise<boolean>
   init(repo: string): Promise<OperationResult>
-  /** Of commits in all repositories of the user. */
+  /** Sets the name and email in the user's global git configuration. */
   setAuthor(name: string, email: string): Promise<OperationResult>
   status(repo: string): Promise<{ status: GitStatus } | Failed>
-  /** The newest first. */
+  /** Returns the commits, newest first. */
   log(repo: string, count?: number): Promise<{ log: GitLogEntry[] } | Failed>
   branch(repo: string): Promise<{ branches: GitBranchSummary } | Failed>
-  /** Commits that the branch's remote doesn't have yet. */
+  /** Returns the number of commits that haven't been pushed. */
   ahead(repo: string): Promise<{ ahead: number }>
-  /** What isn't staged of a file's changes, as a patch. */
+  /** Returns the unstaged changes of a file as a patch. */
   diff(repo: string, path: string): Promise<{ diff: string } | Failed>
-  /** What is staged; `from` is the former name of a renamed file. */
+  /** Returns the staged changes of a file as a patch; `from` is the previous name of a renamed file. */
   diffStaged(repo: string, path: string, from?: string): Promise<{ diff: string } | Failed>
   remoteList(repo: string): Promise<{ remotes: GitRemote[] } | Failed>
 
-  /** "-A" alone stands for every change. Fails while a conflict is still marked in one of the files. */
+  /** Stages files; "-A" stages every change. Fails when one of the files still contains conflict markers. */
   add(repo: string, paths: string[]): Promise<OperationResult>
   unstage(repo: string, paths: string[]): Promise<OperationResult>
-  /** Takes back what isn't staged. */
+  /** Discards unstaged changes. */
   restore(repo: string, paths: string[]): Promise<OperationResult>
   /**
-   * Also finishes what git has begun, such as a merge; then the message may be empty, and git's own stands. A rebase
-   * goes on with its next commit.
+   * Commits the staged changes. Also finishes an operation such as a merge: then the message may be empty, and git's
+   * own message is used. A rebase continues with its next commit.
    */
   commit(repo: string, message: string): Promise<OperationResult>
-  /** Commits into the last commit. */
+  /** Adds the staged changes to the last commit. */
   amend(repo: string, message: string): Promise<OperationResult>
   revert(repo: string, hash: string): Promise<OperationResult>
   reset(repo: string, mode: GitResetMode, target: string): Promise<OperationResult>
 
   checkout(repo: string, branch: string): Promise<OperationResult>
   branchCreate(repo: string, name: string): Promise<OperationResult>
-  /** Only a branch that is merged. */
+  /** Deletes a branch. Fails when it isn't merged. */
   branchDelete(repo: string, name: string): Promise<OperationResult>
   merge(repo: string, branch: string): Promise<OperationResult>
-  /** Takes everything back to before the merge, or whatever else is unfinished. */
+  /** Aborts a merge or any other unfinished operation, and restores the state before it. */
   abortMerge(repo: string): Promise<OperationResult>
 
   remoteAdd(repo: string, name: string, url: string): Promise<OperationResult>
   fetch(repo: string): Promise<OperationResult>
-  /** Merges when both sides have commits, unless the user has set another way. */
+  /** Merges when both sides have new commits, unless the user has configured git differently. */
   pull(repo: string): Promise<OperationResult>
-  /** Never merges: fails while the remote has commits that the branch lacks. */
+  /** Fails when the remote has commits that the branch lacks. Never merges. */
   push(repo: string): Promise<OperationResult>
-  /** Asks where to. Only one runs at a time for a window. */
-  clone(url: string): Promise<AnswerWith<{ path: string; name: string }> | { canceled: true }>
+  /** Asks the user for the target folder, and clones into it. Each window can clone one repository at a time. */
+  clone(url: string): Promise<ResultWith<{ path: string; name: string }> | { canceled: true }>
   stopCloning(): Promise<void>
-  /** How far it is, in percent of its present step. */
+  /** Reports the progress of the current step in percent. */
   onCloneProgress: Subscribe<[{ step: string; percent: number }]>
 }

@@ -32,9 +32,9 @@ import type { MenuApi, WindowApi } from './window'
 import type { WorkflowApi } from './workflow'
 import type { WorkspaceApi } from './workspace'
 
-/** All that the main process offers a page. Each namespace is answered by the feature that owns it. */
+/** Everything that the main process offers to a page. Each namespace is implemented by the feature that owns it. */
 export interface HostApi extends HostFacts {
-  /** Where a file lies that was dropped on the page. Null in a browser that the program didn't start. */
+  /** Returns the path of a file that was dropped on the page, or null in a browser that the program didn't start. */
   pathOfFile(file: File): Promise<string | null>
   reportError(report: ClientErrorReport): Promise<{ success: true }>
   account: AccountApi
@@ -80,7 +80,7 @@ export interface HostApi extends HostFacts {
   workspace: WorkspaceApi
 }
 
-/** Plain values that a page knows before its first script runs. */
+/** Values that a page can read without a call, before its first script runs. */
 export interface HostFacts {
   platform: string
   versions: { app: string; runtime: string; desktopShell: string }
@@ -88,16 +88,16 @@ export interface HostFacts {
   hasAgentsPage: boolean
 }
 
-/** A member called `on…` subscribes to an event; every other one is an operation that answers. */
+/** Members named `on…` subscribe to an event; all others are operations. */
 type EventName = `on${Capitalize<string>}`
 
-/** What the main process must answer: all but the events and the facts. */
-export type Answers<Api> = Api extends (...args: never[]) => unknown
+/** The handlers that the main process must provide: one for every operation. */
+export type Handlers<Api> = Api extends (...args: never[]) => unknown
   ? (...args: Parameters<Api>) => Awaited<ReturnType<Api>> | Promise<Awaited<ReturnType<Api>>>
-  : { [Name in keyof Api as Name extends EventName ? never : Name]: Answers<Api[Name]> }
+  : { [Name in keyof Api as Name extends EventName ? never : Name]: Handlers<Api[Name]> }
 
-/** What one feature answers of a namespace that several share. */
-export type PartOf<Name extends keyof HostApi> = Partial<Answers<HostApi[Name]>>
+/** The handlers that one feature provides for a namespace that several features share. */
+export type PartOf<Name extends keyof HostApi> = Partial<Handlers<HostApi[Name]>>
 
 export type Events<Api> = {
   [Name in keyof Api as Name extends EventName ? Name : never]: EventValues<Api[Name]>

@@ -4,42 +4,44 @@ import type { OperationResult } from '../result'
 export interface KnowledgeIndexEntry {
   id: string
   name: string
-  /** In how many pieces its text is searched. */
+  /** The number of passages into which the text was split for the search. */
   chunkCount: number
   /** Milliseconds since the epoch. */
   indexedAt: number
 }
 
-/** A passage that is close to a question in its meaning. */
+/** A passage whose meaning is similar to the query. */
 export interface RetrievalResult {
   content: string
-  /** Up to 1: how close. */
+  /** The similarity, up to 1. */
   score: number
   /** The document's name. */
   source: string
-  /** What the document was indexed with, and where in it the passage stands. */
+  /** The document's metadata, and the position of the passage in it. */
   metadata: JsonRecord
 }
 
 interface KnowledgeQuery {
   query: string
-  /** How many passages at most; 5 when it isn't given. */
+  /** The maximum number of passages; 5 by default. */
   topK?: number | null
 }
 
-/** Texts that are found by their meaning. */
+/** A document index with semantic search. */
 export interface KnowledgeApi {
-  /** A document of the same id is replaced. */
+  /** Adds a document, or replaces the one with the same id. */
   index(document: {
     id: string
     name: string
     content: string
     metadata?: JsonRecord | null
   }): Promise<OperationResult<{ chunks: number; documentId: string }>>
-  /** The closest first; none below `minScore`, which is 0.5 when it isn't given. */
+  /** Returns the most similar passages first, and none with a score below `minScore` (0.5 by default). */
   search(query: KnowledgeQuery & { minScore?: number | null }): Promise<OperationResult<RetrievalResult[]>>
   remove(id: string): Promise<OperationResult>
   list(): Promise<OperationResult<KnowledgeIndexEntry[]>>
-  /** The passages as a text for a model, of about `maxTokens` (3000); empty when there are none. */
+  /**
+   * Returns the passages as text for a model, limited to about `maxTokens` (3000 by default); empty without matches.
+   */
   getContext(query: KnowledgeQuery & { maxTokens?: number | null }): Promise<OperationResult<string>>
 }

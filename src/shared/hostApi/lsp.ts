@@ -1,19 +1,19 @@
 import type { Subscribe } from '../result'
 
-/** A language server that the program knows how to start. */
+/** A language server that the program can start. */
 export interface LspServerConfig {
   id: string
   language: string
-  /** Lower case, each with its dot. */
+  /** File extensions in lower case, with the dot. */
   extensions: readonly string[]
   command: string
-  /** That brings it, where one does. */
+  /** The npm package that contains the server, if there is one. */
   npmPackage?: string
   args: readonly string[]
   initOptions?: Readonly<Record<string, unknown>>
 }
 
-/** A JSON-RPC message: a request has id and method, a notification a method alone, a reply an id alone. */
+/** A JSON-RPC message. Requests have an id and a method, notifications only a method, and responses only an id. */
 export interface LspMessage {
   jsonrpc: '2.0'
   id?: number | string | null
@@ -35,10 +35,13 @@ export interface LspMessageEvent {
   message: LspMessage
 }
 
-/** The page's own language client talks to the servers through this. */
+/** Connects the page's language client to the language servers. */
 export interface LspApi {
   configs(): Promise<readonly LspServerConfig[]>
-  /** Languages of one server share a session, as do calls that come while it starts. Each window has its own. */
+  /**
+   * Starts a server, or returns the window's existing session for it, even if that is still starting. Languages of the
+   * same server share a session.
+   */
   start(language: string, workspaceRoot: string, fileExt?: string): Promise<LspStartResult>
   send(sessionId: string, message: LspMessage): Promise<{ success: boolean }>
   didOpen(sessionId: string, path: string, languageId: string, text: string): Promise<{ success: true }>
@@ -47,6 +50,6 @@ export interface LspApi {
   stop(sessionId: string): Promise<{ success: boolean }>
   stopWorkspace(workspaceRoot: string): Promise<{ success: true }>
   onMessage: Subscribe<[LspMessageEvent]>
-  /** A server has ended; without an exit code a signal did it. */
+  /** A server has exited. The exit code is null when a signal ended it. */
   onExited: Subscribe<[{ sessionId: string; exitCode: number | null }]>
 }

@@ -2,26 +2,26 @@ import type { Subscribe } from '../result'
 
 export interface McpServerStatus {
   name: string
-  /** False when it could not be started or reached. */
+  /** False when the server could not be started or reached. */
   enabled: boolean
-  /** How many tools it offers. */
+  /** The number of tools that it offers. */
   tools: number
-  /** Why it could not be. */
+  /** Why the server is not available. */
   error?: string
 }
 
 export interface McpReload {
   servers: McpServerStatus[]
   toolCount: number
-  /** Why the configuration could not be read; the servers go on as they were. */
+  /** Why the configuration could not be read. In that case the servers keep running unchanged. */
   error?: string
 }
 
-/** The MCP servers that the user has configured, with whose tools the agent works. */
+/** The MCP servers that the user has configured. The agent can use their tools. */
 export interface McpApi {
-  /** Reads the configuration again and starts every server anew. */
+  /** Reads the configuration again and restarts every server. */
   reload(): Promise<McpReload & { success: boolean }>
   status(): Promise<{ configPath: string; servers: McpServerStatus[]; tools: string[]; error?: string }>
-  /** Also after a change of the file, and when one can't be reached at the start of the program. */
+  /** Also sent when the configuration file has changed, and when a server can't be reached at the program's start. */
   onReloaded: Subscribe<[McpReload]>
 }

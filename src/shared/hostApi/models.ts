@@ -1,13 +1,13 @@
 import type { ModelFacts } from '../models/models'
 import type { Failure, OperationResult } from '../result'
 
-/** Which model is meant; an empty key or address means the provider's usual one. */
+/** Identifies a model. Without a key or address, the provider's default is used. */
 export interface ModelChoice {
   provider: string
   model: string
   apiKey?: string
   baseUrl?: string
-  /** What the user knows better than the program's own table. */
+  /** Model properties that the user has entered. They override the program's own table. */
   facts?: Pick<ModelFacts, 'contextLength' | 'answerLimit' | 'vision' | 'callsTools' | 'reasons'>
 }
 
@@ -20,15 +20,15 @@ interface ProviderInfo {
 
 /** The service that was found at an address. */
 export interface FoundService {
-  /** For a `ModelChoice`: how the service is spoken to. */
+  /** The provider for a `ModelChoice`, which determines the protocol. */
   provider: string
   baseUrl: string
-  /** None where the service lists none. */
+  /** Empty when the service doesn't list its models. */
   models: string[]
 }
 
 export interface ConnectionProblem extends Failure {
-  /** What must be entered anew; nothing for a service that is only busy. */
+  /** The input field that the user has to correct; absent when the service is only busy. */
   field?: 'address' | 'key' | 'model'
 }
 
@@ -36,12 +36,15 @@ type FoundOrProblem = { success: true; data: FoundService } | ConnectionProblem
 
 export interface ModelsApi {
   listProviders(): Promise<OperationResult<ProviderInfo[]>>
-  /** Who answers at an address, and with which models. */
+  /** Detects which service is behind an address, and lists its models. */
   findService(place: Pick<ModelChoice, 'baseUrl' | 'apiKey'>): Promise<FoundOrProblem>
-  /** The same, and whether the model answers. */
+  /** Like `findService`, and also checks that the model answers. */
   testConnection(choice: ModelChoice): Promise<FoundOrProblem>
   countTokens(request: { text: string; model?: string }): Promise<OperationResult<number>>
-  /** Connections that this machine already has: a running Ollama, or addresses and keys in the environment. */
+  /**
+   * Returns connections that this machine already offers: a running Ollama, or addresses and keys in environment
+   * variables.
+   */
   detectConnections(): Promise<OperationResult<DetectedConnection[]>>
 }
 
@@ -50,6 +53,6 @@ export interface DetectedConnection {
   label: string
   baseUrl: string
   models: string[]
-  /** A key stands in the environment; the main process fills it in when the connection is used. */
+  /** An environment variable contains a key. The main process adds it when the connection is used. */
   hasKey: boolean
 }

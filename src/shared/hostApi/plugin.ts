@@ -1,7 +1,7 @@
 import type { JsonRecord } from '../record'
-import type { AnswerWith, Failure } from '../result'
+import type { ResultWith, Failure } from '../result'
 
-/** What a plugin says of itself. Whoever wrote it may have put anything into the fields. */
+/** A plugin's manifest. The fields come from the plugin's author and are not validated. */
 export type PluginManifest = JsonRecord & { id: string }
 
 export type PluginStatus = 'installed' | 'activated' | 'deactivated' | 'error'
@@ -11,11 +11,11 @@ export interface PluginRecord {
   path: string
   status: PluginStatus
   installedAt: string
-  /** Why it last failed to start or to end. */
+  /** Why the last activation or deactivation failed. */
   error?: string
 }
 
-/** A plugin in a list. What comes from its manifest comes unchanged. */
+/** A plugin in a list. The fields from its manifest are passed on unchanged. */
 export interface PluginSummary extends Pick<PluginRecord, 'status' | 'error' | 'installedAt'> {
   id: string
   name: unknown
@@ -26,7 +26,7 @@ export interface PluginSummary extends Pick<PluginRecord, 'status' | 'error' | '
   contributes: unknown
   activationEvents: unknown
   hasIcon: boolean
-  /** As which a registry knows it, from its `package.json`. */
+  /** The name in the package registry, from the plugin's `package.json`. */
   packageName?: unknown
   packageVersion?: unknown
 }
@@ -44,8 +44,8 @@ export interface Contribution {
   value: unknown
 }
 
-type Answer<Fields = unknown> = Promise<AnswerWith<Fields>>
-/** The user was asked, and said no. */
+type Answer<Fields = unknown> = Promise<ResultWith<Fields>>
+/** `isDeclined`: the user refused the installation. */
 type InstallAnswer = Promise<{ success: true; plugin: PluginRecord } | (Failure & { isDeclined?: true })>
 
 export interface PluginsApi {
@@ -57,7 +57,7 @@ export interface PluginsApi {
   deactivate(id: string): Promise<{ success: boolean }>
   activateAll(): Promise<{ ok: boolean; success: string[]; failed: string[] }>
   deactivateAll(): Answer
-  /** From a folder on this machine. */
+  /** Installs a plugin from a local folder. */
   install(folder: string): InstallAnswer
   installNpm(packageName: string, registry?: string): InstallAnswer
   searchNpm(query: string, registry?: string): Answer<{ results: NpmPackageInfo[] }>

@@ -2,11 +2,11 @@ import type { OperationResult, Subscribe } from '../result'
 
 export interface PreviewApi {
   openExternal(url: string): Promise<OperationResult>
-  /** The icon as an address that holds all of it; an empty one when there is none. */
+  /** Returns a site's icon as a data URL; empty when it has none. */
   readSiteIcon(url: string): Promise<string>
 }
 
-/** Alt is 1, Ctrl 2, Command 4, Shift 8; those that are held are added. */
+/** A bit mask of the pressed keys: Alt 1, Ctrl 2, Command 4, Shift 8. */
 type HeldKeys = number
 
 export type PreviewInput =
@@ -15,14 +15,14 @@ export type PreviewInput =
       type: 'move' | 'down' | 'up'
       x: number
       y: number
-      /** The one that is or was held. */
+      /** The pressed or released button. */
       button?: 'left' | 'middle' | 'right'
-      /** How many clicks have followed each other. */
+      /** The number of consecutive clicks, such as 2 for a double click. */
       clicks?: number
       held: HeldKeys
     }
   | { kind: 'wheel'; x: number; y: number; deltaX: number; deltaY: number }
-  /** `text` is what the key writes; `code` and `keyCode` are those of the page's own event. */
+  /** `text` is what the key types; `code` and `keyCode` are those of the page's keyboard event. */
   | {
       kind: 'key'
       type: 'down' | 'up'
@@ -31,14 +31,14 @@ export type PreviewInput =
       keyCode: number
       text?: string
       held: HeldKeys
-      /** What the key does to a text, in the browser's words, where that differs between systems. */
+      /** The browser's name of the editing command, for shortcuts that differ between systems. */
       command?: 'selectAll' | 'undo' | 'redo'
     }
   | { kind: 'text'; text: string }
-  /** For the field whose picker was pressed last. */
+  /** The value for the field whose picker was opened last. */
   | { kind: 'choice'; value: string }
 
-/** A field of the page whose value is chosen in a window that its picture lacks: a day, a time or a colour. */
+/** A date, time or colour field. The browser's own picker isn't part of the streamed picture, so the page shows one. */
 export interface PreviewPicker extends Record<'type' | 'value' | 'min' | 'max' | 'step', string> {
   x: number
   y: number
@@ -49,30 +49,32 @@ export interface PreviewPicker extends Record<'type' | 'value' | 'min' | 'max' |
 export interface PreviewSize {
   width: number
   height: number
-  /** Pixels of the screen in each of the page's. */
+  /** Device pixels for each CSS pixel. */
   scale?: number
 }
 
 /**
- * A browser of its own behind the chat's side panel; its picture is streamed to the page. It shows addresses of the web,
- * and web pages that lie on this machine under their path.
+ * A separate browser for the chat's side panel, whose picture is streamed to the page. It shows web addresses, and
+ * local web pages by their path.
  */
 export interface PreviewBrowserApi {
-  /** Only a page in `workFolder`, the conversation's, may read other files beside it. */
+  /**
+   * Opens an address. A local page may only read other files when it is inside `workFolder`, the conversation's folder.
+   */
   open(address: string, size: PreviewSize, workFolder?: string): Promise<OperationResult>
-  /** The address of a development server that runs in a folder and shows a page. */
+  /** Returns the address of a development server that runs in a folder and serves a web page. */
   findServer(folder: string): Promise<string | undefined>
   navigate(address: string, workFolder?: string): Promise<OperationResult>
   back(): Promise<void>
   forward(): Promise<void>
   reload(): Promise<void>
-  /** Answers the picker that this has pressed. */
+  /** Sends an input event. Returns the field whose picker was opened by it. */
   input(input: PreviewInput): Promise<PreviewPicker | undefined>
-  /** What is marked in the page. */
+  /** Returns the selected text. */
   selectedText(): Promise<string>
   resize(size: PreviewSize): Promise<void>
   close(): Promise<void>
-  /** `image` is a JPEG in base64. */
+  /** `image` is a JPEG file in base64. */
   onFrame: Subscribe<[{ image: string }]>
   onState: Subscribe<[{ address: string; canGoBack: boolean; canGoForward: boolean }]>
 }

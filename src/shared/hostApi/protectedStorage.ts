@@ -1,10 +1,10 @@
 import type { Subscribe } from '../result'
 
-/** Texts that the system's credential facility keeps encrypted. A page loads them all before it mounts. */
+/** Texts that are encrypted with the operating system's credential store. A page loads all of them before it mounts. */
 export interface ProtectedStorageApi {
   getAll(): Promise<Record<string, string>>
   set(key: string, text: string): Promise<void>
   remove(key: string): Promise<void>
-  /** Sent to the other windows; `text` is null after a removal. */
+  /** Sent to all other windows; `text` is null when the key was removed. */
   onChanged: Subscribe<[{ key: string; text: string | null }]>
 }

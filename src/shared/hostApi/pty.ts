@@ -2,25 +2,25 @@ import type { Subscribe } from '../result'
 
 interface StartedTerminal {
   id: number
-  /** Such as "bash". */
+  /** The shell's name, such as "bash". */
   shell: string
   cols: number
   rows: number
 }
 
 /**
- * The user's shell in pseudo-terminals. Each belongs to the page that made it, which alone hears it, and ends with it.
- * An id that names no living terminal answers false.
+ * Terminals that run the user's shell. Each belongs to the page that created it: only that page receives its output,
+ * and it ends with the page. Operations return false when the terminal no longer exists.
  */
 export interface PtyApi {
-  /** At home without a folder; the user's own shell, unless another is named. */
+  /** Starts a shell; by default the user's own one, in the home folder. */
   create(cwd?: string, shell?: string, args?: string[]): Promise<StartedTerminal>
   write(id: number, data: string): Promise<boolean>
   resize(id: number, cols: number, rows: number): Promise<boolean>
   dispose(id: number): Promise<boolean>
-  /** So many characters of its output have been drawn. The shell pauses while too many wait. */
+  /** Reports how many characters of output the page has drawn. The shell is paused while too many are pending. */
   acknowledge(id: number, length: number): Promise<boolean>
-  /** Whether it waits for a command line, in this folder. */
+  /** Returns whether the shell is waiting for a command in this folder. */
   isReadyIn(id: number, folder: string): Promise<boolean>
   onData: Subscribe<[{ id: number; data: string }]>
   onExit: Subscribe<[{ id: number; exitCode: number }]>

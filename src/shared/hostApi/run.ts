@@ -2,16 +2,19 @@ export interface RunAnswer {
   success: boolean
   stdout: string
   stderr: string
-  /** A text where the command did not end by itself. */
+  /** The exit code, or a text when the command was ended from outside. */
   exitCode: number | string
-  /** Where it ran; absent when it failed. */
+  /** The folder in which the command ran; absent when it failed. */
   cwd?: string
 }
 
-/** Command lines that the user typed or chose. */
+/** Runs command lines that the user has typed or chosen. */
 export interface RunApi {
-  /** Runs one to its end, for a minute at most, or longer where something is installed. Without a folder it runs at home. */
+  /**
+   * Runs a command until it ends, for at most one minute, or longer for installs. Without a folder it runs in the home
+   * folder.
+   */
   execute(cwd: string, command: string): Promise<RunAnswer>
-  /** A text as one word of a command line, here and in terminals; null when the user's shell can't take it as one. */
+  /** Quotes a text as one argument of a command line. Returns null when the user's shell can't represent it. */
   quote(text: string): Promise<string | null>
 }

@@ -1,4 +1,4 @@
-/** What a page or the main process tells the cloud service about a failure. */
+/** An error report that a page or the main process sends to the cloud service. */
 export interface ClientErrorReport {
   level?: 'warn' | 'error'
   source?: string
@@ -21,14 +21,14 @@ export interface AppSettingsApi {
   setSandbox(isOn: boolean): Promise<SandboxState>
 }
 
-/** Whether the system keeps what the agent runs to the task's folders. */
+/** Whether commands of the agent run in a sandbox that limits them to the task's folders. */
 export interface SandboxState {
-  /** False where the system has no such means. */
+  /** False when the operating system offers no sandbox. */
   isAvailable: boolean
   isOn: boolean
 }
 
 export interface UpdaterApi {
-  /** "off": no update feed is set. */
+  /** Looks for a new version. "off" means that no update feed is configured. */
   check(): Promise<{ state: 'off' | 'current' | 'available'; version?: string }>
 }

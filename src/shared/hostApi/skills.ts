@@ -1,22 +1,25 @@
 import type { OperationResult } from '../result'
 
-/** Without a folder, the one that was opened last is meant. */
+/** The agent's skills. `project` defaults to the folder that was opened last. */
 export interface SkillsApi {
-  /** The project's skills, then those of the user's library that it has not. */
+  /** Returns the project's skills, followed by those of the user's library that the project doesn't have. */
   list(project?: string): Promise<OperationResult<SkillListEntry[]>>
-  /** Copies a skill of the library into the project. */
+  /** Copies a skill from the user's library into the project. */
   installToProject(slug: string, project?: string): Promise<OperationResult>
-  /** Deletes it from the project; the library keeps its own. */
+  /** Deletes a skill from the project, but not from the user's library. */
   uninstallFromProject(slug: string, project?: string): Promise<OperationResult>
-  /** Puts the skills of a repository, or the text of a SKILL.md, into the project, or without one into the user's library. Answers their names. */
+  /**
+   * Imports the skills of a repository, or the text of a SKILL.md, into the project, or into the user's library if
+   * `project` is missing. Returns their names.
+   */
   import(source: string, project?: string): Promise<OperationResult<string[]>>
-  /** Whether the agent may use by itself what the project has brought along. */
+  /** Sets whether the agent may choose the skills that came with the project on its own. */
   allowProject(isAllowed: boolean, project?: string): Promise<OperationResult>
   getMd(slug: string, project?: string): Promise<OperationResult<string>>
   getState(): Promise<OperationResult<SkillState>>
   setEnabled(slug: string, isEnabled: boolean): Promise<OperationResult<SkillState>>
   setAutoUse(isOn: boolean): Promise<OperationResult<SkillState>>
-  /** Takes over what the page kept of former versions, unless something has been set since. */
+  /** Imports the settings that earlier versions kept in the page, unless the user has changed a setting since. */
   syncLegacyDisabled(ids: string[]): Promise<OperationResult<SkillState>>
 }
 
@@ -24,9 +27,9 @@ export interface SkillsApi {
 export interface SkillState {
   /** The slugs of skills that the agent must not use. */
   disabled: string[]
-  /** The agent picks skills that fit a task by itself. */
+  /** The agent may choose skills on its own when they fit a task. */
   autoUse: boolean
-  /** The user, or what an earlier version kept, has set something. */
+  /** Settings were made by the user or imported from an earlier version. */
   initialized: boolean
 }
 
@@ -35,16 +38,16 @@ export interface SkillListEntry {
   name: string
   description: string
   version?: string
-  /** In the project, or only in the user's library. */
+  /** Whether the skill is in the project, or only in the user's library. */
   source: 'project' | 'global'
   category: SkillCategory
   tags: string[]
-  /** Of all its files, in bytes. */
+  /** The total size of its files in bytes. */
   size: number
   isEnabled: boolean
-  /** The project has brought it along: the agent uses such ones by itself only when the user allows it. */
+  /** The skill came with the project. The agent chooses such skills on its own only with the user's permission. */
   isForeign: boolean
-  /** It is such a one, and not allowed. */
+  /** The skill came with the project, and the user hasn't permitted such skills. */
   isHeldBack: boolean
 }
 

@@ -2,7 +2,7 @@ import type { Subscribe } from '../result'
 
 export interface WindowApi {
   isFullscreen(): Promise<boolean>
-  /** 0 is normal size, each step a factor of 1.2; from -5 to 5. */
+  /** Sets the zoom level from -5 to 5. 0 is the normal size, and each step is a factor of 1.2. */
   setZoom(level: number): Promise<void>
   onFullscreenChange: Subscribe<[boolean]>
   /** A frame of the page could not load its address. */
@@ -10,15 +10,15 @@ export interface WindowApi {
 }
 
 export interface MenuState {
-  /** Which menu is wanted. */
+  /** Determines which menu is shown. */
   view: 'chat' | 'editor'
-  /** Before that, only what belongs to the window can be chosen. */
+  /** While false, only the menu entries for the window are enabled. */
   signedIn: boolean
   sidebarVisible: boolean
   fullscreen: boolean
-  /** Of the editor's files. */
+  /** Whether the editor saves files automatically. */
   autoSave: boolean
-  /** Steps have their keys only then. */
+  /** The keyboard shortcuts for debugging steps work only while this is set. */
   isDebugging: boolean
 }
 

@@ -1,7 +1,7 @@
-import type { AnswerWith, Subscribe } from '../result'
+import type { ResultWith, Subscribe } from '../result'
 import type { ModelChoice } from './models'
 
-/** What is done, and in which order: nodes, and the edges that lead from one to the next. */
+/** A workflow: nodes, and the edges that define their order. */
 export interface WorkflowDefinition {
   id: string
   name: string
@@ -13,13 +13,13 @@ export interface WorkflowDefinition {
 
 export interface WorkflowNode {
   id: string
-  /** "start", "end", or what it does, such as "condition". */
+  /** "start", "end", or the kind of action, such as "condition". */
   type: string
   label: string
   config?: Record<string, unknown>
-  /** The variable that receives what comes out of it. */
+  /** The variable that stores the node's result. */
   outputKey?: string
-  /** Templates by name. What becomes of that of `q` is kept in the variable "<node id>.q". */
+  /** Templates by name. The expanded template `q` is stored in the variable "<node id>.q". */
   inputMapping?: Record<string, string>
 }
 
@@ -27,7 +27,7 @@ export interface WorkflowEdge {
   id: string
   source: string
   target: string
-  /** After a condition, the branch that leads this way ("true" or "false") stands in one of these. */
+  /** For an edge after a condition, `label` or `condition` names its branch: "true" or "false". */
   label?: string
   condition?: string
 }
@@ -53,7 +53,7 @@ export interface WorkflowRun {
   startedAt: string
   completedAt?: string
   executionQueue: string[]
-  /** Finished and skipped ones. */
+  /** Finished and skipped nodes. */
   completedNodes: string[]
   retryCount: 0
   maxRetries: 3
@@ -80,8 +80,8 @@ export interface WorkflowEvent {
   data?: unknown
 }
 
-/** What a run works with; without them the model that was connected last, and the folder that was opened last. */
-export interface WorkflowSurroundings {
+/** The environment of a run. Defaults to the model that was connected last and the folder that was opened last. */
+export interface WorkflowContext {
   model?: ModelChoice
   workspacePath?: string
 }
@@ -90,20 +90,20 @@ export interface WorkflowApi {
   validate(definition: WorkflowDefinition): Promise<{ valid: boolean; errors: string[] }>
   schedule(
     definition: WorkflowDefinition,
-  ): Promise<AnswerWith<{ executionOrder: string[]; parallelGroups: string[][] }>>
-  /** Answers as soon as the run has begun. */
+  ): Promise<ResultWith<{ executionOrder: string[]; parallelGroups: string[][] }>>
+  /** Resolves as soon as the run has started. */
   execute(
     definition: WorkflowDefinition,
     input?: Record<string, unknown>,
-    surroundings?: WorkflowSurroundings,
-  ): Promise<AnswerWith<{ runId: string; status: WorkflowRun['status'] }>>
-  getRun(runId: string): Promise<AnswerWith<{ run: WorkflowRun }>>
+    surroundings?: WorkflowContext,
+  ): Promise<ResultWith<{ runId: string; status: WorkflowRun['status'] }>>
+  getRun(runId: string): Promise<ResultWith<{ run: WorkflowRun }>>
   listRuns(workflowId?: string): Promise<WorkflowRun[]>
   cancel(runId: string): Promise<{ success: boolean }>
-  /** What is under way is finished, nothing further begins. */
+  /** Finishes the running nodes and starts no further ones. */
   pause(runId: string): Promise<{ success: boolean }>
   resume(runId: string): Promise<{ success: boolean }>
-  /** Answers the node of the run that has waited longest. */
+  /** Provides the input for the node that has been waiting the longest. */
   provideInput(runId: string, input: unknown): Promise<{ success: boolean }>
   onEvent: Subscribe<[WorkflowEvent]>
 }

@@ -1,4 +1,4 @@
-import type { AnswerWith, Failure, OperationResult, Subscribe } from '../result'
+import type { ResultWith, Failure, OperationResult, Subscribe } from '../result'
 
 /** A folder that the user works in. */
 export interface Workspace {
@@ -7,7 +7,7 @@ export interface Workspace {
 }
 
 export interface RecentWorkspace extends Workspace {
-  /** Milliseconds of the latest opening. */
+  /** When the folder was last opened, in milliseconds since 1970. */
   time: number
 }
 
@@ -18,7 +18,7 @@ export interface FileTreeNode {
   children?: FileTreeNode[]
 }
 
-/** The names of what lies in one folder, in the order in which they are shown. */
+/** The names in one folder, in display order. */
 export interface FolderContent {
   folders: string[]
   files: string[]
@@ -33,45 +33,45 @@ export interface ReplaceOptions {
 }
 
 export interface SearchOptions extends Omit<ReplaceOptions, 'replaceText'> {
-  /** Also in what the tree shows only with hidden files. What a pattern names is searched in any case. */
+  /** Also searches hidden files. Files that match `includePatterns` are always searched. */
   withHidden?: boolean
   includePatterns?: string[]
   excludePatterns?: string[]
-  /** Looks only into these: paths within the folder. */
+  /** Searches only these files, given as paths relative to the folder. */
   files?: string[]
 }
 
-/** A line that fits, with its first place that does. */
+/** A matching line, with the position of its first match. */
 export interface SearchHit {
   path: string
   name: string
   /** Lines and columns count from 1. */
   line: number
   column: number
-  /** The line, or the part of a long one around that place. */
+  /** The line; of a long line, the part around the match. */
   content: string
-  /** What fits in `content`: from a letter up to another. */
+  /** The matches in `content`, as start and end index. */
   marks: [start: number, end: number][]
 }
 
 export interface SearchResult {
-  /** In order of path and line. */
+  /** Sorted by path and line. */
   hits: SearchHit[]
-  /** Why there may be more, in a sentence. */
+  /** Explains why there may be more matches. */
   incomplete?: string
 }
 
 export interface FoundFiles {
-  /** The best first. */
+  /** The best match first. */
   files: {
     name: string
     path: string
-    /** The path within the folder, with "/" between its parts. */
+    /** The path relative to the folder, separated by "/". */
     place: string
-    /** The letters of the name that fit the query. */
+    /** The positions of the matching letters in the name. */
     positions: number[]
   }[]
-  /** The folder has changed, or is new: who asks again may be told more. */
+  /** The folder is still being read: the same search may find more files later. */
   isReading: boolean
 }
 
@@ -84,83 +84,91 @@ export interface FileChange {
 
 interface FileText {
   content: string
-  /** How the file writes it, such as "GBK". */
+  /** The file's encoding, such as "GBK". */
   encoding?: string
-  /** Another text has another one. */
+  /** Changes whenever the content changes. */
   version: string
-  /** The text shows only a part of the bytes: saving it would destroy the file. */
+  /** Not all bytes could be decoded: saving the text would destroy the file. */
   undecodable?: true
 }
 
 type WrittenText = { success: true; version: string } | (Failure & { found?: 'nothing' | 'another' })
-type WrittenPath = AnswerWith<{ path: string }>
+type WrittenPath = ResultWith<{ path: string }>
 
 export interface CopiedTogether {
-  /** The name of the one that they needed for themselves, if they did. */
+  /** The name of the new folder that was created for the copies, if one was necessary. */
   ownFolder?: string
   failed: { path: string; error: string }[]
 }
 
 export interface WorkspaceApi {
   openFolder(): Promise<Workspace | null>
-  /** A folder dialog that remembers nothing. */
+  /** Lets the user choose a folder, without adding it to the recent ones. */
   chooseFolder(): Promise<Workspace | null>
   getRecent(): Promise<RecentWorkspace[]>
   addRecent(path: string, name: string): Promise<void>
   removeRecent(path: string): Promise<void>
   onRecentUpdated: Subscribe<[]>
-  /** In the one window that holds the code editor alone. */
+  /** Opens the folder in the separate editor window, of which there is only one. */
   openEditorWindow(path: string, name: string): Promise<OperationResult>
   readDir(folder: string): Promise<FileTreeNode[]>
-  /** One level of it. Hidden files and what tools make come only when they are wanted. */
+  /** Lists one folder without its subfolders. Hidden and generated files are included only with `withHidden`. */
   listFolder(folder: string, withHidden?: boolean): Promise<FolderContent | { error: string }>
   readFile(path: string): Promise<FileText | { error: string }>
   /**
-   * With `replaces`, the version of the text that was read, only while the file still holds that: otherwise it is told
-   * what was `found`. Without it, missing folders are made.
+   * Writes a text file and creates missing folders. With `replaces`, the version of the text that was read, it writes
+   * only if the file still has that version; otherwise `found` tells what is there instead.
    */
   writeFile(path: string, content: string, replaces?: string): Promise<WrittenText>
-  /** What the program has noted in a folder under that name; empty when there is nothing. */
+  /** Reads a note that the program has stored in a folder; empty when there is none. */
   readNote(folder: string, name: string): Promise<string>
   writeNote(folder: string, name: string, text: string): Promise<OperationResult>
   createFile(folder: string, name: string): Promise<WrittenPath>
-  /** Only in a folder that is there. */
+  /** Creates a folder. Fails when the parent doesn't exist. */
   createDir(parent: string, name: string): Promise<WrittenPath>
-  /** Replaces a file of the same name, unless both are to be kept: then the copy gets a number. */
+  /** Copies a file. Replaces a file of the same name, unless `keepsBoth` is set: then the copy's name gets a number. */
   copyFile(source: string, folder: string, keepsBoth?: boolean): Promise<WrittenPath>
   /**
-   * Keeps their places to one another, so that a page finds its pictures, and replaces nothing: where something else
-   * has one of the places, all go into a folder of their own in this one.
+   * Copies files and keeps their relative positions, so that a web page still finds its images. Replaces nothing: if
+   * one of the names is taken, all files are copied into a new subfolder.
    */
-  copyTogether(sources: string[], folder: string): Promise<AnswerWith<CopiedTogether>>
-  /** Never replaces anything: without `keepsBoth` it fails where a file has the name. */
+  copyTogether(sources: string[], folder: string): Promise<ResultWith<CopiedTogether>>
+  /** Moves a file. Replaces nothing: without `keepsBoth`, it fails when the name is taken. */
   moveFile(
     source: string,
     folder: string,
     keepsBoth?: boolean,
-  ): Promise<AnswerWith<{ path: string; moved: boolean }>>
+  ): Promise<ResultWith<{ path: string; moved: boolean }>>
   delete(path: string, recursive: boolean): Promise<OperationResult>
-  /** In the system's file manager. */
+  /** Shows the file in the system's file manager. */
   reveal(path: string): Promise<OperationResult>
-  /** With the system's program for it. */
+  /** Opens the file with the system's default program. */
   openFile(path: string): Promise<OperationResult>
-  /** A window's next search of the whole folder ends this one, which then has no hits. */
+  /**
+   * Searches in files. A new search of the whole folder cancels the window's previous one, which then returns no hits.
+   */
   searchFiles(root: string, options: SearchOptions): Promise<SearchResult>
-  /** Files by name, of which some letters are enough. Hidden ones come when they are wanted, or their folder is named. */
+  /**
+   * Finds files by some letters of their name. Hidden files are included with `withHidden`, or when the query names
+   * their folder.
+   */
   findFiles(folder: string, query: string, withHidden?: boolean): Promise<FoundFiles>
-  replaceInFile(path: string, options: ReplaceOptions): Promise<AnswerWith<{ replaced: boolean }>>
+  replaceInFile(path: string, options: ReplaceOptions): Promise<ResultWith<{ replaced: boolean }>>
   replaceAllFiles(
     root: string,
     paths: string[],
     options: ReplaceOptions,
-  ): Promise<AnswerWith<{ replacedCount: number; errorCount: number }>>
-  /** Takes back this window's latest replacement, where nobody has changed a file since. */
+  ): Promise<ResultWith<{ replacedCount: number; errorCount: number }>>
+  /** Undoes this window's last replacement in all files that haven't been changed since. */
   undoReplace(): Promise<{ restoredCount: number; errorCount: number }>
   watch(folder: string): Promise<boolean>
   unwatch(folder: string): Promise<boolean>
-  /** What changed within a moment comes together. */
+  /** Changes are collected for a moment and sent together. */
   onFileChanged: Subscribe<FileChange[]>
-  /** Tells of changes of one file, unless those of the watched folder have it: others lie elsewhere, or are generated. */
+  /**
+   * Reports changes of one file. Does nothing if `watchedFolder` already reports them, which it doesn't for generated
+   * files.
+   */
   followFile(path: string, watchedFolder?: string): Promise<void>
   unfollowFile(path: string): Promise<void>
   onFollowedChanged: Subscribe<[path: string]>

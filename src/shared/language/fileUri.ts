@@ -1,10 +1,10 @@
-/** Blanks and letters of any language stay as they are; what would end the path or read as an escape doesn't. */
+/** Converts a path to a file URI. Only characters that would end the path or look like an escape are escaped. */
 export function fileUriForPath(path: string): string {
   const escaped = path.replace(/[%#?]/g, encodeURIComponent)
   return /^[a-z]:[\\/]/i.test(path) ? `file:///${escaped.replaceAll('\\', '/')}` : `file://${escaped}`
 }
 
-/** Servers escape as they like: only paths can be compared. */
+/** Converts a file URI to a path. Servers escape URIs differently, so compare paths, not URIs. */
 export function pathFromFileUri(uri: string): string {
   const path = decoded(uri.replace(/^file:\/\//, ''))
   const onDrive = /^\/([a-z]):(\/.*)?$/is.exec(path)

@@ -1,4 +1,4 @@
-/** What the main process knows of a project without a language server. Lines count from 0. */
+/** A symbol that the main process has found without a language server. Lines count from 0. */
 export interface IndexedSymbol {
   name: string
   kind: 'function' | 'class' | 'interface' | 'type' | 'enum' | 'variable' | 'method'
@@ -25,14 +25,14 @@ export interface CodeContextRequest {
   workspacePath: string
 }
 
-/** What a model is told of the code around a file. */
+/** The code around a file, as context for a model. */
 export interface CodeContext {
   currentFile?: {
     path: string
     language: string
-    /** Its beginning. */
+    /** The beginning of the file. */
     content: string
-    /** How many it has in all. */
+    /** The number of lines in the whole file. */
     lines: number
     symbols: string[]
   }

@@ -3,7 +3,7 @@ import { readCompletions, readDefinition, readHover, readSymbols } from './readR
 
 const range = { start: { line: 1, character: 2 }, end: { line: 1, character: 3 } }
 
-it('what is put into a range is the text that belongs to it', () => {
+it('uses the text of the edit when a completion has one', () => {
   const [edited, plain] = readCompletions([
     {
       label: 'one',
@@ -31,7 +31,7 @@ it.each([
   expect(hover?.contents.map(({ kind, value }) => [kind, value])).toEqual(expected)
 })
 
-it('reads places and symbols in each of their forms', () => {
+it('reads locations and symbols in each of their formats', () => {
   const link = { targetUri: 'file:///a', targetRange: range, targetSelectionRange: range }
   expect(readDefinition([link, { uri: 'file:///b', range }])).toEqual([
     { uri: 'file:///a', range },

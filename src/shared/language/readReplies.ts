@@ -12,7 +12,7 @@ import type {
 } from 'vscode-languageserver-protocol'
 import type { EditorCompletion, EditorCompletions, EditorHover, EditorSymbol } from '../hostApi/editor'
 
-// Servers answer the same question in several forms; these read each of them into one.
+// Language servers can answer the same request in several formats. These functions convert each of them into one.
 
 const listOf = <Item>(reply: unknown): Item[] => (Array.isArray(reply) ? (reply as Item[]) : [])
 
@@ -30,7 +30,7 @@ export function readCompletion(item: CompletionItem): EditorCompletion {
     kind,
     detail,
     documentation: typeof documentation === 'object' ? documentation.value : documentation,
-    insertText: textEdit?.newText ?? item.insertText ?? label, // what goes into the range belongs to it
+    insertText: textEdit?.newText ?? item.insertText ?? label, // the range is only valid for the text of its edit
     insertTextFormat: item.insertTextFormat ?? 1,
     filterText,
     sortText,
@@ -70,7 +70,7 @@ export function readReferences(reply: unknown): Location[] {
   return listOf<Location>(reply).map(readLocation)
 }
 
-/** An empty list means that nothing needs to change, null that nobody has looked. */
+/** Returns null when the server has not answered; an empty list means that nothing needs to change. */
 export function readEdits(reply: unknown): TextEdit[] | null {
   return Array.isArray(reply) ? reply.map(({ range, newText }: TextEdit) => ({ range, newText })) : null
 }

@@ -1,20 +1,20 @@
 import { modelServices, type Protocol } from './services'
 
-/** Where a model service answers. */
+/** The address of a model service. */
 export interface ServiceAddress {
-  /** Without the path of a single operation. */
+  /** The address without the path of an operation such as `/chat/completions`. */
   baseUrl: string
-  /** How to speak there, as far as the address tells. */
+  /** The protocol, if it can be told from the address. */
   protocol?: Protocol
 }
 
-/** What follows the base address in the documents that people copy from. */
+/** Paths of operations, which documentation often includes in the address. */
 const operation =
   /\/(?:chat\/completions|completions|responses|embeddings|models|(messages)|(api\/(?:chat|generate|tags|version)))\/*$/
 
 /**
- * Reads an address as people type or copy it: without its scheme, in full-width signs, inside a command, with or
- * without `/v1`, or with the path of an operation. Undefined for what is no address.
+ * Parses an address as people type or copy it: without scheme, with full-width characters, inside a command, with or
+ * without `/v1`, or with the path of an operation. Returns undefined when the text has no address.
  */
 export function readAddress(text: string): ServiceAddress | undefined {
   const url = urlIn(withDots(text.normalize('NFKC')))
@@ -22,16 +22,18 @@ export function readAddress(text: string): ServiceAddress | undefined {
   const [ending = '', anthropic, ollama] = operation.exec(url.pathname) ?? []
   const path = url.pathname.slice(0, url.pathname.length - ending.length).replace(/\/+$/, '')
   const service = modelServices.find(({ baseUrl }) => baseUrl && new URL(baseUrl).host === url.host)
-  const { origin } = service ? new URL(service.baseUrl) : url // theirs keeps a key unread
-  const isAnthropic = anthropic || /\/anthropic(?:\/v1)?$/.test(path) // many services offer this form beside their own
-  const isOllama = ollama || url.port === '11434' // its own port, on whatever machine
+  // The service's own address uses https, which protects the key.
+  const { origin } = service ? new URL(service.baseUrl) : url
+  // Many services also offer the Anthropic protocol under such a path.
+  const isAnthropic = anthropic || /\/anthropic(?:\/v1)?$/.test(path)
+  const isOllama = ollama || url.port === '11434' // Ollama's default port
   return {
     baseUrl: service && !path ? service.baseUrl : origin + path,
     protocol: isAnthropic ? 'anthropic' : isOllama ? 'ollama' : service?.protocol,
   }
 }
 
-/** An input method writes the dots of a machine's name as full stops. */
+/** Replaces the Chinese full stops that an input method writes for the dots of a host name. */
 function withDots(text: string): string {
   return text.replace(/^\s*(?:https?:\/\/)?[^/\s]+/i, (host) => host.replace(/。(?=\w)/g, '.'))
 }
@@ -41,7 +43,7 @@ function urlIn(text: string): URL | undefined {
   return written && URL.canParse(written) ? new URL(written) : undefined
 }
 
-/** A machine of one's own is seldom reached with https. */
+/** Adds the missing scheme: http for local machines, which rarely have https, else https. */
 function withScheme(text: string): string | undefined {
   const host = /^(localhost|\[[\da-f:]+\]|[\w-]+(?:\.[\w-]+)+|[\w-]+(?=:\d))(?::\d+)?(?:\/\S*)?$/i.exec(
     text,
@@ -51,12 +53,12 @@ function withScheme(text: string): string | undefined {
   return `${isNear ? 'http' : 'https'}://${text}`
 }
 
-/** Where else a service of the usual protocol may answer: most do so under /v1, and their users leave it out. */
+/** Returns the address with `/v1`, which users often leave out; undefined when it has a version already. */
 export function versionedAddress(baseUrl: string): string | undefined {
   return /\/v\d/.test(new URL(baseUrl).pathname) ? undefined : `${baseUrl.replace(/\/+$/, '')}/v1`
 }
 
-/** A key as it is pasted: with blanks, quotes or the name of its header around it. */
+/** Cleans a pasted API key from blanks, quotes and the name of its header. */
 export function readKey(text: string): string {
   return text
     .normalize('NFKC')

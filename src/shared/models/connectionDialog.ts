@@ -1,2 +1,5 @@
-/** The dialog that connects a model, as messages name it. The page offers a button to it wherever one does. */
+/**
+ * The name of the dialog that connects a model. The page adds a button that opens it to each message that contains this
+ * name.
+ */
 export const connectionDialog = '「API 设置」'

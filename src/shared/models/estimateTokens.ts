@@ -1,4 +1,4 @@
-/** About one token for each Chinese character and one for four others. */
+/** Estimates the number of tokens: one for each Chinese character, and one for four other characters. */
 export function estimateTokens(text: string): number {
   let wide = 0
   for (let at = 0; at < text.length; at++) if (text.charCodeAt(at) > 0x2e7f) wide++

@@ -1,7 +1,7 @@
 import { type ModelPrice, modelFacts } from './models'
 import { serviceById } from './services'
 
-/** A service as the page offers it for choice, with what its user fills in. */
+/** A model service in the page's selection, with the user's settings for it. */
 export interface ProviderPreset {
   id: string
   label: string
@@ -13,7 +13,7 @@ export interface ProviderPreset {
 
 type ModelCapability = 'chat' | 'agent' | 'code' | 'vision' | 'function_calling' | 'thinking'
 
-/** A model as the page offers it for choice. */
+/** A model in the page's selection. */
 export interface ModelPreset {
   id: string
   name: string
@@ -27,16 +27,16 @@ export interface ModelPreset {
   isBuiltIn: boolean
 }
 
-/** The model of a fresh installation. */
+/** The default model after installation. */
 export const defaultModel = 'deepseek-chat'
 
-/** The model of an agent that has none of its own: whichever is chosen in the chat. */
+/** An agent with this model uses the one that is chosen in the chat. */
 export const CHOSEN_MODEL = 'auto'
 
-/** What the choice "auto" tries, in turn. */
+/** The models that "auto" tries, in this order. */
 export const autoModels = ['deepseek-chat', 'GLM-4.7-Flash', 'agnes-2.0-flash'] as const
 
-/** What the connection dialog suggests where a service lists no models. */
+/** Suggestions of the connection dialog for services that don't list their models. */
 export const MODEL_PRESETS = [
   { label: 'GPT-3.5 Turbo', value: 'gpt-3.5-turbo' },
   { label: 'GPT-4o', value: 'gpt-4o' },
@@ -148,7 +148,7 @@ function provider(id: string, models: string[]): ProviderPreset {
   return { id, label: serviceById(id)?.name ?? id, enabled: true, models }
 }
 
-/** What is known of the model comes from the one table. */
+/** Adds the known properties of a model to its texts. */
 function model(
   texts: Pick<ModelPreset, 'id' | 'name' | 'provider' | 'capabilities' | 'description'>,
 ): ModelPreset {

@@ -12,7 +12,7 @@ it('knows every model that it offers', () => {
   }
 })
 
-it('knows how much the usual model of each service reads, and others that are much used', () => {
+it('knows the context length of all default models and other common ones', () => {
   const usual = modelServices.flatMap(({ usualModel = [] }) => usualModel)
   const others = [
     'qwen3:8b',

@@ -1,24 +1,24 @@
 export interface ModelPrice {
-  /** For a thousand tokens. */
+  /** The price for a thousand input tokens; `outputPer1K` is that for output. */
   inputPer1K: number
   outputPer1K: number
   currency: 'USD' | 'CNY'
 }
 
-/** What is known of a model; what is missing is unknown. */
+/** The known properties of a model; a missing one is unknown. */
 export interface ModelFacts {
-  /** How many tokens a request and its answer may hold together. */
+  /** The maximum number of tokens in a request and its answer together. */
   contextLength?: number
-  /** The most tokens that it may answer. Services refuse a request for more. */
+  /** The maximum number of tokens in an answer. Services reject requests for more. */
   answerLimit?: number
-  /** Whether it takes images. */
+  /** Whether the model accepts images. */
   vision?: boolean
-  /** False for one whose calls of tools are written in text. */
+  /** False for a model without native tool calls: its calls are written as text. */
   callsTools?: boolean
-  /** Whether its service is asked to have it reason. */
+  /** Whether requests turn on the model's reasoning. */
   reasons?: boolean
   price?: ModelPrice
-  /** The fields of a request that turn its reasoning off. */
+  /** Request fields that turn off the model's reasoning. */
   noReasoning?: object
 }
 
@@ -30,8 +30,8 @@ const unknown = undefined
 const usualPrice = usd(0.00015, 0.0006)
 
 /**
- * Every model that the program knows, by how its name begins; the first row that fits holds.
- * A new model gets a row here, and one in `modelMenu.ts` if it is to be offered for choice.
+ * Every model that the program knows, by the beginning of its name; the first matching row is used.
+ * To add a model, add a row here, and one in `modelMenu.ts` if the user should be able to choose it.
  */
 // prettier-ignore
 const models: Row[] = [
@@ -117,7 +117,7 @@ const models: Row[] = [
   [/^(?:meta-)?llama-?[34]/,   131_072],
 ]
 
-/** Short names of models that their service knows by the day of their release. */
+/** Full names of models that their service only accepts with a release date. */
 const fullNames = new Map([
   ['claude-3-opus', 'claude-3-opus-20240229'],
   ['claude-3-sonnet', 'claude-3-sonnet-20240229'],
@@ -127,7 +127,7 @@ const fullNames = new Map([
   ['claude-3-5-haiku', 'claude-3-5-haiku-20241022'],
 ])
 
-/** What is known of the model with this name. Some services put the maker's name before it. */
+/** Returns the known properties of a model. A prefix with the maker's name, as some services use it, is ignored. */
 export function modelFacts(name: string): ModelFacts {
   const plainName = name.toLowerCase().replace(/^.*\//, '')
   const row = models.find(([pattern]) => pattern.test(plainName))
@@ -135,12 +135,12 @@ export function modelFacts(name: string): ModelFacts {
   return { contextLength, answerLimit, vision, price, noReasoning }
 }
 
-/** For a model of unknown price, that of a small one. */
+/** Returns a model's price. If it is unknown, the price of a typical small model is used. */
 export function priceOf(name: string): ModelPrice {
   return modelFacts(name).price ?? usualPrice
 }
 
-/** The name that the model's own service takes. */
+/** Returns the model name that the service accepts. */
 export function fullModelName(name: string): string {
   return fullNames.get(name) ?? name
 }

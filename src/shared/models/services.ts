@@ -1,30 +1,30 @@
 import { cloudPaths } from '../deployment'
 
-/** How a service is spoken to. The clients stand in `main/models/protocols`. */
+/** The protocol of a service. The clients are in `main/models/protocols`. */
 export type Protocol = 'openai' | 'anthropic' | 'ollama'
 
 export interface ModelService {
   id: string
   name: string
-  /** Used when no address is given; none for a service that only the cloud service reaches. */
+  /** The default address; empty for a service that can only be reached through the cloud service. */
   baseUrl: string
   protocol: Protocol
   needsKey: boolean
-  /** Where its users get their keys. */
+  /** The web page on which users get their API keys. */
   keyPage?: string
-  /** How its keys look, where no other service's look so. */
+  /** Matches the service's keys, if they can be told from those of other services. */
   keyForm?: RegExp
-  /** A good one of its models, for who hasn't chosen yet. */
+  /** The model that is used until the user chooses one. */
   usualModel?: string
-  /** Asked in its place when the user wants deep thought. */
+  /** The model that is used when the user turns on deep thinking. */
   thinkingModel?: string
-  /** What some callers call it. */
+  /** An alternative id that some callers use. */
   otherId?: string
-  /** Where the cloud service answers for this service's models: those whose names begin with its id. */
+  /** Path of the cloud service for this service's models, whose names begin with its id. */
   hostedPath?: string
 }
 
-/** Every model service that the program knows. A new one needs an entry here, and nothing else. */
+/** Every model service that the program knows. To add a service, add an entry here. */
 export const modelServices: ModelService[] = [
   {
     id: 'openai',
@@ -147,7 +147,7 @@ export function serviceById(id: string): ModelService | undefined {
   return modelServices.find((service) => service.id === id || service.otherId === id)
 }
 
-/** The service that a key is for, as far as its form tells. */
+/** Returns the service to which a key belongs, if the key's format tells it. */
 export function serviceOfKey(key: string): ModelService | undefined {
   return modelServices.find(({ keyForm }) => keyForm?.test(key))
 }
@@ -156,7 +156,7 @@ export function serviceAt(address: string): ModelService | undefined {
   return modelServices.find(({ baseUrl }) => sameOrigin(baseUrl, address))
 }
 
-/** The service behind the cloud service that has a model of this name. */
+/** Returns the service whose models the cloud service offers under such a name. */
 export function hostedServiceOf(model: string): ModelService | undefined {
   return modelServices.find(({ id, hostedPath }) => hostedPath && model.toLowerCase().startsWith(`${id}-`))
 }

@@ -1,4 +1,4 @@
-/** A call takes only so many arguments. */
+/** Converts the bytes in chunks, because a function call can't take any number of arguments. */
 const BYTES_AT_ONCE = 32_768
 
 export function bytesToBase64(bytes: Uint8Array): string {

@@ -18,7 +18,10 @@ const plain: Record<string, string> = {
   '↩': '\n',
 }
 
-/** Makes of a source that can't be drawn one that perhaps can: without what models write in though it isn't allowed. */
+/**
+ * Cleans the source of a diagram that can't be rendered, by removing invalid characters and tags that models often
+ * write.
+ */
 export function normalizeDiagramSource(source: string): string {
   const text = source
     .replace(/<br\s*\/?>/gi, '\n')
@@ -41,7 +44,7 @@ function withoutStrayBrackets(text: string): string {
   })
 }
 
-/** Labels with brackets, each as a pattern for what stands around it. Only in quotes can they be drawn. */
+/** Patterns for labels that contain brackets. Such labels must be quoted. */
 const labels = [
   /(?<=[\p{L}\p{N}_]\[)(?!["[(/\\])([^\]"\n]*[(){}][^\]"\n]*)(?=\])/gu,
   /(?<=[\p{L}\p{N}_]\{)(?!["{])([^}"\n]*[()[\]][^}"\n]*)(?=\})/gu,
@@ -52,7 +55,10 @@ const labels = [
 export const quoteDiagramLabels = (source: string): string =>
   labels.reduce((text, label) => text.replace(label, '"$1"'), source)
 
-/** As written; only what can't be drawn is cleaned, and tried with other lines between its boxes. */
+/**
+ * Yields variants of a diagram's source to try in turn: the original, then with quoted labels, cleaned, and with other
+ * line styles.
+ */
 export function* diagramAttempts(source: string): Generator<string> {
   yield source
   const quoted = quoteDiagramLabels(source)

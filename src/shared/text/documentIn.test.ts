@@ -14,7 +14,7 @@ it.each([
   expect(documentIn(answer)?.text).toBe(found)
 })
 
-it('names it by its heading', () => {
+it('uses the first heading as the title', () => {
   expect(documentIn('## **一季度** `API` [报告](https://example.com) ##\n正文')).toMatchObject({
     title: '一季度 API 报告',
     level: 2,

@@ -1,16 +1,16 @@
 import { splitFences } from './splitFences'
 
 export interface AnsweredDocument {
-  /** The text of its first heading, without marks. */
+  /** The text of the first heading, without formatting. */
   title: string
-  /** Of that heading, 1 to 6. */
+  /** The level of that heading, 1 to 6. */
   level: number
   text: string
 }
 
 /**
- * The document that an answer holds: from the first heading on, which also names it. What stands above is said to the user.
- * A heading below most of the text is no beginning.
+ * Finds the document that a model's answer contains. It starts at the first heading, which is its title; the text above
+ * is addressed to the user. A heading in the lower part of a longer text doesn't start a document.
  */
 export function documentIn(answer: string): AnsweredDocument | undefined {
   let start = 0

@@ -1,4 +1,7 @@
-/** Where the object or list that begins at `start` ends (behind its last bracket); -1 when it doesn't. */
+/**
+ * Returns the index after the closing bracket of the JSON object or array that begins at `start`, or -1 if it isn't
+ * closed.
+ */
 export function endOfJson(text: string, start: number): number {
   const marks = /["{}[\]]/g
   marks.lastIndex = start

@@ -1,6 +1,6 @@
 /**
- * A number as 12,345.67, with up to two decimals unless told how many. `toLocaleString` would load the browser's
- * language data first, which holds up a frame at the end of an answer.
+ * Formats a number as 12,345.67, with up to two decimals, or exactly as many as requested. Unlike `toLocaleString`, it
+ * doesn't load the browser's language data, which would delay a frame at the end of an answer.
  */
 export function formatNumber(value: number, decimals?: number): string {
   const text = decimals === undefined ? String(Number(value.toFixed(2))) : value.toFixed(decimals)

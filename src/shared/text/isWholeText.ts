@@ -1,4 +1,4 @@
-/** Whether a file that was read as text is nothing but text, of which none was lost. */
+/** Returns whether a file was decoded completely and contains no binary data. */
 export function isWholeText({ content, undecodable }: { content: string; undecodable?: true }): boolean {
   return !undecodable && !content.includes('\0')
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { parseCutRecord } from './parseCutRecord'
 
-it('of an object that was cut off anywhere, all that had come is read', () => {
+it('reads the complete fields of an object that was cut off at any position', () => {
   const value = { success: true, total: 12, matches: ['a "b" {', 'c\\'], more: { content: '第一行\n第二行' } }
   const text = JSON.stringify(value, null, 2)
   for (let length = 1; length <= text.length; length++) {

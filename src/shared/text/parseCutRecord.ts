@@ -1,15 +1,18 @@
 import { parseRecord, type JsonRecord } from '../record'
 
-/** A JSON object, also when its text was cut off: then all that had come by there. Undefined for any other text. */
+/**
+ * Parses a JSON object, even if its text was cut off: then it returns the fields up to there. Returns undefined for any
+ * other text.
+ */
 export function parseCutRecord(text: string): JsonRecord | undefined {
   const whole = parseRecord(text)
   if (whole || !/^\s*\{/.test(text)) return whole
-  // What breaks off in the middle of a name, a number or a word goes.
+  // Matches an incomplete last name, number or word, which is dropped.
   const lastField = /(?:,|(?<=[{[]))\s*(?:"(?:[^"\\]|\\.)*"?\s*:?\s*[\w.+-]*)?$/
   return parseRecord(closed(text)) ?? parseRecord(closed(text.replace(lastField, '')))
 }
 
-/** The text with all that is open in it ended. */
+/** Closes all open strings, arrays and objects. */
 function closed(text: string): string {
   const open: string[] = []
   let isInString = false

@@ -2,12 +2,12 @@ import { parseJson } from '../record'
 
 const endOfString = /\s*(?:[,:}\]]|$)/y
 
-/** JSON, also when words in its texts stand in quotes that should have been escaped. Undefined when it can't be read. */
+/** Parses JSON, even if quotes inside its strings weren't escaped. Returns undefined when that fails, too. */
 export function parseJsonLenient(text: string): unknown {
   return parseJson(text) ?? parseJson(withInnerQuotesEscaped(text))
 }
 
-/** A quote ends a text only where JSON can go on behind it. */
+/** Escapes each quote inside a string that isn't followed by a character that can come after a string. */
 function withInnerQuotesEscaped(text: string): string {
   let isInString = false
   return text.replace(/\\[^]|"/g, (mark, at: number) => {

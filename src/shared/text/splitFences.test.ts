@@ -28,7 +28,7 @@ it.each<[string, string, unknown[]]>([
   ['in a quote', '> ```\n> a\n> ```\n', [['', 'a', 'closed']]],
   ['three backquotes within a line', '用 ```a``` 写\n```a``` 也行', ['用 ```a``` 写\n```a``` 也行']],
   ['an empty block', '```\n```\n', [['', '', 'closed']]],
-])('tells code from text: %s', (_name, text, parts) => {
+])('separates code from text: %s', (_name, text, parts) => {
   expect(seen(text)).toEqual(parts)
   expect(
     splitFences(text)

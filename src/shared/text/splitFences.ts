@@ -1,4 +1,4 @@
-/** A stretch of a text: what stands between fences, or a block of code with its fences. */
+/** A part of a Markdown text: plain text, or a code block with its fences. */
 export type TextPart =
   | { kind: 'text'; text: string }
   | { kind: 'code'; text: string; language: string; code: string; isOpen: boolean }
@@ -6,8 +6,8 @@ export type TextPart =
 const opening = /^([ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)*)(`{3,}(?=[^`\n]*$)|~{3,})[ \t]*([^\s`]*).*\n?/gm
 
 /**
- * Tells code from the rest, line by line: a fence closes only the one that opened before it. Code whose end hasn't come
- * yet goes to the end of the text. The parts' texts make up the whole.
+ * Splits a Markdown text into code blocks and the text between them. An unclosed code block extends to the end. The
+ * `text` fields of all parts together are the original text.
  */
 export function splitFences(text: string): TextPart[] {
   const parts: TextPart[] = []
@@ -35,7 +35,7 @@ export function splitFences(text: string): TextPart[] {
   return parts
 }
 
-/** Code in a list or a quote stands as far in as its fence. */
+/** Removes the indentation or quote marks that a code block in a list or quote has. */
 function withoutLead(code: string, lead: string): string {
   if (!lead) return code
   return code.replace(new RegExp(`^[ \\t${lead.includes('>') ? '>' : ''}]{1,${lead.length}}`, 'gm'), '')

@@ -1,4 +1,4 @@
-/** The lines with their own line ends; a final one opens no further line. */
+/** Splits a text into lines that keep their line breaks. A trailing line break doesn't add an empty line. */
 export function splitLines(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 }

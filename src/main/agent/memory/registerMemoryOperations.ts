@@ -1,4 +1,4 @@
-import { answered, failure } from '../../../shared/result'
+import { resultWith, failure } from '../../../shared/result'
 import type { ChatApi } from '../../../shared/hostApi/chat'
 import type { Bridge } from '../../bridge/bridge'
 import { memoryService } from './MemoryService'
@@ -9,9 +9,9 @@ const longestExcerpt = 40
 /** Lets the user see what the agent has learnt, take it back, and teach it by a vote on an answer. */
 export function registerMemoryOperations(bridge: Bridge): void {
   bridge.handle('memory', {
-    listLessons: (userId) => answered(async () => ({ data: await memoryService.getAllLessons(userId) })),
+    listLessons: (userId) => resultWith(async () => ({ data: await memoryService.getAllLessons(userId) })),
     deleteLessons: (ids) =>
-      answered(async () => ({ data: { removed: await memoryService.deleteLessons(ids) } })),
+      resultWith(async () => ({ data: { removed: await memoryService.deleteLessons(ids) } })),
   })
 }
 

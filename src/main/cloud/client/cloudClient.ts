@@ -1,4 +1,4 @@
-import { keepsSecrets } from '../../../shared/addresses'
+import { isSafeForSecrets } from '../../../shared/addresses'
 import { isCloudAddress, serverConfig } from '../../../shared/serverConfig'
 
 /** What came of a request to the cloud service. */
@@ -33,7 +33,7 @@ export function hasCloudToken(): boolean {
 
 /** What a request to this address carries to be let in by the cloud service. Nothing for any other address. */
 export function cloudHeaders(url: string, taskId?: string): Record<string, string> {
-  if (!isCloudAddress(url) || !keepsSecrets(url)) return {}
+  if (!isCloudAddress(url) || !isSafeForSecrets(url)) return {}
   return {
     'X-API-Key': serverConfig.EXTERNAL_API_KEY,
     ...(deviceToken && { Authorization: `Bearer ${deviceToken}` }),

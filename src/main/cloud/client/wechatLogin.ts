@@ -1,4 +1,4 @@
-import type { Answers, HostApi } from '../../../shared/hostApi/hostApi'
+import type { Handlers, HostApi } from '../../../shared/hostApi/hostApi'
 import type { WechatLoginConfig, WechatLoginStatus, WechatQr } from '../../../shared/hostApi/cloud'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
@@ -28,7 +28,7 @@ export class WechatLogin {
 
   constructor(private readonly bridge: Bridge) {}
 
-  readonly answers: Answers<HostApi['wechat']> = {
+  readonly answers: Handlers<HostApi['wechat']> = {
     getConfig: async () => {
       const reply = await askCloud('/api/auth/wechat/config', { as: 'nobody' })
       if (reply.kind === 'answer') return { success: true, data: loginConfig(reply.data) }

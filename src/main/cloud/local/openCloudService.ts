@@ -1,4 +1,4 @@
-import { keepsSecrets } from '../../../shared/addresses'
+import { isSafeForSecrets } from '../../../shared/addresses'
 import { serverConfig } from '../../../shared/serverConfig'
 import { startLocalCloud, type LocalCloudOptions } from './startLocalCloud'
 
@@ -25,7 +25,7 @@ export async function openCloudService(options: LocalCloudOptions): Promise<Clou
     return { isForeign: false, close: service.close }
   }
   const url = address.replace(/\/+$/, '')
-  if (!URL.canParse(url) || !keepsSecrets(url))
+  if (!URL.canParse(url) || !isSafeForSecrets(url))
     throw new Error(`QUORVEL_SERVER_URL 必须以 https:// 开头：${url}`)
   Object.assign(serverConfig, { SERVER_URL: url, EXTERNAL_API_KEY: key })
   return { isForeign: true, close: async () => {} }

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { applyEdits, modify, parse, type ParseError } from 'jsonc-parser'
 import type { DebugApi, LaunchConfig } from '../../../shared/hostApi/debug'
 import { isRecord, listOf } from '../../../shared/record'
-import { answered, failure } from '../../../shared/result'
+import { resultWith, failure } from '../../../shared/result'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { textOf } from '../../workspace/files/textFormat'
 import { notePath } from '../../workspace/folders/ownNotes'
@@ -38,7 +38,7 @@ export async function addLaunchConfigs(
   folder: string,
   configs: LaunchConfig[],
 ): ReturnType<DebugApi['addLaunchConfigs']> {
-  return answered(async () => {
+  return resultWith(async () => {
     const path = notePath(folder, '.vscode', 'launch.json')
     let text = (await textAt(path)) ?? emptyFile
     configsIn(text)

@@ -5,7 +5,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
-import { answered, succeeded } from '../../../shared/result'
+import { resultWith, operationResult } from '../../../shared/result'
 import { replaceFolder } from '../../base/files/replaceFolder'
 import type { Bridge } from '../../bridge/bridge'
 import { fetchFromGallery, Gallery } from './gallery'
@@ -64,16 +64,16 @@ export function registerExtensionOperations(bridge: Bridge, extensionsFolder: st
 
   bridge.handle('extension', {
     getGallery: () => gallery.place(),
-    setGallery: (address) => succeeded(() => gallery.choose(address)),
-    search: (query, page, pageSize) => answered(() => gallery.search(query, page, pageSize)),
-    find: (id) => answered(async () => ({ extension: (await gallery.find(id)) ?? null })),
+    setGallery: (address) => operationResult(() => gallery.choose(address)),
+    search: (query, page, pageSize) => resultWith(() => gallery.search(query, page, pageSize)),
+    find: (id) => resultWith(async () => ({ extension: (await gallery.find(id)) ?? null })),
     readText: (id, kind) =>
-      answered(async () => {
+      resultWith(async () => {
         const address = await gallery.assetAddress(id, kind)
         return { text: address ? await (await fetchFromGallery(address)).text() : '' }
       }),
-    install: (id) => answered(async () => ({ id: await queue.run(id.toLowerCase(), () => install(id)) })),
-    uninstall: (id) => succeeded(() => queue.run(id.toLowerCase(), () => uninstall(id))),
+    install: (id) => resultWith(async () => ({ id: await queue.run(id.toLowerCase(), () => install(id)) })),
+    uninstall: (id) => operationResult(() => queue.run(id.toLowerCase(), () => uninstall(id))),
     listInstalled: async () => (await installed()).map(({ extension }) => extension),
     getMenuContributions: async (menuId) => (await installed()).flatMap(({ menuItems }) => menuItems(menuId)),
   })

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FileChange } from '../../../shared/hostApi/workspace'
-import { failure, succeeded, type OperationResult } from '../../../shared/result'
+import { failure, operationResult, type OperationResult } from '../../../shared/result'
 import type { PartOf } from '../../../shared/hostApi/hostApi'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
@@ -20,7 +20,7 @@ export function registerFsBridge(bridge: Bridge): void {
     queue.run(String(bridge.callingWindow()?.id), action)
   const read = <Answer>(action: () => Promise<Answer>) =>
     inOrder(action).catch((error: unknown) => ({ error: failure(error).error }))
-  const done = (action: () => Promise<unknown>) => succeeded(() => inOrder(action))
+  const done = (action: () => Promise<unknown>) => operationResult(() => inOrder(action))
 
   bridge.handle('fsBridge', {
     stat: (path) => read(() => statEntry(absolutePath(path))),
@@ -36,7 +36,7 @@ export function registerFsBridge(bridge: Bridge): void {
     rename: (from, to) => done(() => renameEntry(absolutePath(from), absolutePath(to))),
     // A large folder takes minutes: only the next copy waits for it.
     copy: (from, to, isNew) =>
-      succeeded(() =>
+      operationResult(() =>
         queue.run(`copies ${bridge.callingWindow()?.id}`, () =>
           copyEntry(absolutePath(from), absolutePath(to), isNew),
         ),

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { failure, messageOf, succeeded } from '../../../shared/result'
+import { failure, messageOf, operationResult } from '../../../shared/result'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import type { PartOf } from '../../../shared/hostApi/hostApi'
 import type { Bridge } from '../../bridge/bridge'
@@ -252,4 +252,4 @@ function named(text: string): string {
 const done =
   <Args extends unknown[]>(action: (...args: Args) => Promise<unknown>) =>
   (...args: Args) =>
-    succeeded(() => action(...args))
+    operationResult(() => action(...args))

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { EditorApi } from '../../../shared/hostApi/editor'
-import type { Answers } from '../../../shared/hostApi/hostApi'
+import type { Handlers } from '../../../shared/hostApi/hostApi'
 import { Bridge } from '../../bridge/bridge'
 import { TestWindow } from '../../bridge/testWindow'
 import { findSymbols } from './findSymbols'
@@ -16,7 +16,7 @@ beforeEach(() => {
   // A name that builds have too, above the project: it says nothing of the files.
   root = join(mkdtempSync(join(tmpdir(), 'index-')), 'build')
   const bridge = new Bridge()
-  bridge.handle('editor', projectOperations() as Answers<EditorApi>)
+  bridge.handle('editor', projectOperations() as Handlers<EditorApi>)
   page = new TestWindow(bridge)
 })
 afterEach(() => rmSync(dirname(root), { recursive: true, force: true }))

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { keepsSecrets } from '../../../shared/addresses'
+import { isSafeForSecrets } from '../../../shared/addresses'
 import {
   createCreditOrder,
   formatCents,
@@ -136,7 +136,7 @@ function Payment({ packId, method, onPaid }: PaymentProps) {
 
 /** Opens a payment page, but only over an encrypted connection, because others could replace the page. */
 function openPaymentPage(address: string): void {
-  if (!/^https?:/i.test(address) || !URL.canParse(address) || !keepsSecrets(address))
+  if (!/^https?:/i.test(address) || !URL.canParse(address) || !isSafeForSecrets(address))
     throw new Error('支付页面的地址不安全，没有打开')
   void openAddress(address)
 }

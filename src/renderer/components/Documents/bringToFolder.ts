@@ -1,4 +1,4 @@
-import { failure, type AnswerWith } from '../../../shared/result'
+import { failure, type ResultWith } from '../../../shared/result'
 import { isInOutputFolder, markdownOf } from '../../fileTypes/paths'
 import { rememberPlaces } from '../../stores/artifacts/artifactPlaces'
 
@@ -12,7 +12,7 @@ export async function bringToFolder(
   path: string,
   folder: string,
   way: Way = 'copyFile',
-): Promise<AnswerWith<{ path: string; moved?: boolean }>> {
+): Promise<ResultWith<{ path: string; moved?: boolean }>> {
   const copied = await bring('copyFile', path, folder)
   if (!copied.success) return copied
   if (isInOutputFolder(path))

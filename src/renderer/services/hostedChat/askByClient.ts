@@ -1,5 +1,5 @@
-import type { AskedMessage, ChatRequest } from '../../../shared/hostApi/chat'
-import { type ChatWishes, describeWishes } from '../../../shared/models/chatWishes'
+import type { ChatRequestMessage, ChatRequest } from '../../../shared/hostApi/chat'
+import { type ChatSwitches, describeChatSwitches } from '../../../shared/models/chatSwitches'
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import { serviceAt } from '../../../shared/models/services'
 import type { HostedChatOptions } from './sendHostedChat'
@@ -7,7 +7,7 @@ import { untilStopped } from './untilStopped'
 
 /** Sends a chat request to a model service through the main process, which supports all protocols. */
 export async function askByClient(
-  messages: AskedMessage[],
+  messages: ChatRequestMessage[],
   model: ModelChoice,
   options: HostedChatOptions,
 ): Promise<string> {
@@ -35,10 +35,10 @@ export async function askByClient(
   }
 }
 
-function withWishes(request: ChatRequest, wishes: ChatWishes): ChatRequest {
+function withWishes(request: ChatRequest, wishes: ChatSwitches): ChatRequest {
   const { model, baseUrl = '', messages } = request
   const { usualModel, thinkingModel } = serviceAt(baseUrl) ?? {}
-  const wish = describeWishes(wishes)
+  const wish = describeChatSwitches(wishes)
   return {
     ...request,
     model: (wishes.deepThink && model === usualModel && thinkingModel) || model,

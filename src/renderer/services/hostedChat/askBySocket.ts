@@ -1,5 +1,5 @@
 import type { SearchReference, ThinkingBlock } from '../../../shared/conversation'
-import type { AskedMessage } from '../../../shared/hostApi/chat'
+import type { ChatRequestMessage } from '../../../shared/hostApi/chat'
 import { isRecord, parseRecord, type JsonRecord } from '../../../shared/record'
 import { isServiceOwn } from '../models/aiConfig'
 import { API_ENDPOINTS, ensureServerToken } from '../serverApi'
@@ -7,7 +7,10 @@ import type { HostedChatOptions } from './sendHostedChat'
 import { untilStopped } from './untilStopped'
 
 /** Sends a question to the cloud service's own chat over a new WebSocket. */
-export async function askBySocket(messages: AskedMessage[], options: HostedChatOptions): Promise<string> {
+export async function askBySocket(
+  messages: ChatRequestMessage[],
+  options: HostedChatOptions,
+): Promise<string> {
   const at = messages.findLastIndex(({ role }) => role === 'user')
   const question = messages[at]
   if (!question) throw new Error('没有找到用户消息')

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { AskedMessage } from '../../../shared/hostApi/chat'
+import type { ChatRequestMessage } from '../../../shared/hostApi/chat'
 import { accepted, createTestPage, refused, SERVER } from '../testPage'
 
 const opened: TestSocket[] = []
@@ -45,7 +45,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-const history: AskedMessage[] = [
+const history: ChatRequestMessage[] = [
   { role: 'user', content: '我叫小林' },
   { role: 'assistant', content: '你好，小林' },
   { role: 'user', content: '我叫什么？' },

@@ -1,13 +1,13 @@
 import type { SearchReference, ThinkingBlock } from '../../../shared/conversation'
 import type { TokenUsage } from '../../../shared/agent/usage'
-import type { AskedMessage } from '../../../shared/hostApi/chat'
-import type { ChatWishes } from '../../../shared/models/chatWishes'
+import type { ChatRequestMessage } from '../../../shared/hostApi/chat'
+import type { ChatSwitches } from '../../../shared/models/chatSwitches'
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import { isVendorEndpoint } from '../serverApi'
 import { askByClient } from './askByClient'
 import { askBySocket } from './askBySocket'
 
-export interface HostedChatOptions extends ChatWishes {
+export interface HostedChatOptions extends ChatSwitches {
   signal?: AbortSignal
   /** Called with each new piece of the answer. */
   onDelta?(piece: string): void
@@ -30,7 +30,7 @@ export interface HostedChatOptions extends ChatWishes {
  * directly, other models through the main process, which has their keys. Rejects with a message for the user.
  */
 export function sendHostedChat(
-  messages: AskedMessage[],
+  messages: ChatRequestMessage[],
   model: ModelChoice,
   options: HostedChatOptions = {},
 ): Promise<string> {

@@ -1,4 +1,4 @@
-import { isLoopbackAddress, keepsSecrets } from '../../../shared/addresses'
+import { isLoopbackAddress, isSafeForSecrets } from '../../../shared/addresses'
 import { defaultModel } from '../../../shared/models/modelMenu'
 import { parseRecord } from '../../../shared/record'
 import { getSetting, removeSetting, setSetting } from '../../storage/settingsDb'
@@ -106,7 +106,7 @@ export function apiKeyFor(endpoint: string): string {
 
 /** Returns whether a key would be sent to this endpoint unencrypted. */
 export function isKeyExposed(endpoint: string): boolean {
-  return originOf(endpoint) !== '' && !keepsSecrets(endpoint)
+  return originOf(endpoint) !== '' && !isSafeForSecrets(endpoint)
 }
 
 /** Returns the origin of a web address; "" for anything else. */

@@ -6,10 +6,13 @@ export interface LineEdit {
   newTo: number
 }
 
-/** Some 50 ms of work. Only thousands of lines in a new order take more: then all of them count as changed. */
-const MOST_STEPS = 4_000_000
+/**
+ * Limits a comparison to about 50 ms. It is exceeded only when thousands of lines were reordered; then all of them
+ * count as changed.
+ */
+const MAX_STEPS = 4_000_000
 
-/** What differs between two texts, with as few changed lines as possible. In order, with equal lines between. */
+/** Returns the smallest set of changed line ranges between two texts, in order. */
 export function compareLines(before: readonly string[], after: readonly string[]): LineEdit[] {
   const { isRemoved, isAdded } = new Comparison(before, after)
   const edits: LineEdit[] = []
@@ -23,7 +26,7 @@ export function compareLines(before: readonly string[], after: readonly string[]
   return edits
 }
 
-/** All before `start` is the same in both texts, and all after the ends. */
+/** Returns the range that remains without the common first and last lines. */
 export function changedPart(before: readonly string[], after: readonly string[]) {
   let [start, end, newEnd] = [0, before.length, after.length]
   while (start < end && start < newEnd && before[start] === after[start]) start++
@@ -34,19 +37,19 @@ export function changedPart(before: readonly string[], after: readonly string[])
   return { start, end, newEnd }
 }
 
-/** Lines as numbers, the same for the same line, and where each stands in its text. */
+/** Lines as numbers (equal lines have equal numbers), and their positions in the text. */
 interface Lines {
   ids: Int32Array
   places: Int32Array
 }
 
-/** The algorithm of Myers in its form that needs no more room than the texts. */
+/** Myers' diff algorithm in its linear-space variant. */
 class Comparison {
   readonly isRemoved: Uint8Array
   readonly isAdded: Uint8Array
   private readonly old: Lines
   private readonly new: Lines
-  /** How far one gets on each diagonal, from the beginning and from the end. */
+  /** The furthest position reached on each diagonal, from the start and from the end. */
   private readonly forward: Int32Array
   private readonly backward: Int32Array
   private steps = 0
@@ -64,7 +67,7 @@ class Comparison {
     const newIds = Int32Array.from(after.slice(start, newEnd), (line) => ids.get(line) ?? -1)
     const isShared = new Uint8Array(ids.size)
     for (const id of newIds) if (id >= 0) isShared[id] = 1
-    // What stands in one text alone can only be a change.
+    // Lines that occur in only one of the texts are always changes, so they needn't be compared.
     const linesOf = (ids: Int32Array): Lines => {
       const shared = ids.map((_, at) => at).filter((at) => isShared[ids[at]!])
       return { places: shared.map((at) => start + at), ids: shared.map((at) => ids[at]!) }
@@ -94,7 +97,7 @@ class Comparison {
     this.isAdded[this.new.places[to]!] = 0
   }
 
-  /** A point on the shortest way, halfway through its changes; nothing when that takes too long. */
+  /** Returns the middle point of the shortest edit path, or undefined when the step limit is reached. */
   private middleOf(from: number, fromEnd: number, to: number, toEnd: number): [number, number] | undefined {
     const { forward, backward } = this
     const a = this.old.ids
@@ -105,8 +108,8 @@ class Comparison {
     const zero = height + 1
     forward[zero + 1] = 0
     backward[zero + 1] = 0
-    for (let changes = 0; this.steps < MOST_STEPS; changes++) {
-      // Diagonals that lie outside the texts are left out.
+    for (let changes = 0; this.steps < MAX_STEPS; changes++) {
+      // Skip diagonals outside the texts.
       const lowest = -changes + 2 * Math.max(0, changes - height)
       const highest = changes - 2 * Math.max(0, changes - width)
       this.steps += highest - lowest + 2

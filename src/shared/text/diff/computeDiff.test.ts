@@ -9,14 +9,17 @@ it.each([
   ['a\nb\nc\n', 'a\nx\nc\n', [1, 1, 3], '@@ -2,3 +2,3 @@\n-b\n+x\n c\n '],
   ['a\r\nb', 'a\nb', [1, 1, 1], '@@ -1,2 +1,2 @@\n-a\r\n+a\n b'],
   ['1\n2\n3\n4', '2\n3\nx', [1, 2, 2], '@@ -1,4 +1,3 @@\n-1\n 2\n 3\n-4\n+x'],
-])('what turns %j into %j is one hunk from the first change on', (before, after, counts, patch) => {
-  const diff = computeDiff(before, after)
-  expect(Object.values(diff.stats)).toEqual(counts)
-  expect(formatUnifiedDiff(diff)).toBe(patch)
-  expect(applyDiff(before, diff)).toBe(after)
-})
+])(
+  'describes the change from %j to %j as one hunk that starts at the first change',
+  (before, after, counts, patch) => {
+    const diff = computeDiff(before, after)
+    expect(Object.values(diff.stats)).toEqual(counts)
+    expect(formatUnifiedDiff(diff)).toBe(patch)
+    expect(applyDiff(before, diff)).toBe(after)
+  },
+)
 
-it('lines know their place in each text that has them', () => {
+it('numbers the lines of both texts', () => {
   expect(computeDiff('a\nb\nc', 'a\nx\ny\nc').hunks[0]!.lines).toEqual([
     { type: 'removed', oldLineNumber: 2, content: 'b' },
     { type: 'added', newLineNumber: 2, content: 'x' },
@@ -25,7 +28,7 @@ it('lines know their place in each text that has them', () => {
   ])
 })
 
-it('texts of a hundred thousand lines are compared', () => {
+it('compares texts of a hundred thousand lines', () => {
   const lines = Array.from({ length: 100_000 }, (_, at) => `${at % 1000}`)
   const [before, after] = [lines.join('\n'), lines.with(50_000, 'x').join('\n')]
   const diff = computeDiff(before, after)

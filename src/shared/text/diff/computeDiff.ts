@@ -1,6 +1,6 @@
 import { computeLineDiff } from './computeLineDiff'
 
-/** All that differs between two texts: one hunk, from the first change to the end. */
+/** The difference between two texts: at most one hunk, from the first change to the end. */
 export interface Diff {
   hunks: DiffHunk[]
   stats: { additions: number; deletions: number; unchanged: number }
@@ -53,7 +53,7 @@ export function computeDiff(oldText: string, newText: string): Diff {
   return { hunks: [hunk], stats }
 }
 
-/** The hunks as a patch has them, without the lines that name the files. */
+/** Formats the hunks as a patch without file headers. */
 export function formatUnifiedDiff({ hunks }: Diff): string {
   return hunks
     .flatMap(({ oldStart, oldLines, newStart, newLines, lines }) => [
@@ -63,7 +63,7 @@ export function formatUnifiedDiff({ hunks }: Diff): string {
     .join('\n')
 }
 
-/** The old text with its changes: the new one. */
+/** Applies the changes to the old text and returns the new one. */
 export function applyDiff(text: string, { hunks }: Diff): string {
   const old = text.split('\n')
   let at = 0

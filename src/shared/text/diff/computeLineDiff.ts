@@ -1,6 +1,6 @@
 import { compareLines } from './compareLines'
 
-/** One line of a comparison. Numbers begin at 1; 0 where the line is not in that text. */
+/** One line of a comparison. Line numbers begin at 1; a number is 0 when the line isn't in that text. */
 export interface DiffLine {
   type: 'equal' | 'add' | 'del'
   prefix: ' ' | '+' | '-'
@@ -9,7 +9,10 @@ export interface DiffLine {
   newNo: number
 }
 
-/** Every line of both texts, those that go before those that come. `linesBefore` are left out of both: they are the same. */
+/**
+ * Returns every line of both texts, deleted lines before added ones. `linesBefore` is the number of equal lines that
+ * were cut off before both texts.
+ */
 export function computeLineDiff(
   before: readonly string[],
   after: readonly string[],

@@ -24,7 +24,7 @@ it.each([
   expect(mergeTexts(text, one, other, true)).toBe(merged)
 })
 
-it('gives up on texts that take too long', () => {
+it('returns undefined when merging would take too long', () => {
   const long = (change: string) =>
     Array.from({ length: 200_000 }, (_, at) => `${at}${at % 2 ? '' : change}\n`)
   const start = performance.now()

@@ -2,8 +2,8 @@ import { compareLines } from './compareLines'
 import { splitLines } from '../splitLines'
 
 /**
- * The text with what both have changed in it; undefined when they changed the same lines. With `otherWins`, those lines
- * are the other's, and all else is still both's.
+ * Merges two changed versions of a text. Returns undefined when both changed the same lines, unless `otherWins` is set:
+ * then those lines are taken from `other`.
  */
 export function mergeTexts(text: string, one: string, other: string, otherWins = false): string | undefined {
   const lines = splitLines(text)
@@ -23,7 +23,7 @@ export function mergeTexts(text: string, one: string, other: string, otherWins =
   let insertedAt: number | undefined
   for (const edit of edits.sort((a, b) => a.from - b.from || a.to - b.to)) {
     const isInsertion = edit.from === edit.to
-    // Of two insertions at one place nobody knows which comes first.
+    // The order of two insertions at the same place is unknown.
     if (edit.from < done || (isInsertion && edit.from === insertedAt && !otherWins)) return undefined
     merged += lines.slice(done, edit.from).join('') + edit.text
     done = edit.to

@@ -1,4 +1,4 @@
-import type { AskedMessage, AttachedFile } from '../../../../shared/hostApi/chat'
+import type { ChatRequestMessage, AttachedFile } from '../../../../shared/hostApi/chat'
 import { isReadableDocument } from '../../../../shared/isReadableDocument'
 import { readDocumentBytes } from '../../../base/documents/readDocument'
 import { picturePagesIn, readPages } from '../../../base/documents/readPages'
@@ -6,7 +6,7 @@ import { picturePagesIn, readPages } from '../../../base/documents/readPages'
 type Block = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
 
 export interface Message {
-  role: AskedMessage['role']
+  role: ChatRequestMessage['role']
   content: string | Block[]
 }
 
@@ -26,7 +26,10 @@ export async function attachFiles(messages: unknown, files: readonly AttachedFil
  * A conversation in which each question has brought its own files.
  * @param seesPages whether the model can be shown the scanned pages of a PDF
  */
-export const withOwnFiles = (messages: readonly AskedMessage[], seesPages = false): Promise<Message[]> =>
+export const withOwnFiles = (
+  messages: readonly ChatRequestMessage[],
+  seesPages = false,
+): Promise<Message[]> =>
   Promise.all(
     messages.map(({ role, content, files }) => withFiles({ role, content }, readFiles(files), seesPages)),
   )

@@ -1,7 +1,7 @@
 import type { Server } from 'node:http'
 import { WebSocketServer, type WebSocket } from 'ws'
-import type { AskedMessage } from '../../../../shared/hostApi/chat'
-import { type ChatWishes, describeWishes } from '../../../../shared/models/chatWishes'
+import type { ChatRequestMessage } from '../../../../shared/hostApi/chat'
+import { type ChatSwitches, describeChatSwitches } from '../../../../shared/models/chatSwitches'
 import { failure } from '../../../../shared/result'
 import type { LocalAccount } from '../../accounts/localAccounts'
 import { readFiles, withOwnFiles, type Message } from './attachments'
@@ -11,12 +11,12 @@ import { accountOf, mayAsk, type Gate } from '../server'
 /** Attached files come inside the question. */
 const largestMessage = 512 * 1024 * 1024
 
-interface Question extends ChatWishes {
+interface Question extends ChatSwitches {
   type?: string
   token?: string
   message?: string
   /** What was said before it. */
-  earlier?: AskedMessage[]
+  earlier?: ChatRequestMessage[]
   files?: unknown
 }
 
@@ -59,7 +59,7 @@ function converse(client: WebSocket, services: Parameters<typeof openChatSocket>
 
 async function answer(question: Question, { model, send, signal }: AnswerServices): Promise<void> {
   const { message = '', earlier = [], files } = question
-  const asked: AskedMessage = { role: 'user', content: String(message), files: readFiles(files) }
+  const asked: ChatRequestMessage = { role: 'user', content: String(message), files: readFiles(files) }
   const messages = [...wishes(question), ...(await withOwnFiles([...earlier, asked]))]
   const onChunk = ({ choices }: Chunk) => {
     const { content, reasoning_content } = choices[0]?.delta ?? {}
@@ -77,6 +77,6 @@ interface AnswerServices {
 }
 
 function wishes(question: Question): Message[] {
-  const content = describeWishes(question)
+  const content = describeChatSwitches(question)
   return content ? [{ role: 'system', content }] : []
 }

@@ -1,5 +1,5 @@
 import type { PreviewSize } from '../../../../shared/hostApi/preview'
-import { succeeded } from '../../../../shared/result'
+import { operationResult } from '../../../../shared/result'
 import type { Bridge } from '../../../bridge/bridge'
 import type { ShellWindow } from '../../../bridge/ShellWindow'
 import type { HiddenPages } from '../../browser/hiddenPages'
@@ -26,7 +26,7 @@ export function registerPreviewBrowser(
     const preview = new Preview(bridge, { shell, pages, servers, sites }, window)
     open.set(window, preview) // now it can be closed, though its browser may still be starting
     preview.stopWatching = window.onPageGone(() => void close(window))
-    return succeeded(async () => {
+    return operationResult(async () => {
       await closing
       await preview.resize(size)
       await preview.navigate(address, workFolder)
@@ -39,7 +39,7 @@ export function registerPreviewBrowser(
       const window = callingWindow(bridge)
       const preview = open.get(window)
       if (preview && (await preview.hangs())) return begin(window, address, preview.size, workFolder)
-      return succeeded(() => preview?.navigate(address, workFolder))
+      return operationResult(() => preview?.navigate(address, workFolder))
     },
     findServer: (folder) => servers.inFolder(folder),
     back: () => current()?.move(-1),

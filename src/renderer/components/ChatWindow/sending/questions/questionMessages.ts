@@ -1,5 +1,5 @@
 import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversation'
-import type { AskedMessage, AttachedFile } from '../../../../../shared/hostApi/chat'
+import type { ChatRequestMessage, AttachedFile } from '../../../../../shared/hostApi/chat'
 import { bytesToBase64 } from '../../../../../shared/text/bytesToBase64'
 import { getSystemPrompt } from '../../../../services/models/aiConfig'
 import { formatMemoriesPrompt, getCachedMemories } from '../../../../services/memoriesClient'
@@ -14,7 +14,7 @@ const DOCUMENT_HEADING =
   '用户要一份文档（通知、合同、报告、方案等，包括 Word 文件）时，程序会把你的回答存成 Word 文件交给用户：不要说自己不能生成文件，只写文档本身，第一行是「# 文档标题」。其他回答不用一级标题。'
 
 /** What a model is sent so that it answers the last of these messages. */
-export async function questionMessages(said: ChatMessage[]): Promise<AskedMessage[]> {
+export async function questionMessages(said: ChatMessage[]): Promise<ChatRequestMessage[]> {
   const memories = formatMemoriesPrompt(await soon(getCachedMemories(), []))
   const system = [getSystemPrompt(), NO_TOOLS, DOCUMENT_HEADING, memories].filter(Boolean).join('\n\n')
   const messages = said.map((message) => ({
