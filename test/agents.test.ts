@@ -38,6 +38,7 @@ test('an agent outlives a crash, works as it was told to, and asks its user in t
   await inPage('开始运行').click()
   await inPage('在对话里等你回答').wait()
   await inPage('去看看').click()
+  await press('自定义输入')
   await page.locator('.row-prompt textarea').fill(folder)
   await page.keyboard.press('Enter')
   await shown('等待你的同意')
