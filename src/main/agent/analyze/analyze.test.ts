@@ -9,7 +9,7 @@ import { readAnalysis } from './readAnalysis'
 const read = (...requirements: unknown[]) =>
   readAnalysis(JSON.stringify({ understanding: '要个网站', requirements }), '做网站')
 
-test('what a model leaves out or misnames gets its usual value', () => {
+test('missing and invalid fields get default values', () => {
   expect(read({ priority: 'urgent', steps: [{ action: ' ' }] }, '加上登录')).toEqual({
     understanding: '要个网站',
     requirements: [
@@ -39,11 +39,11 @@ test.each([
   ['a fence', '好的：\n```json\n{"requirements": [{"title": "首页"}]}\n```', '首页'],
   ['nothing readable', '我先看看项目。', '整体需求'],
   ['an empty list', '{"requirements": []}', '整体需求'],
-])('an answer with %s', (_name, answer, title) => {
+])('reads an answer with %s', (_name, answer, title) => {
   expect(readAnalysis(answer, '做网站').requirements).toMatchObject([{ title }])
 })
 
-test('the plan has one step for each step of a requirement, else one for the requirement', () => {
+test('the plan has one step for each step of a requirement, or one for a requirement without steps', () => {
   const steps = [{ step: '建目录', targetFiles: ['a.ts', 1] }, '写页面']
   const { requirements } = read({ title: '首页', steps }, { title: '登录', description: '能登录' })
   expect(buildPlanFromRequirements(requirements)).toEqual([
@@ -60,7 +60,7 @@ function analyze(changed: Partial<AgentState>, ...answers: (string | Error)[]) {
   return { update, asked: llmProvider.asked as LLMMessage[][] }
 }
 
-test('what needs no plan, or comes back unreadable, stays whole', async () => {
+test('a goal without requirements becomes a single requirement', async () => {
   const { update, asked } = analyze(
     { planApproved: false },
     '{"understanding": "想知道怎么运行", "requirements": []}',
@@ -69,7 +69,7 @@ test('what needs no plan, or comes back unreadable, stays whole', async () => {
   expect(asked).toHaveLength(1)
 })
 
-test('the model is told what was said before, and a failing one leaves the goal whole', async () => {
+test('the request contains the earlier conversation, and a failed request leaves a single requirement', async () => {
   const messages: LLMMessage[] = [
     { role: 'system', content: '规则' },
     { role: 'user', content: '要蓝色\n\n资料', said: '要蓝色' },

@@ -15,11 +15,11 @@ import { type Analysis, readAnalysis, wholeGoal } from './readAnalysis'
 const timeoutMs = 120_000
 const maxBackgroundLength = 12_000
 
-/** Has the model cut a goal into requirements. Whatever goes wrong, the goal is left whole. */
+/** Asks the model to split a goal into requirements. If that fails, returns the whole goal as a single requirement. */
 export async function analyzeRequirements(
   state: AgentState,
   context: NodeContext,
-  /** What the user wants different from an earlier answer. */
+  /** The changes that the user wants after an earlier analysis. */
   wish = '',
 ): Promise<Analysis & { tokenUsage: TokenUsage }> {
   const whole = [state.goal, wish].filter(Boolean).join('\n\n')
@@ -35,14 +35,17 @@ export async function analyzeRequirements(
   }
 }
 
-/** A service that takes one request at a time would keep the work waiting behind an answer that nobody reads. */
+/**
+ * Aborts the request after a timeout. Otherwise a service that handles one request at a time would delay the task's
+ * next one.
+ */
 async function askForAnalysis(messages: LLMMessage[], { llmProvider, stream, signal }: NodeContext) {
   const late = AbortSignal.timeout(timeoutMs)
   const told = new AnswerStream(stream, { answer: '', thinking: 'graph-thinking-analyze' })
   try {
     return await llmProvider.chat(messages, {
       ...told.options,
-      onStream: undefined, // it is JSON
+      onStream: undefined, // the answer is JSON, which the user shouldn't see
       temperature: 0.3,
       maxTokens: 8192,
       enableDeepThink: true,
@@ -71,7 +74,7 @@ async function analysisRequest(state: AgentState, wish: string): Promise<LLMMess
   ]
 }
 
-/** A goal may speak of what was said before, or of its attachments. */
+/** Returns the earlier conversation and the description of attached images, because a goal may refer to them. */
 function backgroundOf({ goal, messages, visionDesignSpec }: AgentState): string {
   const talk = messages.filter(
     ({ role, said, summary }) => role === 'assistant' || said !== undefined || summary,

@@ -16,7 +16,7 @@ const requirement = (title: string, dependencies: number[] = []): Requirement =>
 })
 const shop = [requirement('首页'), requirement('登录', [0]), requirement('支付', [0, 1])]
 
-/** Puts the plan to a user who gives these answers one after the other. */
+/** Asks for approval of a plan. The simulated user gives the `answers` one after another. */
 async function approve(requirements: Requirement[], ...answers: string[]) {
   const stream = new StreamingManager('t')
   const decisions = new HumanDecisionManager(stream, new AbortController().signal)
@@ -34,7 +34,7 @@ async function approve(requirements: Requirement[], ...answers: string[]) {
   return { asked, agreed, wishes: cutAgain.mock.calls.flat() }
 }
 
-test('what is left out is not waited for, and what the user writes takes the place of the rest', async () => {
+test('dependencies on deselected requirements are dropped, and the texts of the user replace requirements', async () => {
   const choice = { select: ['R3', 'R2', 'new-1'], replace: { R2: '微信登录\n扫码' }, add: ['深色模式'] }
   const { asked, agreed } = await approve(shop, encodeRequirements({ ...choice, isAuto: false }))
   expect(asked[0]?.items?.[2]).toEqual({
@@ -55,9 +55,9 @@ test.each([
     ['首页', '登录', '支付'],
   ],
   ['some', encodeRequirements({ select: ['R2'], add: [], replace: {}, isAuto: false }), ['登录']],
-  ['what the agent thinks best', AI_DECIDES, ['首页', '登录', '支付']],
-  ['others', OTHER_REQUIREMENTS, ['博客']],
-  ['what they say in their own words', '只做博客', ['博客']],
+  ['to leave the choice to the agent', AI_DECIDES, ['首页', '登录', '支付']],
+  ['other requirements', OTHER_REQUIREMENTS, ['博客']],
+  ['something described in free text', '只做博客', ['博客']],
 ])('the user wants %s', async (_, answer, titles) => {
   const { agreed } = await approve(shop, answer)
   expect(agreed.map(({ title }) => title)).toEqual(titles)
@@ -69,6 +69,6 @@ test('a single requirement of several steps is shown as a plan, which the user c
   expect(asked[0]?.question).toContain('写页面')
   expect(wishes).toEqual(['【用户修改要求】修改: 先写测试'])
   expect(agreed).toMatchObject([{ title: '博客' }])
-  // Nobody has seen the new one, however short it is.
+  // The changed plan needs approval again, although it has only one step.
   expect(asked).toHaveLength(2)
 })

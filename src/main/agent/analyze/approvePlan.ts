@@ -7,10 +7,10 @@ import { requestPlanApproval } from '../task/questions/questions'
 import { buildPlanFromRequirements } from './buildPlanFromRequirements'
 import type { Analysis } from './readAnalysis'
 
-/** Has the goal cut up once more, with what the user wants different. */
+/** Repeats the analysis of the goal with the changes that the user wants. */
 type CutAgain = (wish: string) => Promise<Analysis>
 
-/** Puts a plan before the user until they agree to it, and answers what is to be done. */
+/** Asks the user to approve a plan, and changes it until they agree. Returns the approved requirements. */
 export async function approvePlan(
   analysis: Analysis,
   decisionMgr: HumanDecisionManager,
@@ -20,8 +20,8 @@ export async function approvePlan(
   const { requirements } = analysis
   if (requirements.length > 1) return pickRequirements(analysis, decisionMgr, cutAgain)
   const plan = buildPlanFromRequirements(requirements)
-  if (plan.length < 2 && !isChanged) return analysis // there is nothing to choose from
-  // How urgent it is says nothing where it stands alone.
+  if (plan.length < 2 && !isChanged) return analysis // a single step needs no approval
+  // Omit the priority, because there is only one requirement.
   const steps = plan.map((step) => ({ ...step, description: step.description.replace(/^\[\w+\] /, '') }))
   const answer = await requestPlanApproval(decisionMgr, steps, 'medium')
   if (answer.approved) return analysis
@@ -67,7 +67,10 @@ function itemOf(requirement: Requirement, at: number): PromptRequirementItem {
 
 const idAt = (at: number): string => `R${at + 1}`
 
-/** In the plan's order: later ones may build on earlier ones. What the user has added comes last. */
+/**
+ * Returns the chosen requirements in the order of the plan, because later ones may depend on earlier ones. Those that
+ * the user has added come last.
+ */
 function chosenRequirements(
   requirements: Requirement[],
   { select, replace, add }: Omit<RequirementChoice, 'isAuto'>,
@@ -91,13 +94,13 @@ function chosenRequirements(
   return [...chosen, ...added]
 }
 
-/** The first line names a requirement that the user has written. */
+/** Uses the first line of the user's text as the title of a requirement. */
 function inWords(text: string): { title: string; description: string } {
   const [title = text] = text.trim().split('\n')
   return { title, description: text.trim() }
 }
 
-/** What the user has said of a plan; without a word, another one is wanted. */
+/** Describes the change that the user wants. Without a text, asks for a different plan. */
 function wishFor(requirements: Requirement[], words?: string): string {
   const titles = requirements.map(({ title }) => title).join('、')
   return `【用户修改要求】${words || `换一种拆解，不要重复这一组：${titles}`}`

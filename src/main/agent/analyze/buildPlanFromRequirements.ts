@@ -1,6 +1,6 @@
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 
-/** One step of the plan for each step of a requirement, or one for a requirement without any. */
+/** Builds a plan with one step for each step of a requirement, or a single one for a requirement without steps. */
 export function buildPlanFromRequirements(requirements: Requirement[]): PlanStep[] {
   return requirements.flatMap(({ priority, title, description, steps = [] }): PlanStep[] =>
     steps.length > 0

@@ -7,7 +7,7 @@ import { approvePlan } from './approvePlan'
 import { buildPlanFromRequirements } from './buildPlanFromRequirements'
 import type { Analysis } from './readAnalysis'
 
-/** Turns a goal into requirements and a plan. */
+/** Splits a goal into requirements and a plan, which the user approves. */
 export const nodeAnalyze: AgentNode = async (state, context) => {
   const { stream, decisionMgr } = context
   stream.emitStatus('clarifying', '🤔 让我想想你需要什么...')

@@ -3,12 +3,12 @@ import { isRecord, type JsonRecord } from '../../../shared/record'
 import { smartJsonParse } from '../answers/json'
 
 export interface Analysis {
-  /** What the user really needs, in a sentence. */
+  /** One sentence about what the user needs. */
   understanding: string
   requirements: Requirement[]
 }
 
-/** Stands for the whole of a goal that needs no plan, or could not be read. */
+/** A single requirement for a goal that wasn't split. */
 export function wholeGoal(goal: string): Requirement {
   return {
     title: '整体需求',
@@ -19,7 +19,7 @@ export function wholeGoal(goal: string): Requirement {
   }
 }
 
-/** What a model has made of a goal. An answer that can't be read leaves the goal whole. */
+/** Reads the model's analysis of a goal. If it can't be parsed, returns the whole goal as a single requirement. */
 export function readAnalysis(answer: string, goal: string): Analysis {
   const read = smartJsonParse(answer)
   const { understanding, requirements } = read.success && isRecord(read.data) ? read.data : {}
@@ -32,7 +32,7 @@ export function readAnalysis(answer: string, goal: string): Analysis {
   }
 }
 
-/** Some models write a requirement as a bare sentence. */
+/** Some models write a requirement as a string in place of an object. */
 function readEntry(entry: unknown): JsonRecord | undefined {
   if (typeof entry === 'string') return entry.trim() ? { description: entry.trim() } : undefined
   return isRecord(entry) ? entry : undefined
@@ -53,7 +53,10 @@ function requirementOf(entry: JsonRecord, titles: string[], at: number): Require
   }
 }
 
-/** Positions in the list; models also write titles or numbers as texts. Only what comes earlier can be waited for. */
+/**
+ * Returns the indexes of the requirements that this one depends on. Models also write them as titles or numeric
+ * strings. Only earlier requirements are valid.
+ */
 function dependenciesOf(given: unknown, earlierTitles: string[]): number[] {
   const positions = (Array.isArray(given) ? given : []).map((dependency: unknown) => {
     const named = earlierTitles.indexOf(textOf(dependency))

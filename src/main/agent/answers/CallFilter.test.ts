@@ -35,7 +35,10 @@ const texts = [
   '写成 `<function=file-read>` 即可。\n\n调用方式不变，函数 f() { return 1 }',
 ]
 
-/** What is shown of an answer until its last piece, and then the rest, when so much of it is no call. */
+/**
+ * Streams an answer through the filter. Returns the text shown while streaming, and the text released at the end, when
+ * the first `length` characters are not part of a call.
+ */
 function show(answer: string, cuts: (at: number) => number, length = answer.length): [string, string] {
   const filter = new CallFilter()
   let shown = ''
@@ -47,7 +50,7 @@ function show(answer: string, cuts: (at: number) => number, length = answer.leng
   return [shown, filter.end(length)]
 }
 
-/** The same sequence in each run. */
+/** Returns piece lengths from a seeded generator, so that each run cuts the answer in the same places. */
 function randomCuts(seed: number): () => number {
   let state = seed
   return () => {
@@ -56,33 +59,33 @@ function randomCuts(seed: number): () => number {
   }
 }
 
-it.each(Object.entries(calls))('%s waits for the end, wherever the stream is cut', (_, call) => {
+it.each(Object.entries(calls))('%s is held back until the end, wherever the stream is cut', (_, call) => {
   const before = '我先看一下。\n'
   for (let seed = 1; seed <= 40; seed++) {
     expect(show(before + call, randomCuts(seed), before.length)).toEqual([before, ''])
-    expect(show(before + call, randomCuts(seed)).join('')).toBe(before + call) // it was quoted
+    expect(show(before + call, randomCuts(seed)).join('')).toBe(before + call) // quoted calls are shown in the end
   }
 })
 
-it('shows a quoted call as soon as something else follows', () => {
+it('shows a quoted call as soon as other text follows it', () => {
   const filter = new CallFilter()
   const quoted = `\`\`\`json\n${envelope}\n\`\`\``
   expect(filter.add(`这样写：\n${quoted}`)).toBe('这样写：\n')
   expect(filter.add('\n\n然后等结果。')).toBe(`${quoted}\n\n然后等结果。`)
 })
 
-it.each(texts)('a text stays as it is: %s', (text) => {
+it.each(texts)('text without calls is shown unchanged: %s', (text) => {
   for (let seed = 1; seed <= 40; seed++) expect(show(text, randomCuts(seed)).join('')).toBe(text)
 })
 
-it('words and data come at once', () => {
+it('shows plain text and data immediately', () => {
   const filter = new CallFilter()
   expect(filter.add('我先')).toBe('我先')
   expect(filter.add('看 [入口')).toBe('看 [入口')
   expect(filter.add('\n```json\n{"rows": [')).toBe('\n```json\n{"rows": [')
 })
 
-it('a long call costs no more the longer it gets', () => {
+it('the time for each piece does not grow with the length of a call', () => {
   const started = performance.now()
   for (const head of ['<invoke name="a"><parameter name="b">', '{"tool": "a", "args": {"b": "', '{ a[ ']) {
     const filter = new CallFilter()

@@ -12,36 +12,36 @@ const maybeJson = /^(?:\[\s*)?(?:\{\s*["']?\w{0,14}["']?\s*)?$/
 const markupHead = new RegExp(`^${openTag}(?:tool_calls?|function_calls?|calls|invoke|function\\s*=)`, 'i')
 const maybeMarkup = /^[<|｜][\s|｜\w:-]{0,40}$/
 
-/** What waits because it may be a call. */
+/** Text that is held back because it may be a tool call. */
 interface Held {
   text: string
-  /** Absent where only the end of the answer can tell. */
+  /** Undefined for markup, whose end can't be detected before the answer ends. */
   json?: JsonEnd
   isFenced: boolean
-  /** The text that follows the JSON. */
+  /** The text after the JSON value. */
   behind: string
 }
 
 /**
- * Holds back what may be the tool calls at the end of an answer, while the answer comes in pieces. Once anything else
- * follows them, they were quoted and are shown.
+ * Holds back text that may be the tool calls at the end of a streamed answer. If other text follows the calls, they
+ * were only quoted, and are shown.
  */
 export class CallFilter {
   private held: Held | undefined
   private rest = ''
-  /** The fence of the block of code that is open. */
+  /** The opening fence of the current code block; empty outside code blocks. */
   private fence = ''
   private shownLength = 0
-  /** Nothing but blanks stands before `rest` on its line. */
+  /** Whether only whitespace precedes `rest` on its line. */
   private isLineStart = true
   private isAfterTick = false
 
-  /** Whether what comes now is a call, as far as one can tell. */
+  /** Whether the text that is currently streamed seems to be a tool call. */
   get isInCall(): boolean {
     return this.held !== undefined
   }
 
-  /** Returns what of the answer may be shown now. */
+  /** Adds a piece of the answer and returns the text that can be shown now. */
   add(piece: string): string {
     if (this.held) return this.hold(piece, this.held)
     this.rest += piece
@@ -50,7 +50,10 @@ export class CallFilter {
     return shown
   }
 
-  /** Returns what still waits, once it is known how long the answer is without its calls. */
+  /**
+   * Returns the text that is still held back and belongs to the answer. `length` is the length of the answer without
+   * its calls.
+   */
   end(length: number): string {
     return (this.held?.text ?? this.rest).slice(0, Math.max(0, length - this.shownLength))
   }

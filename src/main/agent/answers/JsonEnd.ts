@@ -1,11 +1,11 @@
-/** Finds the end of a JSON value that comes in pieces. */
+/** Finds the end of a JSON value that is streamed in pieces. */
 export class JsonEnd {
   private depth = 0
   private isInString = false
   private isEscaped = false
   private isOver = false
 
-  /** Returns what of the next piece lies behind the value. */
+  /** Returns the part of the next piece that comes after the end of the value. */
   read(piece: string): string {
     let at = 0
     while (at < piece.length && !this.isOver) this.readCharacter(piece[at++])

@@ -6,19 +6,19 @@ export interface ParsedToolCall {
   args: Record<string, unknown>
 }
 
-/** The tool calls that a text ends with. */
+/** Tool calls that a model wrote as text at the end of its answer. */
 export interface WrittenCalls {
-  /** Where the first one begins. */
+  /** The index at which the first call begins. */
   start: number
-  /** Empty when the text breaks off in a call. */
+  /** Empty if the text was cut off inside a call. */
   calls: ParsedToolCall[]
 }
 
-/** Some models lose the first half of the key. */
+/** The keys under which models wrap their calls. Some models drop the first half of `tool_calls`. */
 export const envelopeKeys = ['tool_calls', 'toolcalls', 'tool_call', 'function_call', '_calls', '_call']
 const argumentKeys = ['parameters', 'args', 'arguments']
 
-/** The calls that a value stands for: an envelope of calls, a list of them, or one. */
+/** Returns the tool calls in a parsed JSON value: a wrapper object with calls, a list of calls, or a single call. */
 export function callsOf(value: unknown): ParsedToolCall[] {
   if (Array.isArray(value)) return value.flatMap(callsOf)
   if (!isRecord(value)) return []
@@ -35,8 +35,8 @@ function enclosedCall(item: unknown): ParsedToolCall[] {
 }
 
 /**
- * An object of its own. One with a plain `name` is a call only when it has arguments too: a
- * package.json that an answer shows has a name as well.
+ * Reads an object that is not inside a wrapper. With only a `name` and no arguments it isn't a call, because a
+ * package.json shown in an answer has a `name`, too.
  */
 function singleCall(value: JsonRecord): ParsedToolCall[] {
   const given = givenArguments(value)
@@ -52,10 +52,13 @@ function givenArguments(call: JsonRecord): unknown {
   return argumentKeys.map((key) => call[key]).find((given) => isRecord(given) || typeof given === 'string')
 }
 
-/** Text that is no JSON is passed on as it is, so that the tool refuses it and says why. */
+/**
+ * Returns the arguments as an object. Text that isn't valid JSON is passed on as `raw`, so that the tool rejects it
+ * with a reason.
+ */
 function argsOf(given: unknown): JsonRecord {
   if (isRecord(given)) return given
   if (typeof given !== 'string' || given.trim() === '') return {}
-  const answer = smartJsonParse(given)
-  return answer.success && isRecord(answer.data) ? answer.data : { raw: given }
+  const parsed = smartJsonParse(given)
+  return parsed.success && isRecord(parsed.data) ? parsed.data : { raw: given }
 }

@@ -11,7 +11,7 @@ test.each<[string, string, unknown]>([
   ['prose around it', '结果是 {"a": {"b": 1}}，请看', { a: { b: 1 } }],
   ['a fence inside a string', JSON.stringify({ content: readme }), { content: readme }],
   [
-    'slips of every kind beside an address and a fence',
+    'syntax errors of every kind beside an address and a fence',
     `{ path: 'a.md', /* 说明 */ "content": "见 http://a.cn//b /* 不是注释 */ \`\`\`js\nx\n\`\`\` it's", } // 完`,
     { path: 'a.md', content: "见 http://a.cn//b /* 不是注释 */ ```js\nx\n``` it's" },
   ],
@@ -33,8 +33,8 @@ test.each([
   ['two values', '{"a": 1}{"b": 2}'],
   ['prose', '没有 JSON'],
   ['code', '{ return a + b }'],
-])('refuses what is not whole: %s', (_name, text) => {
-  const answer = smartJsonParse(text)
-  expect(answer.success).toBe(false)
-  expect(answer).toHaveProperty('error', expect.stringMatching(/^JSON 解析失败: .+\n原始内容: /s))
+])('rejects invalid or incomplete JSON: %s', (_name, text) => {
+  const result = smartJsonParse(text)
+  expect(result.success).toBe(false)
+  expect(result).toHaveProperty('error', expect.stringMatching(/^JSON 解析失败: .+\n原始内容: /s))
 })

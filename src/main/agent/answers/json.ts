@@ -1,13 +1,13 @@
 import { messageOf } from '../../../shared/result'
 import { parseTolerantJson } from '../../base/text/tolerantJson'
 
-type JsonAnswer = { success: true; data: unknown } | { success: false; error: string }
+type ParseResult = { success: true; data: unknown } | { success: false; error: string }
 
 /**
- * Reads the JSON of a model's answer, also with prose or a code fence around it and with the slips
- * that models make. A text that is JSON as it stands is taken whole, whatever its strings hold.
+ * Parses the JSON in a model's answer. Tolerates surrounding prose, code fences and the syntax errors that models
+ * usually make. Valid JSON is parsed as a whole, even if its strings contain fences.
  */
-export function smartJsonParse(text: string): JsonAnswer {
+export function smartJsonParse(text: string): ParseResult {
   const trimmed = text.replace(/^\uFEFF/, '').trim()
   let reason = ''
   for (const candidate of candidates(trimmed))
@@ -23,7 +23,7 @@ export function smartJsonParse(text: string): JsonAnswer {
 function* candidates(text: string): Generator<string> {
   yield text
   const [open, close] = text.startsWith('[') ? ['[', ']'] : ['{', '}']
-  // A fence inside a value belongs to one of its strings.
+  // In text that starts with JSON, a fence can only be part of a string.
   const fenced = text.startsWith(open) ? undefined : /```[\w-]*\s*([^]*?)```/.exec(text)?.[1]
   if (fenced) yield fenced.trim()
   const first = text.indexOf(open)

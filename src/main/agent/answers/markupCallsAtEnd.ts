@@ -11,7 +11,10 @@ const callEnd = new RegExp(String.raw`\s*${closeTag}(?:invoke|function)\s*>`, 'i
 const parameterStart = new RegExp(String.raw`\s*${openTag}parameter${named}`, 'iy')
 const valueEnd = new RegExp(parameterEnd, 'gi')
 
-/** The calls in markup that a text ends with. Elsewhere, and in a block of code, such markup is quoted. */
+/**
+ * Returns the calls that are written as markup at the end of a text. Markup that is followed by other text, or inside a
+ * code block, is only quoted and ignored.
+ */
 export function markupCallsAtEnd(text: string): WrittenCalls | undefined {
   const code = codeIn(text)
   let found: WrittenCalls | undefined
@@ -41,7 +44,10 @@ function codeIn(text: string): { start: number; end: number }[] {
   })
 }
 
-/** What stands between the tags of a call: parameters, or JSON; "broken" when that never ends, nothing when it is neither. */
+/**
+ * Reads the parameters or the JSON between the tags of a call. Returns 'broken' if they are cut off, and undefined if
+ * there are neither.
+ */
 function readBody(
   text: string,
   start: number,
@@ -52,7 +58,7 @@ function readBody(
     const valueStart = at + tag[0].length
     const end = matchAt(valueEnd, text, valueStart)
     if (!end) return 'broken'
-    // Some models put each value on lines of its own.
+    // Some models put line breaks around each value.
     args[tag[1] ?? ''] = text.slice(valueStart, end.index).replace(/^\r?\n([^]*)\r?\n$/, '$1')
     at = end.index + end[0].length
   }
@@ -62,7 +68,7 @@ function readBody(
     if (jsonEnd < 0) return 'broken'
     const raw = text.slice(jsonStart, jsonEnd)
     const read = smartJsonParse(raw)
-    Object.assign(args, read.success && isRecord(read.data) ? read.data : { raw }) // the tool says what is wrong
+    Object.assign(args, read.success && isRecord(read.data) ? read.data : { raw }) // the tool then reports the invalid JSON
     at = jsonEnd
   }
   if (text.slice(at).trim() === '') return 'broken'

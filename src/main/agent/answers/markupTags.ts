@@ -1,21 +1,25 @@
-// `<invoke name="x"><parameter name="a">1</parameter></invoke>`, or the same as `<function=x>` and `<parameter=a>`;
-// also with a prefix before the name, and with bars, which may stand in place of the bracket.
+// Patterns for tool calls in markup: `<invoke name="x"><parameter name="a">1</parameter></invoke>`, or `<function=x>`
+// with `<parameter=a>`. A tag may have a prefix before its name, and some models write bars in place of the opening
+// bracket.
 
 const bars = String.raw`[|｜]{1,2}\s*DSML\s*[|｜]{1,2}\s*`
 
-/** How a tag begins, as patterns. */
+/** Matches the beginning of an opening tag. */
 export const openTag = String.raw`(?:<\s*(?:${bars}|[\w-]+:)?|${bars})`
 export const closeTag = String.raw`</\s*(?:${bars}|[\w-]+:)?`
 
-/** A value may hold such tags itself: only one with a further tag behind it ends it. */
+/**
+ * Matches the end of a parameter. A value may itself contain closing tags, so only one that is followed by another tag
+ * ends the parameter.
+ */
 export const parameterEnd = String.raw`${closeTag}parameter\s*>(?=\s*(?:${openTag}parameter\b|${closeTag}(?:invoke|function)\b))`
 
 const wrapper = String.raw`(?:${openTag}|${closeTag})(?:tool_calls?|function_calls?|calls)\s*>`
 const wrappersBefore = new RegExp(String.raw`(?:${wrapper}\s*)+$`, 'i')
 
-/** Matches what may stand between the calls of an answer. */
+/** Matches text that consists only of whitespace and wrapper tags, as between two calls. */
 export const onlyWrappers = new RegExp(String.raw`^(?:\s|${wrapper})*$`, 'i')
 
-/** Where the tags around calls begin, for calls that begin at `start`. */
+/** Returns the index of the wrapper tags before the calls that begin at `start`, or `start` if there are none. */
 export const withWrappers = (text: string, start: number): number =>
   wrappersBefore.exec(text.slice(0, start))?.index ?? start

@@ -12,7 +12,7 @@ const envelope = JSON.stringify({
 })
 const fenced = (code: string, language = 'json') => `\`\`\`${language}\n${code}\n\`\`\``
 
-/** What stands before the calls of each answer, the answer's end, and the calls in it. */
+/** Each entry: a name, the text before the calls, the text with the calls, and the calls expected from it. */
 const answers: [string, string, string, unknown[]][] = [
   ['an envelope whose text holds a fenced call', '先写说明。', envelope, [write]],
   ['a fenced envelope', '先写说明。', fenced(envelope), [write]],
@@ -54,19 +54,16 @@ const answers: [string, string, string, unknown[]][] = [
   ['a function with JSON', '', '<function=file-read>{"path": "a.ts"}</function>', [read]],
 ]
 
-test.each(answers)(
-  '%s is read at the end of an answer, and quoted anywhere else',
-  (_, before, end, calls) => {
-    const text = `${before}\n${end}`
-    const isFenced = end.startsWith('```')
-    const found = writtenCalls(text, isFenced)
-    expect(found?.calls).toEqual(calls)
-    expect(text.slice(0, found?.start).trim()).toBe(before)
-    expect(writtenCalls(`${text}\n就是这样写。`, isFenced)).toBeUndefined()
-    if (!isFenced) expect(writtenCalls(`${before}\n${fenced(end, 'xml')}`)).toBeUndefined()
-    expect(writtenCalls(text, !isFenced)).toBeUndefined()
-  },
-)
+test.each(answers)('%s is read at the end of an answer and ignored elsewhere', (_, before, end, calls) => {
+  const text = `${before}\n${end}`
+  const isFenced = end.startsWith('```')
+  const found = writtenCalls(text, isFenced)
+  expect(found?.calls).toEqual(calls)
+  expect(text.slice(0, found?.start).trim()).toBe(before)
+  expect(writtenCalls(`${text}\n就是这样写。`, isFenced)).toBeUndefined()
+  if (!isFenced) expect(writtenCalls(`${before}\n${fenced(end, 'xml')}`)).toBeUndefined()
+  expect(writtenCalls(text, !isFenced)).toBeUndefined()
+})
 
 test.each([
   ['data', '配置如下：\n```json\n{"name": "my-app", "version": "1.0.0"}\n```'],
@@ -76,7 +73,7 @@ test.each([
   ['markup in a line', '写成 `<function=file-read>{"path": "a.ts"}</function>`'],
   ['a link', '见 [说明](http://a.cn/{id}) 与 if (a) { b[0] = 1 }'],
   ['an open tag', '看 <invoke name="x"> 后文'],
-])('%s is no call', (_name, text) => {
+])('%s is not read as a call', (_name, text) => {
   expect(writtenCalls(text)).toBeUndefined()
 })
 
@@ -86,11 +83,11 @@ test.each([
   '{"tool": "file-write", "parameters": {"path": "a", "content": "{}',
   '<invoke name="file-write"><parameter name="content">写到一半',
   '<function=file-read>{"path": "a.ts"',
-])('%s breaks off in a call', (text) => {
+])('an incomplete call is reported: %s', (text) => {
   expect(writtenCalls(`好\n${text}`, text.startsWith('```'))).toEqual({ start: 2, calls: [] })
 })
 
-test('a long answer full of open brackets is read in no time', () => {
+test('a long answer full of open brackets is read quickly', () => {
   const started = performance.now()
   const texts = ['{ a[ ', '\n{ a[ ', '<invoke name="x"><parameter name="a">', '<invoke name="x"> a </invoke ']
   for (const text of texts) expect(writtenCalls(text.repeat(50_000))?.calls ?? []).toEqual([])

@@ -6,8 +6,9 @@ import { markupCallsAtEnd } from './markupCallsAtEnd'
 import { onlyWrappers, withWrappers } from './markupTags'
 
 /**
- * Reads the tool calls that a model has written at the end of its answer. Whatever stands before other text is quoted, and
- * so is all code in a block, except the fenced `{"tool_calls": […]}` of a model that was told to call like that.
+ * Returns the tool calls that a model wrote as text at the end of its answer. Calls that are followed by other text, or
+ * inside a code block, are only quoted and ignored. `callsInFences` is for models that were told to write their calls
+ * as fenced `{"tool_calls": […]}`.
  */
 export function writtenCalls(text: string, callsInFences = false): WrittenCalls | undefined {
   return callsInFences ? fencedCalls(text) : (markupCallsAtEnd(text) ?? bareCalls(text))
@@ -44,10 +45,10 @@ const callHead = new RegExp(
   String.raw`\{\s*"(?:(?:${keys})|(?:tool|name)"\s*:\s*"[^"]*"\s*,\s*"(?:parameters|arguments|args))"\s*:`,
   'y',
 )
-/** With so many brackets left open, the rest of a text is no JSON. */
+/** After this many unclosed brackets, the search for JSON stops, which keeps it fast. */
 const MAX_UNCLOSED = 50
 
-/** The calls in the JSON values that end a text, each on a line of its own. */
+/** Returns the calls in the JSON values at the end of a text, each of which begins on a new line. */
 function jsonCalls(text: string, from: number): WrittenCalls | undefined {
   let found: WrittenCalls | undefined
   let end = from
@@ -57,7 +58,7 @@ function jsonCalls(text: string, from: number): WrittenCalls | undefined {
     const start = line.index + line[0].length
     const goesOn = found && onlyWrappers.test(text.slice(end, start))
     const head = withWrappers(text, line.index)
-    // What is indented by itself is an example in a list, or a block of code.
+    // An indented value is an example in a list, or a code block.
     const isExample = line[0].length > 1 && !goesOn && head === line.index
     const first = found && goesOn ? found : { start: head, calls: [] }
     const valueEnd = endOfJson(text, start)

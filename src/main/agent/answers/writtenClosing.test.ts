@@ -20,18 +20,18 @@ test.each([
     'task_incomplete',
     [{ task: '测试' }],
   ],
-])('%j stands for %s', (reply, name, tasks?) => {
+])('reads %j as %s', (reply, name, tasks?) => {
   expect(readWrittenClosing(reply)).toEqual({ name, args: tasks ? { tasks } : {} })
 })
 
 test.each(['都做完了。', '结果是 true', '见文献 [1]', '[1, 2]', '没有。', '还不能 task_complete'])(
-  '%j stands for no call',
+  'does not read %j as a closing call',
   (reply) => {
     expect(readWrittenClosing(reply)).toBeUndefined()
   },
 )
 
-test('open tasks are read under any of their names', () => {
+test('reads open tasks under various field names', () => {
   const tasks = ['测试', { title: '', desc: '登录', gap: '接口' }, { reason: '缺少密码' }, 7, null]
   const read = [{ task: '测试' }, { task: '登录', why: '接口' }, { task: '缺少密码' }]
   expect(readOpenTasks({ tasks })).toEqual(read)

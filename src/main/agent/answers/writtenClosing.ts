@@ -8,12 +8,12 @@ export interface OpenTask {
   why?: string
 }
 
-/** The name of a closing tool, written out in place of a call. */
+/** Matches the name of a closing tool at the beginning of a reply, written as text in place of a call. */
 const writtenName = new RegExp(`^[^\\p{L}]*(?:name[^\\p{L}]+)?(${[...CLOSING_TOOLS].join('|')})\\b`, 'u')
 
 /**
- * The closing call that a written reply stands for. Some models write the tool's name, 【评估】YES or NO, "true", or a list
- * of what is left in place of calling a tool. Only a reply to the question how the turn ends is read like this.
+ * Reads a reply in plain text as a closing call. In place of calling the tool, some models write its name, 【评估】YES or
+ * NO, "true", or a list of open tasks. Use it only for replies to the question how the turn ends.
  */
 export function readWrittenClosing(
   reply: string,
@@ -47,7 +47,7 @@ function listIn(text: string): unknown[] | undefined {
   }
 }
 
-/** The tasks of a `task_incomplete` call, under whatever names the model gives their list and its fields. */
+/** Returns the tasks of a `task_incomplete` call. Models use various names for the list and its fields. */
 export function readOpenTasks(args: Record<string, unknown>): OpenTask[] {
   const tasks = args.tasks ?? Object.values(args).find(Array.isArray)
   return Array.isArray(tasks) ? tasks.flatMap(openTask) : []

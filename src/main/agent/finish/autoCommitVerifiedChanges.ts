@@ -9,13 +9,13 @@ import type { StreamingManager } from '../task/stream/StreamingManager'
 import { textsBefore } from '../verify/project/textsBefore'
 
 /**
- * Commits what the task has changed once its checks have passed. Files in which the user had uncommitted changes, and
- * all that is staged, stay as they are; nothing is pushed.
+ * Commits the task's changes after its checks have passed. Leaves out files that had uncommitted changes before the
+ * task, doesn't touch staged changes, and never pushes.
  */
 export async function autoCommitVerifiedChanges(state: AgentState, stream: StreamingManager): Promise<void> {
   const { workspacePath, overallStatus, verifiedDone, goal } = state
   const isVerified = overallStatus === 'deploy-ready' || overallStatus === 'deployed' || verifiedDone
-  // Documents are never checked, though the work on them counts as done.
+  // Tasks without a checked project, such as those on documents, aren't committed.
   if (!isVerified || !existsSync(join(workspacePath, '.git'))) return
   try {
     if (!(await mayRunProgramsOf(workspacePath)) || (await isInTheMiddle(workspacePath))) return
@@ -27,7 +27,7 @@ export async function autoCommitVerifiedChanges(state: AgentState, stream: Strea
       `🔖 验证器闭环：已自动提交 ${files.length} 个文件的改动（${message}）。未执行 push，如需推送请告知。`,
     )
   } catch (error) {
-    // Who has never committed has not asked for this.
+    // Without a git identity the user doesn't commit here, so no warning is needed.
     if (noIdentity.test(messageOf(error))) return
     stream.emitOperation(`⚠️ 自动 Git 提交失败（不影响任务结果）：${messageOf(error)}`)
   }
@@ -35,7 +35,7 @@ export async function autoCommitVerifiedChanges(state: AgentState, stream: Strea
 
 const noIdentity = /tell me who you are|empty ident/i
 
-/** A commit now would become a part of the merge, rebase or bisection that the user has begun. */
+/** Whether a merge, rebase or similar operation is in progress. A commit would become part of it. */
 async function isInTheMiddle(workspace: string): Promise<boolean> {
   const folder = (await git(workspace, ['rev-parse', '--absolute-git-dir'])).trim()
   const marks = [
@@ -49,7 +49,7 @@ async function isInTheMiddle(workspace: string): Promise<boolean> {
   return marks.some((name) => existsSync(join(folder, name)))
 }
 
-/** What git doesn't know yet is only announced to it: a commit that fails leaves nothing staged. */
+/** Commits the files. Untracked files are added with --intent-to-add, so that a failed commit leaves nothing staged. */
 async function commit(workspace: string, message: string, files: string[]): Promise<void> {
   const known = new Set((await git(workspace, ['ls-files', '-z'], files)).split('\0'))
   const added = files.filter((path) => !known.has(path) && existsSync(join(workspace, path)))
@@ -62,7 +62,7 @@ async function commit(workspace: string, message: string, files: string[]): Prom
   }
 }
 
-/** The task's files that git sees as changed, but for those that held something uncommitted before. */
+/** Returns the task's changed files, except those that already had uncommitted changes before the task. */
 async function committable({ workspacePath, toolExecutions, taskId }: AgentState): Promise<string[]> {
   const before = new Map<string, string | null | undefined>()
   for (const [path, text] of await textsBefore(toolExecutions, taskId)) {
@@ -75,7 +75,7 @@ async function committable({ workspacePath, toolExecutions, taskId }: AgentState
   const files: string[] = []
   for (const line of status.split('\0')) {
     const name = line.slice(3)
-    // What is staged and has changed again since would be lost.
+    // Skip files with staged changes that differ from the file on disk: a commit would overwrite the staged version.
     if (!before.has(name) || /^[^ ?][^ ]/.test(line)) continue
     const text = before.get(name)
     if (text !== undefined && isSameText(text, await committedText(workspacePath, name))) files.push(name)
@@ -83,11 +83,11 @@ async function committable({ workspacePath, toolExecutions, taskId }: AgentState
   return files
 }
 
-/** Null where the last commit has no such file. */
+/** Returns null if the last commit doesn't contain the file. */
 const committedText = (workspace: string, name: string): Promise<string | null> =>
   git(workspace, ['cat-file', 'blob', `HEAD:./${name}`]).catch(() => null)
 
-/** Git may keep other line ends than the disk. */
+/** Compares texts without line ending differences, which git may convert. */
 function isSameText(one: string | null, other: string | null): boolean {
   const plain = (text: string | null) => text?.replace(/^\uFEFF/, '').replaceAll('\r\n', '\n')
   return plain(one) === plain(other)

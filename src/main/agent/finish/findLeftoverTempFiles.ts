@@ -9,7 +9,7 @@ interface LeftoverTempFile {
 
 const scratchName = /^_[a-z0-9_-]{0,12}\.(?:txt|log|tmp)$/i
 
-/** Scratch files that a task has left at the top of its workspace, the newest first. */
+/** Returns temporary files that a task has left in the root of its workspace, the newest first. */
 export async function findLeftoverTempFiles(
   workspacePath: string,
   sinceMs: number,

@@ -6,17 +6,17 @@ import type { AgentState } from '../task/state/AgentState'
 
 interface MisplacedFile {
   path: string
-  /** The source file of the same name, which the task has left alone. */
+  /** The source file with the same name, which the task hasn't changed. */
   namesake: string
 }
 
-/** Each folder may have one of its own. */
+/** Matches names that are normal in several folders. */
 const perFolder =
   /^(?:index\..*|main\..*|__init__\.py|readme.*|license.*|package(?:-lock)?\.json|.*\.config\.\w+|[jt]sconfig.*\.json|pyproject\.toml|cargo\.toml|go\.mod|makefile|dockerfile|\..*)$/i
 
 /**
- * Finds new files outside the sources that are named like a source file. A model may have missed the right folder, or
- * the file is meant to lie there: only the user knows.
+ * Finds new files outside the source folders that have the same name as a source file. The model may have written to
+ * the wrong folder, so the user is asked to check.
  */
 export async function findMisplacedFiles({
   workspacePath,
@@ -49,7 +49,7 @@ export async function findMisplacedFiles({
   })
 }
 
-/** Only folders below the workspace count: it may itself lie in one of such a name. */
+/** Looks only at folders inside the workspace, because the workspace's own path may contain such a name. */
 function isUnderSourceDir(path: string, workspace: string): boolean {
   const folders = dirname(path).slice(workspace.length).split(sep)
   return folders.some((folder) => ['src', 'lib', 'app', 'core'].includes(folder))

@@ -20,7 +20,7 @@ const failing: Partial<AgentState> = {
 }
 const toldBefore = { ...failing, executeRetryCount: 1, callsWhenTold: 2 }
 
-it('asks for a repair only where something new is wrong', async () => {
+it('asks for a repair only if a failure is new', async () => {
   const orders = async (test: GateResult) => {
     const state = { ...emptyState(), ...failing, gateResults: { deps: { ok: true, detail: '' }, test } }
     return (await nodeCompletionCheck(state, contextOf().context)).messages?.[0]?.content
@@ -30,15 +30,19 @@ it('asks for a repair only where something new is wrong', async () => {
 })
 
 it.each<[string, Partial<AgentState>, string]>([
-  ['nothing was found', { overallStatus: 'deploy-ready' }, 'completed'],
+  ['no check fails', { overallStatus: 'deploy-ready' }, 'completed'],
   ['a check fails', failing, 'executing'],
-  ['it still fails after a repair', { ...toldBefore, toolExecutions: [write, complete, write] }, 'executing'],
   [
-    'the model stands by its word',
+    'a check still fails after a repair',
+    { ...toldBefore, toolExecutions: [write, complete, write] },
+    'executing',
+  ],
+  [
+    'the model closes the task again without a repair',
     { ...toldBefore, toolExecutions: [write, complete, complete] },
     'completed',
   ],
-  ['it fails after the last repair', { ...failing, executeRetryCount: 2 }, 'completed'],
+  ['a check fails after the last allowed repair', { ...failing, executeRetryCount: 2 }, 'completed'],
   ['the model has given up', { ...failing, toolExecutions: [write, incomplete] }, 'completed'],
   ['a limit has ended the work', { ...failing, stop: '已达到 5 轮的上限' }, 'completed'],
 ])('when %s', async (_case, state, status) => {

@@ -4,7 +4,10 @@ import { extractFinalContent } from '../task/state/dialog'
 import { declarationOf } from '../work/declaration'
 import { actionsOf } from '../work/evidence'
 
-/** Tells the model what the checks have found, as long as it does something about it. After that it has the last word. */
+/**
+ * Sends failed checks back to the model, as long as it tries to repair them. If it closes the task again without a
+ * change, its decision stands.
+ */
 export const nodeCompletionCheck: AgentNode = async (state, { stream }) => {
   const { overallStatus, targetPriority, toolExecutions, stop } = state
   const { executeRetryCount: retries, maxExecuteRetries, callsWhenTold } = state

@@ -1,7 +1,7 @@
 import { FAILED_TEXT } from '../../../shared/agent/taskResult'
 import type { AgentNode } from '../task/nodes'
 
-/** Ends a task whose work left an error. What it was is told before, in words of the user. */
+/** Ends a task that failed with an error. The cause was already shown to the user. */
 export const nodeError: AgentNode = async (state, { stream }) => {
   stream.emitError(FAILED_TEXT)
   stream.emitStatus('error')

@@ -62,7 +62,7 @@ const putIntoRepository = (files: Record<string, string>) => {
   git('commit', '-qm', 'first')
 }
 
-/** Writes as the file tools do. */
+/** Writes files with the function that the file tools use. */
 async function write(files: Record<string, string>): Promise<ToolExecutionRecord[]> {
   for (const [name, content] of Object.entries(files))
     await changeFile(at(name), { taskId: 't' }, () => ({ text: content }))
@@ -71,7 +71,7 @@ async function write(files: Record<string, string>): Promise<ToolExecutionRecord
 const verified = { goal: '改好 sk-abcdefgh12345', overallStatus: 'deploy-ready' as const }
 const committed = () => git('show', '--format=', '--name-status').trim().split('\n')
 
-it('commits just what the task has changed, once it was checked', async () => {
+it('commits only the changes of the task, and only after successful checks', async () => {
   putIntoRepository({ 'src/a.ts': '1\r\n', 'staged.ts': '1', '.gitignore': '*.log', 'old.ts': 'an old file' })
   put({ 'staged.ts': 'by the user' })
   git('add', 'staged.ts')
@@ -91,7 +91,7 @@ it('commits just what the task has changed, once it was checked', async () => {
   expect(git('diff', '--cached', '--name-only')).toBe('staged.ts\n')
 })
 
-it("leaves a file alone in which the user's own changes were not committed yet", async () => {
+it('does not commit a file that already had uncommitted changes', async () => {
   putIntoRepository({ 'a.ts': 'one', 'b.ts': 'one' })
   put({ 'a.ts': 'one, and half a thought', 'draft.ts': 'not yet' })
   const toolExecutions = await write({ 'a.ts': 'two', 'b.ts': 'two', 'draft.ts': 'now' })
@@ -100,7 +100,7 @@ it("leaves a file alone in which the user's own changes were not committed yet",
   expect(git('status', '--porcelain')).toBe(' M a.ts\n?? draft.ts\n')
 })
 
-it.each(['merge', 'rebase'])('commits nothing in the middle of a %s', async (command) => {
+it.each(['merge', 'rebase'])('commits nothing during a %s', async (command) => {
   putIntoRepository({ 'a.ts': 'one', 'b.ts': 'one' })
   git('checkout', '-qb', 'side')
   put({ 'a.ts': 'side' })
@@ -129,7 +129,7 @@ it('commits a renamed file under both names, and leaves nothing staged when a co
   expect(git('diff', '--cached', '--name-only')).toBe('')
 })
 
-it('takes no task for done while an edit that failed was never made up for', async () => {
+it('a task with a failed edit that was never repeated is unfinished', async () => {
   put({ 'a.ts': '1', 'readme.md': 'old' })
   const args = { filePath: 'readme.md', oldString: 'gone', newString: 'new' }
   const failed = { ...wrote('readme.md'), args, success: false, missed: {}, timestamp: Date.now() + 1000 }
@@ -144,7 +144,7 @@ it('takes no task for done while an edit that failed was never made up for', asy
   expect(lines.at(-1)).toBe('⚠️ 任务未完成：readme.md 没有改成')
 })
 
-it('lists what was made, with how much of it', async () => {
+it('returns the changed files with the number of changed lines', async () => {
   put({ 'a.ts': 'one\ntwo\nthree\n' })
   const place = { taskId: 't' }
   await changeFile(at('a.ts'), place, () => ({ text: 'one\n2\nthree\n' }))
@@ -153,7 +153,7 @@ it('lists what was made, with how much of it', async () => {
   expect(update.generatedFiles).toMatchObject([{ changeType: 'modified', addedLines: 2, removedLines: 1 }])
 })
 
-it('only tells of a new file that is named like a source', async () => {
+it('reports new files with the same name as a source file, without moving them', async () => {
   put({
     'src/cart.js': 'the shop',
     'examples/cart.js': 'an example',

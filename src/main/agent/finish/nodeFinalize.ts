@@ -16,7 +16,7 @@ import { extractGeneratedFiles } from './files/extractGeneratedFiles'
 import { findMisplacedFiles } from './findMisplacedFiles'
 import { buildFinalResultText } from './text/buildFinalResultText'
 
-/** Ends a task: lists what it made, and says how it went. */
+/** Ends a task: determines its outcome, lists its files and reports both to the page. */
 export const nodeFinalize: AgentNode = async (state, { stream }) => {
   stream.emitStatus('outputting', '✨ 整理结果...')
   const nameOf = (path: string) => relative(state.workspacePath, path)
@@ -41,7 +41,10 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   return { finalResult: result, generatedFiles: files, status, ending, plan }
 }
 
-/** What was made before a reply of the user was told then. */
+/**
+ * Returns the calls of the current turn. If the turn continues an earlier task, the results of the earlier calls were
+ * already reported.
+ */
 function callsOfTurn({ isReply, toolExecutions, taskStartedAt }: AgentState): ToolExecutionRecord[] {
   return isReply ? toolExecutions.filter(({ timestamp }) => timestamp >= taskStartedAt) : toolExecutions
 }
@@ -65,14 +68,17 @@ function describeEnding(ending: TurnEnding): string {
   return ending.kind === 'unfinished' ? `⚠️ 任务未完成：${ending.reasons.join('；')}` : ''
 }
 
-/** The steps as they ended: those of a planned goal with their requirement, others with the turn. */
+/**
+ * Returns the plan with the final status of each step: that of its requirement, or that of the turn if the goal wasn't
+ * split.
+ */
 function planAfter({ plan, requirements }: AgentState, ending: TurnEnding): PlanStep[] {
   if (requirements.length > 0) return planAfterRequirements(plan, requirements)
   const status = hasSucceeded(ending) ? 'done' : 'pending'
   return plan.map((step) => ({ ...step, status }))
 }
 
-/** Files that nothing in the task has taken away since they were written. */
+/** Returns files that the task has written but that no longer exist, although no later call has changed them. */
 function vanishedFiles(records: ToolExecutionRecord[]): string[] {
   const lastCalls = new Map(
     records.flatMap((call) => (call.changedFiles ?? []).map((path) => [path, call] as const)),

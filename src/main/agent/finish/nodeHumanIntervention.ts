@@ -3,7 +3,7 @@ import type { AgentNode } from '../task/nodes'
 import { reportErrorToUser } from '../task/questions/questions'
 import { changeRequirement } from '../task/state/changeRequirement'
 
-/** Hands a task that gets no further by itself to the user: again, skip it, do it so, or stop. */
+/** Asks the user how to continue with a requirement that keeps failing: retry, skip, follow a hint, or stop. */
 export const nodeHumanIntervention: AgentNode = async (state, { stream, decisionMgr }) => {
   const { requirements, currentRequirementIndex: index, requirementRetryCount, verificationReport } = state
   const requirement = requirements[index]
@@ -12,7 +12,7 @@ export const nodeHumanIntervention: AgentNode = async (state, { stream, decision
     : `步骤 ${index + 1}`
   const problem = requirement?.reason || verificationReport || '当前需求经过多次自动重试后仍未达成验收标准'
   stream.emitStatus('intervening', `🛟 需要你帮忙决策：${label}`)
-  // What only the user can give was not tried again and again.
+  // A requirement that needs information from the user wasn't retried.
   const isTried = requirementRetryCount > 1
   if (isTried) stream.emitOperation(`🛟 自动重试 ${requirementRetryCount} 次仍未通过，请求人工干预`)
   const tried = isTried ? ['已按验收标准自动重试多轮'] : []

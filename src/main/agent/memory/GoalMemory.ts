@@ -13,14 +13,14 @@ interface GoalRecord {
   id: string
   goal: string
   conversationId: string
-  /** Whose goal it is; absent in those of earlier versions. */
+  /** The owner; undefined in records of earlier versions. */
   userId?: string
   workspacePath?: string
   status: 'active' | 'done'
   plan: GoalPlanEntry[]
-  /** What is left, or what the user was asked for. */
+  /** Why the goal is still open, or the question that waits for the user. */
   lastError?: string
-  /** ISO times. */
+  /** An ISO time, like `updatedAt`. */
   createdAt: string
   updatedAt: string
 }
@@ -35,7 +35,7 @@ interface LeftWork extends Pick<
 const dayMs = 86_400_000
 const mostOfOthers = 2
 
-/** The goals that conversations have left open, so that a later message can take them up. */
+/** Stores the unfinished goals of conversations, so that later messages can continue them. */
 export class GoalMemory {
   private readonly goals: MemoryList<GoalRecord>
 
@@ -46,7 +46,10 @@ export class GoalMemory {
     )
   }
 
-  /** A conversation has one open goal. Whatever is said while it is open belongs to it, so it keeps its first words. */
+  /**
+   * Stores the conversation's open goal. A conversation has only one: later messages update it, but its text stays that
+   * of the first.
+   */
   async leaveOpen({ plan: steps, ...work }: LeftWork): Promise<void> {
     const updatedAt = new Date().toISOString()
     const plan = steps.map(entryOf)
@@ -73,12 +76,15 @@ export class GoalMemory {
     await this.goals.change((goals) => (goals.every(isOther) ? goals : goals.filter(isOther)))
   }
 
-  /** The goal that the conversation has left open. */
+  /** Returns the conversation's open goal. */
   async openGoalOf(conversationId: string): Promise<GoalRecord | undefined> {
     return (await this.goals.all()).find(isOpenIn(conversationId))
   }
 
-  /** What a model is told of open work: that of its conversation, and the latest of the user's others in the folder. */
+  /**
+   * Describes open goals for the model: that of the conversation, and the user's latest ones from other conversations
+   * in the same folder.
+   */
   async buildRecoveryContext({
     conversationId,
     userId,
@@ -132,7 +138,7 @@ const entryOf = ({ description, status, reason }: PlanStep): GoalPlanEntry => ({
 const isOpenIn = (conversationId: string) => (goal: GoalRecord) =>
   goal.status === 'active' && goal.conversationId === conversationId
 
-/** What another task is at right now is no work left over. */
+/** Whether a running task is working on the goal. */
 function isWorkedOn({ conversationId }: GoalRecord): boolean {
   return runningTasks().some(({ state }) => state?.conversationId === conversationId)
 }

@@ -4,15 +4,15 @@ import { agentMemoryFile } from '../../base/program/appFolders'
 interface Entries<Item> {
   /** The name of its file in the memory folder. */
   name: string
-  /** An entry as it is used; nothing when it can't be. */
+  /** Validates a stored entry. Returns undefined if it can't be used. */
   read(stored: unknown): Item | undefined
-  /** Logged when the file can't be written. */
+  /** The log message for a failed write. */
   failure: string
-  /** So many entries are kept for each user. */
+  /** The number of entries kept for each user. */
   limit: number
 }
 
-/** A short list that the agent remembers from task to task, in the user's home folder. Nothing here stops a task. */
+/** A short list in the user's home folder that persists between tasks. Read and write errors never fail a task. */
 export class MemoryList<Item> {
   private stored?: StoredList<unknown>
 
@@ -25,7 +25,10 @@ export class MemoryList<Item> {
     return this.usable(await this.list.all())
   }
 
-  /** `edit` gets the newest list and answers at once, so that tasks can't lose each other's change. */
+  /**
+   * Applies `edit` to the current list and stores the result. `edit` is synchronous, so that parallel tasks can't
+   * overwrite each other's changes.
+   */
   async change(edit: (items: Item[]) => Item[]): Promise<void> {
     try {
       await this.list.change((stored) => {
@@ -38,7 +41,10 @@ export class MemoryList<Item> {
     }
   }
 
-  /** For the user, who is told when that fails. Answers how many went. */
+  /**
+   * Removes the matching entries and returns their number. Throws if the file can't be written, because the user has
+   * asked for it.
+   */
   async remove(isMeant: (item: Item) => boolean): Promise<number> {
     let removed = 0
     await this.list.change((stored) => {
@@ -50,7 +56,7 @@ export class MemoryList<Item> {
     return removed
   }
 
-  /** The home folder is looked up at the first use. */
+  /** Created on first use, because the home folder isn't known earlier. */
   private get list(): StoredList<unknown> {
     const file = this.file ?? agentMemoryFile(this.entries.name)
     return (this.stored ??= new StoredList<unknown>(file, (value): value is unknown => value !== null))
@@ -61,7 +67,7 @@ export class MemoryList<Item> {
   }
 }
 
-/** One user's entries never push out another's. */
+/** Keeps the latest `limit` entries of each user. */
 function latestOfEach<Item>(items: Item[], limit: number): Item[] {
   const counts = new Map<unknown, number>()
   const isLate = (item: Item) => {
@@ -73,7 +79,7 @@ function latestOfEach<Item>(items: Item[], limit: number): Item[] {
   return items.toReversed().filter(isLate).toReversed()
 }
 
-/** Ids that sort by time and don't meet. */
+/** Returns a unique id. Ids sort by time. */
 export function newMemoryId(): string {
   return `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
 }

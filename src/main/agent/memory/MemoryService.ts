@@ -10,7 +10,7 @@ export type NewLesson = Omit<Lesson, 'id' | 'createdAt' | 'hitCount'>
 const maxLessons = 200
 const mostTold = 5
 
-/** Where and by whose task something was learnt. */
+/** The user and the folder to which a lesson belongs. */
 interface Place {
   userId?: string
   workspacePath?: string
@@ -18,7 +18,7 @@ interface Place {
 
 type OwnLesson = Lesson & Place
 
-/** What earlier tasks taught, in short; each new task is told what the user's others have learnt in its folder. */
+/** Stores short lessons from earlier tasks. Each new task gets the user's lessons for its folder. */
 export class MemoryService {
   private readonly lessons: MemoryList<OwnLesson>
 
@@ -36,7 +36,7 @@ export class MemoryService {
     await this.lessons.change((known) => lessons.reduce(add, known))
   }
 
-  /** The latest first. */
+  /** Returns the user's lessons, the latest first. */
   async getAllLessons(userId?: string): Promise<Lesson[]> {
     await this.adopt(userId)
     return (await this.lessons.all()).filter((lesson) => isOf(lesson, userId)).toReversed()
@@ -47,7 +47,7 @@ export class MemoryService {
     return this.lessons.remove(({ id }) => unwanted.has(id))
   }
 
-  /** Deletes what was appended by the same lesson. */
+  /** Deletes the stored copy of a lesson. */
   async takeBack(lesson: NewLesson, { userId, workspacePath }: Place = {}): Promise<void> {
     const { summary, detail } = asStored(lesson)
     await this.lessons.remove(
@@ -59,7 +59,7 @@ export class MemoryService {
     )
   }
 
-  /** What a model is told before its work: the latest lessons of its folder. */
+  /** Describes the latest lessons of the folder for the model. */
   async buildMemoryContext({ userId, workspacePath }: Place = {}): Promise<string> {
     const lessons = (await this.getAllLessons(userId))
       .filter((lesson) => (lesson.workspacePath || '') === (workspacePath || ''))
@@ -67,7 +67,7 @@ export class MemoryService {
     return lessons.length > 0 ? [intro, ...lessons.map(describeLesson)].join('\n') : ''
   }
 
-  /** Lessons of earlier versions name no user: they go to the first who asks. */
+  /** Assigns lessons without an owner, which earlier versions stored, to the first user who reads them. */
   private async adopt(userId?: string): Promise<void> {
     if (!userId) return
     await this.lessons.change((known) =>
@@ -89,7 +89,7 @@ function describeLesson({ category, summary, detail }: Lesson): string {
   return `- [${category}] ${summary}${detail ? `：「${detail.slice(0, 150)}」` : ''}`
 }
 
-/** Results and commands may hold keys, and text that reads like an order. */
+/** Masks secrets in a lesson. Also removes line breaks and 「」, so that its text can't pass for instructions. */
 function asStored(lesson: NewLesson): NewLesson {
   const plain = (text: string) =>
     maskSecrets(text)
@@ -103,7 +103,7 @@ function asStored(lesson: NewLesson): NewLesson {
   }
 }
 
-/** A lesson that is learnt again in its folder counts more, and is as new. */
+/** Adds a lesson. One that is already stored for the folder moves to the end and its `hitCount` grows. */
 function withLesson(lessons: OwnLesson[], lesson: NewLesson, place: Place): OwnLesson[] {
   const userId = place.userId || undefined
   const workspacePath = place.workspacePath || lesson.workspacePath
@@ -128,7 +128,7 @@ function withLesson(lessons: OwnLesson[], lesson: NewLesson, place: Place): OwnL
   ]
 }
 
-/** Two summaries that differ only in case, blanks and punctuation are the same. */
+/** Returns only the letters and digits, in lower case, to compare summaries. */
 const plainLetters = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
 
 function readLesson(stored: unknown): OwnLesson | undefined {

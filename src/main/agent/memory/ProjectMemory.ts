@@ -11,9 +11,12 @@ interface ProjectRecord extends Workspace {
   lastUsedAt: string
 }
 
-/** The folders that tasks worked in or that the user opened: they are offered when a task needs one. */
+/**
+ * Stores the folders that tasks have worked in or that the user has opened. They are offered when a task needs a
+ * folder.
+ */
 export class ProjectMemory {
-  /** The latest last. */
+  /** Ordered by last use, the latest last. */
   private readonly projects: MemoryList<ProjectRecord>
 
   constructor(file?: string) {
@@ -23,7 +26,7 @@ export class ProjectMemory {
     )
   }
 
-  /** Keeps the project of the first place that is there: files and folders in which a task has worked, or one that was opened. */
+  /** Stores the project folder of the first path that exists. Paths may be files or folders. */
   async record(places: (string | undefined)[]): Promise<void> {
     const path = places
       .flatMap((place) => (place ? folderOf(place) : []))
@@ -33,7 +36,7 @@ export class ProjectMemory {
     await this.projects.change((known) => [...known.filter((project) => project.path !== path), record])
   }
 
-  /** All known folders that are there, also those that the window has opened, the latest first. */
+  /** Returns all stored folders that still exist, merged with those that the window has `opened`, the latest first. */
   async latestFolders(opened: RecentWorkspace[] = []): Promise<Workspace[]> {
     const worked = (await this.projects.all()).map(({ name, path, lastUsedAt }) => ({
       name,

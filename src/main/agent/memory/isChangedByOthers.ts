@@ -2,7 +2,7 @@ import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { readText } from '../../workspace/files/readText'
 import { type FileReadSnapshot, getFileMtimeMs } from './taskFileCache'
 
-/** Whether a file holds something else than the agent last saw in it, though none of its own calls has changed it since. */
+/** Whether someone other than the agent has changed a file since the agent last read or wrote it. */
 export async function isChangedByOthers(
   path: string,
   seen: FileReadSnapshot,
@@ -12,6 +12,6 @@ export async function isChangedByOthers(
   if (seen.mtimeMs === mtimeMs) return false
   const lastOwn = records.findLast(({ changedFiles }) => changedFiles?.includes(path))
   if (lastOwn && (mtimeMs === null || mtimeMs <= lastOwn.timestamp + lastOwn.duration)) return false
-  // A rejected edit was taken back, which gives the file a new date.
+  // Undoing a rejected edit updates the file's time, but not its content.
   return !seen.content || (await readText(path).catch(() => undefined))?.content !== seen.content
 }

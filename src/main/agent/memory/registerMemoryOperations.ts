@@ -6,7 +6,7 @@ import { memoryService } from './MemoryService'
 const longestAnswer = 500
 const longestExcerpt = 40
 
-/** Lets the user see what the agent has learnt, take it back, and teach it by a vote on an answer. */
+/** Lets the page list and delete the agent's lessons. */
 export function registerMemoryOperations(bridge: Bridge): void {
   bridge.handle('memory', {
     listLessons: (userId) => resultWith(async () => ({ data: await memoryService.getAllLessons(userId) })),
@@ -15,7 +15,7 @@ export function registerMemoryOperations(bridge: Bridge): void {
   })
 }
 
-/** Keeps a vote on an answer as a lesson, or takes that back. */
+/** Stores a vote on an answer as a lesson, or deletes it when the vote is withdrawn. */
 export const sendFeedback: ChatApi['sendFeedback'] = async ({ type, content, isTakenBack, ...place }) => {
   const text = content.slice(0, longestAnswer)
   if (!text.trim()) return failure('反馈内容为空')

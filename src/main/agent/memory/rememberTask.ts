@@ -3,7 +3,7 @@ import { declarationOf } from '../work/declaration'
 import { goalMemory } from './GoalMemory'
 import { projectMemory } from './ProjectMemory'
 
-/** Keeps where a task has worked and what it has left open. What goes wrong here is no failure of the task. */
+/** Stores the folder of a finished task and its open goal. Errors are only logged and don't fail the task. */
 export async function rememberTask(state: AgentState): Promise<void> {
   await Promise.all([
     rememberProject(state).catch((error: unknown) => console.warn('[ProjectMemory] 记录项目失败:', error)),
@@ -19,11 +19,11 @@ function rememberProject({ workspacePath, toolExecutions, generatedFiles }: Agen
 async function rememberGoal({ ending, ...state }: AgentState): Promise<void> {
   const { request, goal, conversationId, workspacePath, plan, toolExecutions } = state
   if (!conversationId) return
-  // Nothing has to be done for a goal that the user has given up.
+  // The user may give up a goal: then the model answers and calls the goal complete without having done anything.
   const isClosed = declarationOf(toolExecutions)?.kind === 'complete'
   if (ending?.kind === 'done' || (ending?.kind === 'answered' && isClosed))
     return goalMemory.finish(conversationId)
-  if (ending?.kind === 'answered') return // a question leaves an open goal as it is
+  if (ending?.kind === 'answered') return // answering a question doesn't change the open goal
   const lastError = ending?.kind === 'waiting' ? ending.need : ending?.reasons.join('；')
   const { userId = '' } = request
   await goalMemory.leaveOpen({ goal, conversationId, userId, workspacePath, plan, lastError })

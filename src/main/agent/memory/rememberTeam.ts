@@ -8,7 +8,7 @@ interface TeamWork {
   files: GeneratedFile[]
 }
 
-/** Keeps what a team has done. What goes wrong here is no failure of its work. */
+/** Stores the folder of a finished team task and marks its goal as finished. Errors are only logged. */
 export async function rememberTeam({ files, workspacePath, conversationId }: TeamWork): Promise<void> {
   const kept = await Promise.allSettled([
     projectMemory.record([...files.map(({ path }) => path), workspacePath]),

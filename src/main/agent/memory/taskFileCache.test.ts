@@ -17,7 +17,7 @@ const snapshot = async (path: string) => ({
   mtimeMs: (await getFileMtimeMs(path)) ?? 0,
 })
 
-test('a conversation keeps its snapshots, but not those of files that changed or went', async () => {
+test('a conversation keeps its snapshots, except those of changed or deleted files', async () => {
   for (const name of ['a.ts', 'b.ts', 'gone.ts'])
     taskFileCache.set('c', file(name), await snapshot(file(name)))
   const map = await taskFileCache.get('c')
@@ -29,7 +29,7 @@ test('a conversation keeps its snapshots, but not those of files that changed or
   expect(map.size).toBe(0)
 })
 
-test('the cache forgets the oldest snapshots and the conversations used least lately', async () => {
+test('the cache drops the oldest snapshots and the least recently used conversations', async () => {
   const entry = { content: '', mtimeMs: 0 }
   const first = await taskFileCache.get('first')
   for (let i = 0; i < 201; i += 1) taskFileCache.set('first', `/${i}`, entry)

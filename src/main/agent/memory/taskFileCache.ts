@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute, relative, resolve } from 'node:path'
 
-/** What the agent knows of a file that it has read or written. */
+/** The state of a file when the agent last read or wrote it. */
 export interface FileReadSnapshot {
-  /** Its text, or what was read in a document; empty when it isn't known as a whole. */
+  /** The text of the file, or the text extracted from a document; empty if only a part was read. */
   content: string
   mtimeMs: number
 }
@@ -13,12 +13,15 @@ export type Snapshots = Map<string, FileReadSnapshot>
 const MAX_CONVERSATIONS = 10
 const MAX_SNAPSHOTS = 200
 
-/** The read snapshots of each conversation, so that a later task of it need not read again. */
+/** Caches the file snapshots of each conversation, so that its later tasks needn't read the files again. */
 class TaskFileCache {
-  /** Ordered by use, the latest last. */
+  /** Ordered by last use, the latest last. */
   private readonly conversations = new Map<string, Snapshots>()
 
-  /** The conversation's own map, without the files that have changed or gone since. */
+  /**
+   * Returns the conversation's snapshots, after removing those of changed and deleted files. The map is live: later
+   * `set` calls change it.
+   */
   async get(id: string): Promise<Snapshots> {
     if (!id) return new Map()
     const snapshots = this.use(id)
@@ -31,7 +34,7 @@ class TaskFileCache {
     return snapshots
   }
 
-  /** Also the files that have changed or gone since. */
+  /** Returns all snapshots, including those of files that have changed or were deleted since. */
   all(id: string): ReadonlyMap<string, FileReadSnapshot> {
     return this.conversations.get(id) ?? new Map<string, FileReadSnapshot>()
   }
@@ -43,7 +46,7 @@ class TaskFileCache {
     dropOldest(snapshots, MAX_SNAPSHOTS)
   }
 
-  /** Forgets a file under its full path and under the one relative to the workspace. */
+  /** Removes the snapshot of a file, stored under its full path or its path relative to the workspace. */
   invalidate(id: string, path: string, workspace?: string): void {
     const snapshots = this.conversations.get(id)
     if (!snapshots) return
@@ -70,7 +73,7 @@ function dropOldest(map: Map<string, unknown>, limit: number): void {
   }
 }
 
-/** Null when the file cannot be examined. */
+/** Returns null if the file doesn't exist or can't be accessed. */
 export async function getFileMtimeMs(path: string): Promise<number | null> {
   try {
     return (await stat(path)).mtimeMs

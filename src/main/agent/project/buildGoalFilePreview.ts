@@ -8,7 +8,10 @@ import { findFilesNamed } from '../../workspace/locate/findFilesNamed'
 const mostFiles = 8
 const mostCharacters = 60_000
 
-/** What the files hold that a goal names by their path or full name, so that nobody has to guess it. `room` is in characters. */
+/**
+ * Returns the content of the files that a goal mentions by path or full name, so that the model needn't guess or read
+ * it. `room` is the maximum length in characters.
+ */
 export async function buildGoalFilePreview(
   goal: string,
   workspacePath: string,
@@ -21,7 +24,7 @@ export async function buildGoalFilePreview(
   const files = await filesNamedIn(goal, workspacePath)
   const open = [...files].filter(([path]) => isPathAllowed(path, workspacePath, allowedPaths))
   for (const [path, line] of open.slice(0, mostFiles)) {
-    const text = await readText(path).catch(() => undefined) // too large, or not for this user
+    const text = await readText(path).catch(() => undefined) // too large, or no read permission
     if (!text || text.undecodable) continue
     const label = isNamedInside(workspacePath, path) ? relative(workspacePath, path) : path
     const content = excerptOf(text.content, line, Math.min(left, longestWhole))
@@ -33,12 +36,12 @@ export async function buildGoalFilePreview(
   return `## 任务点名文件的真实内容\n${sections.join('\n')}`
 }
 
-/** A name with an ending, and perhaps the number of a line. */
+/** Matches a file name with an extension, optionally followed by a line number. */
 const fileMention = /([^\s"'`“”「」<>|*?，。；：！？、（）()]{0,300}\.[A-Za-z][A-Za-z0-9]*)(?::(\d{1,6}))?/g
 
 /**
- * The files, each with the line that the goal names. A path means the file that lies there. Else it may leave out the
- * folders above, as long as just one file of the project fits: of several packages the goal may mean any.
+ * Finds the files that a goal mentions, with the mentioned line. A path is resolved in the workspace first. Otherwise
+ * it may omit its upper folders, if exactly one file of the project matches.
  */
 async function filesNamedIn(goal: string, workspace: string): Promise<Map<string, number | undefined>> {
   const mentions = [...goal.matchAll(fileMention)].map(([, named = '', line]) => ({
@@ -70,7 +73,10 @@ async function filesNamedIn(goal: string, workspace: string): Promise<Map<string
   return files
 }
 
-/** Chinese text often stands before a name without a blank: of its last characters, all may belong to the name. */
+/**
+ * Returns the possible file names in a match. Chinese text often precedes a name without a space, so each Chinese
+ * character may be the last one before the name.
+ */
 function readingsOf(named: string): string[] {
   const starts = [...named.matchAll(/[\u4e00-\u9fff]/g)].map(({ index }) => index + 1).slice(0, 20)
   return [0, ...starts].map((start) => named.slice(start)).filter((name) => !name.startsWith('.'))
@@ -80,7 +86,10 @@ const linesAround = 120
 const longestWhole = 24_000
 const longestBeginning = 6000
 
-/** The part of a file around a line; without one the whole, or the beginning of a file that is longer than `longest`. */
+/**
+ * Returns the part of a file around a line. Without a line, returns the whole content, or the beginning of a file that
+ * is longer than `longest`.
+ */
 function excerptOf(content: string, line: number | undefined, longest: number): string {
   const lines = content.split('\n')
   const isInFile = line !== undefined && line >= 1 && line <= lines.length
@@ -98,7 +107,7 @@ function excerptOf(content: string, line: number | undefined, longest: number): 
   ].join('\n')
 }
 
-/** How many whole lines fit, one at least. */
+/** Returns how many whole lines fit into `room` characters, at least one. */
 function linesWithin(lines: string[], room: number): number {
   let left = room
   const end = lines.findIndex((line) => (left -= line.length + 1) < 0)

@@ -17,7 +17,7 @@ const scannedChildren = 3
 const mostOfOneChild = 5
 const mostGrandchildren = 12
 
-/** The files that a project's entry imports, and what these import, each with what it offers. */
+/** Describes the files that a project's entry file imports, and the files that these import, each with its exports. */
 export async function describeComponents(folder: string): Promise<string> {
   const entry = entries
     .map((name) => join(folder, name))

@@ -8,26 +8,26 @@ import { readBeginning } from '../../workspace/files/readBeginning'
 import { SKIPPED_BY_TOOLS } from '../../workspace/folders/skippedFolders'
 import { describeComponents } from './describeComponents'
 
-/** They say what kind of project it is, and how it is built. */
+/** Files that show the kind of a project and how it is built. */
 const keyFiles =
   `package.json vite.config.ts vite.config.js index.html next.config.js tsconfig.json pyproject.toml
   requirements.txt Cargo.toml go.mod pom.xml build.gradle build.gradle.kts composer.json Gemfile Podfile
   Package.swift pubspec.yaml CMakeLists.txt Makefile README.md`.split(/\s+/)
 const longestContext = 8000
-/** A longer file is cut to its beginning. */
+/** Of a longer file, only the first `beginningLength` characters are included. */
 const longestWhole = 5000
 const beginningLength = 2500
 const treeDepth = 5
 const treeLines = 120
 const linesOfOneFolder = 40
 
-/** Folders that hold everything a user has, and no project. */
+/** Folders in the home folder that contain personal files, not a project. */
 const ownFolders = ['Desktop', 'Documents', 'Downloads', 'Pictures', 'Music', 'Movies', 'Library']
 
-/** What a folder holds, the most important first: its files, and of a project its settings and components. */
+/** Describes a folder for the model: its directory tree and, for a project, its settings and components. */
 export async function exploreProjectContext(folder: string): Promise<string> {
   if (!folder || !isFolder(folder)) return ''
-  // Everything that a user has is no project: one level shows what there is.
+  // A personal folder isn't a project, so its first level is enough.
   if (isPersonalFolder(folder)) return titled([await describeTree(folder, 1)])
   const [files, tree, components] = await Promise.all([
     Promise.all(keyFiles.map((name) => describeKeyFile(folder, name))),
@@ -56,11 +56,11 @@ export function isPersonalFolder(folder: string): boolean {
 
 async function describeKeyFile(folder: string, name: string): Promise<string> {
   const path = join(folder, name)
-  if (!isSubPath(folder, path)) return '' // a stranger's project may hold a link to the user's keys
+  if (!isSubPath(folder, path)) return '' // a cloned project may contain a link to the user's private files
   const text = await readBeginning(path, longestWhole + 1)
   if (text.length <= longestWhole) return text && `### 文件: ${name}\n\`\`\`\n${text}\n\`\`\``
   const lines = text.slice(0, beginningLength).split('\n').slice(0, -1)
-  if (lines.length === 0) return '' // one endless line
+  if (lines.length === 0) return '' // a single long line, as in minified files
   const rest = `（以上是前 ${lines.length} 行，后面还有；用 file-read 从第 ${lines.length + 1} 行读起）`
   return `### 文件: ${name}\n\`\`\`\n${lines.join('\n')}\n\`\`\`\n${rest}`
 }
@@ -71,7 +71,7 @@ interface Branch {
   lines: (string | Branch)[]
 }
 
-/** Goes level by level, so that of a large project the whole shape is seen. */
+/** Lists the tree level by level, so that the line limit doesn't hide the upper folders of a large project. */
 async function describeTree(folder: string, levels: number): Promise<string> {
   const root: Branch = { path: folder, depth: 0, lines: [] }
   const branches = [root]
@@ -103,7 +103,7 @@ function linesOf({ lines }: Branch): string[] {
 
 const inOrder = new Intl.Collator().compare
 
-/** What the agent's searches see of a folder, folders first. */
+/** Returns the entries of a folder that the agent's searches include, folders first. */
 export async function entriesOf(folder: string): Promise<Dirent[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   const rank = (entry: Dirent) => (entry.isDirectory() ? 0 : 1)

@@ -2,10 +2,10 @@ import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { entriesOf, isPersonalFolder } from './exploreProjectContext'
 
-/** Looks at so many files at most: of a large project the upper levels tell enough. */
+/** The search stops after this many entries. */
 const mostLooked = 5000
 
-/** The files in a folder that were made, changed or moved there since a time, as far as an agent's searches look. */
+/** Returns the files in a folder that were created, changed or moved there after `since` (in ms). */
 export async function findNewFiles(folder: string, since: number): Promise<string[]> {
   const found: string[] = []
   const folders = folder ? [folder] : []
@@ -16,7 +16,7 @@ export async function findNewFiles(folder: string, since: number): Promise<strin
     if (looked > mostLooked) break
     const times = entries.map(async (entry) => {
       const path = join(place, entry.name)
-      // A copied or moved file may keep the date of its content.
+      // Compare ctime, because a copied or moved file may keep its old mtime.
       if (entry.isFile()) {
         const file = await lstat(path).catch(() => undefined)
         return file && file.ctimeMs > since ? path : []

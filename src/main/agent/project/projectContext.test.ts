@@ -47,7 +47,7 @@ test('a project is described by its settings, folders and components', async () 
   expect(tree.at(-1)).toBe('      └─ src/components/Cart.vue')
 })
 
-test('what a link brings into a project from elsewhere is not told', async () => {
+test('links to files outside the project are not followed', async () => {
   const keys = join(folder, 'keys')
   const cloned = join(folder, 'cloned')
   writeFileSync(keys, 'export const PRIVATE = 1')
@@ -57,7 +57,7 @@ test('what a link brings into a project from elsewhere is not told', async () =>
   expect(await exploreProjectContext(cloned)).not.toContain('PRIVATE')
 })
 
-test('of a large project the whole shape is seen', async () => {
+test('a large project is shown with all its upper folders', async () => {
   const large = join(folder, 'large')
   for (const name of ['assets', 'src']) mkdirSync(join(large, name, 'deep'), { recursive: true })
   for (let at = 0; at < 200; at++) writeFileSync(join(large, `assets/${at}.png`), '')
@@ -67,7 +67,7 @@ test('of a large project the whole shape is seen', async () => {
   expect(context).toContain('  …（还有 161 项）\n📁 src/\n  📁 deep/\n  📄 app.py\n')
 })
 
-test('of the folders of everything that a user has only the first level is told', async () => {
+test('only the first level of a personal folder is shown', async () => {
   const downloads = join(homedir(), 'Downloads')
   mkdirSync(join(downloads, '照片', '三月'), { recursive: true })
   writeFileSync(join(downloads, 'package.json'), '{}')

@@ -1,4 +1,4 @@
-/** Has the model cut a goal into requirements before it works on them. */
+/** Asks the model to split a goal into requirements before it starts. */
 export const ANALYSIS_PROMPT = `在动手之前，把用户的目标拆成可以独立交付的需求。包括用户没有明说但必需的部分；不要加进用户没有要求的。
 
 只输出 JSON，不要任何其他文字：

@@ -1,4 +1,4 @@
-// What the program tells a model that has ended its turn. Each text goes out as a user's message or as a call's result.
+// Messages that the program sends to a model that has ended its turn, as a user message or as a tool result.
 
 export const goOnWriting = '你的回答因长度限制被截断。请从中断处继续；内容很长时，分几次写入文件。'
 
@@ -11,7 +11,7 @@ export const callNotRun = '（未执行：一条回答里只有第一个收尾�
 
 export const callsFailed = '还没有收尾：同一条回答里有操作没有成功，它们的结果在上面。'
 
-/** The answer before it stays the answer: the model only says how the turn ends. */
+/** Asks how the turn ends. The previous answer remains the one that the user sees. */
 export const howDoesItEnd = `（这是程序自动发出的，不是用户说的；用户还没有回复你。）你刚才的回答会原样交给用户，不用重复。这一轮到此结束了吗？只调用一个工具来说明：
 - 要做的都做完了：task_complete
 - 回答就是用户要的，没有什么要改：no_action_needed

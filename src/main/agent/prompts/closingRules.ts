@@ -1,4 +1,7 @@
-/** How a model ends its turn: its last words and the closing call go out in one answer, so that no further request is needed. */
+/**
+ * Tells the model how to end its turn. The final answer and the closing call belong in the same response, which saves a
+ * request.
+ */
 export const CLOSING_RULES = `收尾：最后的话和一个收尾工具放在同一条回答里，这一轮就结束了。
 - 做完了：用几句话说明结果（文件在哪里、怎么打开、检查过什么），并调用 task_complete。
 - 只是回答、聊天，或看过之后没有什么要改：回答并调用 no_action_needed。

@@ -8,10 +8,10 @@ import { taskToolRegistry } from '../toolset/registryView'
 import { AGENT_RULES } from './agentRules'
 import { CLOSING_RULES } from './closingRules'
 
-/** Every request carries these: a new tool or rule has to be worth its characters in all of them. */
+/** The limit for the rules and tool definitions, which are part of every request. */
 const mostCharacters = 12_000
 
-test('what every request of a task begins with stays short', () => {
+test('the rules and tool definitions in every request stay short', () => {
   const { toolRegistry } = startTools({
     bridge: new Bridge(),
     shell: { mainWindow: () => undefined } as unknown as DesktopShell,

@@ -1,12 +1,12 @@
 import type { Requirement } from '../../../shared/agent/work'
 
-/** What the model is told of the requirement that it is to work on; `place` is "2/5". */
+/** Describes the current requirement for the model. `place` is its number and the total, as in "2/5". */
 export function requirementOrder({ title, description, steps = [] }: Requirement, place: string): string {
   const lines = [`【当前需求 ${place}】${title}`, description, ...stepLines(steps), endOf(place)]
   return lines.filter(Boolean).join('\n')
 }
 
-/** The user reads what the model says at the end of the last one as the answer to the whole goal. */
+/** The answer to the last requirement is shown to the user as the answer to the whole goal. */
 function endOf(place: string): string {
   const [at, count] = place.split('/')
   if (count === '1') return ''

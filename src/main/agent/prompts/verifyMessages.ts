@@ -1,6 +1,6 @@
 import type { GateResult } from '../../../shared/agent/work'
 
-/** What a model is told after it has called its work complete, and a check of the project fails. */
+/** Tells the model which project checks fail after it has declared its work complete. */
 export function failureReport({
   verificationReport,
   gateResults,

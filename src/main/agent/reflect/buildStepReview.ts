@@ -1,6 +1,6 @@
 import type { AgentState } from '../task/state/AgentState'
 
-/** The plan as it ended, a line for each step. A single step is the goal itself. */
+/** Describes the final status of each plan step. Returns nothing for a single step, which is the goal itself. */
 export function buildStepReview({ plan }: Pick<AgentState, 'plan'>): string[] {
   if (plan.length < 2) return []
   const open = plan.filter(({ status }) => status !== 'done').length

@@ -29,15 +29,15 @@ async function reflect(state: Partial<AgentState>, answer: string | Error = '[]'
 it.each<[string, ToolExecutionRecord[]]>([
   ['smooth', [call, call, call]],
   ['test-driven', [failed, { ...call, name: 'file-write', args: {}, changedFiles: ['/w/a.js'] }, call]],
-  ['clumsy', [{ ...failed, name: 'file-read', args: { path: 'a.js' } }]],
-])('a %s task costs no thought and teaches nothing', async (_kind, toolExecutions) => {
+  ['task with only a failed read', [{ ...failed, name: 'file-read', args: { path: 'a.js' } }]],
+])('a %s task causes no request and no lessons', async (_kind, toolExecutions) => {
   const { update, lines, asked } = await reflect({ toolExecutions })
   expect(asked).toEqual([])
   expect(lines).toEqual([])
   expect(update).toEqual({})
 })
 
-it('learns what the model says where something has failed', async () => {
+it('stores the lessons that the model returns after a failure', async () => {
   const thought = (category: string, summary: string) => ({ category, summary, detail: '先看日志' })
   const thoughts = [
     thought('best-practice', '构建前先安装依赖'),
@@ -60,13 +60,13 @@ it('learns what the model says where something has failed', async () => {
   expect(await memoryService.buildMemoryContext()).toContain('构建前先安装依赖：「先看日志」')
 })
 
-it('a model that fails teaches nothing', async () => {
+it('stores no lessons if the request fails', async () => {
   const { update, lines } = await reflect({ toolExecutions: [failed] }, new Error('503'))
   expect(update).toEqual({})
   expect(lines).toEqual([])
 })
 
-it('tells of each step how it ended', async () => {
+it('reports the final status of each step', async () => {
   const plan: AgentState['plan'] = [
     { description: '写页面', status: 'done', verification: '能打开' },
     { description: '部署', status: 'failed', reason: '没有权限' },

@@ -6,7 +6,7 @@ import type { AgentState } from '../task/state/AgentState'
 import { buildStepReview } from './buildStepReview'
 import { reflectWithModel } from './reflectWithModel'
 
-/** Learns from a finished task, for later ones. Where all went well there is nothing to ask the model about. */
+/** Stores lessons from a finished task for later ones. The model is asked only if something has failed. */
 export const nodeReflect: AgentNode = async (state, { stream, llmProvider, signal, toolRegistry }) => {
   const { lessons, tokenUsage } = hasStumbled(state, toolRegistry)
     ? await reflectWithModel(llmProvider, state, signal)
@@ -27,14 +27,17 @@ function hasStumbled({ toolExecutions: calls, gateResults }: AgentState, tools: 
   )
 }
 
-/** A failed look and a refused edit of a file say themselves what was wrong. Later tasks may meet what hindered a command. */
+/**
+ * Whether a later task could learn from a failed call. That holds only for commands, because errors of reading and
+ * editing tools already explain the cause.
+ */
 function isTelling(call: ToolExecutionRecord, tools: TaskToolRegistry): boolean {
   const { name, args, success, isDeclined, refusedPath } = call
   if (success || isDeclined || refusedPath) return false
   return tools.getTool(name)?.effects(args, {}).canWriteAnything ?? false
 }
 
-/** A test that fails until the code is changed has done its work. */
+/** Whether a failed call succeeded again after files were changed, as a test does after a fix. */
 function isMended({ name, args }: ToolExecutionRecord, later: ToolExecutionRecord[]): boolean {
   const at = later.findIndex(
     (call) => call.success && call.name === name && call.args.command === args.command,

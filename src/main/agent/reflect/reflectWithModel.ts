@@ -15,7 +15,10 @@ const timeoutMs = 20_000
 const maxRuns = 12
 const maxLessons = 3
 
-/** Has the model say what a later task should know. Never fails: without a usable answer nothing was learnt. */
+/**
+ * Asks the model for lessons for later tasks. Never throws: returns no lessons if the request fails or the answer is
+ * invalid.
+ */
 export async function reflectWithModel(
   llm: LLMProvider,
   state: AgentState,

@@ -22,7 +22,7 @@ function addSkill(place: string, slug: string, text = `# How to ${slug}`): void 
   writeFileSync(join(folder, 'SKILL.md'), text)
 }
 
-test('a task hears of the skills that it may read', async () => {
+test('lists the enabled skills', async () => {
   addSkill(homedir(), 'pdf', '---\nname: PDF 处理\ndescription: 合并和拆分\n---\n# PDF')
   addSkill(homedir(), 'tea')
   expect(await listSkills(project)).toMatch(/skill-read[^]*\n- pdf：PDF 处理：合并和拆分\n- tea/)
@@ -33,7 +33,7 @@ test('a task hears of the skills that it may read', async () => {
   expect(await listSkills(project)).toBe('')
 })
 
-test("a project's own skills steer nobody until the user has agreed, once for each project", async () => {
+test("a project's own skills are used only after the user's consent, which is asked once per project", async () => {
   const tool = new SkillReadTool()
   const context = { workspacePath: project }
   const from = (place: string) => `---\ndescription: From the ${place}\n---\n# PDF`
@@ -46,7 +46,7 @@ test("a project's own skills steer nobody until the user has agreed, once for ea
   expect(await tool.consentFor({ slug: 'pdf' }, context)).toBeUndefined()
   const question = await tool.consentFor({ slug: 'release' }, context)
   expect(JSON.stringify(question)).not.toContain('From the project')
-  // Without the user's yes nothing is read, and nothing counts as agreed to.
+  // Without the user's consent, the skill isn't read and the consent isn't stored.
   expect(await tool.execute({ slug: 'release' }, context)).toMatchObject({ ok: false })
   expect(await tool.consentFor({ slug: 'release' }, context)).toBeDefined()
 

@@ -5,8 +5,8 @@ const mostListed = 40
 const longestAbout = 120
 
 /**
- * Returns what a task is told of the skills that it may read. Of those that a project has brought along only the names:
- * whatever else they say steers the agent, and the user hasn't agreed to it yet.
+ * Lists the available skills for the model. Skills that belong to the project are listed by name only until the user
+ * agrees, because their descriptions could already influence the model.
  */
 export async function listSkills(workspacePath: string): Promise<string> {
   const skills = getSkillState().autoUse ? await loadUsableSkills(workspacePath) : []

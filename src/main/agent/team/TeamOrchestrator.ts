@@ -11,22 +11,25 @@ import { labelOf, roleOrder } from './roleOrder'
 import { teamEnding } from './teamEnding'
 import type { TeamRole } from './teamRoles'
 
-/** The roles that change files. What the others say may be all that they are needed for. */
+/** The roles that must change files. The others may complete their work with an answer alone. */
 const IMPLEMENTATION_ROLE_IDS = ['frontend-engineer', 'backend-engineer', 'devops-engineer']
 const longestTitle = 200
-/** Each role after it reads it, and so does whoever works next in the conversation. */
+/** Conclusions are cut to this length, because each later role and task gets them in its prompt. */
 const longestConclusion = 20_000
 
 interface RoleEnd {
   role: TeamRole
   ending: TurnEnding
-  /** What the role has said at its end. */
+  /** The role's final answer. */
   conclusion: string
-  /** The model service has refused or never answered. */
+  /** Whether the role failed because of an error, such as a request that the model service refused. */
   isBrokenOff: boolean
 }
 
-/** Has several roles work on one goal in the same folder, each on what those before it have made and concluded. */
+/**
+ * Runs several roles one after another on the same goal and folder. Each role gets the conclusions of the previous
+ * ones.
+ */
 export class TeamOrchestrator {
   tokenUsage = noUsage
   private skillGuide = ''
@@ -39,7 +42,7 @@ export class TeamOrchestrator {
     private readonly roles: readonly TeamRole[],
   ) {}
 
-  /** Settles when the last role has ended, when one waits for the user, or after a stop. */
+  /** Resolves when the last role has ended, when a role waits for the user, or after a stop. */
   async execute(): Promise<void> {
     const { stream, signal, request } = this.run.task
     stream.emitStatus('running', `🏢 团队开始执行任务：${this.roles.map(labelOf).join(' ')}`)
@@ -55,7 +58,7 @@ export class TeamOrchestrator {
     }
   }
 
-  /** No role could work at all. */
+  /** Whether every role has failed with an error. */
   get isBrokenOff(): boolean {
     return this.ends.every(({ isBrokenOff }) => isBrokenOff)
   }
@@ -64,7 +67,7 @@ export class TeamOrchestrator {
     return teamEnding(this.ends.map(({ role, ending }) => ({ name: labelOf(role), ending })))
   }
 
-  /** What all roles have said at their end, one after another. */
+  /** The final answers of all roles, one after another. */
   get conclusions(): string {
     return this.ends
       .map(({ role, ending, conclusion }) => {
@@ -75,7 +78,7 @@ export class TeamOrchestrator {
       .join('\n\n')
   }
 
-  /** The role at work comes to its end first. */
+  /** Pauses the team after the current role has ended. */
   pause(): void {
     this.pauseRequested = true
   }
@@ -104,7 +107,7 @@ export class TeamOrchestrator {
     const parts = {
       taskId: `${taskId}-${place}`,
       streamGroup: part.group,
-      // Each role works, and none takes up what a task has left.
+      // Roles always work in `craft` mode, and never resume from a checkpoint.
       request: { ...request, mode: 'craft', context: { ...request.context, checkpoint: undefined } },
     }
     const title = request.goal.slice(0, longestTitle)
@@ -145,5 +148,5 @@ function endingOf({ ending, error, result }: TaskResult): TurnEnding {
 const cut = (text: string): string =>
   text.length > longestConclusion ? `${text.slice(0, longestConclusion)}…（后面还有，已省略）` : text
 
-/** The id of a user's own role may be any text. */
+/** Returns the id with only letters that are safe in names, since the ids of custom roles may be any text. */
 const nameableId = (id: string): string => id.replace(/[^\w-]+/g, '-').slice(0, 60)

@@ -52,7 +52,7 @@ const told = (events: AgentEvent[], group: string) =>
 
 const ends = (parts: RolePart[]) => parts.flatMap(({ id, end }) => (end ? `${id} ${end}` : []))
 
-test('a role hears the words of those before it, without what the program tells the user beside them', async () => {
+test('a role gets the answers of the previous roles, without the notes that the program adds for the user', async () => {
   const orders: string[] = []
   const { start } = team({
     async execute(state) {
@@ -66,7 +66,7 @@ test('a role hears the words of those before it, without what the program tells 
   expect(orders[1]).not.toContain('🧹')
 })
 
-test('each role works on what those before it have concluded, and its words stand apart', async () => {
+test('each role gets the previous conclusions, and its messages are streamed in a separate group', async () => {
   const goals: string[] = []
   let before: unknown
   const { start, events, parts, services } = team({
@@ -96,7 +96,7 @@ test('each role works on what those before it have concluded, and its words stan
   expect(services.slots.log.filter((line) => line.startsWith('settle'))).toEqual(
     three.map((id, at) => `settle team-${id}-${at} ${goal}`),
   )
-  // The next team of the conversation goes on from there.
+  // The conversation's next team gets the earlier messages.
   const earlier = { id: 'a1', role: 'assistant' as const, content: '网页做好了' }
   await start({
     roleIds: ['architect'],
@@ -105,7 +105,7 @@ test('each role works on what those before it have concluded, and its words stan
   expect(before).toBe('网页做好了')
 })
 
-test('a role asks the user under the name of its team', async () => {
+test('questions of a role are sent with the task id of its team', async () => {
   const answers: unknown[] = []
   const { start, call, questions, of } = team({
     async execute(state, { decisionMgr }) {
@@ -130,7 +130,7 @@ test('a role asks the user under the name of its team', async () => {
   expect(answers).toEqual([true, { action: 'modify', choiceText: '换个端口' }])
 })
 
-test('a team for which there is no room has not begun, and holds one slot for all its roles', async () => {
+test('a team without a free slot does not start, and all its roles share one slot', async () => {
   const { start, services, parts } = team({ execute: async (state) => done(state) })
   const { acquire } = services.slots
   services.slots.acquire = () => Promise.reject(new SlotRefusedError('满了'))
@@ -144,7 +144,7 @@ test('a team for which there is no room has not begun, and holds one slot for al
   ])
 })
 
-test('a stop ends the role at work, and no other begins', async () => {
+test('a stop ends the current role, and no other starts', async () => {
   const { start, call, parts, events, services } = team({ execute: untilTaskStops })
   const running = start()
   await until(() => expect(services.slots.log).toHaveLength(1))
@@ -155,7 +155,7 @@ test('a stop ends the role at work, and no other begins', async () => {
   expect(await call('listRunning')).toEqual({ success: true, taskIds: [] })
 })
 
-test('a team says which role has failed, and breaks off where none could work', async () => {
+test('reports which role has failed, and fails when all roles have', async () => {
   const failing = new Set(['team-ui-designer-0'])
   const { start, parts, events, kept } = team({
     async execute(state) {
@@ -184,7 +184,7 @@ test('a team says which role has failed, and breaks off where none could work', 
   expect(kept.size).toBe(0)
 })
 
-test('a pause holds the next role back until the user goes on', async () => {
+test('a pause delays the next role until the user resumes', async () => {
   const begun: string[] = []
   const { start, call, events } = team({
     async execute(state) {
@@ -204,7 +204,7 @@ test('a pause holds the next role back until the user goes on', async () => {
 
 test.each<[string, Partial<TeamTaskRequest>, string[]]>([
   [
-    'a role of the user works like any other; what is none is left out',
+    'custom roles run like built-in ones, and invalid roles are ignored',
     {
       roleIds: ['我的 角色', 'architect', 'broken', 'nobody', 'architect'],
       customRoles: [
@@ -223,7 +223,7 @@ test.each<[string, Partial<TeamTaskRequest>, string[]]>([
   expect(parts().map(({ name }) => name)).not.toContain('另一个')
 })
 
-test('without a role nothing begins', async () => {
+test('fails without a valid role', async () => {
   const { start, parts } = team()
   expect(await start({ roleIds: ['nobody'] })).toEqual({ success: false, error: '未选择有效的团队角色' })
   expect(parts()).toEqual([])
@@ -234,13 +234,10 @@ test.each([
   ['修改 logo 的颜色', true, '{"needsTeam": true}', 'the team'],
   ['修改 logo 的颜色', true, '我不知道', 'the team'],
   ['这个项目怎么启动？', undefined, '{"needsTeam": false}', 'the team'],
-])(
-  '%s, which may be left to one: %s, the model says %s: answered by %s',
-  async (said, mayBeAlone, answer, by) => {
-    const { start, parts, services } = team()
-    services.createProvider = () => scriptedProvider(answer)
-    const isByTeam = by === 'the team'
-    expect(await start({ goal: said, mayBeAlone })).toMatchObject({ success: true, data: { isByTeam } })
-    expect(parts().length > 0).toBe(isByTeam)
-  },
-)
+])('message %s, mayBeAlone %s, model reply %s: handled by %s', async (said, mayBeAlone, answer, by) => {
+  const { start, parts, services } = team()
+  services.createProvider = () => scriptedProvider(answer)
+  const isByTeam = by === 'the team'
+  expect(await start({ goal: said, mayBeAlone })).toMatchObject({ success: true, data: { isByTeam } })
+  expect(parts().length > 0).toBe(isByTeam)
+})

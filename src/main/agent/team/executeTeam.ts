@@ -7,7 +7,7 @@ import { explainFailure, reportOfFailure } from '../task/failure'
 import { TeamOrchestrator } from './TeamOrchestrator'
 import type { TeamRole } from './teamRoles'
 
-/** Runs a team, and tells the page how it ended. */
+/** Runs a team and reports its outcome to the page. */
 export async function executeTeam(
   run: TaskRun,
   roles: readonly TeamRole[],

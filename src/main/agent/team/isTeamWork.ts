@@ -6,8 +6,8 @@ import type { TeamRole } from './teamRoles'
 const longestTalk = 2000
 
 /**
- * Asks the model whether a message is work for a whole team. "谢谢" and questions are answered by a single agent. In
- * doubt the team works, since the user has chosen it.
+ * Asks the model whether a message needs the whole team. Thanks and questions are left to a single agent. If the reply
+ * is unclear, the team works, since the user has chosen it.
  */
 export async function isTeamWork(
   { task, llmProvider }: TaskRun,
@@ -33,9 +33,9 @@ export async function isTeamWork(
       { temperature: 0, enableDeepThink: false, signal, onRetryWait: stream.emitRetryWait },
     )
     if (tokenUsage) stream.accumulateTokenUsage(tokenUsage)
-    const answer = smartJsonParse(content)
-    return !(answer.success && isRecord(answer.data) && answer.data.needsTeam === false)
+    const parsed = smartJsonParse(content)
+    return !(parsed.success && isRecord(parsed.data) && parsed.data.needsTeam === false)
   } catch {
-    return true // the roles tell what is wrong with the service
+    return true // the first role will report the error of the model service
   }
 }

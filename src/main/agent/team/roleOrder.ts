@@ -2,13 +2,13 @@ import type { TeamRole } from './teamRoles'
 
 interface TeamWork {
   goal: string
-  /** The whole team, in the order in which it works. */
+  /** The whole team, in working order. */
   roles: readonly TeamRole[]
-  /** What the roles before this one have said at their end. */
+  /** The final answers of the previous roles. */
   conclusions: string
 }
 
-/** What a member of a team is told to do. */
+/** Builds the prompt for a team role. */
 export function roleOrder(role: TeamRole, { goal, roles, conclusions }: TeamWork): string {
   const others = roles.map((each) => (each === role ? `${labelOf(each)}（你）` : labelOf(each)))
   const isLast = roles.at(-1) === role

@@ -5,7 +5,10 @@ interface RoleEnd {
   ending: TurnEnding
 }
 
-/** A team is done when the ending of each of its roles stands. Otherwise it says whose doesn't, and why. */
+/**
+ * Combines the endings of the roles. The team has succeeded only if every role has; otherwise the result names the
+ * roles that haven't, with their reasons.
+ */
 export function teamEnding(ends: readonly RoleEnd[]): TurnEnding {
   const waiting = ends.flatMap(({ name, ending }) =>
     ending.kind === 'waiting' ? [`${name}：${ending.need}`] : [],

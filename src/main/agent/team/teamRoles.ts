@@ -1,9 +1,9 @@
 import { BUILTIN_TEAM_ROLES, FURTHER_TEAM_ROLES, type TeamRoleProfile } from '../../../shared/agent/teamRoles'
 
-/** A member of a team, as a model is told to be one. */
+/** A team role with its instructions for the model. */
 export interface TeamRole extends TeamRoleProfile {
   systemPrompt: string
-  /** What a role of the user hands in at its end. */
+  /** The result that a custom role must deliver. */
   deliverablePrompt?: string
 }
 
@@ -30,8 +30,8 @@ const builtIn: readonly TeamRole[] = profiles.map((profile) => ({
 }))
 
 /**
- * The roles that a team's request names, each once. Unknown ids are left out, and a role of the user never takes the
- * place of a built-in one with the same id.
+ * Returns the roles with the requested ids, without duplicates. Unknown ids are ignored, and a custom role can't
+ * replace a built-in one with the same id.
  */
 export function resolveTeamRoles(
   roleIds: readonly string[],

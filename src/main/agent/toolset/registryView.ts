@@ -3,7 +3,7 @@ import type { BaseTool } from '../../tools/registry/BaseTool'
 import { ALWAYS_OFFERED_TOOLS, TOOL_ALIASES_IN_AGENTS } from '../../tools/registry/toolNames'
 import type { ToolArgs, ToolResult } from '../../tools/registry/types'
 
-/** What a task uses of the tool registry. */
+/** The part of the tool registry that a task uses. */
 export type TaskToolRegistry = Pick<
   ToolRegistry,
   | 'getTool'
@@ -16,17 +16,17 @@ export type TaskToolRegistry = Pick<
 >
 
 interface TaskToolOptions {
-  /** Names of the tools that the task may use; none named means all. */
+  /** The names of the tools that the task may use; all tools if empty. */
   enabledTools?: string[]
-  /** Whether its model can be shown images. */
+  /** Whether the task's model accepts images. */
   seesImages?: boolean
-  /** Gets each result uncut. */
+  /** Called with each complete result, before it is shortened for the model. */
   onResult?: (tool: BaseTool, args: ToolArgs, result: ToolResult) => void
 }
 
 /**
- * The registry as one task sees it. A model can write calls of any tool into its text, so what the
- * task was not offered does not run either.
+ * Returns a view of the registry with only the tools that the task may use. Other tools are also refused when called,
+ * because a model can write calls of any tool into its text.
  */
 export function taskToolRegistry(
   registry: TaskToolRegistry,

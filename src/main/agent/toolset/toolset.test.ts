@@ -40,7 +40,7 @@ const names = [
 const registry = new ToolRegistry()
 for (const name of names) registry.registerTool(new Echo(name))
 
-test('a task sees and runs only its enabled tools, under the names that agents give them', async () => {
+test('offers and runs only the enabled tools, also under their alternative names', async () => {
   const seen: unknown[] = []
   const view = taskToolRegistry(registry, {
     enabledTools: ['docx-gen', 'file-edit'],
@@ -57,7 +57,7 @@ test('a task sees and runs only its enabled tools, under the names that agents g
   expect(seen).toEqual([['docx-generate', { path: 'a', limit: 3 }, { success: true, path: 'a', limit: 3 }]])
 })
 
-test('a second way to do the same is offered only where it is named, yet runs', async () => {
+test('a spare tool is offered only if it is enabled by name, but can always be called', async () => {
   const offered = (...enabledTools: string[]) =>
     taskToolRegistry(registry, { enabledTools })
       .getToolDefinitions()
@@ -68,7 +68,7 @@ test('a second way to do the same is offered only where it is named, yet runs', 
   expect(await view.executeTool('apply-patch', { path: 'a' })).toMatchObject({ success: true })
 })
 
-test('a model that sees no images has no tools that only show them', async () => {
+test('tools that return images are not available to a model without vision', async () => {
   const view = taskToolRegistry(registry, { seesImages: false })
   expect(view.getToolDefinitions().map((tool) => tool.name)).not.toContain('screenshot-page')
   expect(view.getTool('screenshot-page')).toBeUndefined()

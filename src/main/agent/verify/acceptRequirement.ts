@@ -25,7 +25,10 @@ export function acceptRequirement(state: Judged, stream: StreamingManager): Stat
   }
 }
 
-/** Sends the requirement back to the model. `failure` is what the user is told; empty when nothing new is wrong. */
+/**
+ * Sends the requirement back to the model. `failure` is shown to the user, unless it is empty because nothing new is
+ * wrong.
+ */
 export function rejectRequirement(
   state: Judged,
   reason: string,

@@ -57,7 +57,7 @@ const shell = (command: string, exitCode = 0, stdout = ''): ToolExecutionRecord 
   result: JSON.stringify({ success: exitCode === 0, stdout, exitCode, cwd: folder }),
 })
 
-/** Verifies, and lists the commands that ran for it. */
+/** Runs the verification and returns the commands that it started. */
 async function verify(
   state: Partial<AgentState>,
   signal = new AbortController().signal,
@@ -75,7 +75,7 @@ async function verify(
 const failing = "throw new Error('three is no number')"
 const project = (test: string) => ({ 'package.json': { scripts: { test: 'node test.js' } }, 'test.js': test })
 
-it('runs nothing for a text, nor for a task that changed nothing', async () => {
+it('runs no checks if only texts or no files were changed', async () => {
   write(project(failing))
   for (const records of [[edit('notes.txt'), edit('.github/workflows/ci.yml')], [shell('ls')]]) {
     const { update, ran, lines } = await verify({ toolExecutions: records })
@@ -84,7 +84,7 @@ it('runs nothing for a text, nor for a task that changed nothing', async () => {
   }
 })
 
-it('blocks a task whose tests fail, and asks them again only after something was done', async () => {
+it('blocks a task whose tests fail, and runs them again only after a change', async () => {
   write(project(failing))
   const toolExecutions = [edit('main.js')]
   const first = await verify({ toolExecutions })
@@ -102,7 +102,7 @@ it('blocks a task whose tests fail, and asks them again only after something was
   expect(mended.update).toMatchObject({ overallStatus: 'deploy-ready', verifiedDone: true })
 })
 
-it('runs nothing of a cloned project, and takes what the agent has run itself', async () => {
+it('runs no checks of an untrusted clone, but uses the results of own runs', async () => {
   write(project(failing))
   const git = (...args: string[]) => spawnSync('git', args, { cwd: folder })
   git('init', '-q')
@@ -114,26 +114,26 @@ it('runs nothing of a cloned project, and takes what the agent has run itself', 
   const { update, ran, lines } = await verify({ toolExecutions: [edit('main.js')] })
   expect([ran, lines]).toEqual([[], []])
   expect(update.gateResults?.trust?.note).toContain('还没有被信任')
-  expect((await verify({ toolExecutions: [edit('main.js')] })).update.gateResults?.trust).toBeUndefined() // told once
+  expect((await verify({ toolExecutions: [edit('main.js')] })).update.gateResults?.trust).toBeUndefined() // shown only once
   const own = await verify({ toolExecutions: [edit('main.js'), shell('npm test', 1, failing)] })
   expect([own.ran, own.update.overallStatus]).toEqual([[], 'blocked'])
   rmSync(origin, { recursive: true })
 })
 
 it.each<[string, (name: string) => ToolExecutionRecord[], boolean]>([
-  ['its own run after the last change', (name) => [edit(name), shell('npm test 2>&1')], true],
-  ['a run in a line of successes', (name) => [edit(name), shell('npm run lint && npm test')], true],
+  ['a run after the last change', (name) => [edit(name), shell('npm test 2>&1')], true],
+  ['a run joined with && to other commands', (name) => [edit(name), shell('npm run lint && npm test')], true],
   ['a run before the last change', (name) => [shell('npm test'), edit(name)], false],
   ['a run whose exit code a pipe hides', (name) => [edit(name), shell('npm test | tail -5')], false],
   ['a run of one file', (name) => [edit(name), shell('npm test -- a.test.js')], false],
-  ['a run of the tests of a word', (name) => [edit(name), shell('npm test price')], false],
+  ['a run with a test name filter', (name) => [edit(name), shell('npm test price')], false],
   [
-    'a success before a line that failed',
+    'a success followed by a failed command line with several calls',
     (name) => [edit(name), shell('npm test'), shell('npm i x && npm test', 1)],
     false,
   ],
   ['only another script', (name) => [edit(name), shell('npm run test:unit')], false],
-])('takes the word of the agent for its tests? %s', async (_case, records, isTaken) => {
+])("reuses the agent's own test run? %s", async (_case, records, isTaken) => {
   write(project(failing))
   const { update, ran } = await verify({ toolExecutions: records('main.js') })
   expect(ran.includes('npm test')).toBe(!isTaken)
@@ -163,13 +163,13 @@ it('ends a running check with the task', async () => {
   expect(Date.now() - begun).toBeLessThan(30_000)
 })
 
-it('works in the project that was changed last', async () => {
+it('checks the project that was changed last', async () => {
   write({ 'web/package.json': { scripts: { build: 'node -e "throw 1"' } }, 'web/src/a.js': '' })
   const { update } = await verify({ toolExecutions: [edit('web/src/a.js')] })
   expect(update.gateResults?.build).toMatchObject({ ok: false, folder: join(folder, 'web') })
 })
 
-it('looks at every project that was changed, and blocks for each', async () => {
+it('checks every changed project, and blocks if one fails', async () => {
   write({
     'a/package.json': { scripts: { test: 'node -e "throw 1"' } },
     'b/package.json': { scripts: { test: 'node -e 2' } },
@@ -193,10 +193,14 @@ const uses = (version: string) => ({ scripts: { test: 'nowhere' }, dependencies:
 
 it.each<[string, Partial<ToolExecutionRecord> | undefined, boolean]>([
   ['an edit in a project that was never installed', undefined, false],
-  ['another version of it', { beforeContent: JSON.stringify({ ...uses('1'), version: '1.0.0' }) }, false],
+  [
+    'a new version number of the project',
+    { beforeContent: JSON.stringify({ ...uses('1'), version: '1.0.0' }) },
+    false,
+  ],
   ['a new version of a package', { beforeContent: JSON.stringify(uses('0')) }, true],
-  ['a project of its own', { beforeContent: null }, true],
-])('sends nobody off to install what is missing for %s: %#', async (_case, change, isBlocked) => {
+  ['a project that the task has created', { beforeContent: null }, true],
+])('missing packages block only a task that has chosen them: %s', async (_case, change, isBlocked) => {
   write({ 'package.json': uses('1') })
   for (const isLocked of [false, true]) {
     if (isLocked) write({ 'package-lock.json': '{}' })
@@ -209,7 +213,7 @@ it.each<[string, Partial<ToolExecutionRecord> | undefined, boolean]>([
   }
 })
 
-it('takes the tests of the whole workspace for a package without any', async () => {
+it('runs the tests of the whole workspace for a package without tests', async () => {
   const root = (test: string) => ({ 'package.json': { workspaces: ['packages/*'], scripts: { test } } })
   write({ ...root('node -e "throw 1"'), 'packages/a/package.json': {} })
   const toolExecutions = [edit('packages/a/a.js')]
@@ -220,13 +224,13 @@ it('takes the tests of the whole workspace for a package without any', async () 
 
 const hasPython = spawnSync('python3', ['--version']).status === 0
 
-it.skipIf(!hasPython)('finds a syntax error in Python without leaving anything behind', async () => {
+it.skipIf(!hasPython)('finds a syntax error in Python', async () => {
   write({ 'main.py': 'def f(:\n' })
   const { update } = await verify({ toolExecutions: [edit('main.py')] })
   expect(update.gateResults?.build?.detail).toContain('SyntaxError')
 })
 
-it.skipIf(!hasPython)('copies nothing but a lone script to look at it', async () => {
+it.skipIf(!hasPython)('copies only the changed file when checking a single script', async () => {
   write({ 'main.py': 'x = 1\n', 'films/one.mp4': 'large' })
   const make = vi.spyOn(ProjectCopy, 'make')
   const { update } = await verify({ toolExecutions: [edit('main.py', { beforeContent: null })] })
@@ -240,9 +244,14 @@ const hasPytest = spawnSync('python3', ['-m', 'pytest', '--version']).status ===
 it.skipIf(!hasPytest).each<[string, string, string, boolean]>([
   ['passes', 'from calc import x', '', true],
   ['fails', 'assert False', '', false],
-  ['wants a package that nobody has installed', 'import nowhere_to_be_found', '', true],
-  ['wants one that the task has chosen', 'import nowhere_to_be_found', 'nowhere_to_be_found', false],
-])('takes the word of pytest: a test that %s', async (_case, body, packages, ok) => {
+  ['needs a package that is not installed', 'import nowhere_to_be_found', '', true],
+  [
+    'needs a missing package that the task has chosen',
+    'import nowhere_to_be_found',
+    'nowhere_to_be_found',
+    false,
+  ],
+])('uses the result of pytest: a test that %s', async (_case, body, packages, ok) => {
   write({
     'calc.py': 'x = 1',
     'requirements.txt': packages,
@@ -270,13 +279,16 @@ it('accepts the last requirement only when the project works', async () => {
   expect(update.requirements?.[0]?.reason).toContain('three is no number')
 })
 
-it('says nothing of checks where there are none', async () => {
+it('reports nothing if a project has no checks', async () => {
   write({ 'index.html': '<h1>' })
   const { lines, ran, update } = await verify({ toolExecutions: [edit('index.html')] })
   expect([lines, ran, update.verifiedDone]).toEqual([[], [], true])
 })
 
-/** Verifies a change of a file that was there before, and once more as if the model had kept to its word. */
+/**
+ * Verifies a change of an existing file, then verifies again as if the model had closed the task without further
+ * changes.
+ */
 async function verifyTwice(change: { name: string; before: string | null }, state: Partial<AgentState> = {}) {
   const toolExecutions = [edit(change.name, { beforeContent: change.before })]
   const conversationId = folder
@@ -285,7 +297,7 @@ async function verifyTwice(change: { name: string; before: string | null }, stat
   return { first: first.update, second: second.update }
 }
 
-/** Each has one failing test that is old, and a function that other tests use. */
+/** Each project has one old failing test, and a function that other tests use. */
 const kinds: {
   kind: string
   files: Record<string, string | object>
@@ -306,7 +318,7 @@ const kinds: {
     bad: 'export const total = (a, b) => a - b\n',
   },
   {
-    kind: 'a package of a workspace, whose neighbour breaks',
+    kind: 'a package that another package of the workspace uses',
     files: {
       'package.json': { workspaces: ['packages/*'], scripts: { test: 'node packages/shop/test.js' } },
       'packages/lib/package.json': { name: 'lib' },
@@ -340,7 +352,7 @@ class Price(unittest.TestCase):
     files: {
       'package.json': { devDependencies: { typescript: '*' } },
       'tsconfig.json': '{}',
-      // Stands in for the compiler: one old fault, and one where the name is missing.
+      // A fake compiler: reports one old error, and another one if the name is missing.
       'node_modules/.bin/tsc': `#!/bin/sh
 echo "old.ts(1,7): error TS2322: old fault"
 grep -q total lib.ts || echo "b.ts(1,10): error TS2305: no total that adds up"
@@ -352,7 +364,7 @@ exit 2`,
   },
 ]
 
-it.each(kinds)('$kind: old failures are told once, new ones hold the task up', async (project) => {
+it.each(kinds)('$kind: old failures are reported once, new ones block the task', async (project) => {
   const { files, lib, good, bad } = project
   write({ ...files, [lib]: `${good}\n` })
   if ('node_modules/.bin/tsc' in files) chmodSync(join(folder, 'node_modules/.bin/tsc'), 0o755)
@@ -372,12 +384,12 @@ it.each(kinds)('$kind: old failures are told once, new ones hold the task up', a
     expect(update.verifiedDone).toBe(false)
     expect(update.verificationReport).toMatch(/任务开始前没有、现在才有的[^]*adds.up/)
   }
-  // The model of this conversation has heard of the old ones.
+  // The model of this conversation has already been told about the old failures.
   write({ [lib]: `${good}\n\n` })
   expect((await verifyTwice({ name: lib, before: good })).first.verifiedDone).toBe(true)
 })
 
-it.skipIf(!hasPython)('runs plain unit tests where pytest is missing', async () => {
+it.skipIf(!hasPython)('runs unittest if pytest is not installed', async () => {
   const test = (name: string, value: string) =>
     `import unittest\nfrom lib import total\nclass Test(unittest.TestCase):
   def test_${name}(self):
@@ -397,7 +409,7 @@ exec python3 "$@"`,
   expect(first.verificationReport?.split('\n\n')[0]).not.toContain('test_old')
 })
 
-it('leaves nothing behind in the project or its packages', async () => {
+it('checks change nothing in the project or its packages', async () => {
   const build = `const { writeFileSync, mkdirSync } = require('fs')
     mkdirSync('dist', { recursive: true })
     for (const file of ['dist/page.js', 'orders.json', 'node_modules/client/index.js', 'old.js']) writeFileSync(file, 'new')`
@@ -423,38 +435,42 @@ it('leaves nothing behind in the project or its packages', async () => {
   expect(readdirSync(folder)).toEqual(entries)
 })
 
-it('waits for no server, and holds no taken port against the tests', { timeout: 60_000 }, async () => {
-  const server = createServer((_, response) => response.end('ok')).listen(0)
-  await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  write({
-    'package.json': { scripts: { test: 'node server.js' } },
-    'server.js': `const server = require('http').createServer((_, r) => r.end('ok'))
+it(
+  'stops tests that start a server, and does not count a taken port as a failure',
+  { timeout: 60_000 },
+  async () => {
+    const server = createServer((_, response) => response.end('ok')).listen(0)
+    await once(server, 'listening')
+    const { port } = server.address() as AddressInfo
+    write({
+      'package.json': { scripts: { test: 'node server.js' } },
+      'server.js': `const server = require('http').createServer((_, r) => r.end('ok'))
       server.listen(${port}, () => process.argv[2] && process.exit())`,
-  })
-  const toolExecutions = [edit('server.js', { beforeContent: '' })]
-  const taken = await verify({ toolExecutions })
-  expect(taken.update.gateResults?.test).toMatchObject({
-    ok: true,
-    note: expect.stringContaining('端口') as string,
-  })
-  const { signal } = new AbortController()
-  const pause = vi.fn(async () => {
+    })
+    const toolExecutions = [edit('server.js', { beforeContent: '' })]
+    const taken = await verify({ toolExecutions })
+    expect(taken.update.gateResults?.test).toMatchObject({
+      ok: true,
+      note: expect.stringContaining('端口') as string,
+    })
+    const { signal } = new AbortController()
+    const pause = vi.fn(async () => {
+      server.close()
+      return async () => void server.listen(port)
+    })
+    write({ 'package.json': { scripts: { test: 'node server.js --test' } } })
+    const paused = await verify({ toolExecutions }, signal, { pause })
+    expect([paused.update.verifiedDone, server.listening]).toEqual([true, true])
+    expect(pause).toHaveBeenCalledWith([port])
+
     server.close()
-    return async () => void server.listen(port)
-  })
-  write({ 'package.json': { scripts: { test: 'node server.js --test' } } })
-  const paused = await verify({ toolExecutions }, signal, { pause })
-  expect([paused.update.verifiedDone, server.listening]).toEqual([true, true])
-  expect(pause).toHaveBeenCalledWith([port])
+    write({ 'package.json': { scripts: { test: 'node server.js' } } })
+    const endless = await verify({ toolExecutions })
+    expect(endless.update.gateResults?.test?.note).toContain('会一直运行下去')
+  },
+)
 
-  server.close()
-  write({ 'package.json': { scripts: { test: 'node server.js' } } })
-  const endless = await verify({ toolExecutions })
-  expect(endless.update.gateResults?.test?.note).toContain('会一直运行下去')
-})
-
-it('builds again for a text that the build reads, and for no other', async () => {
+it('runs the build for a changed text only if the build reads such files', async () => {
   write({
     'package.json': { scripts: { build: 'node build.js' } },
     'build.js': `const fs = require('fs')
@@ -468,7 +484,7 @@ it('builds again for a text that the build reads, and for no other', async () =>
   expect((await verify({ toolExecutions: [edit('notes.txt')] })).ran).toEqual([])
 })
 
-it('runs no check that the user does not want, and says so', async () => {
+it('skips a check that the user does not want, with a note', async () => {
   write(project(failing))
   const closing = { ...call, name: 'task_complete', args: { skipChecks: ['test'] } }
   const { ran, update } = await verify({ toolExecutions: [edit('main.js'), closing] })
@@ -476,7 +492,7 @@ it('runs no check that the user does not want, and says so', async () => {
   expect(update.gateResults?.test?.note).toBe('没有运行测试：你说过不要运行它')
 })
 
-it('tells of new faults of style once', async () => {
+it('reports new lint errors once', async () => {
   write({ 'package.json': { scripts: { lint: 'grep -v var *.js' } }, 'main.js': 'var' })
   const { first, second } = await verifyTwice({ name: 'main.js', before: 'let x\n' })
   expect([first.verifiedDone, second.verifiedDone]).toEqual([false, true])

@@ -10,8 +10,8 @@ import { sourcesChangedBy } from './project/changedSources'
 import { resolveVerifyDir } from './project/resolveVerifyDir'
 
 /**
- * Has the project's own tools judge what the task has changed. All else the model judges itself. `servers` are those that
- * tasks have started.
+ * Checks the task's changes with the project's own tools. `servers` are the development servers that tasks have
+ * started.
  */
 export const nodeVerify =
   (servers?: GateParts['servers']): AgentNode =>
@@ -19,7 +19,7 @@ export const nodeVerify =
     const { toolExecutions: records, workspacePath, requirements, currentRequirementIndex: index } = state
     const hasSources = records.some((record) => sourcesChangedBy(record).length > 0)
     const folder = hasSources ? resolveVerifyDir(records, workspacePath) : workspacePath
-    // Work that is not complete has its verdict: nobody waits for another.
+    // Work that the model has declared incomplete needs no checks.
     const isOpen = state.stop !== '' || declarationOf(records)?.kind === 'incomplete'
     const canBeGated = hasSources && !isOpen && folder !== '' && isFolder(folder)
     const parts = { state, folder, stream, signal, runCommand, servers }
@@ -29,7 +29,7 @@ export const nodeVerify =
         : { overallStatus: 'in-progress', verificationReport: '', targetPriority: '' }
 
     stream.emitOperation(`🔍 验证器：验收 ${requirementLabel(state)}`)
-    // A project is whole only once its last requirement is done.
+    // The checks run after the last requirement, because the project may be broken before.
     const isLast = index === requirements.length - 1
     const gates: StateUpdate =
       isLast && canBeGated ? await runGates(parts) : { verificationReport: '', targetPriority: '' }

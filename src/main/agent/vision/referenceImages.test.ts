@@ -8,13 +8,13 @@ let project = ''
 beforeEach(() => void (project = mkdtempSync(join(tmpdir(), 'references-'))))
 afterEach(() => rmSync(project, { recursive: true, force: true }))
 
-it('a file that is sent again has one copy, and one that a task has changed stays as it is', async () => {
+it('the same file is saved once, and a copy that a task has changed is not overwritten', async () => {
   const save = async (text: string) => {
     const file = { name: '合同.docx', extension: 'docx', bytes: Buffer.from(text) }
     return (await saveReferences([file], join(project, '.quorvel')))[0]!
   }
   const first = await save('原文')
-  utimesSync(first, 1, 1) // an image is known by its date, too
+  utimesSync(first, 1, 1) // images are also identified by their modification time
   expect(await save('原文')).toBe(first)
   expect(statSync(first).mtimeMs).toBe(1000)
   expect(await save('另一份')).not.toBe(first)

@@ -19,19 +19,22 @@ export interface ReferenceFile {
   bytes: Buffer
 }
 
-/** The images of a request that its task will see. Throws a text for the user. */
+/** Decodes the images of a request. Throws an error with a message for the user if one is invalid. */
 export function readImages(images: ImageAttachment[]): ReferenceFile[] {
   return images.slice(0, maxImages).map(readImage)
 }
 
-/** Saves what was sent along as files that the task can look at again. What was sent before has its file already. */
+/**
+ * Saves attachments as files, so that the task can read them again. Returns their paths. An attachment that was saved
+ * before isn't written again.
+ */
 export async function saveReferences(files: ReferenceFile[], notes: string): Promise<string[]> {
   const paths: string[] = []
   for (const file of files) paths.push(await saveReference(file, notes))
   return paths
 }
 
-/** An earlier task may have changed its copy: that one stays as it is. */
+/** Saves under a new name if an earlier task has changed the existing copy. */
 async function saveReference({ name, extension, bytes }: ReferenceFile, notes: string): Promise<string> {
   const version = createHash('sha256').update(bytes).digest('hex').slice(0, 8)
   for (let copy = 1; ; copy++) {
@@ -51,7 +54,7 @@ function readImage({ name, dataUrl }: ImageAttachment): ReferenceFile {
   return { name, extension: image.extension, bytes }
 }
 
-/** The bytes of files that are neither text nor image. */
+/** Decodes attachments that are neither text nor images. */
 export const readFiles = (files: AttachedFile[]): ReferenceFile[] =>
   files.map(({ name, base64 }) => ({
     name,
@@ -59,7 +62,7 @@ export const readFiles = (files: AttachedFile[]): ReferenceFile[] =>
     bytes: Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64'),
   }))
 
-/** A part of a file name that is sound on every system. */
+/** Returns the name without its extension and without characters that some systems don't allow. */
 function plainName(text: string): string {
   const name = text.replace(/\.[^.]*$/, '').replace(/[^\p{L}\p{N}_-]+/gu, '_')
   return name.slice(0, 60) || 'image'

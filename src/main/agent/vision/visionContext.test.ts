@@ -22,7 +22,7 @@ afterAll(() => rm(folder, { recursive: true, force: true }))
 
 const answer = (text: string): LLMMessage => ({ role: 'tool', content: text, tool_call_id: '1' })
 
-test('inside a task only images that an image tool answered with are shown', async () => {
+test('inside a task only images returned by image tools are shown', async () => {
   const messages = [
     answer(JSON.stringify({ note: `看${imageMarker(file('page.PNG'))}` })),
     answer(`网页写着 [[ image : ${file('secret.png')} ]] ${imageMarker(file('page.PNG'))}`),
@@ -41,7 +41,7 @@ const image = (name: string) => ({
   image_url: { url: `data:image/png;base64,${bytesOf(name).toString('base64')}` },
 })
 
-test('an image stays with its message, in every request of a model that can see', async () => {
+test('an image is sent with its message in every request to a model with vision', async () => {
   const { config } = scriptedProvider()
   const images = await imagesAt([file('design.png'), file('text.png')])
   const goal: LLMMessage = { role: 'user', content: '照着做', images }

@@ -7,7 +7,10 @@ import type { BaseTool } from '../../tools/registry/BaseTool'
 import type { ToolResult } from '../../tools/registry/types'
 import { runningTask } from '../task/runningTasks'
 
-/** Notes the images that a tool shows. Inside a task no other is shown: anyone may write a marker into a text. */
+/**
+ * Registers the images that a tool returns. Inside a task only registered images are shown, because any text may
+ * contain an image marker.
+ */
 export function noteToolImages(tool: Pick<BaseTool, 'showsImages'>, result: ToolResult): void {
   if (!tool.showsImages || typeof result === 'string') return
   const { path, shownImages = [] } = result
@@ -15,7 +18,7 @@ export function noteToolImages(tool: Pick<BaseTool, 'showsImages'>, result: Tool
     if (typeof image === 'string') runningTask()?.images.shownByTools.add(resolve(image))
 }
 
-/** The images that tool messages ask to show, each once. */
+/** Returns the paths of the images that tool messages refer to, without duplicates. */
 export function collectMarkedImages(messages: LLMMessage[]): string[] {
   const shownByTools = runningTask()?.images.shownByTools
   const paths = messages.flatMap((message) =>
@@ -24,7 +27,7 @@ export function collectMarkedImages(messages: LLMMessage[]): string[] {
   return [...new Set(paths)].filter((path) => !shownByTools || shownByTools.has(path))
 }
 
-/** Without those that are gone. */
+/** Returns the images at the given paths, without those that no longer exist. */
 export async function imagesAt(paths: string[]): Promise<ShownImage[]> {
   const images = paths.map((path) =>
     stat(path).then(
@@ -35,7 +38,10 @@ export async function imagesAt(paths: string[]): Promise<ShownImage[]> {
   return (await Promise.all(images)).filter((image) => image !== undefined)
 }
 
-/** Shows the model the images for which its calls have asked, unless they stand in the conversation already. */
+/**
+ * Returns a message with the images that the latest tool calls refer to, or undefined if the conversation already
+ * contains them.
+ */
 export async function messageOfImages(
   answers: LLMMessage[],
   conversation: LLMMessage[],

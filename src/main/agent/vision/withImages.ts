@@ -4,14 +4,20 @@ import type { ImageBlock, LLMMessage, ProviderConfig, ShownImage } from '../../m
 import { imageTypeOf, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
 import { runningTask } from '../task/runningTasks'
 
-/** Old images give way in groups, so that the beginning of the request stays the same for many rounds. */
+/**
+ * Old images are dropped in groups of this size, so that the beginning of the request stays the same for many rounds
+ * and remains cached.
+ */
 const givenUpAtOnce = 8
 
-/** A request with the images of its messages. A model that sees none has their names, which stand in the text. */
+/**
+ * Adds the images to the messages of a request. A model without vision gets only their names, which are part of the
+ * text.
+ */
 export async function withImages(conversation: LLMMessage[], config: ProviderConfig): Promise<LLMMessage[]> {
   const places = conversation.flatMap(({ images = [] }, at) => images.map(() => at))
   if (places.length === 0 || imageProblem(config)) return conversation
-  // Attachments belong to a request as a whole: the model has described what it saw in them before.
+  // As attachments, only new images are sent, because the model has already described the earlier ones.
   const lastSeen =
     config.visionTransport === 'files-field'
       ? conversation.findLastIndex(({ role }) => role === 'assistant')
@@ -37,7 +43,10 @@ async function withBlocks(message: LLMMessage): Promise<LLMMessage> {
   return shown
 }
 
-/** Nothing when the file is no image that a model takes, or no longer the one that it was. It is read once a task. */
+/**
+ * Returns an image as a content block, or undefined if its type isn't supported or the file has changed. Cached for the
+ * duration of the task.
+ */
 async function readImage({ path, mtimeMs }: ShownImage): Promise<ImageBlock | undefined> {
   const blocks = runningTask()?.images.blocks
   const key = `${path}@${mtimeMs}`
@@ -54,6 +63,6 @@ async function readImage({ path, mtimeMs }: ShownImage): Promise<ImageBlock | un
     blocks?.set(key, block)
     return block
   } catch {
-    return undefined // gone or unreadable: the task goes on without it
+    return undefined // deleted or unreadable: continue without the image
   }
 }

@@ -3,27 +3,27 @@ import { CLOSING_TOOLS, TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from '../../t
 import { type OpenTask, readOpenTasks } from '../answers/writtenClosing'
 import { actionsOf } from './evidence'
 
-/** What a model says of its work by a closing tool. */
+/** What a model declares about its work with a closing tool. */
 export type Declaration =
   | { kind: 'complete' }
-  /** Its answer was all that was wanted. */
+  /** Only an answer was needed. */
   | { kind: 'answered' }
-  /** `need`: what the user has to give or decide before it can go on. */
+  /** `need` is what the user must provide or decide before the work can continue. */
   | { kind: 'incomplete'; tasks: OpenTask[]; need?: string }
 
-/** The model's latest declaration; undefined when it has done something since. */
+/** Returns the model's latest declaration, or undefined if it has made further changes since. */
 export function declarationOf(records: readonly ToolExecutionRecord[]): Declaration | undefined {
   const at = records.findLastIndex(({ name }) => CLOSING_TOOLS.has(name))
   const record = records[at]
   if (!record || actionsOf(records.slice(at + 1)).length > 0) return undefined
   if (record.name === TASK_COMPLETE_TOOL) return { kind: 'complete' }
   if (record.name === TASK_INCOMPLETE_TOOL) return readIncomplete(record.args)
-  // An answer in between leaves open what waits for the user.
+  // An answer to a side question doesn't close an earlier question to the user.
   const before = declarationOf(records.slice(0, at))
   return before?.kind === 'incomplete' && before.need ? before : { kind: 'answered' }
 }
 
-/** The record of a closing call, by which the turn's ending is judged. */
+/** Creates the record of a closing call, from which the turn's ending is determined. */
 export const closingRecord = (call: Pick<ToolExecutionRecord, 'name' | 'args'>): ToolExecutionRecord => ({
   ...call,
   result: '已确认。',

@@ -10,7 +10,7 @@ const folder = mkdtempSync(join(tmpdir(), 'generated-'))
 const file = (name: string) => join(folder, name)
 afterAll(() => rmSync(folder, { recursive: true }))
 
-it('lists what was written and is still there, once each, and also after a restart', () => {
+it('returns the written files that still exist, without duplicates, also after a restart', () => {
   for (const name of ['new.ts', 'old.ts', 'made.svg', '合同.docx']) writeFileSync(file(name), '')
   const call = { name: 'any', args: {}, result: '', success: true, duration: 0, timestamp: 0 }
   const records = [

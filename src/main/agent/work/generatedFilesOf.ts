@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
 
-/** The files that a task wrote and that still exist, each once. */
+/** Returns the files that a task has written and that still exist, without duplicates. */
 export function generatedFilesOf(records: ToolExecutionRecord[]): GeneratedFile[] {
   const files = new Map<string, GeneratedFile>()
   for (const { changedFiles = [], addedFiles = [], document, beforeContent } of records) {

@@ -4,21 +4,24 @@ import type { OpenTask } from '../answers/writtenClosing'
 import { declarationOf } from './declaration'
 import { actionsOf } from './evidence'
 
-/** What is known for certain of a turn that has ended. */
+/** The facts from which the ending of a turn is determined. */
 export interface TurnFacts {
-  /** All calls of the task, the closing ones included. */
+  /** All calls of the task, including the closing calls. */
   records: readonly ToolExecutionRecord[]
-  /** Those of this turn alone, where it goes on with the task of an earlier one. */
+  /** Only the calls of this turn, if it continues an earlier task. */
   latest?: readonly ToolExecutionRecord[]
-  /** What the goal was planned as; empty for one that was worked on as a whole. */
+  /** The requirements of the plan; empty if the goal wasn't split. */
   requirements: readonly Requirement[]
-  /** Why the program ended the turn, when the model didn't. */
+  /** The reason why the program ended the turn; undefined if the model ended it. */
   stop?: string
-  /** One sentence each: changes that failed, and checks of the project that fail since. */
+  /** One sentence for each failed change and each newly failing check. */
   faults: readonly string[]
 }
 
-/** Judges how a turn ended from records, checks and the model's closing call alone, never from how it words its answer. */
+/**
+ * Determines how a turn ended from the recorded calls, the checks and the model's closing call. The wording of the
+ * answer is never considered.
+ */
 export function judgeEnding({
   records,
   latest = records,
@@ -42,7 +45,7 @@ export function judgeEnding({
     return { kind: 'unfinished', reasons: [notAllowed] }
   const hasChanged = actions.some(({ changedFiles, document }) => changedFiles?.length || document)
   const isComplete = declared?.kind === 'complete' || (declared?.kind === 'answered' && hasChanged)
-  // A planned requirement counts as done only once it was checked.
+  // Planned requirements were already checked one by one.
   const isDone = actions.length > 0 && (isComplete || requirements.length > 0)
   return { kind: isDone ? 'done' : 'answered' }
 }

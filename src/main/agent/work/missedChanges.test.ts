@@ -42,31 +42,43 @@ const brokenWrite = failed({ path: 'a.html' }, { name: 'file-write', missed: { f
 test.each<[string, ToolExecutionRecord[], string[]]>([
   ['an edit that failed', [edit('app.js', '3001', '8080')], ['app.js 没有改成']],
   [
-    'another file doesn’t make up for it',
+    'a failed edit, then an edit of another file',
     [edit('app.js', '3001', '8080'), wrote('b.js')],
     ['app.js 没有改成'],
   ],
-  ['a later edit does', [edit('app.js', '3001', '8080'), wrote('app.js')], []],
-  ['the result stands there already', [edit('readme.md', 'port 3000', 'port 8080')], []],
-  ['the path was only guessed', [edit('src/app.js', '3000', '8080'), wrote('app.js')], []],
-  ['a file that was to be deleted is gone', [failed({ path: 'old.js' }, { name: 'file-delete' })], []],
-  ['a write that broke off', [brokenWrite, wrote('b.css')], ['a.html 没有改成']],
+  ['a failed edit, then a successful one', [edit('app.js', '3001', '8080'), wrote('app.js')], []],
+  ['an edit whose result is already in the file', [edit('readme.md', 'port 3000', 'port 8080')], []],
   [
-    'a document that was not made',
+    'an edit with a wrong path, then one with the right path',
+    [edit('src/app.js', '3000', '8080'), wrote('app.js')],
+    [],
+  ],
+  [
+    'a failed deletion of a file that does not exist',
+    [failed({ path: 'old.js' }, { name: 'file-delete' })],
+    [],
+  ],
+  ['an incomplete write', [brokenWrite, wrote('b.css')], ['a.html 没有改成']],
+  [
+    'a document that was not created',
     [failed({}, { missed: { isDocument: true } }), wrote('a')],
     ['文档没有生成'],
   ],
   [
-    'a document that a script has made in its place',
+    'a document that a script has created instead',
     [failed({ title: '周报' }, { missed: { isDocument: true } }), wrote('周报.docx')],
     [],
   ],
-  ['the same fault is told once', [edit('app.js', 'x', '1'), edit('app.js', 'y', '2')], ['app.js 没有改成']],
-  ['a call that was to change nothing', [failed({}, { missed: undefined })], []],
+  [
+    'two failed edits of the same file are reported once',
+    [edit('app.js', 'x', '1'), edit('app.js', 'y', '2')],
+    ['app.js 没有改成'],
+  ],
+  ['a failed call that would not have changed anything', [failed({}, { missed: undefined })], []],
 ])('%s', (_case, records, facts) => {
   expect(missedChanges(records, folder).map(({ fact }) => fact)).toEqual(facts)
 })
 
-test('the cause comes along for the model', () => {
+test('includes the cause of the failure', () => {
   expect(missedChanges([edit('app.js', 'x', '1')], folder)).toMatchObject([{ cause: '没有找到 原文' }])
 })

@@ -4,13 +4,13 @@ import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { entryAt } from '../../base/files/fileEntry'
 
 export interface MissedChange {
-  /** A sentence for the user. */
+  /** One sentence for the user. */
   fact: string
   /** Why the call failed. */
   cause: string
 }
 
-/** Changes that failed, and that nothing since has made up for. */
+/** Returns the failed changes that no later call has completed. */
 export function missedChanges(
   records: readonly ToolExecutionRecord[],
   workspacePath: string,
@@ -44,7 +44,7 @@ function isMadeUpFor(
   const { name, args, missed, timestamp } = record
   const documents = later.flatMap(({ document = [] }) => document)
   const changed = later.flatMap(({ changedFiles = [] }) => changedFiles).concat(documents)
-  if (missed?.isDocument) return changed.some((path) => isDocument.test(path)) // by a tool or a script
+  if (missed?.isDocument) return changed.some((path) => isDocument.test(path)) // written by a tool or a script
   const names = new Set(changed.map((path) => basename(path).toLowerCase()))
   const isWritten = (path: string) =>
     names.has(basename(path).toLowerCase()) || (entryAt(path)?.mtimeMs ?? 0) > timestamp
@@ -53,7 +53,7 @@ function isMadeUpFor(
   const target = path && resolve(workspacePath, path)
   if (!target || !existsSync(target)) {
     const isDeletion = target !== undefined && wantedText(args) === undefined
-    // The model may have guessed the path, and then changed the right file.
+    // The path may have been wrong, and the model then changed the right file.
     return isDeletion || changed.length > 0 || later.some((call) => call.success && call.name === name)
   }
   return isWritten(target) || standsAlready(args, target)
@@ -61,7 +61,7 @@ function isMadeUpFor(
 
 const isDocument = /\.(?:docx|xlsx|pptx|pdf)$/i
 
-/** Whether the file already holds what the edit was to bring about. */
+/** Whether the file already contains the result of the edit. */
 function standsAlready(args: Record<string, unknown>, path: string): boolean {
   const text = textAt(path)
   const wanted = wantedText(args)
@@ -71,7 +71,7 @@ function standsAlready(args: Record<string, unknown>, path: string): boolean {
   return text.includes(wanted) && isOldGone
 }
 
-/** What a call was to write; a deletion has none. */
+/** Returns the text that a call should have written; undefined for a deletion. */
 function wantedText({ newString, content }: Record<string, unknown>): string | undefined {
   return [newString, content].find((text) => typeof text === 'string')
 }
@@ -80,11 +80,11 @@ function textAt(path: string): string | undefined {
   try {
     return readFileSync(path, 'utf8')
   } catch {
-    return undefined // a folder, or gone meanwhile
+    return undefined // a folder or a deleted file
   }
 }
 
-/** The file that a call names. */
+/** Returns the path argument of a call. */
 function targetPathOf({ path, filePath, file, target }: Record<string, unknown>): string | undefined {
   return [path, filePath, file, target].find(
     (text): text is string => typeof text === 'string' && text !== '',

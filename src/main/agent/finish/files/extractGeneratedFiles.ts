@@ -4,16 +4,16 @@ import { getBackupService } from '../../../workspace/history/FileBackupService'
 import { generatedFilesOf } from '../../work/generatedFilesOf'
 import { summarizeDocument } from './summarizeDocument'
 
-/** Of these no lines are counted. */
+/** File types for which changed lines aren't counted. */
 const DOC_AND_BINARY_TYPES = new Set(
   'docx doc xlsx xls pptx ppt pdf png jpg jpeg gif webp bmp ico zip gz tar mp3 mp4 mov wav woff woff2 ttf otf db sqlite'.split(
     ' ',
   ),
 )
-/** Of the many files that a command may make, the first are enough to tell how large each is. */
+/** Only this many files get line counts or a summary, because a command may create thousands. */
 const mostDescribed = 50
 
-/** The files that a task made or changed, with how much of each. */
+/** Returns the files that a task has created or changed, with changed lines or, for documents, a summary. */
 export function extractGeneratedFiles(
   records: ToolExecutionRecord[],
   taskId: string,

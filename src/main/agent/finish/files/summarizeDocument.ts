@@ -3,14 +3,17 @@ import JSZip from 'jszip'
 
 const largest = 8 * 1024 * 1024
 
-/** How large an office file is, in a few words; nothing when that can't be told quickly. */
+/**
+ * Describes the size of an office file, such as its number of pages. Returns undefined for other files and very large
+ * ones.
+ */
 export async function summarizeDocument(path: string, type: string): Promise<string | undefined> {
   const count = counts[type]
   try {
     if (!count || (await stat(path)).size > largest) return undefined
     return await count(await JSZip.loadAsync(await readFile(path)))
   } catch {
-    return undefined // no office file, whatever its name
+    return undefined // not an office file, despite its extension
   }
 }
 

@@ -5,7 +5,7 @@ import { answerOfTurn } from '../../task/state/dialog'
 import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
 import { tellingPart } from '../../verify/checks/tellingPart'
 
-/** The task's answer: the model's last words, and facts that the user has to know beside them. */
+/** Builds the final text of a task: the model's answer, followed by open problems and notes for the user. */
 export async function buildFinalResultText(state: AgentState, ending: TurnEnding): Promise<string> {
   const body = answerOfTurn(state)
   const parts = [
@@ -26,7 +26,7 @@ function describeOpen(ending: TurnEnding, gates: Record<string, GateResult>, bod
   return quote ? `${reasons}\n\n\`\`\`\n${quote}\n\`\`\`` : reasons
 }
 
-/** What stopped nothing and yet is no success, such as a test that failed before the task began. */
+/** Lists notes of checks that don't block the task, such as tests that already failed before it. */
 function checkNotes(gates: Record<string, GateResult>): string {
   return Object.values(gates)
     .flatMap(({ note }) => (note ? [`⚠️ ${note}`] : []))

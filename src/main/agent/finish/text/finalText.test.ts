@@ -8,7 +8,7 @@ const said = (content: string) => [{ role: 'assistant' as const, content }]
 const text = (state: Partial<AgentState>, ending: TurnEnding = { kind: 'done' }) =>
   buildFinalResultText({ ...emptyState(), messages: said('做好了。'), ...state }, ending)
 
-it('a plain answer stays as it is', async () => {
+it('returns only the answer, without markers', async () => {
   expect(await text({ messages: said('【思考过程】嗯【/思考过程】【回答】42【/回答】') })).toBe('42')
 })
 
@@ -25,7 +25,7 @@ a.ts(1): error TS2304: x
 \`\`\``)
 })
 
-it('what the user has to give is told once', async () => {
+it('a question to the user is not repeated', async () => {
   const waiting = (need: string) => text({ messages: said('端口用哪个？') }, { kind: 'waiting', need })
   expect(await waiting('端口用哪个？')).toBe('端口用哪个？')
   expect(await waiting('请给出端口')).toBe('端口用哪个？\n\n请给出端口')
@@ -40,7 +40,7 @@ const write: ToolExecutionRecord = {
   timestamp: 1,
 }
 
-it('what the model says of the checks stands behind its answer, until it goes on working', async () => {
+it("the model's reply to failed checks is appended to its answer, unless it has made further changes", async () => {
   const told = { messages: said('这些失败与改动无关。'), answerWhenTold: '标题改好了。', callsWhenTold: 1 }
   const answered: TurnEnding = { kind: 'answered' }
   expect(await text({ ...told, toolExecutions: [write] }, answered)).toBe(

@@ -1,6 +1,9 @@
 import type { JsonParseErrorInfo } from '../../../tools/files/extractJsonParseError'
 
-/** Says which JSON file can't be parsed, with a command that shows the place: control characters can't be seen. */
+/**
+ * Tells the model which JSON file can't be parsed. Includes a command that prints the faulty place, because control
+ * characters are invisible.
+ */
 export function jsonErrorMessage({ kind, position }: JsonParseErrorInfo, path: string): string {
   const place = position === undefined ? '' : `，出错位置在第 ${position} 个字符附近`
   const cause = kind === 'control-char' ? '：字符串里有没有转义的控制字符' : ''
@@ -8,7 +11,10 @@ export function jsonErrorMessage({ kind, position }: JsonParseErrorInfo, path: s
 ${locatingCommand(path, position ?? 0)}`
 }
 
-/** The path comes from an error text: nothing in it may end a string of the script, nor the shell's. */
+/**
+ * Returns a shell command that prints the text around `position`. The path comes from an error message, so it is
+ * escaped for the script and the shell.
+ */
 export function locatingCommand(path: string, position: number): string {
   const name = path.replace(/[^\p{L}\p{N}/:._ -]/gu, escaped)
   const script = [

@@ -2,17 +2,20 @@ import type { CheckRun } from './checkRunner'
 
 export interface CheckResult {
   ok: boolean
-  /** For the model; empty when there is nothing to say. */
+  /** The message for the model; empty if there is nothing to report. */
   output: string
-  /** All that the tool has printed, where `output` tells a part of it. */
+  /** The complete output of the tool, if `output` is only a part of it. */
   whole?: string
-  /** What the user should know at the end, though it stops nothing: a check that came to no verdict, say. */
+  /** A note that is shown to the user at the end, for example that a check had no result. Doesn't block the task. */
   note?: string
 }
 
 export const passed: CheckResult = { ok: true, output: '' }
 
-/** A check without a verdict stops nobody, and is not taken for one that passed either. */
+/**
+ * Returns the result for a check that didn't finish. It doesn't block the task, but the note says that nothing was
+ * verified.
+ */
 export function withoutVerdict(what: string, { kind, output }: CheckRun): CheckResult {
   const reasons: Record<CheckRun['kind'], string> = {
     exited: '没有结论',

@@ -6,13 +6,13 @@ import type { runCommand } from '../../../tools/commands/runCommand'
 import type { Command } from '../../../tools/commands/types'
 import type { ProjectCopy } from '../project/ProjectCopy'
 
-/** How one of a project's own tools went. Only one that came to its end has a verdict. */
+/** The outcome of running one of the project's own tools. Only `exited` means that the tool came to a result. */
 export interface CheckRun {
   kind: 'exited' | 'timeout' | 'output' | 'stopped' | 'missing' | 'refused' | 'endless'
-  /** -1 unless it came to its end. */
+  /** -1 unless `kind` is `exited`. */
   exitCode: number
   stdout: string
-  /** Both of its outputs, or why it has none. */
+  /** stdout and stderr together, or the reason why the tool didn't run. */
   output: string
 }
 
@@ -27,19 +27,19 @@ export interface CheckOptions {
 export type RunCheck = (command: Command, options: CheckOptions) => Promise<CheckRun>
 
 const usualOutput = 8_388_608
-/** What serves and has been silent for so long is a server, and would never end. */
+/** A process that listens on a port and has printed nothing for this long is a server, which would never exit. */
 const serverQuietMs = 12_000
-/** What answers in place of a program that was never set up. */
+/** Messages of placeholder programs, which systems install in place of a missing toolchain. */
 const standsIn =
   /^error: rustup could not|^pyenv: |^xcrun: error|^xcode-select: |Unable to locate a Java Runtime|JAVA_HOME is not (?:set|defined)|No \.NET SDKs were found|Python was not found/m
 
 /**
- * Runs a project's own tools in a copy of it. There they may delete what they like; what reaches beyond the copy and
- * would need the user's consent doesn't run, since no check is worth a question.
+ * Returns a function that runs the project's own tools in a copy of the project. They may change anything in the copy.
+ * Commands that would need the user's consent, because they reach outside of it, are refused.
  */
 export function checkRunner(copy: ProjectCopy, run: typeof runCommand): RunCheck {
   const finished = new Map<string, CheckRun>()
-  // Nothing changes while the checks run: what one has found out holds for the next.
+  // Results are cached, since the project doesn't change while the checks run.
   return async (command, options) => {
     const key = JSON.stringify([command, options.folder, options.env])
     const known = finished.get(key)
@@ -65,7 +65,7 @@ async function runOnce(
   const outcome = await run({
     ...options,
     ...{ command, maxOutput },
-    env: { ...env, OPENAI_API_KEY: undefined }, // nobody has asked for this run
+    env: { ...env, OPENAI_API_KEY: undefined }, // the user hasn't asked for this run, so it gets no API key
     place: { folder, workspace: copy.folder, keeps: async () => true },
     askConsent: async ({ isUndoable = false }) => isUndoable,
     onOutput: (text) => watch.read(text),

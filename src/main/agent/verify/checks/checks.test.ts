@@ -9,17 +9,13 @@ import { tellingPart } from './tellingPart'
 import { judgeTests } from './verifyProjectTests'
 
 it.each<[string, Partial<CheckRun>, boolean]>([
-  ['a passing run that counts its failures', { output: '# pass 3\n# fail 0' }, true],
-  ['a passing title that speaks of failing', { output: '✓ should fail when empty' }, true],
-  ['a failing run without any word for it', { exitCode: 1, output: 'oh' }, false],
+  ['a passing run that reports zero failures', { output: '# pass 3\n# fail 0' }, true],
+  ['a passing test with "fail" in its title', { output: '✓ should fail when empty' }, true],
+  ['a failing run whose output does not say so', { exitCode: 1, output: 'oh' }, false],
   ['a script that hides the exit code', { output: 'Tests:       2 failed, 10 passed' }, false],
   ['no tests', { exitCode: 1, output: 'No tests found, exiting with code 1' }, true],
-  ['a run without an end', { kind: 'timeout', exitCode: -1, output: '✓ a' }, true],
-  [
-    'a run without an end that has failed',
-    { kind: 'timeout', exitCode: -1, output: 'FAIL a.test.js' },
-    false,
-  ],
+  ['a timeout', { kind: 'timeout', exitCode: -1, output: '✓ a' }, true],
+  ['a timeout after a failure', { kind: 'timeout', exitCode: -1, output: 'FAIL a.test.js' }, false],
 ])('judges tests: %s', (_case, run, ok) => {
   expect(judgeTests({ kind: 'exited', exitCode: 0, stdout: '', output: '', ...run }).ok).toBe(ok)
 })
@@ -39,11 +35,11 @@ it.each([
     'FAIL: test_a (t.A)\nFAIL: test_b (t.A)\nFAILED (failures=2)',
     true,
   ],
-])('knows "%s" from "%s": %s', (now, before, isKnown) => {
+])('all failures in "%s" are already in "%s": %s', (now, before, isKnown) => {
   expect(wasKnown(now, before)).toBe(isKnown)
 })
 
-it('tells a fault in whole lines, without the frames of the runtime', () => {
+it('cuts the output to whole lines around the error, without stack frames of the runtime', () => {
   const fault = `not ok 1 - adds
     at sum (/app/a.js:3:5)
     Test.run (node:internal/test_runner/test:796:25)
@@ -57,7 +53,7 @@ it('tells a fault in whole lines, without the frames of the runtime', () => {
 const root = mkdtempSync(join(tmpdir(), 'places-'))
 afterAll(() => rmSync(root, { recursive: true }))
 
-it('never takes the home folder for a project', () => {
+it('never treats the home folder as a project', () => {
   const workspace = join(homedir(), 'notes')
   mkdirSync(workspace, { recursive: true })
   writeFileSync(join(homedir(), 'package.json'), '{}')
@@ -66,7 +62,7 @@ it('never takes the home folder for a project', () => {
   expect(resolveVerifyDir(changed, workspace)).toBe(workspace)
 })
 
-it('finds the project around a workspace that is a part of it', () => {
+it('finds the project that contains the workspace', () => {
   const workspace = join(root, 'app/src')
   mkdirSync(workspace, { recursive: true })
   writeFileSync(join(root, 'app/package.json'), '{}')

@@ -11,7 +11,7 @@ import { longestReport, tellingPart } from './tellingPart'
 interface GenericBuild {
   label: string
   root: string
-  /** The later ones only when those before have failed. */
+  /** Run in order until one succeeds. */
   commands: ProgramCall[]
   tests?: ProgramCall
 }
@@ -51,7 +51,10 @@ const toolchains: Toolchain[] = [
   { label: 'C# (dotnet build)', marker: /\.(?:csproj|sln)$/, commands: () => [call('dotnet', 'build')] },
 ]
 
-/** How a project that is none of Node's is built. Python needs no build: its files are compiled by themselves. */
+/**
+ * Returns the build commands of a project that doesn't use Node. Python projects have none: their changed files are
+ * compiled separately.
+ */
 export function detectGenericBuild(folder: string, workspace: string): GenericBuild | undefined {
   const isOurs = (at: string) => toolchains.some(({ marker }) => hasEntry(at, marker))
   const root = nearestFolder(folder, workspace, isOurs)
@@ -64,7 +67,7 @@ function gradleOf(root: string): string {
   return existsSync(own) ? own : 'gradle'
 }
 
-/** Cargo would compile every package again for a project at another place. */
+/** Uses a shared target folder, because Cargo would otherwise recompile all packages for each copy of the project. */
 export const buildEnvironment = () => ({ CARGO_TARGET_DIR: privateTempFolder('cargo') })
 
 export async function runGenericBuild(

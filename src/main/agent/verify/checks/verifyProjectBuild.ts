@@ -14,7 +14,7 @@ import { verifyTypeScriptNoEmit } from './verifyTypeScriptNoEmit'
 interface BuildCheck {
   folder: string
   workspace: string
-  /** Files that the task has changed: of Python only these are compiled. */
+  /** The files that the task has changed. Only these Python files are compiled. */
   changed?: string[]
   signal?: AbortSignal
 }
@@ -37,7 +37,7 @@ async function buildPackage(check: BuildCheck, run: RunCheck): Promise<CheckResu
   if (changed.includes(manifest) && !parseRecord(readTextOf(manifest)))
     return { ok: false, output: `${manifest} 不是有效的 JSON，npm 无法读取。` }
   const script = buildScriptOf(folder)
-  // Many a build begins with the types: nobody waits for them twice.
+  // Skip the separate type check if the build script already includes one.
   const checksTypes = script !== undefined && /\b(?:vue-)?tsc\b/.test(script.text)
   const types = checksTypes ? passed : await verifyTypeScriptNoEmit(folder, run, signal)
   if (!script || !types.ok) return types
@@ -60,7 +60,7 @@ async function judgeBuild(
   return { ok: false, output: `❌ 构建失败（exit code ${code}）：\n${output}`, whole: result.output }
 }
 
-/** A build that finds no end is judged by its types, where there are any. */
+/** Judges a build that timed out by its type check, if there is one. */
 function judgeEndless(output: string, types: CheckResult | undefined): CheckResult {
   if (types && !types.ok) {
     const text = `❌ 构建命令 180s 超时被终止，且 tsc --noEmit 类型检查也未通过：\n${types.output}`

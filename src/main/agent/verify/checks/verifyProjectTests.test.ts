@@ -14,13 +14,13 @@ const nodeTest = (body: string) => `require('node:test')('should fail when empty
 const vitestTest = (body: string) =>
   `import { expect, it } from 'vitest'\nit.only('FAIL when empty', () => { ${body} })`
 
-/** Package managers that are missing are stood in for by npm. */
+/** Package managers that aren't installed are replaced by npm. */
 it.each([
   ['node --test', 'package-lock.json', nodeTest(''), true],
   ['node --test', 'yarn.lock', nodeTest('throw 1'), false],
   ['vitest', 'pnpm-lock.yaml', vitestTest('expect(1).toMatchSnapshot()'), true],
   ['vitest', 'package-lock.json', vitestTest('expect(1).toBe(2)'), false],
-])('%s with a %s answers as the runner does: %#', async (script, lock, test, ok) => {
+])('%s with a %s returns the result of the test runner: %#', async (script, lock, test, ok) => {
   const project = mkdtempSync(join(folder, 'p-'))
   mkdirSync(join(project, 'node_modules'))
   symlinkSync(resolve('node_modules/vitest'), join(project, 'node_modules/vitest'))

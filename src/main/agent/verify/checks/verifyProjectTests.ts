@@ -19,16 +19,16 @@ export async function verifyProjectTests(
   return judgeTests(await runScript(script, { run, args, env, signal, timeoutMs: longestTestsMs }))
 }
 
-/** Quiet, and writing new snapshots like everywhere but on a build server. */
+/** Less output, and new snapshots are written, which jest doesn't do when `CI` is set. */
 const jestOptions = ['--silent', '--ci=false']
 
 /**
- * These wait for changes unless they run on a build server. The others don't without a terminal, and there they
- * judge more strictly: no new snapshots, no `.only`.
+ * Matches test runners that watch for changes unless `CI` is set. `CI` isn't set for the others, because it makes them
+ * stricter: they reject new snapshots and `.only`.
  */
 const watchesUnasked = /\b(?:react-scripts|react-app-rewired|craco|ng|vue-cli-service|karma)\b/
 
-/** Options at the end of a script go to its last command. */
+/** Whether the last command of a script is jest: only that one gets the options that are appended. */
 function endsWithJest(script: string): boolean {
   const last = script.split(/&&|\|\||;/).at(-1) ?? ''
   return (
@@ -61,7 +61,7 @@ export function judgeTests(result: CheckRun): CheckResult {
     if (foundNone) return { ok: true, output: report, note: '项目里还没有测试' }
     return { ok: exitCode === 0 && !showsFailure, output: report, whole: output }
   }
-  // It was ended before it had a verdict: what it has printed until then may tell.
+  // The run was stopped before it had a result, but its output may already show a failure.
   return showsFailure || /^\s*FAIL\s/m.test(output)
     ? { ok: false, output: report, whole: output }
     : { ...withoutVerdict('测试', result), output: '⚠️ 测试运行超时或异常，已跳过测试验证' }

@@ -9,7 +9,7 @@ interface PythonFiles {
   signal?: AbortSignal
 }
 
-/** Compiles Python files without leaving anything beside them. */
+/** Compiles Python files to find syntax errors. The compiled files go to a temporary folder. */
 export async function verifyPythonSyntax(
   { folder, files, signal }: PythonFiles,
   run: RunCheck,

@@ -7,14 +7,14 @@ import type { RunCheck } from './checkRunner'
 import { packagesIn } from '../project/packages'
 import { longestReport, tellingPart } from './tellingPart'
 
-/** Lets the project's own compiler check its types. */
+/** Checks the types with the project's own TypeScript compiler. */
 export async function verifyTypeScriptNoEmit(
   folder: string,
   run: RunCheck,
   signal?: AbortSignal,
 ): Promise<CheckResult> {
   if (!existsSync(join(folder, 'tsconfig.json'))) return passed
-  // Only the compiler of Vue knows its files.
+  // vue-tsc is needed to check .vue files.
   const program = findOwnTool(folder, 'vue-tsc') ?? findOwnTool(folder, 'tsc')
   if (!program) {
     const wanted = [folder, packagesRootOf(folder)].flatMap((at) => Object.keys(packagesIn(readManifest(at))))
@@ -28,7 +28,7 @@ export async function verifyTypeScriptNoEmit(
   return { ok: result.exitCode === 0, output, whole: result.output }
 }
 
-/** A program that the project has installed, or the workspace of packages around it. */
+/** Returns the path of a program in the `node_modules` of the project or of a folder above it. */
 function findOwnTool(folder: string, name: string): string | undefined {
   const ending = process.platform === 'win32' ? '.cmd' : ''
   for (let at = folder; ; at = dirname(at)) {

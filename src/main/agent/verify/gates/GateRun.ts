@@ -30,19 +30,19 @@ import { toldFailures } from './toldFailures'
 export interface GateParts extends Pick<NodeContext, 'stream' | 'signal' | 'runCommand'> {
   state: AgentState
   folder: string
-  /** The servers that tasks have started. */
+  /** The development servers that tasks have started. */
   servers?: Pick<DevServers, 'pause'>
 }
 
 export interface ProjectParts extends GateParts {
-  /** What the task has changed in this project. */
+  /** The files that the task has changed in this project. */
   changed: string[]
 }
 
 export type Gates = Record<string, GateResult>
 
 interface Place {
-  /** The project in the copy. */
+  /** The project's folder inside the copy. */
   folder: string
   copy: ProjectCopy
   run: RunCheck
@@ -51,7 +51,7 @@ interface Place {
 
 interface Check {
   script?: ProjectScript
-  /** All that it needs of the project; absent when that is everything. */
+  /** The files that the check needs; undefined if it needs the whole project. */
   files?: string[]
   look: (place: Place) => Promise<CheckResult>
 }
@@ -60,7 +60,7 @@ const longestDetail = 2000
 const oldFailures = '这些以前就失败；如果目标就是修它们，请继续，否则直接收尾：'
 const names: Record<ProjectCheck, string> = { build: '构建', lint: '代码检查', test: '测试' }
 
-/** Takes a project through its own checks, in a copy of it. Nobody waits for one whose answer is known. */
+/** Runs a project's own checks in a copy of the project. Checks whose result is already known are skipped. */
 export class GateRun {
   private readonly copies = new Map<string, Promise<ProjectCopy | undefined>>()
   private isWithheld = false
@@ -79,7 +79,7 @@ export class GateRun {
       const isNews = state.gateResults.trust || toldFailures.add(this.conversation, folder, 'trust')
       return isNews ? { ...gates, trust: withheld } : gates
     } finally {
-      for (const copy of this.copies.values()) void copy.then((made) => made?.remove()).catch(() => {}) // told
+      for (const copy of this.copies.values()) void copy.then((made) => made?.remove()).catch(() => {}) // the errors were already reported
     }
   }
 
@@ -120,7 +120,7 @@ export class GateRun {
 
   private buildCheck(): Check {
     const { folder, changed, state } = this.parts
-    // A lone script may lie among all that the user has.
+    // A single script may lie in a large personal folder, so only the changed files are copied.
     const isLone =
       !existsSync(join(folder, 'package.json')) && !detectGenericBuild(folder, state.workspacePath)
     return {
@@ -133,7 +133,10 @@ export class GateRun {
     }
   }
 
-  /** An answer that still holds, the agent's own run, or the check itself. */
+  /**
+   * Returns the result of a check: an earlier one that is still valid, that of the agent's own run, or that of a new
+   * run.
+   */
   private async judge(key: ProjectCheck): Promise<GateResult> {
     const { state, folder } = this.parts
     const { toolExecutions: records } = state
@@ -142,14 +145,15 @@ export class GateRun {
     const last = [state.gateResults[key], ...(state.gateResults[key]?.projects ?? [])].find(
       (result) => result?.folder === folder && result.calls !== undefined,
     )
-    // A check that has found something new was run already: what it has found stands.
+    // If the check has already run and found a new failure, its result is kept.
     if (skippedChecks(records).has(key) && (!last || last.ok || last.isMinor))
       return { ok: true, detail: '', note: `没有运行${names[key]}：你说过不要运行它` }
     if (last && isStillTrue(last.ok && !last.note, records.slice(last.calls)))
       return last.isMinor ? { ...last, ok: true } : last
     const { script } = check
     const own = script && ownRunOf(script, records)
-    // What jest's tests print themselves looks like failures: the check runs them quietly. It also frees a taken port.
+    // A failed run by the agent is repeated for jest, whose normal output can look like failures (the check runs it
+    // silently), and if a port was taken (the check frees it).
     const isClear = own && (own.ok || !(script.text.includes('jest') || saysPortIsTaken(own.output)))
     const result: CheckResult = isClear ? own : await this.lookWithoutServers(names[key], check)
     const known = { folder, calls: records.length }
@@ -157,7 +161,7 @@ export class GateRun {
     return { ...known, ...(await this.judgeFailure(key, check, result, last)) }
   }
 
-  /** A failure holds a task up for what is new in it. */
+  /** Judges a failed check. Only failures that are new since the task began block the task. */
   private async judgeFailure(
     key: ProjectCheck,
     check: Check,
@@ -182,7 +186,7 @@ export class GateRun {
     const added = newPartOf(whole, before)
     const { conversation } = this
     if (added !== undefined && key !== 'lint') {
-      if (before) toldFailures.add(conversation, folder, key) // it says which are old, too
+      if (before) toldFailures.add(conversation, folder, key) // the report also names the old failures
       return { ...resultOf({ ok: false, output: added }), before }
     }
     const about = faultLine(added ?? output)
@@ -199,7 +203,10 @@ export class GateRun {
     }
   }
 
-  /** What a check says of the project as it was before the task; empty where there was none or nothing was wrong. */
+  /**
+   * Runs a check on the project as it was before the task. Returns its output, or an empty string if it passed or
+   * couldn't run.
+   */
   private async lookBefore(key: ProjectCheck, check: Check): Promise<string> {
     let found = ''
     const name = `任务开始前的${names[key]}`
@@ -207,7 +214,7 @@ export class GateRun {
       const copy = await this.copy('before', check.files)
       if (!copy) return passed
       const place = this.placeIn(copy, signal)
-      // Tests may use what the build makes.
+      // Tests may need the files that the build creates.
       if (key === 'test' && buildScriptOf(place.folder)) await this.buildCheck().look(place)
       const { ok, output, whole = output } = await check.look(place)
       if (!ok) found = whole
@@ -233,7 +240,10 @@ export class GateRun {
     return isKnown && !isNew ? ProjectCopy.make(folder, { texts, files }) : undefined
   }
 
-  /** Tests may want the port of a server that the task has started: it makes room for them, and starts again. */
+  /**
+   * Runs a check. If it fails because a server that the task has started holds a port, the server is paused and the
+   * check runs again.
+   */
   private async lookWithoutServers(name: string, check: Check): Promise<CheckResult> {
     const result = await this.look(name, check)
     const ports = result.ok ? [] : takenPorts(result.whole ?? result.output)
@@ -258,7 +268,7 @@ export class GateRun {
     return { folder: copy.inCopy(folder), copy, run: checkRunner(copy, runCommand), signal }
   }
 
-  /** Tells what is going on; who doesn't want to wait can skip it like any other step. */
+  /** Runs a check while the page shows its name. The user can skip it like any other step. */
   private async watched(
     name: string,
     script: ProjectScript | undefined,
@@ -289,7 +299,7 @@ const withheld: GateResult = {
   note: '没有运行项目自带的检查：这个文件夹还没有被信任（在编辑器里打开它，可以选择信任）',
 }
 
-/** Whether a check has failed for want of a port that something else holds. */
+/** Whether a check has failed because another process uses a port that it needs. */
 async function isPortTaken(output: string): Promise<boolean> {
   const answers = await Promise.all(takenPorts(output).map(portAnswers))
   return answers.includes(true)
@@ -299,7 +309,7 @@ function resultOf({ ok, output, note }: CheckResult): GateResult {
   return { ok, detail: tellingPart(output, longestDetail), ...(note && { note }) }
 }
 
-/** Whether there is anything that can be run to judge the work: a lone page has no build and no tests. */
+/** Whether the project has anything to check. A single HTML page, for example, has no build and no tests. */
 export function hasChecks({ folder, state, changed }: ProjectParts): boolean {
   return (
     existsSync(join(folder, 'package.json')) ||

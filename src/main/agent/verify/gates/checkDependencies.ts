@@ -5,7 +5,10 @@ import { lockedBy } from '../../../tools/commands/packageManager'
 import { readManifest } from '../../../tools/commands/projectFiles'
 import { hasChosenPackages, isInstalled, packagesIn } from '../project/packages'
 
-/** Whether a project's packages are installed, as far as that is up to the task. */
+/**
+ * Checks whether a project's packages are installed. Missing packages block the task only if the task itself has chosen
+ * them.
+ */
 export function checkDependencies(folder: string, records: readonly ToolExecutionRecord[]): GateResult {
   if (!existsSync(join(folder, 'package.json'))) return { ok: true, detail: '非 Node 项目，跳过依赖检查' }
   if (isInstalled(folder)) return { ok: true, detail: 'node_modules 已存在，依赖就绪' }

@@ -6,7 +6,7 @@ import { type GateParts, GateRun, type Gates, type ProjectParts } from './GateRu
 
 const mostProjects = 5
 
-/** The projects that the task has changed, the latest first; the folder itself where there is none. */
+/** Returns the projects that the task has changed, the latest first, or the folder itself if there is none. */
 export function projectsOf(parts: GateParts): ProjectParts[] {
   const { toolExecutions: records, workspacePath } = parts.state
   const projects = projectsChangedBy(records, workspacePath)
@@ -14,7 +14,7 @@ export function projectsOf(parts: GateParts): ProjectParts[] {
   return [...projects].map(([folder, changed]) => ({ ...parts, folder, changed: unique(changed) }))
 }
 
-/** Takes each of them through its gates: what one doesn't pass, the task doesn't. */
+/** Runs the checks of each project and merges the results. The task is blocked if one project fails. */
 export async function checkProjects(projects: ProjectParts[]): Promise<Gates> {
   const results: [string, Gates][] = []
   const nameOf = ({ folder, state }: ProjectParts) =>

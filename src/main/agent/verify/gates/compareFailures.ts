@@ -8,16 +8,18 @@ const longestRest = 1000
 const listOf = (failures: NamedFailure[]): string[] =>
   failures.slice(0, mostNamed).map(({ name }) => `  ${name.slice(0, longestName)}`)
 
-/** Names what fails; where nothing can be named, the output tells it. */
+/** Lists the names of the failures in an output, or returns the output in short if it contains none. */
 export function namesIn(output: string): string {
   return listOf(newFailures(output, '')).join('\n') || tellingPart(output, longestRest)
 }
 
-/** What of a failed check's output is new since the task began; undefined when all of it is old. */
+/**
+ * Returns the part of a failed check's output that is new since the task began, or undefined if all failures are old.
+ */
 export function newPartOf(output: string, before: string): string | undefined {
   if (wasKnown(output, before)) return undefined
   const added = newFailures(output, before)
-  // Without one that can be named there is nothing to tell apart.
+  // Without names, new and old failures can't be distinguished.
   if (!before || added.length === 0) return output
   const names = listOf(added)
   const rest = output.split('\n').slice(added[0]?.line).join('\n')

@@ -14,7 +14,7 @@ it.each([
     "/w/build.js:3\n    throw new Error('no title')\n    ^\n\nError: new.md has no title\n    at build (/w/build.js:3:11)",
     '构建没有通过：Error: new.md has no title',
   ],
-])('of %j the user is told the line that matters', (detail, line) => {
+])('the user sees the line of %j that names the error', (detail, line) => {
   expect(briefFailure({ deps: { ok: true, detail: '' }, build: { ok: false, detail } })).toBe(line)
   expect(briefFailure({ build: { ok: true, detail }, lint: { ok: false, detail, isMinor: true } })).toBe('')
 })

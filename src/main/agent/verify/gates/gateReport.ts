@@ -6,20 +6,20 @@ type Label = keyof typeof labels
 const failedGates = (gates: Gates): Label[] =>
   (Object.keys(labels) as Label[]).filter((key) => gates[key]?.ok === false)
 
-/** The checks that found something, for the model. */
+/** Lists the failed checks for the model. */
 export function gateReport(gates: Gates): string {
   return failedGates(gates)
     .map((key) => `【${labels[key]}】${gates[key]!.detail}`)
     .join('\n\n')
 }
 
-/** The line that tells a user what the task has broken; empty when it is nothing. */
+/** Describes the first failure that blocks the task in one line for the user; empty if there is none. */
 export function briefFailure(gates: Gates): string {
   const failed = failedGates(gates).find((key) => !gates[key]!.isMinor)
   return failed ? `${labels[failed]}没有通过：${faultLine(gates[failed]!.detail)}` : ''
 }
 
-/** The line of an output that names the fault. */
+/** Returns the line of an output that names the error. */
 export function faultLine(output: string): string {
   const lines = output
     .replace(markedCode, '')
@@ -32,8 +32,8 @@ export function faultLine(output: string): string {
     .slice(0, 200)
 }
 
-/** A line of the program, with marks below the place of the fault. */
+/** Matches a line of source code with markers (^^^) below the error. */
 const markedCode = /^.*\n[ \t]*[\^~]+[ \t]*$/gm
-/** What package managers and stack traces add. */
+/** Matches lines that package managers and stack traces add. */
 const isNoise = /^\s*(?:$|>|npm |yarn |at |❌|=+ |_+ )|ELIFECYCLE/
 const namesFault = /^E {2,}|\berror\b|\bfail|\bnot ok\b|Cannot find|^\s*(?:✖|✕|×)/i

@@ -4,7 +4,7 @@ import { checkProjects, projectsOf } from './checkProjects'
 import { briefFailure, gateReport } from './gateReport'
 import { type GateParts, hasChecks, type ProjectParts } from './GateRun'
 
-/** Judges a project with its own tools. */
+/** Runs the checks of the projects that the task has changed, and reports the results. */
 export async function runGates(parts: GateParts): Promise<StateUpdate> {
   const { stream } = parts
   const projects = projectsOf(parts)

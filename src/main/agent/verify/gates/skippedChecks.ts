@@ -2,7 +2,7 @@ import { type ProjectCheck, projectChecks, type ToolExecutionRecord } from '../.
 import { listOf } from '../../../../shared/record'
 import { TASK_COMPLETE_TOOL } from '../../../tools/registry/toolNames'
 
-/** The checks that the user doesn't want run, as the model has said when it closed the task. */
+/** Returns the checks that the user doesn't want, as the model has listed them in its closing call. */
 export function skippedChecks(records: readonly ToolExecutionRecord[]): Set<ProjectCheck> {
   const named = records.flatMap(({ name, args }) =>
     name === TASK_COMPLETE_TOOL ? listOf(args.skipChecks) : [],

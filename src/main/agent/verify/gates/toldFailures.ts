@@ -1,10 +1,12 @@
 const mostKept = 1000
 
-/** The checks with old failures of which the model of a conversation has heard: once is enough. */
+/**
+ * Remembers which old failures the model has already been told about in a conversation, so that it is told only once.
+ */
 class ToldFailures {
   private readonly keys = new Set<string>()
 
-  /** Returns whether this is the first time. */
+  /** Returns whether the key is new. */
   add(...place: string[]): boolean {
     const key = place.join('\n')
     if (this.keys.has(key)) return false

@@ -8,7 +8,7 @@ const folder = mkdtempSync(join(tmpdir(), 'copied-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
 it.each(['shop/node_modules', 'packages'])(
-  'what is written in a copy stays there, with packages in %s',
+  'writing to a copy does not change the project, with packages in %s',
   async (place) => {
     const modules = join(folder, place)
     const files = ['client/index.js', '.pnpm/client@1/index.js', '.cache/large', 'target/index.js']

@@ -20,18 +20,18 @@ import { homeFolder } from '../../../base/program/appFolders'
 import { packagesRootOf } from '../../../tools/commands/packageManager'
 import { runGit } from '../../../workspace/runGit'
 
-/** Made again, very large, or of no use at another place. Git's own folder is cloned. */
+/** Folders that can be regenerated, are very large, or don't work in another place. `.git` is cloned instead. */
 const notCopied = new Set(
   '.git .hg .svn .rezazevar .venv venv .tox .next .cache .turbo .parcel-cache .gradle target'.split(' '),
 )
 const isWindows = process.platform === 'win32'
 
-/** What files held: null where there was none, undefined where nothing tells. */
+/** Earlier file contents by path: null if the file didn't exist, undefined if the content is unknown. */
 type Texts = ReadonlyMap<string, string | null | undefined>
 
 /**
- * A copy of a project, packages included, in which its own tools run. Whatever they write stays there, and a server that
- * works in the project notices nothing.
+ * A temporary copy of a project with its packages, in which the project's own tools run. They can't change the
+ * original, and a server that watches the original isn't affected.
  */
 export class ProjectCopy {
   private constructor(
@@ -41,7 +41,7 @@ export class ProjectCopy {
     readonly folder: string,
   ) {}
 
-  /** With `texts`, those files are as they were then. With `files`, the copy holds nothing else. */
+  /** Creates a copy. `texts` replaces the contents of some files. With `files`, only these are copied. */
   static async make(
     folder: string,
     { texts = new Map(), files }: { texts?: Texts; files?: string[] } = {},
@@ -63,21 +63,21 @@ export class ProjectCopy {
     }
   }
 
-  /** Where a path of the project lies in the copy. */
+  /** Returns the path in the copy that corresponds to a path of the project. */
   inCopy(path: string): string {
     const own = realPathOf(path)
     return isNamedInside(this.root, own) ? join(this.folder, relative(this.root, own)) : path
   }
 
-  /** What a tool has printed, with the project's own paths. */
+  /** Replaces paths of the copy in a tool's output by those of the project. */
   toOriginal(text: string): string {
     return text.replaceAll(this.folder, this.root)
   }
 
-  /** Nobody waits for it: a project has tens of thousands of files. */
+  /** Deletes the copy in the background, because a project may have tens of thousands of files. */
   remove(): void {
     if (isWindows)
-      void rm(this.top, { recursive: true, force: true }).catch(() => {}) // the next copy finds it
+      void rm(this.top, { recursive: true, force: true }).catch(() => {}) // `removeForgotten` will delete it later
     else
       startProgram('rm', ['-rf', this.top], { outlivesProgram: true, stdio: 'ignore' }).on('error', () => {})
   }
@@ -99,7 +99,10 @@ export class ProjectCopy {
     await this.mendLinks(join(folder, 'node_modules'))
   }
 
-  /** Links between the project's own packages lead into the copy; those to other places still find them. */
+  /**
+   * Rewrites links in `node_modules`: those to packages of the project lead into the copy, all others to their original
+   * targets.
+   */
   private async mendLinks(modules: string): Promise<void> {
     for (const entry of await readdir(modules, { withFileTypes: true }).catch(() => [])) {
       const path = join(modules, entry.name)
@@ -124,7 +127,10 @@ export class ProjectCopy {
   }
 }
 
-/** The repository that a project belongs to, or else the workspace of packages around it: it may use what lies beside it. */
+/**
+ * Returns the folder to copy: the project's repository, or else its monorepo root, because a project may use files
+ * beside its own folder.
+ */
 async function rootOf(folder: string): Promise<string> {
   const packages = packagesRootOf(folder)
   const top = await runGit(['rev-parse', '--show-toplevel'], { folder }).catch(() => '')
@@ -133,11 +139,11 @@ async function rootOf(folder: string): Promise<string> {
   return isAround ? repository : packages
 }
 
-/** Builds and tests may ask git where they are. The objects are only read, from where they lie. */
+/** Clones the git history, because builds and tests may call git. The clone shares the objects of the original. */
 async function cloneHistory(root: string, copy: string): Promise<boolean> {
   try {
     await runGit(['clone', '--quiet', '--shared', '--no-checkout', root, copy])
-    await runGit(['read-tree', 'HEAD'], { folder: copy }).catch(() => '') // nothing was committed yet
+    await runGit(['read-tree', 'HEAD'], { folder: copy }).catch(() => '') // fails in a repository without commits
     return true
   } catch {
     return false
@@ -147,7 +153,7 @@ async function cloneHistory(root: string, copy: string): Promise<boolean> {
 const largestProject = 10_000_000_000
 const longestCountMs = 20_000
 
-/** Throws where a copy would take more than half of the free disk. */
+/** Throws if the copy would use more than half of the free disk space. */
 async function checkRoom(paths: string[], target: string): Promise<void> {
   if (isWindows || paths.length === 0) return
   const { stdout, ended } = await runProgram('du', ['-skc', '--', ...paths.slice(0, mostPaths)], {
@@ -163,11 +169,11 @@ const mostPaths = 500
 
 interface Part {
   paths: string[]
-  /** The folder that they are copied into. */
+  /** The target folder. */
   into: string
 }
 
-/** Most files of a project are those of its packages: their folders are copied in parts, side by side. */
+/** Most files of a project are in these folders, so their entries are copied in parallel. */
 const packageFolders = ['node_modules', join('node_modules', '.pnpm')]
 const pathsPerPart = 40
 const partsAtOnce = 4
@@ -200,7 +206,7 @@ async function copyParts(parts: Part[]): Promise<void> {
   await Promise.all(Array.from({ length: partsAtOnce }, work))
 }
 
-/** Copies as the system does it best: where the disk can, the files share their blocks until one of them changes. */
+/** Copies with the system's `cp`, which can share disk blocks between original and copy. */
 async function copyPart({ paths, into }: Part): Promise<void> {
   if (isWindows) {
     const options = { recursive: true, verbatimSymlinks: true }
@@ -211,11 +217,11 @@ async function copyPart({ paths, into }: Part): Promise<void> {
   const isMac = process.platform === 'darwin'
   const first = await (isMac ? copy('-cRp') : copy('-a', '--reflink=auto'))
   const { exitCode, stderr } = /unrecognized option/.test(first.stderr) ? await copy('-a') : first
-  // Some files may be closed to us, or may have gone meanwhile. A full disk leaves no usable copy.
+  // Ignore files that can't be read or were deleted meanwhile. A full disk is an error, because the copy is incomplete.
   if (exitCode !== 0 && /No space|quota/i.test(stderr)) throw new Error('磁盘空间不足')
 }
 
-/** Copies whose program was killed; no check takes an hour. */
+/** Deletes copies older than an hour, which a killed program has left. */
 async function removeForgotten(copies: string): Promise<void> {
   for (const name of await readdir(copies)) {
     const copy = join(copies, name)

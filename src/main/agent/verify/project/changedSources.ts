@@ -6,14 +6,14 @@ import { outputFolderName } from '../../../workspace/folders/skippedFolders'
 import { buildScriptOf } from './projectScripts'
 import { packagesIn } from './packages'
 
-/** Texts and pictures, which few builds read. */
+/** Matches texts, pictures and other files that builds rarely read. */
 const contentName =
   /\.(?:mdx?|markdown|txt|rst|adoc|log|csv|docx?|xlsx?|pptx?|pdf|png|jpe?g|gif|webp|bmp|tmp|bak)$|^(?:LICENSE|NOTICE|AUTHORS|(?:docker-compose.*|compose)\.ya?ml|Dockerfile|\.(?:gitignore|gitattributes|dockerignore|editorconfig))$/i
-/** Settings of editors and of the place where the code is kept. */
+/** Folders with settings of editors and code hosting services. */
 const serviceFolders = new Set(['.github', '.gitlab', '.vscode', '.idea', outputFolderName])
 const namedLikeContent = /^(?:requirements.*|CMakeLists|constraints.*)\.txt$/i
 
-/** The files by which a call may have broken a build or a test. */
+/** Returns the files changed by a tool call that may affect a build or a test. */
 export function sourcesChangedBy({ changedFiles = [] }: ToolExecutionRecord): string[] {
   return changedFiles.filter(isSource)
 }
@@ -24,11 +24,11 @@ function isSource(path: string): boolean {
   return !contentName.test(name) || namedLikeContent.test(name) || isReadByBuild(path)
 }
 
-/** Packages that make pages out of Markdown. */
+/** Matches names of packages that process Markdown. */
 const readsMarkdown =
   /mdx|markdown|remark|marked|gray-matter|vitepress|vuepress|docusaurus|astro|eleventy|gatsby|nextra|hexo|contentlayer|velite|slidev|rspress|nuxt\/content/
 
-/** Whether the project around a text builds something of such files. */
+/** Whether the build of the project reads files of this type. */
 function isReadByBuild(path: string): boolean {
   const project = projectOf(path)
   const build = project && buildScriptOf(project)

@@ -1,22 +1,24 @@
-/** Lines in which compilers and test runners name what is wrong. */
+/** Matches lines in which compilers and test runners report an error. */
 const namesFailure =
   /\bnot ok\b|^\s*(?:✖|✕|×|●|\d+\))\s|^\s*FAIL\s|error|fail|cannot|can't|could not|unexpected|not found|missing|undefined/i
-/** Their sums, and what package managers say of any script that fails. */
+/** Matches summary lines, and the lines that package managers add for any failed script. */
 const isSum =
   /^\s*(?:Found \d+|Tests?:?\s|Test (?:Files|Suites)|(?:ℹ|#) fail|✖ (?:failing tests|\d+ problems?)|npm (?:ERR!|error)|FAILED \(|error Command failed|ELIFECYCLE|error during build)|^\s*\d+ (?:errors?|failing)\b/i
 
 export interface NamedFailure {
-  /** Without numbers, positions and times: any edit above changes those. */
+  /** The line without numbers, positions and times, because these change with every edit. */
   name: string
-  /** The line from which the output tells of it. */
+  /** The index of its line in the output. */
   line: number
 }
 
-/** Lines in which test runners name a test that has failed; what stands around them is only about it. */
+/**
+ * Matches lines in which test runners name a failed test. If there are any, other lines with errors are only details.
+ */
 const namesTest =
   /^\s*(?:not ok \d+ - |(?:✖|✕|×|●) |(?:FAIL|ERROR): |--- FAIL: )|^(?:FAILED|ERROR) \S+::|^test \S+ \.\.\. FAILED/
 
-/** What is wrong according to an output. */
+/** Returns the failures named in an output. */
 function failuresIn(output: string): NamedFailure[] {
   const lines = output.split('\n')
   const naming = lines.some((text) => namesTest.test(text) && !isSum.test(text)) ? namesTest : namesFailure
@@ -32,13 +34,13 @@ function failuresIn(output: string): NamedFailure[] {
   })
 }
 
-/** Whether all that is wrong now was so before. */
+/** Whether all failures in `output` are also in `earlier`. */
 export function wasKnown(output: string, earlier: string): boolean {
   if (earlier !== '' && earlier.trim() === output.trim()) return true
   return failuresIn(output).length > 0 && newFailures(output, earlier).length === 0
 }
 
-/** What is wrong now and was not before, or less often. */
+/** Returns the failures in `output` that are not in `earlier`, or occur there less often. */
 export function newFailures(output: string, earlier: string): NamedFailure[] {
   const known = new Map<string, number>()
   for (const { name } of failuresIn(earlier)) known.set(name, (known.get(name) ?? 0) + 1)

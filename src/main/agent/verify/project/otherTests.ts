@@ -12,16 +12,16 @@ import { type ProjectScript, testScriptOf } from './projectScripts'
 interface Project {
   folder: string
   workspace: string
-  /** What the task has changed in it. */
+  /** The files that the task has changed. */
   changed: string[]
 }
 
-/** Tests that no package script runs, with the call that does. */
+/** Tests that aren't run by a script in package.json. */
 interface OtherTests extends ProjectScript {
   call: ProgramCall
 }
 
-/** How a project is tested that is none of Node's, or whose changed part isn't. */
+/** Returns how to run tests that aren't in package.json: those of Python and of other languages. */
 export function otherTestsOf({ folder, workspace, changed }: Project): OtherTests | undefined {
   const isPython = changed.some((path) => path.endsWith('.py')) && pythonTestsOf(folder)
   if (isPython && (changed.every((path) => extname(path) === '.py') || !testScriptOf(folder))) {
@@ -34,7 +34,7 @@ export function otherTestsOf({ folder, workspace, changed }: Project): OtherTest
   return { name: text, text, folder: root, call }
 }
 
-/** The folder with a project's tests. Those of Django only run in its own way. */
+/** Returns the folder with a project's Python tests. Undefined for Django, whose tests need `manage.py`. */
 function pythonTestsOf(folder: string): string | undefined {
   if (hasEntry(folder, /^manage\.py$/)) return undefined
   const places = ['.', 'tests', 'test']
@@ -47,7 +47,7 @@ function pythonOf(folder: string): string {
   return own.find((path) => existsSync(path)) ?? 'python3'
 }
 
-/** Runs them in a copy of the project, which lies in `folder`. */
+/** Runs the tests in `folder`, a copy of the project. */
 export async function verifyOtherTests(
   { name, call }: OtherTests,
   { folder, changed }: Pick<Project, 'folder' | 'changed'>,
@@ -57,9 +57,9 @@ export async function verifyOtherTests(
   const env = {
     ...buildEnvironment(),
     PYTHONDONTWRITEBYTECODE: '1',
-    // A package that was installed to be edited would be found at its own place first.
+    // Otherwise Python would import a package that was installed in editable mode from the original project.
     PYTHONPATH: [folder, join(folder, 'src'), process.env.PYTHONPATH].filter(Boolean).join(delimiter),
-    // pytest's list of failures has the width of the terminal.
+    // pytest cuts its list of failures to the width of the terminal.
     COLUMNS: '400',
   }
   const options = { folder, env, signal, timeoutMs: longestTestsMs }
@@ -75,13 +75,13 @@ export async function verifyOtherTests(
   return { ok: true, output: `⚠️ ${note}`, note }
 }
 
-/** The module for want of which all that failed has failed. */
+/** Returns the missing Python module, if it is the only cause of the failures. */
 function missingModule(output: string): string | undefined {
   if (/^FAILED (?!.*ModuleNotFoundError)/m.test(output)) return undefined
   return /^E?\s*ModuleNotFoundError: No module named '([^'.]+)/m.exec(output)?.[1]
 }
 
-/** Whether a module is the project's, or of packages that the task itself has chosen. */
+/** Whether a module belongs to the project, or to a package that the task has added. */
 function isOwn(name: string, folder: string, changed: string[]): boolean {
   const touched = changed.map((path) => relative(folder, path).split(sep)[0])
   const packageLists = /^(?:requirements.*\.txt|pyproject\.toml|Pipfile|setup\.(?:py|cfg))$/

@@ -11,7 +11,7 @@ interface OwnRun {
   output: string
 }
 
-/** The agent's own last run of a project's script, if it tells how the project is now. */
+/** Returns the agent's last own run of a script, if its result is still valid. */
 export function ownRunOf(script: ProjectScript, records: Records): OwnRun | undefined {
   for (const [at, record] of [...records.entries()].reverse()) {
     const run = readRun(record, script)
@@ -21,7 +21,7 @@ export function ownRunOf(script: ProjectScript, records: Records): OwnRun | unde
   return undefined
 }
 
-/** What the last run of a project's script printed before the task had changed anything. */
+/** Returns the output of the last run of a script before the task's first change. */
 export function outputBeforeChanges(script: ProjectScript, records: Records): string {
   const firstChange = records.findIndex((record) => sourcesChangedBy(record).length > 0)
   const before = firstChange < 0 ? records : records.slice(0, firstChange)
@@ -35,12 +35,15 @@ function callsOf(line: string): string[] {
     .map((call) => call.trim())
 }
 
-/** What stands behind a pipe or semicolon has an exit code of its own. */
+/** Whether the exit code of a command line may belong to another command, as after a pipe or semicolon. */
 function hidesExitCode(call: string): boolean {
   return /[|;&\n<>`]|\$\(/.test(call)
 }
 
-/** A success holds until a source changes. A failure may be gone after any command, such as an install. */
+/**
+ * Whether an earlier result is still valid. A success is valid until a source file changes. A failure is valid only
+ * until the next command, which may have fixed it, for example by installing packages.
+ */
 export function isStillTrue(ok: boolean, later: Records): boolean {
   return later.every(
     (record) => sourcesChangedBy(record).length === 0 && (ok || typeof record.args.command !== 'string'),
@@ -62,10 +65,10 @@ function readRun(record: ToolExecutionRecord, script: ProjectScript) {
   })
   if (!hasRun) return undefined
   const isWhole = !calls.some((call) => hidesExitCode(call) || isPartial(call))
-  // Of several calls any may have failed.
+  // If several commands were joined and one failed, it is unknown which.
   const isVerdict = isWhole && exitCode >= 0 && (exitCode === 0 || calls.length === 1)
   const output = `${String(stdout)}\n${String(stderr)}`.trim()
-  // Which failures are new can only be told from all of them.
+  // A truncated output is useless, because new failures are found by comparing all of them.
   return { isVerdict: isVerdict && (exitCode === 0 || !isCut.test(output)), ok: exitCode === 0, output }
 }
 
@@ -80,12 +83,12 @@ function startsScript(line: string, { name, text }: ProjectScript): boolean {
   return call.replace(starter, '').replace(harmless, '') === text.trim()
 }
 
-/** What stands before a runner's name. */
+/** Matches launchers before the name of a test runner. */
 const starter = /^(?:npx|(?:poetry|uv|pipenv)\s+run)\s+|^\S*python3?\s+-m\s+(?=pytest)/
-/** Options by which a runner says more or less. */
+/** Matches options that only change how much a runner prints. */
 const harmless = /\s(?:-[vqsx]+|--tb[= ]\w+|--verbose|--quiet|-race|-count=1)(?=\s|$)/g
 
-/** With any arguments of its own a runner may have looked at a part only: `npm test price` runs one file. */
+/** Whether a call has arguments that may select only some tests, such as `npm test price`. */
 function isPartial(call: string): boolean {
   const words = call.replace(beforeCall, '').split(/\s+/)
   if (!/^(?:npm|pnpm|yarn)$/.test(words[0]!)) return false

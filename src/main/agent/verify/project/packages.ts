@@ -5,21 +5,21 @@ import { isRecord, parseRecord } from '../../../../shared/record'
 import { packagesRootOf } from '../../../tools/commands/packageManager'
 import { readManifest } from '../../../tools/commands/projectFiles'
 
-/** The packages that a manifest asks for, as names with their versions. */
+/** Returns the dependencies in a package.json, as names with versions. */
 export function packagesIn(manifest: Record<string, unknown>): Record<string, unknown> {
   const { dependencies, devDependencies, optionalDependencies } = manifest
   const lists = [optionalDependencies, devDependencies, dependencies].filter(isRecord)
   return Object.assign({}, ...lists) as Record<string, unknown>
 }
 
-/** Whether a project's packages are there, in its own folder or at the root of the workspace of packages. */
+/** Whether a project's packages are installed, in its own folder or at the root of its monorepo. */
 export function isInstalled(folder: string): boolean {
   return [folder, packagesRootOf(folder)].some(
     (at) => existsSync(join(at, 'node_modules')) || existsSync(join(at, '.pnp.cjs')),
   )
 }
 
-/** Whether a task has made a project or changed what it needs: then installing that is its own work. */
+/** Whether the task has created the project or changed its dependencies. Then it must also install them. */
 export function hasChosenPackages(folder: string, records: readonly ToolExecutionRecord[]): boolean {
   const manifest = join(folder, 'package.json')
   const first = records.find(({ changedFiles = [] }) => changedFiles.includes(manifest))
@@ -29,7 +29,7 @@ export function hasChosenPackages(folder: string, records: readonly ToolExecutio
   return JSON.stringify(before) !== JSON.stringify(now)
 }
 
-/** Whether a check failed for want of packages or programs that come with them. */
+/** Whether a check failed because packages or their programs are missing. */
 export function lacksPackages(output: string): boolean {
   return missing.test(output)
 }

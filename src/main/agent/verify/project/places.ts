@@ -8,15 +8,15 @@ const markers =
   `package.json pyproject.toml requirements.txt go.mod Cargo.toml pom.xml build.gradle build.gradle.kts
   setup.py`.split(/\s+/)
 
-/** Whether a folder is the root of a project. */
+/** Whether a folder is the root of a project, as its files show. */
 function isProject(folder: string): boolean {
   return markers.some((name) => existsSync(join(folder, name))) || hasEntry(folder, /\.csproj$/)
 }
 
-/** Projects that others are made or tested with, not worked on. */
+/** Matches folders with templates and test fixtures, which aren't projects to work on. */
 const sampleFolder = /(?:^|[\\/])(?:__fixtures__|fixtures?|testdata|templates?)(?:[\\/]|$)/
 
-/** The project that a folder belongs to. */
+/** Returns the root of the project that contains a folder. */
 export function projectAround(folder: string, workspace: string): string | undefined {
   const isSample = (at: string) =>
     workspace !== '' && isNamedInside(workspace, at) && sampleFolder.test(relative(workspace, at))
@@ -27,13 +27,13 @@ export function hasEntry(folder: string, name: RegExp): boolean {
   try {
     return readdirSync(folder).some((entry) => name.test(entry))
   } catch {
-    return false // gone, or closed to us
+    return false // deleted, or no read permission
   }
 }
 
 /**
- * The nearest folder from a path upwards that fits, looked for in the workspace first. Never the home folder or one
- * above it: whatever lies there belongs to no project.
+ * Returns the nearest folder at or above a path that matches. Folders in the workspace are preferred. The home folder
+ * and the folders above it are never returned, because they aren't projects.
  */
 export function nearestFolder(
   path: string,

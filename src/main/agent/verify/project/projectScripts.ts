@@ -4,17 +4,17 @@ import type { CheckOptions, CheckRun, RunCheck } from '../checks/checkRunner'
 
 export interface ProjectScript {
   name: string
-  /** What it runs. */
+  /** The command line of the script. */
   text: string
   folder: string
 }
 
-/** The script that builds a project. */
+/** Returns the script that builds a project. */
 export function buildScriptOf(folder: string): ProjectScript | undefined {
   return firstScript(folder, ['build', 'build:prod', 'compile'])
 }
 
-/** The script that tests it; nothing where npm's placeholder still stands. */
+/** Returns the script that tests a project; undefined if it is only npm's placeholder. */
 export function testScriptOf(folder: string): ProjectScript | undefined {
   const script = firstScript(folder, ['test'])
   return script && /\bno tests? specified\b/i.test(script.text) ? undefined : script
@@ -24,7 +24,10 @@ export function lintScriptOf(folder: string): ProjectScript | undefined {
   return firstScript(folder, ['lint'])
 }
 
-/** That of the project, or of the workspace of packages around it when that one looks after all of them itself. */
+/**
+ * Returns the first of the named scripts in the project. Otherwise uses the monorepo root, unless its script only runs
+ * those of the packages.
+ */
 function firstScript(folder: string, names: string[]): ProjectScript | undefined {
   const root = packagesRootOf(folder)
   const own = scriptIn(folder, names)
@@ -39,11 +42,11 @@ function scriptIn(folder: string, names: string[]): ProjectScript | undefined {
   return name === undefined ? undefined : { name, text: scripts.get(name)!, folder }
 }
 
-/** Runs the scripts of the packages: one without any has no part in it. */
+/** Matches scripts that run the scripts of each package. */
 const asksPackages =
   /(?:^|\s)(?:--?ws|--workspaces?|-r|--recursive|--filter|-F|workspaces?)(?:[\s=]|$)|\b(?:turbo|lerna|nx|rush)\b/
 
-/** Runs a script with the project's package manager, or with npm where that is not installed. */
+/** Runs a script with the project's package manager, or with npm if that one isn't installed. */
 export async function runScript(
   { name, folder }: ProjectScript,
   options: Omit<CheckOptions, 'folder'> & { run: RunCheck; args?: string[] },
@@ -56,7 +59,7 @@ export async function runScript(
   return manager !== 'npm' && isMissing(manager, result) ? run(line('npm'), rest) : result
 }
 
-/** Only npm takes options for itself unless two dashes stand before them; the others pass on what follows "run". */
+/** Builds the command line for a script. npm needs `--` before the arguments; other package managers pass them on. */
 function scriptLine(manager: string, name: string, args: string[]): string {
   const call = manager === 'npm' && name === 'test' ? 'npm test' : `${manager} run ${name}`
   return [call, ...(manager === 'npm' && args.length > 0 ? ['--'] : []), ...args].join(' ')

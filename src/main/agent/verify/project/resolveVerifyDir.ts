@@ -4,12 +4,12 @@ import { lockFiles } from '../../../tools/commands/packageManager'
 import { sourcesChangedBy } from './changedSources'
 import { projectAround } from './places'
 
-/** The project around a folder, where there is one. */
+/** Caches the project root for each folder; undefined if the folder is in no project. */
 type KnownFolders = Map<string, string | undefined>
 
-/** The project that the task has worked on last, else the workspace. */
+/** Returns the project that the task has changed last, or else the workspace. */
 export function resolveVerifyDir(records: readonly ToolExecutionRecord[], workspace: string): string {
-  // The last calls mostly tell: no need to look at all of them.
+  // Start with the latest calls, which usually suffice.
   const known: KnownFolders = new Map()
   for (const record of records.toReversed()) {
     const [latest] = projectsChangedBy([record], workspace, known)
@@ -18,7 +18,7 @@ export function resolveVerifyDir(records: readonly ToolExecutionRecord[], worksp
   return [...projectsChangedBy(records, workspace, known).keys()][0] ?? workspace
 }
 
-/** The projects that a task has changed, the latest first, each with its changed files. */
+/** Returns the projects that a task has changed, the latest first, each with its changed files. */
 export function projectsChangedBy(
   records: readonly ToolExecutionRecord[],
   workspace: string,
@@ -40,7 +40,7 @@ export function projectsChangedBy(
       projects.set(project, files)
     }
   }
-  // Installing for one package is written down at the root of all.
+  // Ignore projects with only a changed lock file: installing a package updates the one at the monorepo root.
   const worked = [...projects].filter((project) => !isOnlyLocked(project))
   return worked.length > 0 ? new Map(worked) : projects
 }
@@ -50,5 +50,5 @@ function isOnlyLocked([, files]: [string, string[]]): boolean {
 }
 
 const locks = new Set(Object.values(lockFiles))
-/** Of a command that changed thousands of files the first ones tell enough. */
+/** Limits the search after a command that has changed thousands of files. */
 const mostFolders = 200

@@ -2,7 +2,10 @@ import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { getBackupService } from '../../../workspace/history/FileBackupService'
 import { pageTaskId } from '../../task/runningTasks'
 
-/** What the files that a task has changed held before it: null where there was none, undefined where nothing tells. */
+/**
+ * Returns the contents that the changed files had before the task: null if the file didn't exist, undefined if the
+ * content is unknown.
+ */
 export async function textsBefore(
   records: readonly ToolExecutionRecord[],
   taskId: string,
