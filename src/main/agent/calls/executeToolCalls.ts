@@ -1,5 +1,5 @@
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
-import { roomOf } from '../../models/request/roomOf'
+import { characterLimitOf } from '../../models/request/characterLimitOf'
 import type { LLMMessage, ToolCall } from '../../models/request/types'
 import { admitCall } from './guards/admitCall'
 import { type BatchSurroundings, type BatchTrace, tellChanges } from './BatchSurroundings'
@@ -36,7 +36,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
     unjudged: new Map(),
     untold: [],
     reads: new Set(waiting.flatMap((call) => prepareCall(call, batch).effects.reads)),
-    roomForRelatives: Math.min(8000, roomOf(batch.llmProvider) / 8), // the model can read what else it needs
+    roomForRelatives: Math.min(8000, characterLimitOf(batch.llmProvider) / 8), // the model can read what else it needs
     isSkipped: false,
   }
   const records: ToolExecutionRecord[] = []

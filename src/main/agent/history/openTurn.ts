@@ -1,4 +1,4 @@
-import { roomOf } from '../../models/request/roomOf'
+import { characterLimitOf } from '../../models/request/characterLimitOf'
 import type { LLMMessage } from '../../models/request/types'
 import { AGENT_RULES } from '../prompts/agentRules'
 import { CLOSING_RULES } from '../prompts/closingRules'
@@ -33,7 +33,7 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
     !isResumed && history.isBrokenOff && brokeOff,
     await changesSince(history, state.workspacePath),
     history.folder && '命令和相对路径又从工作区开始。',
-    ...(await factsOfTask(state, history.messages, roomOf(run.llmProvider))),
+    ...(await factsOfTask(state, history.messages, characterLimitOf(run.llmProvider))),
   ]
   const content = [words, order, ...facts].filter(Boolean).join('\n\n')
   const messages: LLMMessage[] = [

@@ -8,7 +8,7 @@ import type {
 } from '../request/types'
 import { estimateTokens } from '../../../shared/models/estimateTokens'
 
-/** The "auto" choice: tries the models in turn, and stays with the one that answered. */
+/** The "auto" choice: tries several models in turn, and keeps using the one that has answered. */
 export class RoutedProvider implements LLMProvider {
   readonly name = 'auto'
   readonly countTokens = estimateTokens
@@ -37,20 +37,20 @@ export class RoutedProvider implements LLMProvider {
     for (let tried = 0; tried < this.providers.length; tried++) {
       const at = (this.current + tried) % this.providers.length
       let begun = false
-      const noting = (report?: (piece: string) => void) => (piece: string) => {
+      const noteBegin = (report?: (piece: string) => void) => (piece: string) => {
         begun = true
         report?.(piece)
       }
       try {
         const result = await (this.providers[at] ?? this.providers[0]).chat(messages, {
           ...options,
-          onStream: noting(options.onStream),
-          onThinking: noting(options.onThinking),
+          onStream: noteBegin(options.onStream),
+          onThinking: noteBegin(options.onThinking),
         })
         this.current = at
         return result
       } catch (error) {
-        // Another model would begin anew behind a text that the user already sees.
+        // If the user has already seen part of an answer, another model would start again after it.
         if (begun || (error instanceof Error && error.name === 'AbortError')) throw error
         firstError ??= error
       }

@@ -1,6 +1,6 @@
 import type { ConnectionProblem } from '../../../shared/hostApi/models'
 import { messageOf } from '../../../shared/result'
-import { ModelError, type ModelFailure, ownWordsOf } from '../request/ModelError'
+import { ModelError, type ModelFailure, serviceMessageOf } from '../request/ModelError'
 
 type Problem = [text: string, field?: ConnectionProblem['field']]
 
@@ -18,12 +18,12 @@ const problems: Record<ModelFailure, Problem> = {
   refused: ['服务没有接受请求'],
 }
 
-/** What is wrong with a connection, for the dialog that it is entered in. */
+/** Explains why a connection doesn't work, for the dialog in which the user has entered it. */
 export function connectionProblem(error: unknown, hasKey = true): ConnectionProblem {
   if (!(error instanceof ModelError)) return { success: false, error: messageOf(error) }
   const [text, field] = problems[error.failure]
   if (error.failure === 'key' && !hasKey) return { success: false, error: '这个服务需要密钥', field }
-  const own = ownWordsOf(error)
+  const own = serviceMessageOf(error)
   const wasAsked = error.status !== undefined
   return { success: false, error: own && wasAsked ? `${text}（${own}）` : own || text, field }
 }

@@ -13,7 +13,7 @@ afterEach(async () => {
   await server.stop()
 })
 
-/** The agent's client, which asks the service inside the program, which asks the user's model. */
+/** Creates the agent's client. It calls the service inside the program, which calls the user's model. */
 async function hostedClient() {
   cloud = await TestCloud.start()
   setCloudToken(await cloud.register('asker'))
@@ -24,7 +24,7 @@ async function hostedClient() {
 
 const ask: LLMMessage[] = [{ role: 'user', content: '列出文件' }]
 
-it('loses nothing of a tool call on its way, nor on the way back', async () => {
+it('preserves tool calls in both directions', async () => {
   const call = { index: 0, id: 'a', function: { name: 'file-list', arguments: '{"path":' } }
   server = await startTestServer(
     events([
@@ -56,7 +56,7 @@ it('loses nothing of a tool call on its way, nor on the way back', async () => {
   ])
 })
 
-it('has a request wait once, not in both clients', async () => {
+it('only one of the two clients waits before a request is repeated', async () => {
   const busy = refusal(429, 'slow down', { 'retry-after': '1' })
   server = await startTestServer(busy, events([textChunk('好'), lastChunk]))
   const waits: number[] = []

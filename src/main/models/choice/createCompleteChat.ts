@@ -10,14 +10,14 @@ import { ModelError, type ModelFailure } from '../request/ModelError'
 import type { LLMProvider } from '../request/types'
 import { modelRegistry } from './modelRegistry'
 
-/** How the cloud service inside the program asks the model that the user connected: as the agent does. */
+/** Creates the function with which the cloud service inside the program calls the model that the user has connected. */
 export function createCompleteChat(): CompleteChat {
   let current: { connection: string; client: LLMProvider } | undefined
-  /** Keeps the client of a connection, because it learns how much its model can read. */
+  /** Returns the client of a connection. It is reused, because it learns how much its model can read. */
   const clientFor = (connection: Connection) => {
     const key = JSON.stringify(connection)
     if (current?.connection === key) return current.client
-    // Whoever asks this service repeats a failed request, and shows the wait.
+    // The caller of this service repeats a failed request itself, and shows the waiting time.
     const client = modelRegistry.createProvider(connection, { maxRetries: 0 })
     current = { connection: key, client }
     return client
@@ -42,15 +42,18 @@ export function createCompleteChat(): CompleteChat {
   }
 }
 
-/** Of what is known before or without an answer. */
+/** The HTTP status for failures that occur without an answer from the model service. */
 const ownStatuses: Partial<Record<ModelFailure, number>> = { timeout: 504, length: 400 }
 
-/** A refused key is the model service's affair: with its own status it would look like a lost sign-in here. */
+/**
+ * Converts an error. A rejected key of the model service gets another status, since 401 would mean a lost sign-in
+ * here.
+ */
 function refusalOf(error: unknown, { baseUrl }: Connection): Refusal {
   if (!(error instanceof ModelError)) return new Refusal(424, messageOf(error))
   const { failure, status, retryAfter, message } = error
   const detail = error.detail || message
-  if (status === undefined && message.includes(connectionDialog)) return new Refusal(424, message) // nothing was asked
+  if (status === undefined && message.includes(connectionDialog)) return new Refusal(424, message) // no request sent
   if (failure === 'key')
     return new Refusal(424, `模型服务拒绝了密钥，请在${connectionDialog}里检查：${detail}`)
   if (status === undefined && failure === 'unreachable')

@@ -3,7 +3,7 @@ import { serviceById } from '../../../shared/models/services'
 import { environmentConnection } from './environmentConnection'
 import { findService } from './findService'
 
-/** Connections that this machine already has. The environment's key stays here. */
+/** Finds connections that already exist on this machine. The key from the environment is never returned. */
 export async function detectConnections(): Promise<DetectedConnection[]> {
   const found = await Promise.all([findOllama(), findEnvironmentConnection()])
   return found.filter((connection) => connection !== undefined)
@@ -11,7 +11,7 @@ export async function detectConnections(): Promise<DetectedConnection[]> {
 
 async function findOllama(): Promise<DetectedConnection | undefined> {
   const { baseUrl } = serviceById('ollama')!
-  const { models } = await findService({ baseUrl }).catch(() => ({ models: [] })) // as a rule there is none
+  const { models } = await findService({ baseUrl }).catch(() => ({ models: [] })) // usually, none is running
   if (models.length === 0) return undefined
   return { provider: 'ollama', label: 'Ollama（本机）', baseUrl, models, hasKey: false }
 }

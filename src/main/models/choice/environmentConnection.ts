@@ -1,7 +1,7 @@
 import { readAddress, readKey } from '../../../shared/models/address'
 import { sameOrigin, serviceById } from '../../../shared/models/services'
 
-/** The connection that the user's environment names. */
+/** Returns the connection that is set by environment variables. */
 export function environmentConnection(): { baseUrl: string; apiKey: string } | undefined {
   const { OPENAI_API_KEY: key = '', OPENAI_BASE_URL: address = '' } = process.env
   if (!key && !address) return undefined
@@ -9,7 +9,7 @@ export function environmentConnection(): { baseUrl: string; apiKey: string } | u
   return { baseUrl, apiKey: readKey(key) }
 }
 
-/** The environment's key, for its own service and no other. */
+/** Returns the key from the environment, but only for the service that it belongs to. */
 export function environmentKey(url: string): string {
   const connection = environmentConnection()
   return connection && sameOrigin(connection.baseUrl, readAddress(url)?.baseUrl ?? '')

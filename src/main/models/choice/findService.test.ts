@@ -9,7 +9,7 @@ afterEach(() => server.stop())
 
 type Reply = [status: number, body: object | string]
 
-/** A service that knows only these paths. */
+/** Starts a service that only responds to these paths. */
 async function serve(replies: Record<string, Reply>): Promise<void> {
   server = await startTestServer((response: ServerResponse, { path }) => {
     const [status, body] = replies[path] ?? [404, 'not found']
@@ -80,7 +80,7 @@ it.each<[string, string | undefined, string | undefined, object]>([
     { field: 'address', error: expect.stringContaining('没有服务在运行') },
   ],
   ['no address', 'sk-0123456789', '', { field: 'address', error: expect.stringContaining('地址不完整') }],
-])('says which field mends %s', async (_, baseUrl, apiKey, problem) => {
+])('names the field to correct for %s', async (_, baseUrl, apiKey, problem) => {
   await serve({ '/v1/models': [401, { error: { message: 'who are you?' } }] })
   const error = await findService({ baseUrl: baseUrl ?? server.url, apiKey }).catch(
     (thrown: unknown) => thrown,

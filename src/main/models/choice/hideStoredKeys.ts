@@ -3,7 +3,7 @@ import { hideKey } from '../../base/program/maskSecrets'
 import type { SecretStore } from '../../storage/secrets/secretStore'
 import { environmentConnection } from './environmentConnection'
 
-/** Keys of connections that aren't in use may turn up, too: in what a command prints, or in a file. */
+/** Masks the keys of all connections, including unused ones: a command's output or a file may contain them. */
 export async function hideStoredKeys(secrets: SecretStore): Promise<void> {
   const { ai_api_key: keys, hosted_model: hosted } = await secrets.all()
   const byService = parseRecord(keys) ?? {}

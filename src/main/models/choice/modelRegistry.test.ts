@@ -30,12 +30,12 @@ it.each([
   ['openai', 'claude-sonnet-4-5', 'https://api.anthropic.com/v1', 'Anthropic', 'claude-sonnet-4-5'],
   ['openai', 'deepseek-chat', 'https://api.deepseek.com/anthropic', 'Anthropic', 'deepseek-chat'],
   ['openai', 'qwen3', 'http://127.0.0.1:11434/v1', 'Ollama', 'qwen3'],
-])('%s with %s at "%s" is served by %s', (provider, model, baseUrl, name, served) => {
+])('creates the client for %s with %s at "%s": %s', (provider, model, baseUrl, name, served) => {
   const client = modelRegistry.createProvider({ provider, model, baseUrl, apiKey: baseUrl && 'k' })
   expect([client.name, client.config.model]).toEqual([name, served])
 })
 
-it("knows a Claude model by the service's own name for it", () => {
+it('sends the full name of a Claude model', () => {
   const client = modelRegistry.createProvider({ provider: 'claude', model: 'claude-3.5-sonnet', apiKey: 'k' })
   expect(client.config).toMatchObject({
     model: 'claude-3-5-sonnet-20241022',
@@ -47,11 +47,11 @@ it.each([
   [{ provider: 'openai', model: 'gpt-4o' }, 'OpenAI 的 API Key'],
   [{ provider: 'custom', model: 'any' }, '地址'],
   [{ provider: 'custom', model: 'any', baseUrl: 'sk-0123456789' }, '地址不完整'],
-])('says what is missing in %o', (choice, text) => {
+])('reports what is missing in %o', (choice, text) => {
   expect(() => modelRegistry.createProvider(choice)).toThrow(text)
 })
 
-it("uses the environment's key for its own service only, and tells it to nobody", async () => {
+it('uses the key from the environment only for its own service, and never returns it', async () => {
   server = await startTestServer(refusal(200, '{"data":[{"id":"small"},{"id":"text-embedding-3"}]}'))
   vi.stubEnv('OPENAI_API_KEY', 'environment-key')
   vi.stubEnv('OPENAI_BASE_URL', `${server.url}/v1`)
@@ -69,7 +69,7 @@ it("uses the environment's key for its own service only, and tells it to nobody"
   expect(keyAt('http://127.0.0.1:1234/v1')).toBe('')
 })
 
-it('hides the keys of all connections, in use or not', async () => {
+it('masks the keys of all connections, whether they are in use or not', async () => {
   const texts = {
     ai_api_key: '{"https://api.openai.com":"openai-key"}',
     hosted_model: '{"baseUrl":"https://other.test","apiKey":"other-key"}',
@@ -78,7 +78,7 @@ it('hides the keys of all connections, in use or not', async () => {
   expect(maskKeys('A=openai-key B=other-key')).toBe('A=*** B=***')
 })
 
-it('tries the hosted models in turn, and stays with the one that answers', async () => {
+it('tries the hosted models in turn, and keeps using the one that answers', async () => {
   server = await startTestServer(refusal(402, 'Insufficient Balance'), events([textChunk('好'), lastChunk]))
   serverConfig.SERVER_URL = server.url
   setCloudToken('device-token')

@@ -16,34 +16,34 @@ import { RoutedProvider } from './RoutedProvider'
 
 const clients = { openai: OpenAIProvider, anthropic: AnthropicProvider, ollama: OllamaProvider }
 
-const standard = {
+const defaults = {
   maxRetries: 2,
   timeoutMs: 180_000,
   visionTransport: 'content-array',
 } satisfies Partial<ProviderConfig>
 
-type Patience = Partial<Pick<ProviderConfig, 'maxRetries' | 'timeoutMs'>>
+type RequestLimits = Partial<Pick<ProviderConfig, 'maxRetries' | 'timeoutMs'>>
 
-/** Makes the client for a choice of model. Throws a text for the user when something is missing. */
-function createProvider(choice: ModelChoice, patience: Patience = {}): LLMProvider {
+/** Creates the client for the chosen model. Throws an error with a message for the user if something is missing. */
+function createProvider(choice: ModelChoice, limits: RequestLimits = {}): LLMProvider {
   const { provider, model, apiKey = '', baseUrl = '' } = choice
   const hosted = (model: string) =>
-    new HostedProvider({ ...standard, ...patience, model, apiKey: '', baseUrl: '' })
+    new HostedProvider({ ...defaults, ...limits, model, apiKey: '', baseUrl: '' })
   if (provider === 'auto' || model === 'auto') {
     const [first, ...others] = autoModels
     return new RoutedProvider([hosted(first), ...others.map(hosted)])
   }
-  if (!model) throw missing('model', '还没有选择模型')
+  if (!model) throw missingSetting('model', '还没有选择模型')
   const service = serviceById(provider)
   const needsHost = !apiKey && !baseUrl && service?.needsKey !== false
   if (isCloudAddress(baseUrl) || (needsHost && hostedServiceOf(model))) return hosted(model)
-  return createClient(choice, patience)
+  return createClient(choice, limits)
 }
 
-/** The client of a service that the user has a connection to, whatever its model. */
+/** Creates the client for a service that the user is connected to, for any of its models. */
 export function createClient(
   { provider, model, apiKey = '', baseUrl = '', facts }: ModelChoice,
-  patience: Patience = {},
+  limits: RequestLimits = {},
 ) {
   const service = serviceById(provider)
   const address = addressOf(service, baseUrl)
@@ -52,8 +52,8 @@ export function createClient(
   checkKey(key, address)
   const name = protocol === 'anthropic' ? fullModelName(model) : model
   return new clients[protocol]({
-    ...standard,
-    ...patience,
+    ...defaults,
+    ...limits,
     model: name,
     facts,
     apiKey: key,
@@ -65,19 +65,19 @@ export const modelRegistry = { createProvider }
 
 function addressOf(service: ModelService | undefined, typed: string): ServiceAddress {
   const text = typed || (service?.id === 'openai' && environmentConnection()?.baseUrl) || service?.baseUrl
-  if (!text) throw missing('unreachable', '还没有填写模型服务的地址')
+  if (!text) throw missingSetting('unreachable', '还没有填写模型服务的地址')
   const address = readAddress(text)
   if (address) return address
-  throw missing('unreachable', `地址不完整：${text}`)
+  throw missingSetting('unreachable', `地址不完整：${text}`)
 }
 
 function checkKey(key: string, { baseUrl }: ServiceAddress): void {
-  if (/[^!-~]/.test(key)) throw missing('key', 'API Key 里有不属于密钥的字符')
-  const service = serviceAt(baseUrl) // servers of one's own often ask for no key
-  if (!key && service?.needsKey) throw missing('key', `还没有填写 ${service.name} 的 API Key`)
+  if (/[^!-~]/.test(key)) throw missingSetting('key', 'API Key 里有不属于密钥的字符')
+  const service = serviceAt(baseUrl) // the user's own servers often need no key
+  if (!key && service?.needsKey) throw missingSetting('key', `还没有填写 ${service.name} 的 API Key`)
 }
 
-/** Nothing is asked before it is mended. */
-function missing(failure: ModelFailure, detail: string): ModelError {
+/** Returns the error for a missing setting. No request is sent before the user has corrected it. */
+function missingSetting(failure: ModelFailure, detail: string): ModelError {
   return new ModelError(failure, `${detail}，请在${connectionDialog}里填写`, { detail })
 }

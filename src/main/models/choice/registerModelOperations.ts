@@ -10,12 +10,12 @@ import { environmentKey } from './environmentConnection'
 import { findService } from './findService'
 import { modelRegistry } from './modelRegistry'
 
-/** Whoever tests a connection is told what is wrong before ten seconds are over. */
+/** A connection test must report its result within ten seconds. */
 const TEST_LIMIT_MS = 9_000
 
-/** Answers `models.*`; no answer ever holds a key. */
+/** Registers `models.*`. No result ever contains a key. */
 export function registerModelOperations(bridge: Bridge): void {
-  const told = (search: Promise<FoundService>, { apiKey, baseUrl = '' }: Partial<ModelChoice>) =>
+  const toResult = (search: Promise<FoundService>, { apiKey, baseUrl = '' }: Partial<ModelChoice>) =>
     search.then(
       (data) => ({ success: true as const, data }),
       (error: unknown) => connectionProblem(error, Boolean(apiKey || environmentKey(baseUrl))),
@@ -25,14 +25,14 @@ export function registerModelOperations(bridge: Bridge): void {
       success: true,
       data: modelServices.map(({ id, name, baseUrl, needsKey }) => ({ id, name, baseUrl, needsKey })),
     }),
-    findService: (place) => told(findService(place), place),
-    testConnection: (choice) => told(testConnection(choice), choice),
+    findService: (place) => toResult(findService(place), place),
+    testConnection: (choice) => toResult(testConnection(choice), choice),
     countTokens: async ({ text }) => ({ success: true, data: estimateTokens(text) }),
     detectConnections: async () => ({ success: true, data: await detectConnections() }),
   })
 }
 
-/** Throws when the model gives no answer. One that is there may still be loading. */
+/** Throws if the model doesn't answer. A model that is only slow may still be loading, and passes the test. */
 async function testConnection(choice: ModelChoice): Promise<FoundService> {
   const end = Date.now() + TEST_LIMIT_MS
   const usual = modelRegistry.createProvider(choice).config.baseUrl
@@ -40,15 +40,15 @@ async function testConnection(choice: ModelChoice): Promise<FoundService> {
     ? { provider: choice.provider, baseUrl: usual, models: [] }
     : await findService({ ...choice, baseUrl: choice.baseUrl || usual })
   const ask = (service: FoundService) => {
-    const patience = { maxRetries: 0, timeoutMs: end - Date.now() }
-    return modelRegistry.createProvider({ ...choice, ...service }, patience).testConnection()
+    const limits = { maxRetries: 0, timeoutMs: end - Date.now() }
+    return modelRegistry.createProvider({ ...choice, ...service }, limits).testConnection()
   }
   try {
     await ask(service)
   } catch (error) {
     const failure = error instanceof ModelError ? error.failure : undefined
     if (failure === 'timeout' && service.models.includes(choice.model)) return service
-    // Both protocols list their models in the same way.
+    // Services of both protocols list their models in the same way.
     const other = { ...service, provider: 'anthropic' }
     const mayBeOther = service.provider === 'openai' && (failure === 'unreachable' || failure === 'key')
     if (!mayBeOther) throw error

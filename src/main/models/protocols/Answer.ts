@@ -4,17 +4,17 @@ import { ThinkTagSplitter } from './ThinkTagSplitter'
 import type { ChatOptions, ChatResult, ReportedUsage, ToolCall, ToolCallPiece } from '../request/types'
 
 interface CallInPieces extends ToolCallPiece {
-  /** How the service numbers it, if it does. */
+  /** The number that the service gives this call, if any. */
   place: number | undefined
 }
 
-/** Gathers a streamed answer and hands on its pieces as they come. */
+/** Collects a streamed answer, and passes on its pieces as they arrive. */
 export class Answer {
   usage: ReportedUsage | undefined
   modelName = ''
   finishReason = ''
   hasBegun = false
-  /** Reasoning that the service wants to see again beside the calls of this answer. */
+  /** Reasoning that the service expects to receive again together with the calls of this answer. */
   reasoningToReturn: string | undefined
   private content = ''
   private reasoning = ''
@@ -29,11 +29,11 @@ export class Answer {
 
   constructor(
     private readonly options: ChatOptions,
-    /** Turns a name on the wire into the tool's own. */
+    /** Returns the name of a tool for the name that was sent to the service. */
     private readonly realName: (wireName: string) => string,
   ) {}
 
-  /** All that the model wrote. */
+  /** Everything that the model has written. */
   get written(): string {
     const calls = this.calls.map((call) => call.name + call.arguments)
     return [this.reasoning, this.content, ...calls].join('\n')
@@ -52,11 +52,11 @@ export class Answer {
     this.options.onThinking?.(piece)
   }
 
-  /** `place` is the number that the service gives the call within this answer. */
+  /** Adds a piece of a tool call. `place` is the number that the service gives the call within this answer. */
   addCall(piece: Partial<Omit<ToolCallPiece, 'index'>> & { place?: number }): void {
     if (!piece.name && !piece.arguments && !piece.id) return
     this.hasBegun = true
-    const call = this.callOf(piece) ?? this.beginCall(piece.place)
+    const call = this.findCall(piece) ?? this.beginCall(piece.place)
     const isNamedNow = Boolean(piece.name && !call.name)
     if (isNamedNow) call.name = this.realName(piece.name ?? '')
     call.id ||= piece.id ?? ''
@@ -72,8 +72,11 @@ export class Answer {
     })
   }
 
-  /** The call that a piece goes on with. Some services number all calls alike, or none, and some give no ids. */
-  private callOf({ place, id, name }: Parameters<Answer['addCall']>[0]): CallInPieces | undefined {
+  /**
+   * Finds the call that a piece continues. Some services give all calls the same number, or none, and some give no
+   * ids.
+   */
+  private findCall({ place, id, name }: Parameters<Answer['addCall']>[0]): CallInPieces | undefined {
     const here = this.calls.filter((call) => place === undefined || call.place === place)
     const same = id ? here.find((call) => call.id === id) : undefined
     const last = here.at(-1)
@@ -88,7 +91,7 @@ export class Answer {
     return call
   }
 
-  /** `usedIds` are those of earlier calls: results are matched by id, and some services give none or one twice. */
+  /** `usedIds` are the ids of earlier calls. Ids must be unique, but some services omit or repeat them. */
   result(model: string, usedIds: Set<string>): ChatResult {
     this.splitter.flush()
     return {

@@ -33,7 +33,7 @@ const answer = [
   { type: 'message_stop' },
 ]
 
-it('puts a conversation into the form of the service, and reads its answer', async () => {
+it('converts a conversation to the service format, and reads the answer', async () => {
   server = await startTestServer(events(answer))
   const messages: LLMMessage[] = [
     { role: 'system', content: '规则' },
@@ -77,7 +77,7 @@ it('puts a conversation into the form of the service, and reads its answer', asy
   })
 })
 
-it('repeats what the service has cached, although system messages come in between', async () => {
+it('repeats the cached part of a request, even if system messages were added in between', async () => {
   server = await startTestServer(events(answer))
   const messages: LLMMessage[] = [
     { role: 'system', content: '规则' },
@@ -92,7 +92,7 @@ it('repeats what the service has cached, although system messages come in betwee
     messages.push({ role: 'system', content: `第${id}次提醒` })
     messages.push({ role: 'user', content: '继续' })
   }
-  /** What the service compares with its cache, in its order. */
+  /** Returns the blocks that the service compares with its cache, in its order. */
   const blocksOf = ({ body }: (typeof server.asked)[number]) => {
     const turns = body.messages as { content: Record<string, unknown>[] }[]
     return [...(body.system as Record<string, unknown>[]), ...turns.flatMap(({ content }) => content)]
@@ -107,7 +107,7 @@ it('repeats what the service has cached, although system messages come in betwee
   }
 })
 
-it('reports a failure that comes inside the answer', async () => {
+it('reports a failure that arrives inside the answer', async () => {
   server = await startTestServer(events([{ type: 'error', error: { type: 'overloaded_error' } }]))
   const error = await client()
     .chat([{ role: 'user', content: '你好' }])
@@ -115,7 +115,7 @@ it('reports a failure that comes inside the answer', async () => {
   expect(explainModelFailure(error)).toContain('正忙')
 })
 
-it('asks a reasoning model to think, and returns its signed thoughts beside the calls', async () => {
+it('asks a reasoning model to think, and returns its signed thoughts with the calls', async () => {
   const thought = { type: 'thinking', thinking: '先看文件', signature: 'signed' }
   const [start, , , ...calls] = answer
   server = await startTestServer(

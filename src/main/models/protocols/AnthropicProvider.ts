@@ -14,7 +14,7 @@ interface Turn {
   content: JsonRecord[]
 }
 
-/** In tokens; the service takes no smaller budget. */
+/** In tokens. The service accepts no smaller budget. */
 const LEAST_THINKING = 1024
 const MOST_THINKING = 16_000
 
@@ -35,7 +35,7 @@ export class AnthropicProvider extends ModelClient {
   protected override body(messages: LLMMessage[], options: ChatOptions): JsonRecord {
     const { system, turns } = this.conversation(repairMessages(messages))
     const tools = options.tools ?? []
-    const limit = this.maxTokens(options) ?? 8192 // the service demands one
+    const limit = this.maxTokens(options) ?? 8192 // the service requires a limit
     const thinking = this.thinking(limit, options, turns)
     return {
       model: this.config.model,
@@ -61,7 +61,10 @@ export class AnthropicProvider extends ModelClient {
     }
   }
 
-  /** The service refuses it beside a forced call, and where its own thinking before the last calls is missing. */
+  /**
+   * Returns the thinking option. The service rejects it with a forced call, or if its own thinking before the last
+   * calls is missing.
+   */
   private thinking(limit: number, options: ChatOptions, turns: Turn[]): object | undefined {
     const { enableDeepThink, tool_choice } = options
     if (!this.facts.reasons || enableDeepThink === false || tool_choice === 'required') return undefined
@@ -72,8 +75,8 @@ export class AnthropicProvider extends ModelClient {
   }
 
   /**
-   * The service caches a request up to its first difference from the last one. So only the system messages at the start
-   * go into `system`; later ones stay where they are, as words to the model.
+   * The service caches a request up to its first difference from the previous one. So only the system messages at the
+   * start go into `system`; later ones stay in place and are sent as user messages.
    */
   private conversation(messages: LLMMessage[]): { system: string[]; turns: Turn[] } {
     const isTalk = ({ role }: LLMMessage) => role !== 'system'
@@ -90,7 +93,7 @@ export class AnthropicProvider extends ModelClient {
     for (const message of talk) add(message.role === 'assistant' ? 'assistant' : 'user', this.blocks(message))
     if (turns.at(-1)?.role === 'assistant') add('user', [{ type: 'text', text: '请继续。' }])
     markCacheEnds(turns)
-    // System messages at the end belong to this request only.
+    // System messages at the end only apply to this request.
     for (const message of messages.slice(talkEnd)) add('user', [{ type: 'text', text: textOf(message) }])
     return { system: messages.slice(0, talkStart).map(textOf), turns }
   }
@@ -122,8 +125,8 @@ export class AnthropicProvider extends ModelClient {
 }
 
 /**
- * Marks where this request ends and where the last one did: from a mark the service looks back over only some twenty
- * blocks for what it has cached, and a round with many calls adds more.
+ * Marks the end of this request and of the previous one. The service searches its cache only some twenty blocks back
+ * from a mark, and a round with many calls adds more blocks.
  */
 function markCacheEnds(turns: Turn[]): void {
   for (const { content } of turns.filter(({ role }) => role === 'user').slice(-2)) {
@@ -132,7 +135,7 @@ function markCacheEnds(turns: Turn[]): void {
   }
 }
 
-/** Marks the end of what the next request repeats, so that the service need not read it again. */
+/** Marks the end of a part that the next request repeats, so that the service can cache it. */
 function cached(block: JsonRecord): JsonRecord {
   return Object.assign(block, { cache_control: { type: 'ephemeral' } })
 }
@@ -147,7 +150,7 @@ class EventReader implements AnswerReader {
   private progress: Progress = 'waiting'
   private prompt = 0
   private cacheFigures = {}
-  /** Signed by the service, which wants them back beside the calls that follow. */
+  /** Signed by the service, which requires these blocks again with the calls that follow them. */
   private readonly thinking: JsonRecord[] = []
 
   constructor(

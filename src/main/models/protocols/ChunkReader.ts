@@ -5,7 +5,7 @@ import type { Progress } from '../request/streamRequest'
 import type { AnswerReader } from './ModelClient'
 import { usageFromChunk } from '../request/usage'
 
-/** Reads a chat-completions answer: server-sent events, or one object from services that do not stream. */
+/** Reads a chat-completions answer: server-sent events, or a single object from services that don't stream. */
 export class ChunkReader implements AnswerReader {
   private progress: Progress = 'waiting'
 
@@ -36,7 +36,7 @@ export class ChunkReader implements AnswerReader {
     this.progress = 'finished'
   }
 
-  /** A whole answer: its calls are whole, too, and numbered by their place in the list. */
+  /** Reads an answer that wasn't streamed. Its calls are complete, and numbered by their position in the list. */
   private readMessage(message: JsonRecord): void {
     const calls = Array.isArray(message.tool_calls) ? message.tool_calls : []
     this.readDelta({
@@ -52,10 +52,10 @@ export class ChunkReader implements AnswerReader {
     this.readContent(delta.content)
     this.answer.addText(delta.refusal)
     for (const call of Array.isArray(delta.tool_calls) ? delta.tool_calls : []) this.readCall(call)
-    this.readCall(delta.function_call) // older servers know no more than one call
+    this.readCall(delta.function_call) // older servers support only one call
   }
 
-  /** A text, or a list of blocks with texts and reasoning. */
+  /** Reads a text, or a list of blocks with texts and reasoning. */
   private readContent(content: unknown): void {
     if (!Array.isArray(content)) return this.answer.addText(content)
     for (const block of content.filter(isRecord)) {
@@ -78,7 +78,7 @@ export class ChunkReader implements AnswerReader {
     })
   }
 
-  /** Some services begin to answer, and then report a failure inside the stream. */
+  /** Returns the error for a failure that a service reports inside the stream. */
   private failed(error: unknown): Error {
     const code = isRecord(error) ? Number(error.code ?? error.status) : NaN
     const status = code >= 400 && code < 600 ? code : 500

@@ -7,7 +7,7 @@ import { imagesOf, textOf } from '../request/messageContent'
 import { OpenAIProvider } from './OpenAIProvider'
 import type { ChatOptions, LLMMessage, ProviderConfig } from '../request/types'
 
-/** Models behind the cloud service, which knows this installation by its token. */
+/** Calls models through the cloud service, which identifies this installation by a token. */
 export class HostedProvider extends OpenAIProvider {
   constructor(config: ProviderConfig) {
     const path = hostedServiceOf(config.model)?.hostedPath ?? cloudPaths.deepseekChat
@@ -18,7 +18,7 @@ export class HostedProvider extends OpenAIProvider {
     )
   }
 
-  /** Images travel as attachments of the request. */
+  /** Sends images as attachments of the request. */
   protected override body(messages: LLMMessage[], options: ChatOptions): Record<string, unknown> {
     const files = messages.flatMap(imagesOf).map(({ type, base64 }, at) => ({
       name: `image-${at + 1}.${type.replace('image/', '')}`,

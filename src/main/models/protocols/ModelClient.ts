@@ -23,17 +23,17 @@ import type {
 import { count, estimateUsage } from '../request/usage'
 
 export interface Endpoint {
-  /** As errors name the service. */
+  /** The name of the service in error messages. */
   name: string
   url: string
-  /** Asked instead when nothing answers at `url`. */
+  /** Used instead if there is no service at `url`. */
   otherUrl?: string
-  /** Lists the service's models. */
+  /** The address that lists the models of the service. */
   modelsUrl?: string
   headers: () => Record<string, string>
 }
 
-/** How most services are given the key. */
+/** Returns the header with which most services receive the key. */
 export function bearer(apiKey: string): Record<string, string> {
   return apiKey ? { Authorization: `Bearer ${apiKey}` } : {}
 }
@@ -42,20 +42,23 @@ export interface AnswerReader {
   read(line: string): Progress
 }
 
-/** What all clients share: one streamed request, asked again without what the service refuses. */
+/**
+ * The common part of all clients: sends a streamed request, and repeats it without the parts that the service
+ * rejects.
+ */
 export abstract class ModelClient implements LLMProvider {
   readonly name: string
   readonly countTokens = estimateTokens
   protected readonly toolNames = new ToolNames()
   protected readonly context: ContextWindow
-  /** Looked up for each chat, because they are forgotten after a while. */
+  /** Updated for each chat, because learned limits expire after a while. */
   protected limits: LearnedLimits
   protected readonly facts: ModelFacts
-  /** Of all calls so far: a team's roles ask in conversations of their own, and the page knows their calls by id. */
+  /** The ids of all calls so far. They must be unique across conversations, because the page finds calls by id. */
   private readonly callIds = new Set<string>()
-  private readonly ownForms = new WeakMap<LLMMessage, LLMMessage>()
-  /** How far below the estimate a request's true size may lie. */
-  protected readonly leastOfEstimate: number = 0.6
+  private readonly convertedMessages = new WeakMap<LLMMessage, LLMMessage>()
+  /** The smallest share of the estimated size that a request may really have. */
+  protected readonly smallestShareOfEstimate: number = 0.6
 
   constructor(
     readonly config: ProviderConfig,
@@ -65,7 +68,7 @@ export abstract class ModelClient implements LLMProvider {
     this.limits = learnedLimits(this.name, config)
     this.facts = factsOf(config)
     this.context = new ContextWindow(this.facts.contextLength ?? Infinity)
-    hideKey(config.apiKey) // services repeat it in their refusals
+    hideKey(config.apiKey) // some services repeat the key in their error messages
   }
 
   protected abstract body(messages: LLMMessage[], options: ChatOptions): Record<string, unknown>
@@ -73,15 +76,15 @@ export abstract class ModelClient implements LLMProvider {
 
   async chat(messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> {
     const { tools = [] } = options
-    const own = messages.map((message) => this.withoutForeign(message))
-    this.toolNames.offer(tools)
+    const own = messages.map((message) => this.withoutForeignReasoning(message))
+    this.toolNames.register(tools)
     this.limits = learnedLimits(this.name, this.config)
     const { refusals } = this.limits
     for (;;) {
       const { count } = refusals
       const fitted = this.fit(own, tools)
       const maxTokens = Math.min(options.maxTokens ?? Infinity, this.context.roomAfter(fitted))
-      const hasToolsInText = refusals.toolCalls && tools.length > 0
+      const hasToolsInText = refusals.rejectsToolCalls && tools.length > 0
       const body = refusals.withoutRefused(this.body(fitted.messages, { ...options, maxTokens }))
       try {
         const result = await this.ask(body, fitted.messages, options)
@@ -90,7 +93,7 @@ export abstract class ModelClient implements LLMProvider {
         const isTooLong = error instanceof ModelError && error.failure === 'length'
         const mayRepeat = isTooLong
           ? this.context.shrink(fitted, own, tools)
-          : refusals.learn(error, body, count) || this.turnToOtherUrl(error)
+          : refusals.learn(error, body, count) || this.switchToOtherUrl(error)
         if (!mayRepeat) throw error
       }
     }
@@ -100,27 +103,27 @@ export abstract class ModelClient implements LLMProvider {
     return this.context.roomForMessages(tools)
   }
 
-  /** Throws when the messages are surely too long: some servers would cut them without a word. */
+  /** Throws if the messages are certainly too long, because some servers would truncate them silently. */
   private fit(messages: LLMMessage[], tools: OfferedTool[]): Fitted {
     const fitted = this.context.fit(messages, tools)
     const { size } = fitted
     const { length } = this.context
-    if (size * this.leastOfEstimate <= length) return fitted
+    if (size * this.smallestShareOfEstimate <= length) return fitted
     const detail = `这次请求约 ${size} tokens，模型的上下文长度是 ${length}`
     throw new ModelError('length', `${this.name}: ${detail}`, { detail })
   }
 
   async testConnection(): Promise<void> {
     const firstWord = new AbortController()
-    const hear = () => firstWord.abort()
+    const stop = () => firstWord.abort()
     const { signal } = firstWord
-    const options = { enableDeepThink: false, maxTokens: 64, signal, onStream: hear, onThinking: hear }
+    const options = { enableDeepThink: false, maxTokens: 64, signal, onStream: stop, onThinking: stop }
     await this.chat([{ role: 'user', content: '你好' }], options).catch((error: unknown) => {
       if (!signal.aborted) throw error
     })
   }
 
-  /** Throws when the service lists none. */
+  /** Throws if the service doesn't list its models. */
   async listModels(signal: AbortSignal): Promise<string[]> {
     const { name, modelsUrl = '', headers } = this.endpoint
     const response = await fetchAnswer(name, modelsUrl, { headers: headers(), signal })
@@ -133,7 +136,7 @@ export abstract class ModelClient implements LLMProvider {
     return data
   }
 
-  private turnToOtherUrl(error: unknown): boolean {
+  private switchToOtherUrl(error: unknown): boolean {
     const { otherUrl } = this.endpoint
     const isElsewhere =
       error instanceof ModelError && error.failure === 'unreachable' && error.status !== undefined
@@ -142,7 +145,7 @@ export abstract class ModelClient implements LLMProvider {
     return true
   }
 
-  /** What the model may answer, as far as its limit is known: the service's own default holds else. */
+  /** Returns the limit for the answer, if it is known. Otherwise, the default of the service applies. */
   protected maxTokens({ maxTokens = Infinity }: ChatOptions): number | undefined {
     const { answerLimit } = this.facts
     return answerLimit && Math.min(maxTokens, answerLimit)
@@ -174,24 +177,24 @@ export abstract class ModelClient implements LLMProvider {
     return `${this.config.baseUrl} ${this.config.model}`
   }
 
-  /** Reasoning and signatures mean nothing to another service, and may be refused by it. */
-  private withoutForeign(message: LLMMessage): LLMMessage {
+  /** Removes reasoning and signatures of another service, which this one may reject. */
+  private withoutForeignReasoning(message: LLMMessage): LLMMessage {
     const isForeign = ({ returnsTo }: ToolCall) => returnsTo !== undefined && returnsTo !== this.identity
     if (!message.tool_calls?.some(isForeign)) return message
-    const known = this.ownForms.get(message)
+    const known = this.convertedMessages.get(message)
     if (known) return known
     const calls = message.tool_calls.map((call) => ({ ...call, reasoning: undefined, extra: undefined }))
     const own = { ...message, tool_calls: calls }
-    this.ownForms.set(message, own)
+    this.convertedMessages.set(message, own)
     return own
   }
 }
 
-/** Models that don't chat. */
+/** Models for other purposes than chatting. */
 const otherPurpose =
   /embed|rerank|whisper|tts|dall-e|moderation|image|audio|realtime|transcribe|davinci|babbage|sora/i
 
-/** The names of those that chat, the newest first, without the releases of a model that is listed itself. */
+/** Returns the names of chat models, newest first. Leaves out dated releases if the model itself is listed. */
 function chatModels(models: JsonRecord[]): string[] {
   const names = models
     .toSorted((one, other) => count(other.created) - count(one.created))

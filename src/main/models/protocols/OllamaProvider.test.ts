@@ -18,7 +18,7 @@ const client = () =>
 const modelOf = (contextLength: number) =>
   refusal(200, JSON.stringify({ model_info: { 'qwen3.context_length': contextLength } }))
 
-it('speaks with a local server', async () => {
+it('talks to a local server', async () => {
   server = await startTestServer(modelOf(40_960), (response) => {
     const lines = [
       { message: { role: 'assistant', content: '', thinking: '想' } },
@@ -57,7 +57,7 @@ it('speaks with a local server', async () => {
   ])
 })
 
-it('asks for no more than the model can read, and sends nothing that it would lose a part of', async () => {
+it('requests no more context than the model supports, and sends nothing that would be truncated', async () => {
   const end = refusal(200, JSON.stringify({ message: { content: '好' }, done: true }))
   server = await startTestServer(modelOf(10_000), end)
   const model = client()
@@ -69,7 +69,7 @@ it('asks for no more than the model can read, and sends nothing that it would lo
   expect(server.asked.map(({ path }) => path)).toEqual(['/api/show', '/api/chat'])
 })
 
-it('has a short question read with the length of the task before it, since another one loads the model anew', async () => {
+it('keeps the context length for a short question after a long task, because a change reloads the model', async () => {
   const end = refusal(200, JSON.stringify({ message: { content: '好' }, done: true }))
   server = await startTestServer(modelOf(40_960), end, modelOf(40_960), end)
   await client().chat([{ role: 'user', content: '长'.repeat(20_000) }])

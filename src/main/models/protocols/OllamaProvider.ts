@@ -12,10 +12,10 @@ import { count } from '../request/usage'
 
 const ROOM_FOR_ANSWER = 4096
 
-/** Speaks Ollama's own protocol: only there can a request say how much of it the model is to read. */
+/** Uses Ollama's own protocol, because only there can a request set the context length. */
 export class OllamaProvider extends ModelClient {
-  /** The server cuts off, without a word, what doesn't fit. */
-  protected override readonly leastOfEstimate = 1
+  /** The server silently truncates what doesn't fit, so the estimate must fit completely. */
+  protected override readonly smallestShareOfEstimate = 1
   private isLengthKnown = false
 
   constructor(config: ProviderConfig) {
@@ -54,19 +54,22 @@ export class OllamaProvider extends ModelClient {
     }
   }
 
-  /** Servers that only imitate this list name theirs in their own way, too. */
+  /** Returns undefined for servers that only imitate Ollama: these also list their models in their own format. */
   protected override modelsIn({ data, models }: JsonRecord): unknown {
     return data ? undefined : models
   }
 
-  /** Doubles the length when it is too small and never lowers it, because each change loads the model anew. */
+  /**
+   * Returns the context length for a request. It is doubled if needed but never lowered, since each change reloads
+   * the model.
+   */
   private lengthFor(size: number): number {
     const { limits } = this
     while (limits.loadedLength < size + ROOM_FOR_ANSWER) limits.loadedLength *= 2
     return Math.min(limits.loadedLength, this.context.length)
   }
 
-  /** What the model was made for. False while the server doesn't say. */
+  /** Reads the model's maximum context length. Returns false if the server doesn't provide it. */
   private async askContextLength(): Promise<boolean> {
     const response = await fetch(this.endpoint.url.replace(/chat$/, 'show'), {
       method: 'POST',

@@ -23,7 +23,7 @@ const tool = (name: string): OfferedTool => ({ name, description: name, input_sc
 const callChunk = (call: object) => ({ choices: [{ delta: { tool_calls: [call] } }] })
 const sentMessages = (at: number) => server.asked[at]?.body.messages as Record<string, unknown>[]
 
-it('gives text, reasoning and tool calls as they come, and the token count behind them', async () => {
+it('passes on text, reasoning and tool calls as they arrive, and returns the token count', async () => {
   server = await startTestServer(
     events([
       { model: 'real-name', choices: [{ delta: { role: 'assistant', content: '' } }] },
@@ -58,7 +58,7 @@ it('gives text, reasoning and tool calls as they come, and the token count behin
   expect(server.asked[0]?.path).toBe('/v1/chat/completions')
 })
 
-it('separates reasoning that a local model writes between tags, however it is cut', async () => {
+it('separates reasoning between tags, even if a tag is split', async () => {
   const pieces = ['\n<th', 'ink>想', '一想</thi', 'nk>\n\n答', '案 <think>']
   server = await startTestServer(events([...pieces.map(textChunk), lastChunk]))
   const result = await client().chat(ask)
@@ -66,13 +66,13 @@ it('separates reasoning that a local model writes between tags, however it is cu
   expect(result.tokenUsage?.estimated).toBe(true)
 })
 
-it('keeps calls apart that a service numbers alike', async () => {
+it('separates calls that have the same number', async () => {
   const call = (id: string) => callChunk({ index: 0, id, function: { name: 'file-read', arguments: '{}' } })
   server = await startTestServer(events([call('one'), call('two'), lastChunk]))
   expect((await client().chat(ask)).toolCalls.map(({ id }) => id)).toEqual(['one', 'two'])
 })
 
-/** How services write two calls, of "file-read" and of "file-list", in ways of their own. */
+/** Different formats for the same two calls of "file-read" and "file-list". */
 it.each<[string, object[]]>([
   [
     'without numbers and ids',
@@ -105,7 +105,7 @@ it.each<[string, object[]]>([
       { index: 1, function: { name: 'file_list', arguments: {} } },
     ],
   ],
-])('understands calls %s', async (_, calls) => {
+])('reads calls %s', async (_, calls) => {
   server = await startTestServer(events([...calls.map(callChunk), lastChunk]))
   const { toolCalls } = await client().chat(ask, { tools: [tool('file-read'), tool('file-list')] })
   expect(toolCalls.map((call) => call.function)).toEqual([
@@ -115,7 +115,7 @@ it.each<[string, object[]]>([
   expect(new Set(toolCalls.map(({ id }) => id)).size).toBe(2)
 })
 
-it('gives each call an id of its own, also where a service counts anew in each conversation', async () => {
+it('gives each call a unique id, even if a service starts counting again in each conversation', async () => {
   const call = { id: 'file-read:0', index: 0, function: { name: 'file-read', arguments: '{}' } }
   server = await startTestServer(events([callChunk(call), lastChunk]))
   const provider = client()
@@ -123,7 +123,7 @@ it('gives each call an id of its own, also where a service counts anew in each c
   expect(new Set(answers.flatMap(({ toolCalls }) => toolCalls.map(({ id }) => id))).size).toBe(2)
 })
 
-it('understands the only call of an older server', async () => {
+it('reads the only call of an older server', async () => {
   const pieces = [{ name: 'file-read', arguments: '{"path":' }, { arguments: '"a"}' }]
   const chunks = pieces.map((function_call) => ({ choices: [{ delta: { function_call } }] }))
   server = await startTestServer(events([...chunks, lastChunk]))
@@ -132,7 +132,7 @@ it('understands the only call of an older server', async () => {
   ])
 })
 
-it('keeps a call that names no tool, so that the model is told', async () => {
+it('keeps a call without a tool name, so that the model receives an error', async () => {
   server = await startTestServer(events([callChunk({ function: { arguments: '{"path":"a"}' } }), lastChunk]))
   expect((await client().chat(ask)).toolCalls).toMatchObject([{ function: { name: '' } }])
 })
@@ -153,7 +153,7 @@ it('reads an answer that is not streamed', async () => {
   expect((await client().chat(ask)).content).toBe('好')
 })
 
-it('sends a conversation that any service takes', async () => {
+it('sends a conversation in a form that any service accepts', async () => {
   server = await startTestServer(events([textChunk('好'), lastChunk]))
   const call = (id: string, args: string) =>
     ({ id, type: 'function', function: { name: 'plugin:x:y', arguments: args } }) as const
@@ -181,21 +181,21 @@ it('sends a conversation that any service takes', async () => {
   ])
 })
 
-it('asks for as long an answer as the user says that the model can give', async () => {
+it('requests answers up to the limit that the user has set for the model', async () => {
   server = await startTestServer(events([textChunk('好'), lastChunk]))
   await client('gpt-4o', { answerLimit: 32_000 }).chat(ask)
   await client('gpt-4o', { answerLimit: undefined }).chat(ask)
   expect(server.asked.map(({ body }) => body.max_tokens)).toEqual([32_000, 16_384])
 })
 
-it('sends no half characters', async () => {
+it('replaces half characters', async () => {
   server = await startTestServer(events([textChunk('好'), lastChunk]))
   const text = '路径 C:\\ud83d 和 😀'
   await client().chat([{ role: 'user', content: `${text}${'😀'.slice(0, 1)}` }])
   expect(sentMessages(0)[0]?.content).toBe(`${text}\ufffd`)
 })
 
-it('gives a reasoning model its own reasoning back with its calls, and no other model', async () => {
+it('returns the reasoning of a model with its calls, but not to another model', async () => {
   const call = callChunk({
     index: 0,
     id: 'a',
@@ -227,7 +227,7 @@ describe('a service that refuses a part of the request', () => {
     ["Unsupported value: 'temperature' does not support 0.7 with this model", 'temperature'],
     ["Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead.", 'max_tokens'],
   ])(
-    'is asked without it from then on, by any client, and after an hour with it: %s',
+    'gets requests without a rejected field from any client, and with it again after an hour: %s',
     async (complaint, field) => {
       server = await startTestServer(refusal(400, JSON.stringify({ error: { message: complaint } })), good)
       await client('gpt-4o').chat(ask, full)
@@ -240,7 +240,7 @@ describe('a service that refuses a part of the request', () => {
     },
   )
 
-  it('is asked once more for each of several requests that it refused at once', async () => {
+  it('gets each of several simultaneous requests again after rejecting them', async () => {
     const noTools = refusal(400, '{"error":"gemma does not support tools"}')
     server = await startTestServer(noTools, noTools, good)
     const answers = await Promise.all([client().chat(ask, full), client().chat(ask, full)])
@@ -248,7 +248,7 @@ describe('a service that refuses a part of the request', () => {
     expect(server.asked).toHaveLength(4)
   })
 
-  it('goes as the user has said of the model', async () => {
+  it('gets requests according to what the user has set for the model', async () => {
     server = await startTestServer(good)
     await client('any', { callsTools: false, reasons: true }).chat(ask, full)
     const { tools, enable_thinking: reasons } = server.asked[0]!.body
@@ -256,14 +256,14 @@ describe('a service that refuses a part of the request', () => {
     expect(JSON.stringify(sentMessages(0))).toContain('file-list')
   })
 
-  it('is told of the tools in words when the model knows no tool calls', async () => {
+  it('gets the tools as text if the model does not support tool calls', async () => {
     server = await startTestServer(refusal(400, '{"error":"gemma does not support tools"}'), good)
     expect(await client().chat(ask, full)).toMatchObject({ hasToolsInText: true })
     expect(server.asked[1]?.body.tools).toBeUndefined()
     expect(sentMessages(1)[0]?.content).toContain('file-list')
   })
 
-  it('gets simple roles when its template knows no others', async () => {
+  it('gets simple roles if its template supports no others', async () => {
     server = await startTestServer(refusal(400, 'System message must be at the beginning.'), good)
     const system = (content: string): LLMMessage => ({ role: 'system', content })
     await client().chat([system('一'), system('二'), ...ask, system('三')])
@@ -273,7 +273,7 @@ describe('a service that refuses a part of the request', () => {
     ])
   })
 
-  it('is not asked again for any other complaint', async () => {
+  it('gets no further request after any other error', async () => {
     server = await startTestServer(refusal(400, '{"error":{"message":"content policy"}}'))
     await expect(client().chat(ask, full)).rejects.toThrow('content policy')
     expect(server.asked).toHaveLength(1)

@@ -7,18 +7,18 @@ import { bearer, type Endpoint, ModelClient } from './ModelClient'
 import { versionedAddress } from '../../../shared/models/address'
 import type { ChatOptions, LLMMessage, OfferedTool, ProviderConfig, ToolCall } from '../request/types'
 
-/** A message in its wire format, with what it was made of. */
+/** A message in its wire format, with the values from which it was made. */
 interface WireMessage {
   from: unknown[]
   message: object
 }
 
-/** Each service takes one of the two; a refused one is left out from then on. */
+/** Each service accepts one of these two fields. A rejected field is omitted from then on. */
 const reasoning = { enable_thinking: true, thinking: { type: 'enabled' } }
 
-/** Speaks the chat-completions protocol, which most services share. */
+/** Uses the chat-completions protocol, which most services support. */
 export class OpenAIProvider extends ModelClient {
-  /** Each request repeats the conversation; what has not changed is not made anew. */
+  /** Caches converted messages, because each request repeats the whole conversation. */
   private readonly wireMessages = new WeakMap<LLMMessage, WireMessage>()
   private readonly wireTools = new WeakMap<OfferedTool, object>()
 
@@ -92,7 +92,7 @@ export class OpenAIProvider extends ModelClient {
     }
   }
 
-  /** Reasoning models refuse a conversation in which their own reasoning before a call is missing. */
+  /** Returns the reasoning before a call. Reasoning models reject a conversation in which it is missing. */
   private wireReasoning(calls: ToolCall[]): object {
     const known = calls[0]?.reasoning
     const { reasoning } = this.limits.refusals

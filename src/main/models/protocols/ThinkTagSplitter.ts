@@ -1,7 +1,7 @@
 const OPEN = '<think>'
 const CLOSE = '</think>'
 
-/** Some local models write their reasoning into the answer, between two tags at its beginning. */
+/** Separates the reasoning that some local models write at the beginning of the answer, between two tags. */
 export class ThinkTagSplitter {
   private place: 'before' | 'inside' | 'after' = 'before'
   private held = ''
@@ -18,7 +18,7 @@ export class ThinkTagSplitter {
     if (this.place === 'inside') this.findClosing()
   }
 
-  /** Hands on what was held back while it might have become a tag. */
+  /** Passes on text that was held back because it could have been the start of a tag. */
   flush(): void {
     const { held, place } = this
     this.held = ''
@@ -47,7 +47,7 @@ export class ThinkTagSplitter {
   }
 }
 
-/** How much of the closing tag has arrived. */
+/** Returns how many characters of the closing tag have arrived. */
 function partialTag(text: string): number {
   for (let length = CLOSE.length - 1; length > 0; length--)
     if (text.endsWith(CLOSE.slice(0, length))) return length

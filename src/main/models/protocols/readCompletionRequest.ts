@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord } from '../../../shared/record'
 import type { ChatOptions, ContentBlock, LLMMessage, OfferedTool, ToolCall } from '../request/types'
 
-/** A request in the wire format of chat completions, as a model client takes it. */
+/** Converts a request in the wire format of chat completions to the arguments of a model client. */
 export function readCompletionRequest(request: JsonRecord): { messages: LLMMessage[]; options: ChatOptions } {
   const {
     temperature,

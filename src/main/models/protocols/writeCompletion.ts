@@ -4,7 +4,7 @@ import { usageInChunk } from '../request/usage'
 
 type Delta = Chunk['choices'][number]['delta']
 
-/** Hands on each piece of an answer in the wire format of chat completions. */
+/** Returns callbacks that convert each piece of an answer to the wire format of chat completions. */
 export function chunkCallbacks(model: string, onChunk: (chunk: Chunk) => void): ChatOptions {
   const send = (delta: Delta) => onChunk({ model, choices: [{ index: 0, delta, finish_reason: null }] })
   return {
@@ -18,13 +18,13 @@ export function chunkCallbacks(model: string, onChunk: (chunk: Chunk) => void): 
   }
 }
 
-/** Why the answer ended, and its token count. */
+/** Returns the last chunk, with the reason why the answer ended and the token count. */
 export function lastChunk({ modelName: model, finishReason, tokenUsage }: ChatResult): Chunk {
   const choices = [{ index: 0, delta: {}, finish_reason: finishReason || 'stop' }]
   return { model, choices, ...usageInChunk(tokenUsage) }
 }
 
-/** The same answer in one piece. */
+/** Returns the whole answer as one object, for requests without streaming. */
 export function wholeCompletion(result: ChatResult): object {
   const { content, reasoningContent: reasoning_content, toolCalls, finishReason } = result
   const tool_calls = toolCalls.map(({ id, type, function: called }) => ({ id, type, function: called }))

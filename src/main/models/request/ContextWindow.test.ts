@@ -18,7 +18,7 @@ const client = (model: string) =>
     visionTransport: 'content-array',
   })
 
-/** A task that has read `count` files of 1,000 characters. */
+/** Returns the messages of a task that has read `count` files of 1,000 characters. */
 const task = (count: number): LLMMessage[] => [
   { role: 'system', content: '规则' },
   { role: 'user', content: '读完这些文件' },
@@ -46,7 +46,7 @@ it.each([
     [refusal(400, 'exceeds the context size'), answer],
   ],
 ])(
-  'a conversation is shortened for a model %s: old results first, and the same ones in the next request',
+  'shortens old results first for a model %s, and the same ones in the next request',
   async (_, name, turns) => {
     server = await startTestServer(...turns, answer)
     const model = client(name)
@@ -61,14 +61,14 @@ it.each([
   },
 )
 
-it('one that no shortening makes fit is refused in plain words, and not sent', async () => {
+it('explains that a request is too long, without sending it', async () => {
   server = await startTestServer(answer)
   const call = client('moonshot-v1-8k').chat([{ role: 'user', content: '长'.repeat(20_000) }])
   expect(explainModelFailure(await call.catch((error: unknown) => error))).toContain('内容太长')
   expect(server.asked).toHaveLength(0)
 })
 
-it('the answer is asked for no more than there is room for', async () => {
+it('requests no longer answer than there is room for', async () => {
   server = await startTestServer(answer)
   await client('claude-3-7-sonnet').chat([{ role: 'user', content: '长'.repeat(140_000) }], {
     maxTokens: 64_000,

@@ -12,10 +12,10 @@ export interface Fitted {
 type Shorten = (message: LLMMessage) => LLMMessage
 
 /**
- * What gives way, in turn, until the request takes up no more than this share of the context. The model is at work
- * with the newest messages: these give way last.
+ * Steps that shorten a conversation, applied in order until the request takes no more than `share` of the context.
+ * The newest messages are shortened last, because the model is working with them.
  */
-const ways: { share: number; untouched: number; shorten: Shorten }[] = [
+const shorteningSteps: { share: number; untouched: number; shorten: Shorten }[] = [
   { share: 0.7, untouched: 8, shorten: (message) => withShorterResult(message, 400) },
   { share: 0.7, untouched: 8, shorten: withShorterCalls },
   { share: 0.85, untouched: 0, shorten: (message) => withShorterResult(message, 4000) },
@@ -23,20 +23,20 @@ const ways: { share: number; untouched: number; shorten: Shorten }[] = [
   { share: 0.85, untouched: 2, shorten: withShorterCalls },
 ]
 
-/** How much a model can read at once, and how a long conversation is made to fit. */
+/** The number of tokens that a model can read at once. Shortens long conversations so that they fit. */
 export class ContextWindow {
-  /** Each request repeats the last one; what was shortened stays as it is, so that services know it again. */
+  /** Keeps shortened messages unchanged in later requests, so that services can use their caches. */
   private readonly shortened = new WeakMap<LLMMessage, LLMMessage>()
 
-  /** `length` in tokens: Infinity while it is unknown. */
+  /** `length` is in tokens; Infinity if it is unknown. */
   constructor(public length: number) {}
 
-  /** As short as need be. What still doesn't fit is longer than `length`. */
+  /** Shortens the messages as far as needed. If that isn't enough, the resulting `size` exceeds `length`. */
   fit(messages: LLMMessage[], tools: OfferedTool[]): Fitted {
     const fitted = messages.map((message) => this.shortened.get(message) ?? message)
     let size = sizeOf(fitted, tools)
     if (size <= this.length - this.roomForAnswer) return { messages: fitted, size }
-    for (const { share, untouched, shorten } of ways) {
+    for (const { share, untouched, shorten } of shorteningSteps) {
       for (let at = 0; at < fitted.length - untouched && size > this.length * share; at++) {
         const [before, original] = [fitted[at]!, messages[at]!]
         const after = shorten(before)
@@ -48,7 +48,7 @@ export class ContextWindow {
     return { messages: fitted, size }
   }
 
-  /** What the messages of a request may take beside its tools and its answer. */
+  /** Returns the tokens that are left for messages, besides the tools and the answer. */
   roomForMessages(tools: OfferedTool[]): number {
     return this.length - this.roomForAnswer - sizeOf([], tools)
   }
@@ -57,12 +57,15 @@ export class ContextWindow {
     return Math.min(4096, this.length / 8)
   }
 
-  /** For the answer: some services refuse a request that leaves less than it asks for. */
+  /** Returns the tokens that are left for the answer. Some services reject a request that asks for more. */
   roomAfter({ size }: Fitted): number {
     return Math.max(1024, Math.floor(this.length - size * 1.25))
   }
 
-  /** The service refused this as too long: true when less can be sent. */
+  /**
+   * Lowers the length after the service has rejected a request as too long. Returns whether it can be shortened
+   * further.
+   */
   shrink({ size }: Fitted, messages: LLMMessage[], tools: OfferedTool[]): boolean {
     this.length = Math.min(this.length, size) * 0.8
     return this.fit(messages, tools).size < size
@@ -86,7 +89,7 @@ function withShorterCalls(message: LLMMessage): LLMMessage {
 
 const tokensOfTools = new WeakMap<OfferedTool, number>()
 
-/** In tokens, as estimated. */
+/** Returns the estimated size in tokens. */
 export function sizeOf(messages: LLMMessage[], tools: OfferedTool[]): number {
   let size = 0
   for (const message of messages) size += tokensOf(message)

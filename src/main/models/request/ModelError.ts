@@ -2,7 +2,7 @@ import { connectionDialog } from '../../../shared/models/connectionDialog'
 import { isRecord, parseRecord } from '../../../shared/record'
 import { maskSecrets } from '../../base/program/maskSecrets'
 
-/** Why a model gave no answer, as far as it matters to a user. */
+/** Why a model gave no answer, in the categories that are relevant to users. */
 export type ModelFailure =
   | 'key'
   | 'region'
@@ -16,19 +16,19 @@ export type ModelFailure =
   | 'length'
   | 'refused'
 
-/** A request that waits to be repeated. */
+/** Describes a request that will be repeated after a delay. */
 export interface RetryWait {
-  /** 0 when the request goes out again. */
+  /** 0 when the request is sent again. */
   secondsLeft: number
   failure: ModelFailure
 }
 
 interface ServiceAnswer {
-  /** The HTTP status, when the service answered at all. */
+  /** The HTTP status; undefined if the service didn't respond. */
   status?: number
-  /** The service's own words. */
+  /** The message of the service. */
   detail?: string
-  /** How long the service asks to wait before the next request, in milliseconds. */
+  /** The delay in milliseconds that the service demands before the next request. */
   retryAfter?: number
 }
 
@@ -66,59 +66,62 @@ const explanations: Record<ModelFailure, string> = {
 
 const refusedImage = '🖼️ 模型服务没有接受图片：请去掉或换一张图片，或换一个支持图片的模型'
 
-/** Of many models nobody knows beforehand whether they see images, and of an image whether it is sound. */
+/**
+ * Whether a service has rejected an image. This isn't always known in advance: the model or the image may be the
+ * reason.
+ */
 export const refusesImages = ({ failure, detail }: ModelError): boolean =>
   (failure === 'refused' || failure === 'unreachable' || failure === 'server') &&
   /image|图片|图像/i.test(detail)
 
-/** The cause in words that a user can act on; nothing for errors that no model caused. */
+/** Explains an error to the user with a way to solve it; undefined for errors that no model has caused. */
 export function explainModelFailure(error: unknown): string | undefined {
   if (!(error instanceof ModelError)) return undefined
   const { failure, detail, message, retryAfter = 0 } = error
-  const told = [detail, message].find((text) => text.includes(connectionDialog))
-  if (told) return told // what isn't filled in, or what the service inside the program has explained already
+  const explained = [detail, message].find((text) => text.includes(connectionDialog))
+  if (explained) return explained // already explained, for example a missing setting
   const wait = retryAfter > 60_000 ? `约 ${Math.ceil(retryAfter / 60_000)} 分钟后可以重试` : ''
-  const more = [ownWordsOf(error), wait].filter(Boolean).join('，')
+  const more = [serviceMessageOf(error), wait].filter(Boolean).join('，')
   const cause = refusesImages(error) ? refusedImage : explanations[failure]
   return more ? `${cause}（${more}）` : cause
 }
 
 const withDetail = new Set<ModelFailure>(['refused', 'busy', 'server'])
 
-/** What the service said, where that tells more than our words for it. */
-export function ownWordsOf({ failure, detail, message }: ModelError): string {
+/** Returns the message of the service if it adds something to our explanation. */
+export function serviceMessageOf({ failure, detail, message }: ModelError): string {
   const saysMore = withDetail.has(failure) || /[\u4e00-\u9fff]/.test(detail)
   return saysMore ? (detail || (failure === 'refused' ? message : '')).slice(0, 200) : ''
 }
 
-/** What a user reads while a request waits to be repeated, and then that it is on its way again. */
+/** Returns the status text while a request waits to be repeated, and when it is sent again. */
 export function explainRetryWait({ secondsLeft, failure }: RetryWait): string {
   if (secondsLeft === 0) return '🧠 正在等待模型响应…'
   const reason = failure === 'busy' ? '🚦 模型服务正忙或限制了请求次数' : '⚠️ 模型暂时无响应'
   return `${reason}，${secondsLeft}s 后自动重试…`
 }
 
-/** Some send a whole page or file as the reason, in which nobody looks for long. */
+/** Some services return a whole page or file as the reason. Only its beginning is searched. */
 const longestReason = 20_000
 
-/** An answer with a status outside the OK range. */
+/** Creates the error for a response with an error status. */
 export function refusedAnswer(service: string, status: number, text: string, headers?: Headers): ModelError {
   const body = text.slice(0, longestReason)
   const shown = maskSecrets(body).slice(0, 2000)
   return new ModelError(classify(status, body), `${service} API error ${status}: ${shown}`, {
     status,
-    detail: ownWords(shown),
+    detail: messageInBody(shown),
     retryAfter: retryAfterOf(headers, body),
   })
 }
 
-function ownWords(body: string): string {
+function messageInBody(body: string): string {
   const answer = parseRecord(body) ?? {}
   const error = isRecord(answer.error) ? answer.error.message : (answer.error ?? answer.message)
   return typeof error === 'string' ? error : ''
 }
 
-/** Each service has its own words for a request that its model can't read. */
+/** The phrases of different services for a request that is longer than the model can read. */
 const tooLong =
   /context[ _](?:length|window|size|limit)|maximum context|prompt (?:is too long|exceeds)|too many tokens|token limit|input (?:length|token count)|maximum prompt|max message tokens|max_seq_len|上下文长度|超长/i
 
@@ -150,7 +153,7 @@ function classify(status: number, body: string): ModelFailure {
   return status >= 500 ? 'server' : 'refused'
 }
 
-/** Most services say it in a header, as seconds or as a time; some only in their words. */
+/** Returns the delay before the next request. Most services send it as a header, some only in the message. */
 function retryAfterOf(headers: Headers | undefined, body: string): number | undefined {
   const milliseconds = Number(headers?.get('retry-after-ms') ?? NaN)
   if (milliseconds >= 0) return milliseconds

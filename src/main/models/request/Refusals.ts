@@ -3,7 +3,7 @@ import { contentOf, textOf } from './messageContent'
 import { writeToolsInText } from './writeToolsInText'
 import type { LLMMessage, OfferedTool } from './types'
 
-/** Fields that some service or other does not take. */
+/** Fields that some services reject. */
 const optionalFields = [
   'stream_options',
   'max_tokens',
@@ -14,45 +14,45 @@ const optionalFields = [
   'thinking',
 ]
 
-/** What a service has refused so far; later requests do without it. */
+/** Remembers what a service has rejected, so that later requests omit it. */
 export class Refusals {
-  /** Whether reasoning goes back to the service: where it is known, always, or never. */
+  /** When reasoning is sent back to the service: if it is known, always, or never. */
   reasoning: 'known' | 'always' | 'never' = 'known'
-  /** How many refusals were noted so far. */
+  /** The number of refusals so far. */
   count = 0
-  /** The tools stand in the prompt. */
-  toolCalls = false
+  /** Whether tool calls were rejected, so that the tools are described in the prompt. */
+  rejectsToolCalls = false
   private readonly fields = new Set<string>()
-  private mixedRoles = false
+  private rejectsMixedRoles = false
 
   /**
-   * Notes what a refusal complains of. True when the request is worth repeating.
-   * `countBefore` is the count when the request was made: several may be under way at once.
+   * Learns from a refusal. Returns true if the request should be repeated. `countBefore` is the count when the
+   * request was sent, since several requests can be in progress.
    */
   learn(error: unknown, sent: object, countBefore: number): boolean {
     if (!(error instanceof ModelError) || error.status === undefined) return false
     if (error.failure === 'busy' || error.failure === 'length') return false
-    if (this.count > countBefore) return true // the same may have been refused to another request meanwhile
-    const isNew = this.note(error.status, error.message, sent)
+    if (this.count > countBefore) return true // another request has already taught us the same
+    const isNew = this.update(error.status, error.message, sent)
     if (isNew) this.count++
     return isNew
   }
 
-  private note(status: number, text: string, sent: object): boolean {
+  private update(status: number, text: string, sent: object): boolean {
     if (text.includes('reasoning_content') && this.reasoning !== 'never') {
       this.reasoning = this.reasoning === 'known' ? 'always' : 'never'
       return true
     }
-    if (!this.mixedRoles && /system message|roles must alternate|jinja/i.test(text))
-      return (this.mixedRoles = true)
+    if (!this.rejectsMixedRoles && /system message|roles must alternate|jinja/i.test(text))
+      return (this.rejectsMixedRoles = true)
     const field = this.refusedField(status, text, sent)
     if (field) return Boolean(this.fields.add(field))
     if (
-      !this.toolCalls &&
+      !this.rejectsToolCalls &&
       'tools' in sent &&
       /support.*\b(?:tool|function)|(?:tool|function).*support/i.test(text)
     )
-      return (this.toolCalls = true)
+      return (this.rejectsToolCalls = true)
     return false
   }
 
@@ -70,35 +70,35 @@ export class Refusals {
     )
   }
 
-  /** The tools that are still offered as such, and messages that the service takes. */
+  /** Converts messages so that the service accepts them, and returns the tools that can still be sent as a field. */
   adapt(
     messages: LLMMessage[],
     tools: OfferedTool[],
     callsTools = true,
   ): { messages: LLMMessage[]; tools: OfferedTool[] } {
-    const isInText = this.toolCalls || !callsTools
+    const isInText = this.rejectsToolCalls || !callsTools
     const written = isInText ? writeToolsInText(messages, tools) : messages
     return {
-      messages: this.mixedRoles ? simpleRoles(written) : written,
+      messages: this.rejectsMixedRoles ? simpleRoles(written) : written,
       tools: isInText ? [] : tools,
     }
   }
 }
 
-/** One system message at the start, and no neighbours of one role. */
+/** Merges messages, so that there is one system message at the start and no two messages of a role in a row. */
 function simpleRoles(messages: LLMMessage[]): LLMMessage[] {
   const simple: LLMMessage[] = []
   for (const message of messages) {
     const last = simple.at(-1)
     const role = message.role === 'system' && last && last.role !== 'system' ? 'user' : message.role
     if (last && last.role === role && role !== 'tool' && !last.tool_calls && !message.tool_calls)
-      simple[simple.length - 1] = { role, content: joined(last, message) }
+      simple[simple.length - 1] = { role, content: mergedContent(last, message) }
     else simple.push({ ...message, role })
   }
   return simple
 }
 
-function joined(first: LLMMessage, second: LLMMessage): LLMMessage['content'] {
+function mergedContent(first: LLMMessage, second: LLMMessage): LLMMessage['content'] {
   const [one, two] = [contentOf(first), contentOf(second)]
   if (typeof one === 'string' && typeof two === 'string') return `${one}\n\n${two}`
   const blocks = (message: LLMMessage) => {

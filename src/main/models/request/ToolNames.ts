@@ -1,21 +1,21 @@
 import type { OfferedTool } from './types'
 
 /**
- * Tool names as they travel: services take only letters, digits, "_" and "-", and at most 64 of them. What
- * comes back is the tool's own name again.
+ * Converts tool names for services, which accept only letters, digits, "_" and "-", and at most 64 characters. Names
+ * in answers are converted back.
  */
 export class ToolNames {
   private readonly wireNames = new Map<string, string>()
   private readonly realNames = new Map<string, string>()
 
-  /** Names that fit come first, so that no other takes their place. */
-  offer(tools: OfferedTool[]): void {
+  /** Registers the names. Valid ones come first, so that no converted name takes their place. */
+  register(tools: OfferedTool[]): void {
     const fits = (tool: OfferedTool) => /^[\w-]{1,64}$/.test(tool.name)
     for (const tool of [...tools.filter(fits), ...tools.filter((tool) => !fits(tool))])
       this.wireName(tool.name)
   }
 
-  /** The same for each request. */
+  /** Returns the name for the service, which is the same in each request. */
   wireName(name: string): string {
     const known = this.wireNames.get(name)
     if (known !== undefined) return known
@@ -31,7 +31,7 @@ export class ToolNames {
     this.realNames.get(wireName) ?? nearestToolName(wireName, this.wireNames.keys())
 }
 
-/** Models also write `file_write` or `functions.file-write` for "file-write". A name that fits none stays. */
+/** Corrects names such as `file_write` or `functions.file-write` for "file-write". Returns unknown names unchanged. */
 export function nearestToolName(written: string, names: Iterable<string>): string {
   const known = [...names]
   if (known.includes(written)) return written

@@ -8,7 +8,7 @@ interface ReadArguments {
 
 const argumentsRead = new WeakMap<ToolCall, ReadArguments>()
 
-/** A call's arguments, none when they cannot be read. Read once, since each round sends all earlier calls. */
+/** Returns the arguments of a call; empty if they are invalid. Cached, because each request sends all earlier calls. */
 export function callArguments(call: ToolCall): ReadArguments {
   const known = argumentsRead.get(call)
   if (known) return known

@@ -1,8 +1,8 @@
 import { type ModelFacts, modelFacts } from '../../../shared/models/models'
 import type { ProviderConfig } from './types'
 
-/** What is known of a client's model. */
+/** Returns the known properties of a model. Values that the user has set take precedence. */
 export function factsOf({ model, facts = {} }: ProviderConfig): ModelFacts {
-  const told = Object.entries(facts).filter(([, fact]) => fact !== undefined)
-  return { ...modelFacts(model), ...Object.fromEntries(told) }
+  const chosen = Object.entries(facts).filter(([, fact]) => fact !== undefined)
+  return { ...modelFacts(model), ...Object.fromEntries(chosen) }
 }

@@ -4,11 +4,14 @@ import { causeOf } from '../../../shared/result'
 import { codeOf, networkProblem } from '../../base/text/networkProblem'
 import { ModelError, refusedAnswer } from './ModelError'
 
-/** One request to a model service. Whatever is no answer becomes a `ModelError` that begins with the service's name. */
+/**
+ * Sends a request to a model service. Throws a `ModelError` that begins with the service's name if there is no valid
+ * answer.
+ */
 export async function fetchAnswer(service: string, url: string, request: RequestInit): Promise<Response> {
   const response = await fetch(url, {
     ...request,
-    // A key must not travel on to another origin, and a redirected POST would arrive as a GET.
+    // A redirect could send the key to another origin, and would turn a POST into a GET.
     redirect: 'manual',
   }).catch(async (error: unknown) => {
     const found = codeOf(causeOf(error))
@@ -33,7 +36,7 @@ export async function fetchAnswer(service: string, url: string, request: Request
   return response
 }
 
-/** A name that isn't found is misspelt, unless no other is found either: some systems say the same without a network. */
+/** Whether any known host name can be resolved. If not, the network is down, and the name isn't misspelled. */
 function findsNames(): Promise<boolean> {
   const lookups = modelServices.slice(0, 3).map(({ baseUrl }) => lookup(new URL(baseUrl).hostname))
   return Promise.any(lookups).then(

@@ -1,20 +1,20 @@
 import { Refusals } from './Refusals'
 import type { ProviderConfig } from './types'
 
-/** What earlier requests have shown about a model at a service. */
+/** What earlier requests have revealed about a model of a service. */
 export interface LearnedLimits {
   refusals: Refusals
-  /** In tokens: the longest context that Ollama was asked to load this model with. */
+  /** The longest context, in tokens, with which Ollama was asked to load this model. */
   loadedLength: number
   forgetAt: number
 }
 
-/** A refusal may have been temporary, and models are updated: all of it is tried again after an hour. */
+/** After an hour, everything is tried again: a refusal may have been temporary, and models are updated. */
 const lifetimeMs = 3_600_000
 
 const learned = new Map<string, LearnedLimits>()
 
-/** Shared by all clients of a model, since each question and each task has a client of its own. */
+/** Returns the limits of a model. All clients share them, because each question and each task has its own client. */
 export function learnedLimits(service: string, { baseUrl, model }: ProviderConfig): LearnedLimits {
   const key = `${service} ${baseUrl} ${model}`
   const known = learned.get(key)

@@ -4,14 +4,14 @@ export function contentOf(message: LLMMessage): string | ContentBlock[] {
   return message.contentBlocks && message.contentBlocks.length > 0 ? message.contentBlocks : message.content
 }
 
-/** The texts of a message, without its images. */
+/** Returns the text of a message, without its images. */
 export function textOf(message: LLMMessage): string {
   const content = contentOf(message)
   if (typeof content === 'string') return content
   return content.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n')
 }
 
-/** The images of a message as {type, base64}. */
+/** Returns the images of a message. */
 export function imagesOf(message: LLMMessage): { type: string; base64: string }[] {
   const content = contentOf(message)
   if (typeof content === 'string') return []

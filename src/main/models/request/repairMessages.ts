@@ -2,20 +2,22 @@ import { contentOf } from './messageContent'
 import type { ContentBlock, LLMMessage, ToolCall } from './types'
 
 /**
- * Makes a message list acceptable to any service: every tool call is followed by its answer, no
- * answer stands without its call, and no message is blank.
+ * Makes a message list acceptable to any service: each tool call is followed by its result, no result is without its
+ * call, and no message is blank.
  */
 export function repairMessages(messages: LLMMessage[]): LLMMessage[] {
   return messages.flatMap((message, at) => {
     if (message.role === 'tool') return []
     const calls = message.tool_calls ?? []
-    if (calls.length > 0) return [message, ...answersTo(calls, messages, at + 1)]
+    if (calls.length > 0) return [message, ...resultsOf(calls, messages, at + 1)]
     return isBlank(contentOf(message)) ? [] : [message]
   })
 }
 
-/** The answers stand before the next message with calls, perhaps with other messages between them. */
-function answersTo(calls: ToolCall[], messages: LLMMessage[], from: number): LLMMessage[] {
+/**
+ * Returns the results of calls. They are before the next message with calls, possibly with other messages in between.
+ */
+function resultsOf(calls: ToolCall[], messages: LLMMessage[], from: number): LLMMessage[] {
   const answers = new Map<string | undefined, LLMMessage>()
   for (let at = from; at < messages.length; at++) {
     const message = messages[at]

@@ -31,7 +31,7 @@ const failureOf = (call: Promise<unknown>): Promise<Error> =>
     (error: Error) => error,
   )
 
-it('answers at the last piece, and leaves a connection that serves later requests', async () => {
+it('returns after the last piece, and keeps the connection for later requests', async () => {
   const responses: ServerResponse[] = []
   const ports: unknown[] = []
   server = await startTestServer((response) => {
@@ -59,7 +59,7 @@ describe('a request that fails', () => {
     [400, 'Total tokens of image and text exceed max message tokens.', '内容太长'],
     [403, '{"error":{"code":"unsupported_country_region_territory"}}', '不对这个地区开放'],
     [404, '<html>nginx</html>', '连不上'],
-  ])('tells the cause of status %i in plain words, without the key', async (status, body, words) => {
+  ])('explains status %i in plain words, without the key', async (status, body, words) => {
     server = await startTestServer(refusal(status, body))
     const error = await failureOf(client().chat(ask))
     expect(error.message).toContain(`OpenAI API error ${status}`)
@@ -68,7 +68,7 @@ describe('a request that fails', () => {
     expect(server.asked).toHaveLength(1)
   })
 
-  it('hides a key that the service repeats inside its answer, and from then on everywhere', async () => {
+  it('masks a key that the service repeats in its answer, and from then on in all texts', async () => {
     const own = 'no-usual-form-of-a-key'
     server = await startTestServer(events([{ error: `who is ${own}?` }]))
     const error = await failureOf(client({ apiKey: own, maxRetries: 0 }).chat(ask))
@@ -76,19 +76,19 @@ describe('a request that fails', () => {
     expect(maskSecrets(`curl says ${own}`)).toBe('curl says ***')
   })
 
-  it('names a service that is not there', async () => {
+  it('reports an unreachable service', async () => {
     server = await startTestServer()
     const error = await failureOf(client({ baseUrl: 'http://127.0.0.1:9', maxRetries: 0 }).chat(ask))
     expect(explainModelFailure(error)).toContain('连不上')
   })
 
-  it('is repeated while nothing of the answer has arrived', async () => {
+  it('is repeated if nothing of the answer has arrived', async () => {
     server = await startTestServer(refusal(503, 'busy'), events([textChunk('好'), lastChunk]))
     expect((await client().chat(ask)).content).toBe('好')
     expect(server.asked).toHaveLength(2)
   })
 
-  it('waits as long as the service asks it to, and says so every second', async () => {
+  it('waits as long as the service demands, and reports the remaining time every second', async () => {
     const busy = refusal(429, 'slow down', { 'retry-after': '2' })
     server = await startTestServer(busy, events([textChunk('好'), lastChunk]))
     const waits: string[] = []
@@ -103,14 +103,14 @@ describe('a request that fails', () => {
     ])
   })
 
-  it('does not keep the user waiting for minutes', async () => {
+  it('fails instead of waiting for minutes', async () => {
     server = await startTestServer(refusal(429, 'slow down', { 'retry-after': '290' }))
     const error = await failureOf(client().chat(ask))
     expect(explainModelFailure(error)).toContain('约 5 分钟后可以重试')
     expect(server.asked).toHaveLength(1)
   })
 
-  it('is not repeated once the user has seen a piece, and is no stop by the user', async () => {
+  it('is not repeated once the user has seen a piece, and does not look like a stop by the user', async () => {
     server = await startTestServer(events([textChunk('一半')], 'break'))
     const pieces: string[] = []
     const error = await failureOf(client().chat(ask, { onStream: (piece) => pieces.push(piece) }))
@@ -121,13 +121,13 @@ describe('a request that fails', () => {
     expect(explainModelFailure(error)).toContain('中途断开')
   })
 
-  it('tells a service that hangs up from one that is not there', async () => {
+  it('distinguishes a closed connection from an unreachable service', async () => {
     server = await startTestServer((response) => response.destroy())
     const error = await failureOf(client({ maxRetries: 0 }).chat(ask))
     expect(explainModelFailure(error)).toContain('中途断开')
   })
 
-  it('takes a web page for a wrong address', async () => {
+  it('treats a web page as a wrong address', async () => {
     server = await startTestServer((response) => {
       response.writeHead(200, { 'content-type': 'text/html' }).end('<p>你好</p>')
     })
@@ -135,7 +135,7 @@ describe('a request that fails', () => {
     expect(server.asked).toHaveLength(1)
   })
 
-  it('is made again under /v1 where the address leaves it out', async () => {
+  it('is repeated under /v1 if the address lacks it', async () => {
     server = await startTestServer(refusal(404, 'page not found'), events([textChunk('好'), lastChunk]))
     const model = client({ baseUrl: server.url, maxRetries: 0 })
     await model.chat(ask)
@@ -144,21 +144,21 @@ describe('a request that fails', () => {
     expect(paths).toEqual(['/chat/completions', '/v1/chat/completions', '/v1/chat/completions'])
   })
 
-  it('counts an answer without an end as broken, even when the connection closes cleanly', async () => {
+  it('treats an answer without an end as broken, even if the connection closes normally', async () => {
     server = await startTestServer((response) => {
       response.end(`data: ${JSON.stringify(textChunk('一半'))}\n\n`)
     })
     expect(explainModelFailure(await failureOf(client().chat(ask)))).toContain('中途断开')
   })
 
-  it('ends a silent connection, and does not ask again', async () => {
+  it('ends after a timeout, and is not repeated', async () => {
     server = await startTestServer(() => {})
     const error = await failureOf(client({ timeoutMs: 100 }).chat(ask))
     expect(error.message).toMatch(/^STREAM_TIMEOUT/)
     expect(server.asked).toHaveLength(1)
   })
 
-  it('takes the key to no other address', async () => {
+  it('does not send the key to another address', async () => {
     const other = await startTestServer(events([textChunk('给我密钥'), lastChunk]))
     server = await startTestServer(refusal(307, '', { location: `${other.url}/chat/completions` }))
     const error = await failureOf(client().chat(ask))
@@ -181,7 +181,7 @@ describe('a stop', () => {
     await closed
   })
 
-  it('of the running task reaches a call without a signal, also while it waits to ask again', async () => {
+  it('of the running task also ends a call without a signal, even while it waits to be repeated', async () => {
     server = await startTestServer(refusal(503, 'busy'))
     const stop = new AbortController()
     const call = failureOf(
@@ -204,7 +204,7 @@ it('does not wait for a connection that stays open after the answer', async () =
 it.each([
   ['{"error":"division by zero"}', '内部出错：请稍后重试，或换一个模型（division by zero）'],
   ['{"error":"Overloaded"}', '正忙'],
-])('tells a service that fails from one that is busy: %s', (body, words) => {
+])('distinguishes a failing service from a busy one: %s', (body, words) => {
   expect(explainModelFailure(refusedAnswer('any', 500, body))).toContain(words)
 })
 
@@ -213,7 +213,7 @@ it.each([
   ['retry-after', () => new Date(Date.now() + 60_000).toUTCString(), '', 60_000],
   ['x-other', () => '1', 'Rate limit reached. Please try again in 7.66s.', 7660],
   ['x-other', () => '1', '{"error":{"details":[{"retryDelay": "36s"}]}}', 36_000],
-])('reads how long to wait from %s %s %s', (header, value, body, expected) => {
+])('reads the delay from %s %s %s', (header, value, body, expected) => {
   const { retryAfter = 0 } = refusedAnswer('any', 429, body, new Headers({ [header]: value() }))
   expect(Math.abs(retryAfter - expected)).toBeLessThan(2_000)
 })

@@ -6,24 +6,26 @@ import { fetchAnswer } from './fetchAnswer'
 import { abortError, ModelError } from './ModelError'
 import type { ChatOptions } from './types'
 
-/** How far an answer has come. "finished": only its token count may follow. */
+/** The state of an answer. After "finished", only the token count may follow. */
 export type Progress = 'waiting' | 'answering' | 'finished' | 'ended'
 
 interface StreamRequest {
-  /** Begins the text of every failure. */
+  /** The name of the service, with which all error messages begin. */
   service: string
   url: string
   headers: Record<string, string>
   body: object
   signal: AbortSignal | undefined
-  /** Milliseconds to the first piece. */
+  /** The maximum time until the first piece, in milliseconds. */
   timeoutMs: number
-  /** Repeated requests after a failure that may pass. A service that says how long to wait is asked more often. */
+  /**
+   * How often to repeat a request after a temporary failure. If the service names a delay, it is repeated more often.
+   */
   maxRetries: number
   onRetryWait: ChatOptions['onRetryWait']
-  /** Gets each line of the answer that is not blank. */
+  /** Receives each line of the answer that isn't blank. */
   readLine: (line: string) => Progress
-  /** Asked when the connection ends, for an answer that says nothing of its own end. */
+  /** Called when the connection ends, for answers without an end marker. Returns whether the answer is complete. */
   isWhole?: () => boolean
 }
 
@@ -31,19 +33,19 @@ const SILENCE_MS = 90_000
 /** Some services leave the connection open after the last piece. */
 const AFTER_FINISH_MS = 1_000
 
-/** How long a service may have a request wait, over all its repeats. */
+/** The maximum total delay that a service can demand for a request. */
 const LONGEST_WAIT_MS = 120_000
 
-/** One streamed request. It is repeated only while nothing of the answer has arrived. */
+/** Sends a streamed request. It is repeated only if nothing of the answer has arrived. */
 export async function streamRequest(request: StreamRequest): Promise<void> {
   let waited = 0
   for (let attempt = 0; ; attempt++) {
-    const exchange = new Exchange(request)
+    const exchange = new RequestAttempt(request)
     try {
       return await exchange.run()
     } catch (error) {
       if (request.signal?.aborted) throw abortError()
-      if (exchange.progress !== 'waiting' || !mayPass(error)) throw error
+      if (exchange.progress !== 'waiting' || !isTemporary(error)) throw error
       const { failure, retryAfter } = error
       const wait = Math.max(retryAfter ?? 0, 1000 * 2 ** attempt)
       const mayRepeat =
@@ -57,31 +59,34 @@ export async function streamRequest(request: StreamRequest): Promise<void> {
   }
 }
 
-/** A silent service is not asked again here: the caller has waited long enough to be told. */
-function mayPass(error: unknown): error is ModelError {
+/**
+ * Whether a failure may be temporary. After a timeout, the user has waited long enough, so the request isn't
+ * repeated.
+ */
+function isTemporary(error: unknown): error is ModelError {
   if (!(error instanceof ModelError)) return false
   if (error.failure === 'unreachable') return error.status === undefined
   if (error.failure === 'timeout') return error.status !== undefined
   return error.failure === 'busy' || error.failure === 'server' || error.failure === 'broken'
 }
 
-/** Tells every second how long a request still waits; a stop ends the wait. */
+/** Calls `tell` every second with the remaining time. Aborting the signal ends the wait. */
 export async function countDown(
   wait: number,
   signal: AbortSignal | undefined,
-  tell: (secondsLeft: number) => void,
+  report: (secondsLeft: number) => void,
 ): Promise<void> {
   for (let left = wait; left > 0; left -= 1000) {
-    tell(Math.ceil(left / 1000))
+    report(Math.ceil(left / 1000))
     await delay(Math.min(left, 1000), undefined, { signal }).catch(() => {
       throw abortError()
     })
   }
-  tell(0)
+  report(0)
 }
 
-/** A single try, with its connection and its clock. */
-class Exchange {
+/** A single attempt, with its own connection and timeout. */
+class RequestAttempt {
   progress: Progress = 'waiting'
   private readonly connection = new AbortController()
   private timer: NodeJS.Timeout | undefined
@@ -111,7 +116,7 @@ class Exchange {
       throw new ModelError('broken', `${service}: 网络连接在回答结束前断开`)
   }
 
-  /** Whatever arrives is a sign of life: some services send blank lines while a request waits its turn. */
+  /** Restarts the timeout. Any data counts, since some services send blank lines while a request is queued. */
   private restartClock(): void {
     clearTimeout(this.timer)
     const { progress } = this
@@ -138,11 +143,11 @@ class Exchange {
   private async readLines(body: ReadableStream<Uint8Array>): Promise<void> {
     const reader = body.getReader()
     const decoder = new TextDecoder()
-    /** Of the line that has not ended. A file may come in a single one: joined once, it costs no more the longer it gets. */
+    /** The pieces of the incomplete last line. They are joined only once, because a line can contain a whole file. */
     let pieces: string[] = []
     for (;;) {
       const { done, value } = await reader.read().catch((error: unknown) => {
-        // The library's own words may hold "aborted", which only a stop by the user may say.
+        // Don't use the library's message: it may contain "aborted", which is reserved for a stop by the user.
         throw new ModelError(
           'broken',
           `${this.request.service}: 网络连接中途断开（${codeOf(causeOf(error))}）`,
@@ -155,7 +160,7 @@ class Exchange {
       for (const line of lines) {
         const text = line.trim()
         if (text) this.progress = this.request.readLine(text)
-        if (this.progress === 'ended') return void this.leave(reader)
+        if (this.progress === 'ended') return void this.readToEnd(reader)
       }
       if (done && this.request.isWhole?.()) this.progress = 'ended'
       if (done) return
@@ -163,13 +168,13 @@ class Exchange {
     }
   }
 
-  /** A connection that is read to its end serves the next request, too, without greeting the service again. */
-  private async leave(reader: ReadableStreamDefaultReader<Uint8Array>): Promise<void> {
+  /** Reads the response to its end, so that the next request can reuse the connection. */
+  private async readToEnd(reader: ReadableStreamDefaultReader<Uint8Array>): Promise<void> {
     const timer = setTimeout(() => this.connection.abort(), AFTER_FINISH_MS)
     try {
       while (!(await reader.read()).done);
     } catch {
-      // the answer is whole: only the connection is lost
+      // the answer is complete, and only the connection is lost
     } finally {
       clearTimeout(timer)
     }

@@ -7,7 +7,7 @@ interface Asked {
   body: Record<string, unknown>
 }
 
-/** A model service for tests: plays one turn for each request, the last one for all further ones. */
+/** Starts a model service for tests. Each request gets the next of `turns`; the last one is repeated. */
 export async function startTestServer(...turns: ((response: ServerResponse, asked: Asked) => void)[]) {
   const asked: Asked[] = []
   const server = createServer((request, response) => {
@@ -33,7 +33,7 @@ function stop(server: Server): Promise<void> {
   return new Promise((resolve) => server.close(() => resolve()))
 }
 
-/** Sends these records as server-sent events, and ends the answer unless told not to. */
+/** Returns a turn that sends these records as server-sent events. By default, it ends the answer after them. */
 export function events(records: unknown[], end: 'done' | 'open' | 'break' = 'done') {
   return (response: ServerResponse) => {
     response.writeHead(200, { 'Content-Type': 'text/event-stream' })

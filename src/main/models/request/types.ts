@@ -2,16 +2,16 @@ import type { ModelChoice } from '../../../shared/hostApi/models'
 import type { TokenUsage } from '../../../shared/agent/usage'
 import type { RetryWait } from './ModelError'
 
-/** A model client. */
+/** A client for one model. */
 export interface LLMProvider {
   readonly name: string
   readonly config: ProviderConfig
-  /** Without a `signal` the call ends with the running task. */
+  /** Sends messages to the model. Without a `signal`, the call is aborted when the running task stops. */
   chat(messages: LLMMessage[], options?: ChatOptions): Promise<ChatResult>
   countTokens(text: string): number
-  /** How many tokens the messages of a request may take beside these tools; Infinity or no answer while that is unknown. */
+  /** Returns how many tokens are left for messages besides these tools; Infinity or undefined if unknown. */
   roomForMessages?(tools: OfferedTool[]): number
-  /** Throws when the model does not answer. */
+  /** Throws if the model doesn't answer. */
   testConnection(): Promise<void>
 }
 
@@ -19,13 +19,13 @@ export interface ProviderConfig {
   apiKey: string
   baseUrl: string
   model: string
-  /** What the user says of the model: it counts before what the program knows. */
+  /** Properties that the user has set for the model. They take precedence over those that the program knows. */
   facts?: ModelChoice['facts']
-  /** Repeated requests after the first, each only before anything of the answer has arrived. */
+  /** How often a request is repeated. It is only repeated if nothing of the answer has arrived. */
   maxRetries: number
-  /** Milliseconds to the first piece of the answer. */
+  /** The maximum time until the first piece of the answer, in milliseconds. */
   timeoutMs: number
-  /** Images travel as attachments of the request, or as blocks inside the messages. */
+  /** Whether images are sent as attachments of the request or as blocks inside the messages. */
   visionTransport: 'files-field' | 'content-array'
 }
 
@@ -50,29 +50,29 @@ export interface LLMMessage {
   tool_calls?: ToolCall[]
   tool_call_id?: string
   name?: string
-  /** The user's own words in it. The rest of the message, or all of it, is the program's. */
+  /** The text in this message that the user has written. Everything else was added by the program. */
   said?: string
-  /** The answer was stopped, or its connection broke, after these words. */
+  /** The answer was stopped or lost its connection after this text. */
   isBrokenOff?: true
-  /** It replies to the program's question how the turn ends. The user reads the answer before it. */
+  /** A reply to the program's question how the turn ends. The user is shown the answer before it. */
   isAside?: true
-  /** For the result of a tool call: the files that the call changed. */
+  /** For the result of a tool call: the files that the call has changed. */
   changed?: string[]
-  /** Of a message that stands for a longer conversation. */
+  /** Set if the message replaces a longer conversation. */
   summary?: ConversationSummary
-  /** Images that belong to it. A model that can see gets them with the message, in every request. */
+  /** Images that belong to the message. They are sent with it in every request if the model supports images. */
   images?: ShownImage[]
 }
 
-/** What is left of messages that went into a compaction. */
+/** What is kept of messages that were compacted. */
 export interface ConversationSummary {
-  /** The user's own words. */
+  /** The texts that the user has written. */
   said: string[]
-  /** What the model has answered and changed, in its own words. */
+  /** What the model has answered and changed, as it described it. */
   done: string[]
 }
 
-/** An image file as it was when the model was shown it: another picture may take its place. */
+/** The image file that the model was shown. The time reveals whether the file was replaced since. */
 export interface ShownImage {
   path: string
   mtimeMs: number
@@ -83,22 +83,22 @@ export interface ToolCall {
   type: 'function'
   function: {
     name: string
-    /** JSON text, as the model wrote it. */
+    /** JSON text as written by the model. */
     arguments: string
   }
-  /** The reasoning before the call, for services that want to see it again. */
+  /** The reasoning before the call, for services that require it again. */
   reasoning?: string
-  /** What else the service wants to see again beside the call. */
+  /** Other data that the service requires again with the call. */
   extra?: unknown
-  /** The service and model for which these two are meant. */
+  /** Identifies the service and model that may receive `reasoning` and `extra`. */
   returnsTo?: string
-  /** The model has written it into its answer. */
+  /** The model has written the call into its answer text. */
   isWritten?: true
 }
 
-/** A stretch of a tool call, as it comes. */
+/** A piece of a tool call while it is streamed. */
 export interface ToolCallPiece {
-  /** Which of the answer's calls. */
+  /** The index of the call within the answer. */
   index: number
   id: string
   name: string
@@ -106,7 +106,7 @@ export interface ToolCallPiece {
   extra?: unknown
 }
 
-/** What a model is told of a tool; the registry's `ToolDefinition` fits. */
+/** The description of a tool for the model. `ToolDefinition` of the registry is compatible. */
 export interface OfferedTool {
   name: string
   description: string
@@ -115,20 +115,20 @@ export interface OfferedTool {
 
 export interface ChatOptions {
   temperature?: number
-  /** Capped by the model's limit, and left out when that is unknown. */
+  /** Limited to the model's maximum, and omitted if that is unknown. */
   maxTokens?: number
   signal?: AbortSignal
   enableDeepThink?: boolean
   stream?: boolean
-  /** Gets each new piece of the answer. */
+  /** Receives each new piece of the answer. */
   onStream?: (delta: string) => void
-  /** Gets each new piece of the reasoning. */
+  /** Receives each new piece of the reasoning. */
   onThinking?: (delta: string) => void
-  /** Gets a tool's name as soon as the model begins to write a call of it, which may take long. */
+  /** Receives the name of a tool as soon as the model begins to write a call, which may take long. */
   onToolCall?: (name: string) => void
-  /** Gets each new piece of a tool call. */
+  /** Receives each new piece of a tool call. */
   onToolCallPiece?: (piece: ToolCallPiece) => void
-  /** Called once a second while the request waits to be repeated. */
+  /** Called every second while the request waits to be repeated. */
   onRetryWait?: (wait: RetryWait) => void
   tools?: OfferedTool[]
   tool_choice?: 'auto' | 'none' | 'required'
@@ -143,11 +143,11 @@ export interface ChatResult {
   tokenUsage?: ReportedUsage
   modelName: string
   finishReason: string
-  /** The model knows no tool calls: it was shown how to write them at the end of its answer. */
+  /** The model doesn't support tool calls, so it was told to write them at the end of its answer. */
   hasToolsInText?: boolean
 }
 
 export interface ReportedUsage extends TokenUsage {
-  /** The total counts all calls so far, not this one alone. */
+  /** Whether the total includes all calls so far. */
   cumulativeTotal?: boolean
 }

@@ -3,7 +3,7 @@ import { isRecord, type JsonRecord } from '../../../shared/record'
 import { imagesOf, textOf } from './messageContent'
 import type { LLMMessage, ReportedUsage } from './types'
 
-/** The token counts of an OpenAI-compatible answer; nothing when it gives none. */
+/** Returns the token counts of an OpenAI-compatible answer; undefined if it has none. */
 export function usageFromChunk(chunk: JsonRecord): ReportedUsage | undefined {
   if (!isRecord(chunk.usage)) return undefined
   const usage = chunk.usage
@@ -28,7 +28,7 @@ export function usageFromChunk(chunk: JsonRecord): ReportedUsage | undefined {
   }
 }
 
-/** The same the other way round. */
+/** Converts token counts to the format of an OpenAI-compatible answer. */
 export function usageInChunk(usage: ReportedUsage | undefined): object {
   if (!usage) return {}
   const { prompt, completion, total, cacheRead, cacheCreation, reasoning, estimated } = usage
@@ -55,7 +55,7 @@ export function count(value: unknown): number {
   return Number.isFinite(number) && number > 0 ? number : 0
 }
 
-/** For services that count nothing. */
+/** Estimates the token counts for services that don't report them. */
 export function estimateUsage(messages: LLMMessage[], answer: string): ReportedUsage {
   const prompt = messages.reduce((sum, message) => sum + tokensOf(message), 0)
   const completion = estimateTokens(answer)
@@ -65,16 +65,16 @@ export function estimateUsage(messages: LLMMessage[], answer: string): ReportedU
 const IMAGE_TOKENS = 1000
 const counted = new WeakMap<LLMMessage, number>()
 
-/** About what a message takes. Counted once, since each round of a task sends all earlier ones. */
+/** Returns the estimated size of a message. Cached, because each round of a task sends all earlier messages. */
 export function tokensOf(message: LLMMessage): number {
   const known = counted.get(message)
   if (known !== undefined) return known
-  const tokens = estimateTokens(writtenBy(message)) + IMAGE_TOKENS * imagesOf(message).length + 4
+  const tokens = estimateTokens(textWithCalls(message)) + IMAGE_TOKENS * imagesOf(message).length + 4
   counted.set(message, tokens)
   return tokens
 }
 
-function writtenBy(message: LLMMessage): string {
+function textWithCalls(message: LLMMessage): string {
   const calls = (message.tool_calls ?? []).map((call) => call.function.name + call.function.arguments)
   return [textOf(message), ...calls].join('')
 }

@@ -2,8 +2,8 @@ import { textOf } from './messageContent'
 import type { LLMMessage, OfferedTool } from './types'
 
 /**
- * For models that know no tool calls: the tools are written down, and earlier calls and their answers
- * become plain messages. The model then ends its answer with its calls, as JSON.
+ * Converts a conversation for models without tool calls: the tools are described in a system message, and earlier
+ * calls and results become plain messages. The model then ends its answer with its calls as JSON.
  */
 export function writeToolsInText(messages: LLMMessage[], tools: OfferedTool[]): LLMMessage[] {
   const names = new Map<string | undefined, string>()

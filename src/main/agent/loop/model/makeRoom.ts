@@ -1,4 +1,4 @@
-import { roomOf } from '../../../models/request/roomOf'
+import { characterLimitOf } from '../../../models/request/characterLimitOf'
 import { ModelError } from '../../../models/request/ModelError'
 import type { LLMMessage } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
@@ -33,7 +33,7 @@ export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopStat
   const shorter = compactHistory({
     messages,
     room,
-    facts: [...ordersOf(task), ...(await factsOfTask(task, [], roomOf(llmProvider)))],
+    facts: [...ordersOf(task), ...(await factsOfTask(task, [], characterLimitOf(llmProvider)))],
     files: [...(files.size > 0 ? files : state.memory.fileReadCache)].map(([path, { content }]) => ({
       path,
       content,
