@@ -48,10 +48,10 @@ export class FileDialog {
   private async show(path: string): Promise<void> {
     const folder = await this.desktop.listFolder(path)
     if (folder.error && folder.parent && this.request.kind === 'file') {
-      const around = await this.desktop.listFolder(folder.parent)
-      const file = around.entries.find((entry) => entry.path === folder.path && !entry.isFolder)
+      const parent = await this.desktop.listFolder(folder.parent)
+      const file = parent.entries.find((entry) => entry.path === folder.path && !entry.isFolder)
       if (file && this.isOffered(file)) {
-        this.draw(around)
+        this.draw(parent)
         return this.choose(file)
       }
     }

@@ -15,8 +15,8 @@ export class Bridge {
   private readonly caller = new AsyncLocalStorage<ShellWindow>()
 
   /** Registers the handlers of a whole namespace. The type ensures that none is missing. */
-  handle<Name extends keyof HostApi>(name: Name, answers: Handlers<HostApi[Name]>): void {
-    this.register(name, answers)
+  handle<Name extends keyof HostApi>(name: Name, handlers: Handlers<HostApi[Name]>): void {
+    this.register(name, handlers)
   }
 
   /** The window whose call is being handled. */
@@ -49,13 +49,13 @@ export class Bridge {
     return this.caller.run(window, () => run(...args))
   }
 
-  private register(name: string, answers: unknown): void {
-    if (typeof answers === 'function') {
-      if (this.handlers.has(name)) throw new Error(`${name} is answered twice`)
-      this.handlers.set(name, answers as Operation)
+  private register(name: string, handlers: unknown): void {
+    if (typeof handlers === 'function') {
+      if (this.handlers.has(name)) throw new Error(`${name} has two handlers`)
+      this.handlers.set(name, handlers as Operation)
       return
     }
-    for (const [member, answer] of Object.entries(answers as object))
-      this.register(`${name}.${member}`, answer)
+    for (const [member, handler] of Object.entries(handlers as object))
+      this.register(`${name}.${member}`, handler)
   }
 }

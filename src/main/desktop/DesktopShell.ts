@@ -2,22 +2,22 @@ import type { DrawnMenuEntry } from '../../shared/hostApi/desktop'
 import type { ShellWindow, WindowKind } from '../bridge/ShellWindow'
 import type { Unsubscribe } from '../../shared/result'
 
-/** All that is native on a desktop. What a system can't do answers so. */
+/** All native functions of a desktop. A function that the system doesn't support reports that in its result. */
 export interface DesktopShell {
-  /** Settles once a page has been drawn. */
+  /** Resolves once a page has been drawn. */
   pageShown: Promise<void>
-  /** After this the first window starts its browser at once, before anything else is loaded. */
+  /** Prepares for the first window, so that its browser starts immediately, before other modules are loaded. */
   prepare(): Promise<void>
   openWindow(options: WindowOptions): Promise<ShellWindow>
   /** In order of creation. */
   windows(): ShellWindow[]
   mainWindow(): ShellWindow | undefined
   focusedWindow(): ShellWindow | undefined
-  /** Whether the window is a tab in a browser that the user has opened, because the program could open none. */
+  /** Whether the window is a tab in a browser that the user has opened, because the program couldn't open a window. */
   isInTab(): boolean
   setMenu(window: ShellWindow, template: MenuTemplate): void
 
-  /** Each answers null when cancelled or when no window is connected. */
+  /** All dialogs return null if they are cancelled or no window is connected. */
   chooseFile(options: FileDialogOptions): Promise<string | null>
   chooseFolder(options: FileDialogOptions): Promise<string | null>
   chooseSavePath(options: FileDialogOptions): Promise<string | null>
@@ -28,21 +28,21 @@ export interface DesktopShell {
   openPath(path: string): Promise<void>
   revealPath(path: string): Promise<void>
   /**
-   * An address at which a web page of the user's can be loaded. It shows what lies beside it, and may read that too where
-   * it lies in `workFolder`.
+   * Returns an address at which one of the user's web pages can be loaded. The page can show files beside it, and
+   * also read them if it is in `workFolder`.
    */
   offerSite(page: string, workFolder?: string): string
 
-  /** Proxy rules for the pages and for the main process; an empty text means a direct connection. */
+  /** Sets the proxy for the pages and the main process. An empty text means a direct connection. */
   setProxy(rules: string): Promise<boolean>
 
   loginItem: { get(): Promise<boolean>; set(enabled: boolean): Promise<void> }
-  /** Keeps the display on, and the last window open. */
+  /** While a task is running, the display stays on and the last window stays open. */
   setTaskRunning(on: boolean): void
-  /** Fires when the user wants to close the last window while a task is running. */
+  /** Called when the user wants to close the last window while a task is running. */
   onLastHeldOpen(listener: () => void): Unsubscribe
 
-  /** Fires once, when the last window has closed or the browser is gone. */
+  /** Called once, when the last window was closed or the browser has ended. */
   onAllClosed(listener: () => void): Unsubscribe
   close(): Promise<void>
 }
@@ -65,7 +65,7 @@ export interface FileDialogOptions {
   defaultPath?: string
   filters?: { name: string; extensions: string[] }[]
   canCreate?: boolean
-  /** Closes the dialog, which then counts as cancelled. */
+  /** Aborting it closes the dialog as if the user had cancelled it. */
   signal?: AbortSignal
 }
 

@@ -4,9 +4,9 @@ import type { DesktopShell } from './DesktopShell'
 import { Dialogs } from './windows/dialogs'
 import { loginItem } from './system/loginItem'
 import { Menus } from './windows/menus'
-import { existing, openAddress, openPath, revealPath, webAddress } from './system/openOutside'
+import { statExisting, openAddress, openPath, revealPath, webAddress } from './system/openOutside'
 
-/** Everything native, on the machine's own browser. */
+/** Creates the desktop functions, based on an installed browser. */
 export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell {
   const { bridge } = options
   const windows = new BrowserWindows(options)
@@ -41,18 +41,18 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
     askForText: dialogs.askForText,
     openAddress: async (url) => {
       const tab = windows.tab()
-      if (tab) tab.giveTask({ kind: 'open', address: webAddress(url) })
+      if (tab) tab.sendTask({ kind: 'open', address: webAddress(url) })
       else await openAddress(url)
     },
     openPath: async (path) => {
       const tab = windows.tab()
       if (!tab) return openPath(path)
-      if ((await existing(path)).isDirectory()) throw new Error(`浏览器里不能打开文件夹：${path}`)
-      tab.giveTask({ kind: 'open', address: windows.offerFile(path) })
+      if ((await statExisting(path)).isDirectory()) throw new Error(`浏览器里不能打开文件夹：${path}`)
+      tab.sendTask({ kind: 'open', address: windows.offerFile(path) })
     },
     revealPath: async (path) => {
       if (!windows.tab()) return revealPath(path)
-      await existing(path)
+      await statExisting(path)
       await dialogs.messageBox({ text: '浏览器里不能打开文件夹，它在这里', detail: path, buttons: ['好'] })
     },
     offerSite: (page, workFolder) => windows.offerSite(page, workFolder),

@@ -12,7 +12,7 @@ interface DesktopServices {
   sandbox: Pick<AppSettingsApi, 'getSandbox' | 'setSandbox'>
 }
 
-/** Answers what a page asks of the desktop itself: opening at login, the proxy, the sandbox, addresses to open, updates. */
+/** Registers operations about the desktop: opening at login, the proxy, the sandbox, opening addresses, and updates. */
 export function registerDesktopOperations(
   bridge: Bridge,
   { shell, appVersion, readSiteIcon, sandbox }: DesktopServices,
@@ -22,7 +22,7 @@ export function registerDesktopOperations(
     ...sandbox,
     getLoginItem: opensAtLogin,
     setLoginItem: async (enabled) => {
-      await shell.loginItem.set(enabled).catch(() => {}) // the answer tells whether it worked
+      await shell.loginItem.set(enabled).catch(() => {}) // the result shows whether it has worked
       return opensAtLogin()
     },
     setProxy: (rules) => shell.setProxy(String(rules)),

@@ -1,10 +1,10 @@
 /**
- * So many characters may wait for the page: a program that prints without end must not fill the memory, and what it
- * printed before it was stopped is still drawn.
+ * The maximum number of characters that wait for the page. It limits the memory for a program that prints endlessly,
+ * and the output that is still drawn after the program was stopped.
  */
 const mostWaiting = 200_000
 
-/** Has a program pause while the page is behind with drawing what it prints. */
+/** Pauses a program while the page needs time to draw its output. */
 export class FlowControl {
   private waiting = 0
   private isPaused = false

@@ -7,7 +7,7 @@ import names from './browserNames.json'
 import { PAGE_HOST } from './pageServer'
 import type { WindowPlace } from '../windows/pageWindow'
 
-/** The machine's own Chromium-family browser: Chrome, Edge or Chromium. */
+/** Returns the path of an installed Chromium-based browser: Chrome, Edge or Chromium. */
 export function findBrowser(environment: NodeJS.ProcessEnv = process.env): string | undefined {
   const chosen = environment.QUORVEL_BROWSER
   if (chosen) return chosen
@@ -35,10 +35,10 @@ function candidates(environment: NodeJS.ProcessEnv): string[] {
   return names.flatMap((name) => folders.map((folder) => join(folder, name)))
 }
 
-/** Ubuntu's Chromium comes as a snap, which can open no hidden folders such as ~/.config. */
+/** Ubuntu installs Chromium as a snap, which can't open hidden folders such as ~/.config. */
 const snaps = '/snap/bin'
 
-/** Returns the folder for files of the browser, or one in its place that this browser can open. */
+/** Returns a folder for the browser's files. Replaces it by another one if this browser can't open it. */
 export function browserFolder(program: string, folder: string): string {
   if (!program.startsWith(snaps)) return folder
   const name = createHash('sha256').update(folder).digest('hex').slice(0, 16)
@@ -55,12 +55,12 @@ export function hasDisplay(environment: NodeJS.ProcessEnv = process.env): boolea
 
 const isHeadless = (argument: string) => argument.startsWith('--headless')
 
-/** Further switches for the browser, separated by blanks: tests open it headless and with a debugging port. */
+/** More command-line switches for the browser, separated by spaces. Tests use them to run it headless. */
 function extraArguments(environment: NodeJS.ProcessEnv = process.env): string[] {
   return (environment.QUORVEL_BROWSER_ARGS ?? '').split(' ').filter(Boolean)
 }
 
-/** The page's colour at the last start. */
+/** Returns the background colour that the page had at the last start. */
 function firstColour({ background = '' }: WindowPlace): string {
   return /^rgb\([\d, ]+\)$/.test(background) ? background : 'rgb(13, 13, 13)'
 }
@@ -71,14 +71,14 @@ export function browserEnvironment(
 ): NodeJS.ProcessEnv {
   const isDark = Number(/\d+/.exec(firstColour(place))) < 128
   return {
-    // Before its first page the browser shows the desktop theme's colour, which is white as a rule.
+    // Before the first page is drawn, the browser shows the colour of the desktop theme, which is usually white.
     ...(isDark && { GTK_THEME: 'Adwaita:dark' }),
     ...environment,
     ...utf8Locale(environment),
   }
 }
 
-/** Without a UTF-8 locale, the browser on Linux can't read files with Chinese names. */
+/** Returns a UTF-8 locale if none is set. Without it, the browser on Linux can't read files with Chinese names. */
 function utf8Locale({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   if (process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) return {}
   return { LC_ALL: '', LANG: LC_ALL || LANG, LC_CTYPE: 'C.UTF-8' } // LC_ALL would override the others
@@ -95,11 +95,11 @@ export function browserArguments(
     `--user-data-dir=${profile}`,
     `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${port}`,
     `--app=${address}`,
-    '--class=Quorvel', // else docks group the window with the browser's own
+    '--class=Quorvel', // otherwise, docks group the window with other browser windows
     `--window-size=${width},${height}`,
     ...(left === undefined ? [] : [`--window-position=${left},${top}`]),
     ...(windowState === 'maximized' ? ['--start-maximized'] : []),
-    '--test-type', // else a bar warns of the rule above in every window
+    '--test-type', // otherwise, each window shows a warning about the rule above
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',
@@ -107,10 +107,10 @@ export function browserArguments(
     '--disable-sync',
     '--disable-features=Translate,MediaRouter',
     '--disable-search-engine-choice-screen',
-    '--disable-background-timer-throttling', // a task streams on while its window is covered
+    '--disable-background-timer-throttling', // a task continues to stream while its window is covered
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    '--enable-unsafe-extension-debugging', // lets the shell load its own extension over the pipe
+    '--enable-unsafe-extension-debugging', // allows loading our extension over the pipe
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...extraArguments(),
   ]

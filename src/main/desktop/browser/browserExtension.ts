@@ -4,7 +4,7 @@ import type { BrowserPipe, PipeSession } from './browserPipe'
 import { PAGE_HOST } from './pageServer'
 import type { ProxyServer } from '../system/proxy'
 
-/** What only an extension can do in a browser: further windows, the zoom of one window, the proxy, fewer offers. */
+/** Functions that a browser offers only to extensions: more windows, the zoom of one window, and the proxy. */
 export class BrowserExtension {
   private constructor(private readonly worker: PipeSession) {}
 
@@ -17,13 +17,13 @@ export class BrowserExtension {
     })
     await browser.send('Extensions.loadUnpacked', { path: await writeFiles(folder) })
     const worker = await browser.attach(await started)
-    await worker.send('Runtime.runIfWaitingForDebugger') // of a test, which looks on
+    await worker.send('Runtime.runIfWaitingForDebugger') // tests start the worker paused
     const extension = new BrowserExtension(worker)
-    await extension.silenceBrowser().catch(() => {}) // a company's policy may hold these settings
+    await extension.silenceBrowser().catch(() => {}) // a company policy may control these settings
     return extension
   }
 
-  /** Else the browser offers to keep the password, in a bubble over the page and in a store of its own. */
+  /** Disables the browser's offers to save passwords and addresses, which would cover the page. */
   private async silenceBrowser(): Promise<void> {
     await this.run(async (value) => {
       const { passwordSavingEnabled, autofillAddressEnabled, autofillCreditCardEnabled } =
@@ -37,14 +37,14 @@ export class BrowserExtension {
     await this.run((url) => chrome.windows.create({ type: 'popup', url }), url)
   }
 
-  /** The browser remembers the zoom of an origin, and opens its pages with it. */
+  /** Sets the zoom of a window. With `lasts`, the browser also uses it for all pages of the program in future. */
   async setZoom(windowId: number, factor: number, lasts: boolean): Promise<void> {
     await this.run(
       async ([windowId, factor, lasts]) => {
         for (const tab of await chrome.tabs.query({ windowId })) {
           await chrome.tabs.setZoomSettings(tab.id, { scope: lasts ? 'per-origin' : 'per-tab' })
           const isSet = Math.abs((await chrome.tabs.getZoom(tab.id)) - factor) < 0.01
-          if (!isSet) await chrome.tabs.setZoom(tab.id, factor) // shows a bubble over the page
+          if (!isSet) await chrome.tabs.setZoom(tab.id, factor) // a change shows a popup over the page, so avoid it
         }
       },
       [windowId, factor, lasts] as const,
@@ -59,7 +59,7 @@ export class BrowserExtension {
     await this.run((value) => chrome.proxy.settings.set({ value, scope: 'regular' }), value)
   }
 
-  /** The function runs in the extension: it sees its argument and nothing else. */
+  /** Runs a function in the extension. It can only use its argument, nothing else from this file. */
   private async run<Argument>(
     action: (argument: Argument) => Promise<unknown>,
     argument: Argument,

@@ -17,7 +17,7 @@ interface Message {
   sessionId?: string
 }
 
-/** One page or worker of the browser, or the browser itself. */
+/** A connection to one page or worker of the browser, or to the browser itself. */
 export interface PipeSession {
   send<Name extends keyof Commands>(
     method: Name,
@@ -26,7 +26,7 @@ export interface PipeSession {
   on<Name extends keyof ProtocolEvents>(event: Name, listener: (value: ProtocolEvents[Name][0]) => void): void
 }
 
-/** The browser's debugging protocol over a pipe that no other program can reach. */
+/** Speaks the browser's debugging protocol over a pipe, which no other program can access. */
 export class BrowserPipe implements PipeSession {
   private nextId = 1
   private readonly waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
@@ -39,7 +39,7 @@ export class BrowserPipe implements PipeSession {
     this.toBrowser = process.stdio[3] as Writable
     const fromBrowser = process.stdio[4] as Readable
     fromBrowser.on('data', (piece: Buffer) => this.read(piece))
-    this.toBrowser.on('error', () => {}) // the browser has gone; `ended` tells
+    this.toBrowser.on('error', () => {}) // the browser has ended, which `ended` reports
     this.ended = new Promise((resolve) => {
       process.once('error', () => resolve())
       process.once('exit', () => resolve())
@@ -71,9 +71,9 @@ export class BrowserPipe implements PipeSession {
     }
   }
 
-  /** Asks the browser to end, and makes it after a while. */
+  /** Asks the browser to end, and kills it if it doesn't. */
   async close(): Promise<void> {
-    this.send('Browser.close').catch(() => {}) // it answers by ending
+    this.send('Browser.close').catch(() => {}) // it ends without a reply
     const timer = setTimeout(() => this.process.kill('SIGKILL'), 2000)
     await this.ended
     clearTimeout(timer)

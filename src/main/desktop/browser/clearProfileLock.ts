@@ -7,8 +7,9 @@ import { ignoreMissing } from '../../base/files/fileEntry'
 const longestWaitMs = 5000
 
 /**
- * A browser that was killed leaves its profile locked, and once the machine's name has changed no other one opens it.
- * The profile is this program's alone: what still holds it is the browser of a killed program, which is about to end.
+ * Removes the lock that a killed browser has left in its profile; after a change of the host name, no browser could
+ * open the profile otherwise. Only this program uses the profile, so a browser that still holds the lock is about to
+ * end.
  */
 export async function clearProfileLock(profile: string): Promise<void> {
   if (!(await lstat(join(profile, 'SingletonLock')).catch(ignoreMissing))) return

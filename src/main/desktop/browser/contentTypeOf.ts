@@ -19,10 +19,10 @@ const types: Record<string, string> = {
   '.wasm': 'application/wasm',
 }
 
-/** Shown as they are written: a browser would store them, or take some for something else. */
+/** Files that are shown as plain text. Otherwise, a browser would download them or treat them as another type. */
 const texts = `txt md markdown log csv tsv xml yaml yml ts tsx jsx vue java go rs c h cpp hpp cs swift kt sql toml ini py sh`
 for (const ending of texts.split(' ')) types[`.${ending}`] = 'text/plain; charset=utf-8'
 
-/** As what a browser takes a file. It stores what it can't show. */
+/** Returns the content type of a file. A browser downloads files of unknown types. */
 export const contentTypeOf = (path: string): string =>
   types[extname(path).toLowerCase()] ?? 'application/octet-stream'

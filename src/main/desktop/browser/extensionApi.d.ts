@@ -1,4 +1,4 @@
-/** What the shell's own extension uses of the browser; its functions run there, not in this process. */
+/** The browser functions that our own extension uses. They only exist in the extension, not in this process. */
 declare namespace chrome {
   const windows: { create(options: { type: 'popup'; url: string }): Promise<unknown> }
   const tabs: {

@@ -8,7 +8,7 @@ import { capturePage, HiddenPages } from './hiddenPages'
 
 const pages = new HiddenPages(mkdtempSync(join(tmpdir(), 'hidden-')))
 const server = createServer((request, response) => {
-  if (request.url === '/slow') return // never answers
+  if (request.url === '/slow') return // never responds
   response.setHeader('content-type', 'text/html')
   response.end('<body style="background:#123456"><script>alert("stop")</script>')
 })
@@ -22,13 +22,13 @@ afterAll(async () => {
   server.close()
 })
 
-test('pictures a page at the asked size, whatever it asks its reader', async () => {
+test('captures a page at the requested size, even if the page shows dialogs', async () => {
   const png = Buffer.from(await capturePage(pages, address('/'), size))
   expect(png.subarray(1, 4).toString()).toBe('PNG')
   expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([320, 240])
 })
 
-test('fails for an address that refuses, and ends at once when told to', async () => {
+test('fails for an unreachable address, and stops immediately when aborted', async () => {
   await expect(capturePage(pages, 'http://127.0.0.1:1/', size)).rejects.toThrow(/ERR_/)
   const stop = new AbortController()
   const capture = capturePage(pages, address('/slow'), { ...size, signal: stop.signal })

@@ -9,40 +9,40 @@ export interface HiddenPage {
   close(): Promise<void>
 }
 
-/** What a page asks by its `alert`, `confirm` or `prompt`. */
+/** A dialog that a page opens with `alert`, `confirm` or `prompt`. */
 export interface PageQuestion {
   type: string
   message: string
   defaultPrompt?: string
 }
 
-/** Returns whether the user agrees, or the text that was asked for. */
+/** Shows the dialog to the user. Returns whether the user agrees, or the entered text. */
 type AskForPage = (question: PageQuestion) => Promise<boolean | string>
 
-/** A second browser that never shows a window: a page in the first one would open a visible one. */
+/** Opens pages in a second, headless browser, because a new page in the first one would open a visible window. */
 export class HiddenPages {
   private browser: Promise<BrowserPipe> | undefined
 
   constructor(private readonly profile: string) {}
 
-  /** `ask` answers what the page asks; without it nobody does. */
+  /** Opens a page. `ask` shows its dialogs to the user; without it, they are dismissed. */
   async open(size: { width: number; height: number }, ask?: AskForPage): Promise<HiddenPage> {
     const browser = await this.started()
     const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' })
     const session = await browser.attach(targetId)
     await session.send('Page.enable')
     await session.send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false })
-    // A page's alert or question would wait for ever.
+    // An unanswered dialog would block the page forever.
     const reply = async (question: PageQuestion) => {
       const answer = (await ask?.(question).catch(() => false)) ?? false
       const result = typeof answer === 'string' ? { accept: true, promptText: answer } : { accept: answer }
-      await session.send('Page.handleJavaScriptDialog', result).catch(() => {}) // the page may be gone
+      await session.send('Page.handleJavaScriptDialog', result).catch(() => {}) // the page may be closed
     }
     session.on('Page.javascriptDialogOpening', (question) => void reply(question))
     return {
       session,
       close: async () => {
-        await browser.send('Target.closeTarget', { targetId }).catch(() => {}) // it may be gone already
+        await browser.send('Target.closeTarget', { targetId }).catch(() => {}) // it may be closed already
       },
     }
   }
@@ -77,7 +77,7 @@ export class HiddenPages {
     ])
     void browser.ended.then(() => (this.browser = undefined))
     await browser.send('Browser.setDownloadBehavior', { behavior: 'deny' })
-    // Nobody would see or close what a page opens.
+    // Close pages that were opened by a page, because nobody can see them.
     browser.on('Target.targetCreated', ({ targetInfo: { openerId, targetId } }) => {
       if (openerId) browser.send('Target.closeTarget', { targetId }).catch(() => {}) // it may close itself
     })
@@ -89,14 +89,14 @@ export class HiddenPages {
 interface CaptureOptions {
   width: number
   height: number
-  /** How long to wait after loading, for what the page draws late. */
+  /** How long to wait after the page has loaded, so that it can draw late content. */
   waitMs: number
   signal?: AbortSignal
-  /** A picture that is larger is taken again at half the size. */
+  /** If the picture is larger than this, it is captured again at half the size. */
   mostBytes?: number
 }
 
-/** A picture of a page, as PNG. */
+/** Captures a page as a PNG picture. */
 export async function capturePage(
   pages: HiddenPages,
   url: string,

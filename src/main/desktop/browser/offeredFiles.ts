@@ -8,56 +8,66 @@ const folderName = '/opened/'
 const siteHost = /^([0-9a-f]{32}\.localhost):\d+$/
 
 /**
- * What a page can show of other files but not read, as the browser names the use of a request. A frame and another page
- * come with an origin of their own.
+ * Uses of a request, as named by the browser, in which a page can show a file but not read it. Frames and new pages
+ * get their own origin.
  */
-const showing = new Set(['document', 'iframe', 'frame', 'image', 'style', 'script', 'font', 'audio', 'video'])
+const displayUses = new Set([
+  'document',
+  'iframe',
+  'frame',
+  'image',
+  'style',
+  'script',
+  'font',
+  'audio',
+  'video',
+])
 
 interface Site {
   folder: string
-  /** Set where the page is no part of the user's work: it may read no other file. */
+  /** Set if the page isn't in the user's work folder. Then it can't read any other file. */
   page?: string
 }
 
 interface SiteFile {
   file: string
-  /** It belongs to the page as little as a file of another site. */
+  /** Whether the page must not access the file's content, as if it came from another site. */
   isForeign: boolean
 }
 
-/** Files that the user opened in a browser tab or a preview, each under an address that nobody can guess. */
+/** Files that the user has opened in a browser tab or preview. Each gets an address that can't be guessed. */
 export class OfferedFiles {
-  private readonly places = new Map<string, string>()
-  /** Web pages by the host that stands for their folder. */
+  private readonly paths = new Map<string, string>()
+  /** The folders of opened web pages, by host name. */
   private readonly sites = new Map<string, Site>()
 
   addressOf(path: string): string {
     const code = randomBytes(32).toString('hex')
-    this.places.set(code, path)
+    this.paths.set(code, path)
     return `${folderName}${code}/${encodeURIComponent(basename(path))}`
   }
 
   /**
-   * A web page also shows what lies beside and below it, but nothing hidden. Undefined for what wasn't offered. `use` is
-   * what the browser wants the file for.
+   * Returns the file at an address, or undefined if it wasn't offered. For a web page, files beside and below it are
+   * included, except hidden ones. `use` is the purpose of the request, as named by the browser.
    */
   async fileAt(address: string, use = ''): Promise<string | undefined> {
     if (!address.startsWith(folderName)) return undefined
     const [code = '', ...way] = address.slice(folderName.length).split('/')
-    const offered = this.places.get(code)
+    const offered = this.paths.get(code)
     if (!offered) return undefined
     const file = join(dirname(offered), ...way)
     if (file === offered) return file
-    return showing.has(use) &&
+    return displayUses.has(use) &&
       /^\.html?$/i.test(extname(offered)) &&
-      (await isOpenPart(dirname(offered), file))
+      (await isVisibleIn(dirname(offered), file))
       ? file
       : undefined
   }
 
   /**
-   * A host of its own for a web page's folder: the page may store something there, as it will elsewhere. `workFolder` is
-   * where the user works: a page that lies there may read what lies beside it.
+   * Returns a host name for the folder of a web page, so that the page can store data like on a real site.
+   * `workFolder` is the user's workspace: a page in it can read the files beside it.
    */
   hostOf(page: string, workFolder?: string): string {
     const isWork = workFolder !== undefined && isSubPath(workFolder, page)
@@ -69,24 +79,26 @@ export class OfferedFiles {
     return host
   }
 
-  /** Undefined for another host, null for what isn't there, is hidden or may not be read. */
+  /** Returns undefined for an unknown host, and null if the file doesn't exist, is hidden or must not be read. */
   async siteFileAt(host: string, address: string, use = ''): Promise<SiteFile | null | undefined> {
     const site = this.sites.get(siteHost.exec(host)?.[1] ?? '')
     if (site === undefined) return undefined
     const { folder, page } = site
     const file = join(folder, address.replace(/\/$/, '/index.html'))
     const isForeign = page !== undefined && file !== page
-    if (isForeign && !showing.has(use)) return null
-    return (await isOpenPart(folder, file)) ? { file, isForeign } : null
+    if (isForeign && !displayUses.has(use)) return null
+    return (await isVisibleIn(folder, file)) ? { file, isForeign } : null
   }
 }
 
-/** A link in a stranger's folder may lead to the user's keys. */
-async function isOpenPart(folder: string, file: string): Promise<boolean> {
+/**
+ * Whether a file is really in the folder and not hidden. A link in a downloaded folder could lead to the user's keys.
+ */
+async function isVisibleIn(folder: string, file: string): Promise<boolean> {
   try {
     const way = relative(await realpath(folder), await realpath(file))
     return !isAbsolute(way) && !way.split(sep).some((name) => name.startsWith('.'))
   } catch {
-    return false // it isn't there
+    return false // it doesn't exist
   }
 }

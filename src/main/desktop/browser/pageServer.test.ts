@@ -45,7 +45,7 @@ async function ask(path: string, host = own.host, use = 'image'): Promise<Incomi
   return response.resume()
 }
 
-test('the page gets its bridge script only once it has its key', async () => {
+test('the page gets its bridge script only after its key', async () => {
   const sent: string[] = []
   const load = async (path: string) => {
     const { statusCode } = await ask(path)
@@ -58,7 +58,7 @@ test('the page gets its bridge script only once it has its key', async () => {
   expect(sent).toEqual(['/ 200', '/bridge.js 200'])
 })
 
-test('a web page that was opened gets what lies beside it, and nothing hidden or further up', async () => {
+test('an opened web page can load files beside it, but none that are hidden or outside its folder', async () => {
   const site = join(top, 'site')
   mkdirSync(site)
   for (const name of ['index.html', 'a.css', '.env', 'b.txt']) writeFileSync(join(site, name), name)
@@ -74,7 +74,7 @@ test('a web page that was opened gets what lies beside it, and nothing hidden or
   expect((await ask(text.replace('b.txt', 'a.css'))).statusCode).toBe(404)
 })
 
-test('only a page in the work folder may read what lies beside it', async () => {
+test('only a page in the work folder can read the files beside it', async () => {
   const folder = join(top, 'downloads')
   mkdirSync(folder)
   for (const name of ['recipe.html', 'next.html', 'keys.csv', 'photo.png'])
@@ -96,7 +96,7 @@ test('only a page in the work folder may read what lies beside it', async () => 
   expect(await statuses(`http://${own.host}${server.offerFile(page)}`)).toEqual(closed)
   expect(await statuses(server.offerSite(page, folder))).toEqual(closed.map(() => 200))
 
-  // Of another page it could read all through a frame or a window that it has opened.
+  // Without a sandbox, the page could read another one in a frame or window that it opens.
   const { host } = new URL(server.offerSite(page))
   const policyOf = async (name: string) =>
     (await ask(`/${name}`, host, 'iframe')).headers['content-security-policy']
@@ -104,7 +104,7 @@ test('only a page in the work folder may read what lies beside it', async () => 
   expect(await policyOf('recipe.html')).not.toContain('sandbox')
 })
 
-test('a page that takes documents has a host of its own, and only the program’s page may hold it', async () => {
+test('a preview page has its own host, and only the page of the program can embed it', async () => {
   writeFileSync(join(top, 'page/web-preview.html'), 'empty')
   const { host, pathname, search } = new URL(server.offerPreview(join(top, 'site/new.html')))
   const taking = await ask(pathname + search, host)

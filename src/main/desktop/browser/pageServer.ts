@@ -11,23 +11,23 @@ import { listenOnRememberedPort } from '../../base/program/listenOnRememberedPor
 
 export const PAGE_HOST = 'quorvel.localhost'
 
-/** An empty page that takes a document. Files whose names begin so are never served. */
+/** The address of an empty page that displays a given document. Files with such a name are never served. */
 const PREVIEW = '/.preview'
 
 interface PageServerOptions {
   pageFolder: string
   bridgeScript: string
-  /** Whether anyone holds this key. What the socket sends goes out through the stream. */
+  /** Called for a new connection with its key. Returns false to reject it. `stream` carries what `socket` sends. */
   onConnect: (key: string, socket: WebSocket, stream: Duplex) => boolean
   isKnownKey: (key: string) => boolean
-  /** Settled once the page has its key. Its bridge script, which needs the key, is held back until then. */
+  /** Resolves once the page has its key. Its bridge script needs the key, so it is sent only then. */
   keyGiven: () => Promise<unknown>
   facts: () => Promise<unknown>
 }
 
 /**
- * The page's files and the bridge socket on the loopback. The browser sees a fixed origin, whatever the port,
- * so that the page's storage lasts over restarts.
+ * Serves the page's files and the bridge socket on the loopback interface. For the browser, the origin is the same
+ * for any port, so that the page keeps its storage over restarts.
  */
 export class PageServer {
   private readonly server = createServer((request, response) => {
@@ -57,7 +57,10 @@ export class PageServer {
     })
   }
 
-  /** A browser that we didn't start stores the page's data under an origin with the port: it stays the same. */
+  /**
+   * Starts the server. The port stays the same, because the user's own browser stores data for an origin with its
+   * port.
+   */
   async listen(portFile: string): Promise<number> {
     this.port = await listenOnRememberedPort(this.server, portFile)
     return this.port
@@ -67,12 +70,15 @@ export class PageServer {
     return this.offered.addressOf(path)
   }
 
-  /** Of an empty page that takes a document in place of this file, as a page of its site. */
+  /**
+   * Returns the address of an empty page that displays a document. For the document, it has the same origin as this
+   * file.
+   */
   offerPreview(path: string, workFolder?: string): string {
     return `${this.siteOf(path, workFolder)}${PREVIEW}?${encodeURIComponent(basename(path))}`
   }
 
-  /** Where a web page of the user's is found as one of a site. Only in their work folder may it read other files. */
+  /** Returns the address of one of the user's web pages. It can only read other files if it is in `workFolder`. */
   offerSite(page: string, workFolder?: string): string {
     return `${this.siteOf(page, workFolder)}/${encodeURIComponent(basename(page))}`
   }
@@ -86,7 +92,7 @@ export class PageServer {
     this.server.close()
   }
 
-  /** With the port when a browser that we didn't start shows the page. */
+  /** Whether the host is that of the program's page. In the user's own browser, it includes the port. */
   private isOwnHost(host: string): boolean {
     return host === PAGE_HOST || host === `${PAGE_HOST}:${this.port}`
   }
@@ -118,7 +124,7 @@ export class PageServer {
     const name = path === '/' ? 'index.html' : path.slice(1)
     const file = join(this.options.pageFolder, name)
     if (!file.startsWith(this.options.pageFolder + sep)) return void response.writeHead(404).end()
-    // Built files carry a hash of their content in their names.
+    // The names of built files contain a hash of their content, so they can be cached forever.
     return this.sendFile(
       response,
       file,
@@ -126,7 +132,10 @@ export class PageServer {
     )
   }
 
-  /** For a page whose key came in its address: our own windows get the facts with their key. */
+  /**
+   * Sends the facts to a page that got its key from its address. The program's own windows receive them with their
+   * key.
+   */
   private async answerFacts(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const key = request.headers['x-bridge-key']
     if (typeof key !== 'string' || !this.options.isKnownKey(key)) return void response.writeHead(403).end()
@@ -186,15 +195,15 @@ export class PageServer {
   }
 }
 
-/** On a host of their own, pages reach no more than from anywhere in the web. */
+/** Headers for the user's web pages. Each has its own host, so it can't access more than any site on the internet. */
 const siteHeaders = ({ file, isForeign }: { file: string; isForeign: boolean }) => ({
   'content-security-policy': `frame-ancestors 'self'${isForeign && !isPdf(file) ? `; ${sandbox}` : ''}`,
 })
 
-/** Only the program's page hands documents over. */
+/** Headers for the preview page: only the program's page can embed it and send documents to it. */
 const previewHeaders = { 'content-security-policy': `frame-ancestors http://${PAGE_HOST}:*` }
 
-/** The user's own files: their scripts run as those of a stranger, who can't reach the program's page. */
+/** Headers for opened files. Their scripts run in a sandbox, so they can't access the program's page. */
 function offeredHeaders(file: string): Record<string, string> {
   return {
     'access-control-allow-origin': '*',
@@ -204,12 +213,12 @@ function offeredHeaders(file: string): Record<string, string> {
 
 const sandbox = 'sandbox allow-scripts allow-forms allow-modals allow-popups'
 
-/** Browsers show no PDF in a sandbox; it runs no scripts of the page's. */
+/** Whether a file is a PDF. Browsers don't show a PDF in a sandbox, and it can't run scripts of the page. */
 const isPdf = (file: string) => contentTypeOf(file) === 'application/pdf'
 
 let sockets: Promise<import('ws').WebSocketServer> | undefined
 
-/** Loaded while the browser starts: its first window must not wait for it. */
+/** Loads the WebSocket module while the browser starts, so that the first window doesn't wait for it. */
 export function socketServer() {
   sockets ??= import('ws').then(
     ({ WebSocketServer }) =>

@@ -2,9 +2,7 @@ import type { UpdaterApi } from '../../../shared/hostApi/shell'
 
 type UpdateState = Awaited<ReturnType<UpdaterApi['check']>>
 
-/**
- * Asks the feed for the newest version: a JSON record with `version`. It only tells; nothing is downloaded.
- */
+/** Reads the newest version from the feed, a JSON record with `version`. Nothing is downloaded or installed. */
 export async function checkForUpdate(feed: string, current: string): Promise<UpdateState> {
   if (!feed) return { state: 'off' }
   if (new URL(feed).protocol !== 'https:') throw new Error('更新地址必须使用 https')

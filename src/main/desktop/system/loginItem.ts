@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { homeFolder, settingsFolder } from '../../base/program/appFolders'
 import { runProgram } from '../../base/processes/childProcess'
 
-/** Whether the program opens at login, minimised: an autostart entry, a launch agent or a run key. */
+/** The setting that opens the program minimised at login: an autostart entry, a launch agent or a registry key. */
 interface LoginItem {
   get(): Promise<boolean>
   set(enabled: boolean): Promise<void>
@@ -11,7 +11,7 @@ interface LoginItem {
 
 const runKey = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
 
-/** `command` starts the program: the runtime and its arguments. */
+/** `command` starts the program: the path of Node and its arguments. */
 export function loginItem(command: string[]): LoginItem {
   if (process.platform === 'win32') return registryItem(command)
   if (process.platform === 'darwin') {

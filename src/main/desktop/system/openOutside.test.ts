@@ -16,7 +16,7 @@ afterAll(() => {
 })
 
 test.skipIf(process.platform !== 'linux')(
-  'documents are opened; what could run is shown in its folder, also behind a link',
+  'opens documents, and shows files that could run in their folder, even behind a link',
   async () => {
     for (const name of ['合同.docx', 'run.desktop', 'setup.sh']) writeFileSync(join(folder, name), '')
     symlinkSync(join(folder, 'run.desktop'), join(folder, 'notes.txt'))

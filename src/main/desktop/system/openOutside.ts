@@ -5,35 +5,35 @@ import { startProgram } from '../../base/processes/childProcess'
 const stillRunningMs = 3000
 const addressSchemes = new Set(['http:', 'https:', 'mailto:'])
 
-/** Kinds that the system shows; anything else might run when it is opened. */
+/** Types of files that the system displays. Other files might be executed when they are opened. */
 const shownTypes = new Set(
   `txt md markdown log csv tsv json xml yaml yml pdf rtf doc docx xls xlsx ppt pptx odt ods odp
    png jpg jpeg gif webp bmp svg ico tif tiff mp3 wav ogg flac m4a mp4 mov webm mkv avi html htm css
    ts tsx jsx vue java go rs c h cpp hpp cs swift kt sql toml ini`.split(/\s+/),
 )
 
-/** Folders that macOS runs, installs or loads. */
+/** Folders that macOS would run, install or load. */
 const programFolder = /\.(app|pkg|mpkg|workflow|action|prefpane|saver|service|bundle)$/i
 
-/** Opens a web or mail address with the system's own program. */
+/** Opens a web or mail address with the default program. */
 export async function openAddress(url: string): Promise<void> {
   const address = webAddress(url)
-  // The file manager of Windows takes some addresses with a query for a folder.
+  // Explorer would treat some addresses with a query as a folder.
   if (process.platform === 'win32') await run('rundll32.exe', ['url.dll,FileProtocolHandler', address])
   else await launch(address)
 }
 
-/** The address in full; throws when it is none that may be opened. */
+/** Returns the complete address; throws if it must not be opened. */
 export function webAddress(url: string): string {
   const parsed = URL.canParse(url) ? new URL(url) : undefined
   if (!parsed || !addressSchemes.has(parsed.protocol)) throw new Error(`不能打开这个地址：${url}`)
   return parsed.href
 }
 
-/** Opens a folder or document; a file that could run is shown in its folder instead. */
+/** Opens a folder or document. A file that could be executed is shown in its folder instead. */
 export async function openPath(path: string): Promise<void> {
-  const found = await existing(path)
-  const target = await realpath(path) // a link may look like a document and lead to a program
+  const found = await statExisting(path)
+  const target = await realpath(path) // a link could look like a document but lead to a program
   const isShown = found.isDirectory()
     ? !programFolder.test(target)
     : shownTypes.has(extname(target).slice(1).toLowerCase())
@@ -42,14 +42,14 @@ export async function openPath(path: string): Promise<void> {
 }
 
 export async function revealPath(path: string): Promise<void> {
-  await existing(path)
+  await statExisting(path)
   const target = resolve(path)
   if (process.platform === 'darwin') await run('open', ['-R', target])
   else if (process.platform === 'win32') await run('explorer.exe', [`/select,${target}`])
   else await launch(dirname(target))
 }
 
-export async function existing(path: string) {
+export async function statExisting(path: string) {
   if (!isAbsolute(path)) throw new Error(`不是完整路径：${path}`)
   return stat(path).catch(() => {
     throw new Error(`文件不存在：${path}`)
@@ -62,7 +62,7 @@ async function launch(target: string): Promise<void> {
   else await run('xdg-open', [target])
 }
 
-/** What it opens may be the program itself, which must go on when this one ends. */
+/** Starts a program that continues after this one ends, because it may display the opened document itself. */
 function run(program: string, args: string[]): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = startProgram(program, args, { stdio: 'ignore', outlivesProgram: true })
@@ -70,7 +70,7 @@ function run(program: string, args: string[]): Promise<void> {
     child.once('error', () => reject(new Error('系统没有可用的打开程序')))
     child.once('exit', (code) => {
       clearTimeout(timer)
-      // The file manager of Windows answers 1 even when it has opened.
+      // Explorer returns 1 even if it has opened the target.
       if (code === 0 || program === 'explorer.exe') resolve()
       else reject(new Error('系统没能打开它，可能没有安装对应的程序'))
     })

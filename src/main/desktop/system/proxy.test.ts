@@ -37,20 +37,17 @@ afterAll(() => servers.forEach((server) => server.close()))
 test.each([
   ['http', httpProxy, 'http://model.example/'],
   ['socks5', socksProxy, 'model.example:80'],
-])(
-  'requests go through a proxy of the kind %s, but not those to this machine',
-  async (scheme, proxy, way) => {
-    asked = []
-    applyProxy(parseProxyRules(`${scheme}://127.0.0.1:${portOf(proxy)}`))
-    expect(await (await fetch('http://model.example/')).text()).toBe('for model.example')
-    expect(asked).toEqual([way])
-    const own = `127.0.0.1:${portOf(service)}`
-    expect(await (await fetch(`http://${own}/`)).text()).toBe(`for ${own}`)
-    expect(asked).toHaveLength(1)
-  },
-)
+])('sends requests through a %s proxy, except those to this machine', async (scheme, proxy, way) => {
+  asked = []
+  applyProxy(parseProxyRules(`${scheme}://127.0.0.1:${portOf(proxy)}`))
+  expect(await (await fetch('http://model.example/')).text()).toBe('for model.example')
+  expect(asked).toEqual([way])
+  const own = `127.0.0.1:${portOf(service)}`
+  expect(await (await fetch(`http://${own}/`)).text()).toBe(`for ${own}`)
+  expect(asked).toHaveLength(1)
+})
 
-test('secure requests are tunnelled', async () => {
+test('tunnels secure requests', async () => {
   asked = []
   applyProxy(parseProxyRules(`127.0.0.1:${portOf(httpProxy)}`))
   await expect(fetch('https://model.example/')).rejects.toThrow() // the service speaks no TLS

@@ -10,7 +10,7 @@ export interface ProxyServer {
 
 const known = new Set(['http', 'https', 'socks5'])
 
-/** "host:port" or "scheme://host:port". */
+/** Parses "host:port" or "scheme://host:port"; undefined if it is invalid. */
 export function parseProxyRules(rules: string): ProxyServer | undefined {
   const match = /^(?:([a-z0-9]+):\/\/)?([a-z0-9.-]+|\[[0-9a-f:]+\]):(\d{1,5})\/?$/i.exec(rules.trim())
   if (!match) return undefined
@@ -20,26 +20,26 @@ export function parseProxyRules(rules: string): ProxyServer | undefined {
   return { scheme, host: match[2] ?? '', port }
 }
 
-/** A model may think for longer than the client's usual limits: whoever asks sets its own. */
+/** Disables the default time limits, because a model may think for longer. Callers set their own. */
 const noLimits = { headersTimeout: 0, bodyTimeout: 0 }
 
 let proxy: Dispatcher | undefined
 let address: string | undefined
 
-/** The user's proxy for programs that fetch something themselves. */
+/** Returns the address of the user's proxy, for programs that access the network themselves. */
 export function proxyAddress(): string | undefined {
   return address
 }
 
-/** Leads through the user's proxy, if there is one. */
+/** Returns the dispatcher for the user's proxy; undefined if there is none. */
 export function currentProxy(): Dispatcher | undefined {
   return proxy
 }
 
-/** Sends this process's own requests through the proxy, the loopback excepted. */
+/** Sends the requests of this process through the proxy, except those to this machine. */
 export function applyProxy(server: ProxyServer | undefined): void {
   const direct = new Agent(noLimits)
-  proxy = server && throughProxy(server)
+  proxy = server && createProxyDispatcher(server)
   address = server && `${server.scheme.replace('socks5', 'socks5h')}://${server.host}:${server.port}`
   if (!proxy) return setGlobalDispatcher(direct)
   const proxied = proxy
@@ -51,14 +51,14 @@ export function applyProxy(server: ProxyServer | undefined): void {
   )
 }
 
-function throughProxy(server: ProxyServer): Dispatcher {
+function createProxyDispatcher(server: ProxyServer): Dispatcher {
   const { scheme, host, port } = server
   return scheme === 'socks5'
     ? new Agent({ ...noLimits, connect: socksConnector({ host: host.replace(/^\[|]$/g, ''), port }) })
     : new ProxyAgent({
         ...noLimits,
         uri: `${scheme}://${host}:${port}`,
-        proxyTunnel: false, // many proxies refuse a tunnel for plain http
+        proxyTunnel: false, // many proxies reject a tunnel for http
         factory: (origin, options) => new Pool(origin, { ...options, ...noLimits }),
       })
 }

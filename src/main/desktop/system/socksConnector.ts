@@ -8,7 +8,7 @@ interface Place {
   port: number
 }
 
-/** Opens an HTTP client's connections through a SOCKS 5 proxy, which also looks up the names of hosts. */
+/** Returns a connector for an HTTP client that uses a SOCKS 5 proxy. The proxy also resolves host names. */
 export function socksConnector(proxy: Place): buildConnector.connector {
   const encrypt = buildConnector({})
   return (options, callback) => {
@@ -24,10 +24,10 @@ export function socksConnector(proxy: Place): buildConnector.connector {
 
 async function openTunnel(proxy: Place, target: Place): Promise<Socket> {
   const socket = connect(proxy)
-  socket.on('error', () => {}) // whoever waits for the socket hears of it
+  socket.on('error', () => {}) // reported to the user of the socket
   try {
     await once(socket, 'connect', { signal: AbortSignal.timeout(10_000) })
-    socket.write(Buffer.from([5, 1, 0])) // version 5, one way to sign in: none
+    socket.write(Buffer.from([5, 1, 0])) // version 5, with one authentication method: none
     if ((await read(socket, 2))[1] !== 0) throw new Error('代理要求登录')
     const host = Buffer.from(target.host)
     socket.write(Buffer.from([5, 1, 0, 3, host.length, ...host, target.port >> 8, target.port & 255]))

@@ -9,15 +9,15 @@ import { buildEditorMenu } from './buildEditorMenu'
 import { showMainWindow } from './mainWindow'
 import type { MenuActions } from './menuParts'
 
-/** The folders that the menus offer and open. */
+/** The recent folders that the menus list and open. */
 interface RecentFolders {
   getRecent(): Promise<RecentWorkspace[]>
   openFolder(): Promise<Workspace | null>
-  /** False when the folder is gone. */
+  /** Returns false if the folder no longer exists. */
   reopen(workspace: Workspace): Promise<boolean>
 }
 
-/** Single files, which the code editor opens. */
+/** The recent single files, which the code editor opens. */
 interface RecentFiles {
   all(): Promise<RecentWorkspace[]>
   remove(path: string): Promise<void>
@@ -28,7 +28,7 @@ interface WindowState {
   zoomLevel: number
 }
 
-const atFirst: WindowState = {
+const initialState: WindowState = {
   menu: {
     view: 'chat',
     signedIn: false,
@@ -40,7 +40,7 @@ const atFirst: WindowState = {
   zoomLevel: 0,
 }
 
-/** Each window's menu, as its page wants it, and what else a page asks of its window. */
+/** Builds the menu of each window from the state that its page reports, and handles other requests for the window. */
 export class WindowMenus {
   private readonly states = new WeakMap<ShellWindow, WindowState>()
 
@@ -105,7 +105,7 @@ export class WindowMenus {
     }
   }
 
-  /** Asks first if that ends a task. */
+  /** Quits. Asks first if a task is running. */
   private async quit(): Promise<void> {
     const text = '还有任务正在进行，退出后会停止。确定要退出吗？'
     if (this.isWorking() && (await this.shell.messageBox({ text, buttons: ['取消', '停止并退出'] })) !== 1)
@@ -120,7 +120,7 @@ export class WindowMenus {
   }
 
   private stateOf(window: ShellWindow): WindowState {
-    const state = this.states.get(window) ?? structuredClone(atFirst)
+    const state = this.states.get(window) ?? structuredClone(initialState)
     this.states.set(window, state)
     return state
   }

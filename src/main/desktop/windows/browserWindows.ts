@@ -8,7 +8,7 @@ import { serverConfig } from '../../../shared/serverConfig'
 import type { Bridge } from '../../bridge/bridge'
 import { readJson, writeJson } from '../../base/files/jsonFile'
 import { isSameSecret } from '../../base/program/isSameSecret'
-import { allowReplies } from '../browser/allowReplies'
+import { addCorsHeaders } from '../browser/addCorsHeaders'
 import {
   browserArguments,
   browserEnvironment,
@@ -32,9 +32,9 @@ export interface BrowserWindowsOptions {
   bridgeScript: string
   bridge: Bridge
   appVersion: string
-  /** Settled before a page loads, which reads the service's address. */
+  /** Resolves once the service has started. Pages wait for it, because they need its address. */
   cloudService: () => Promise<{ isForeign: boolean }>
-  /** Tells the address at which a browser on this machine can open the window, and why the program can't. */
+  /** Shows the address at which a browser can open the window, and why the program can't open it itself. */
   announceAddress: (address: string, reason: string) => void
 }
 
@@ -48,7 +48,7 @@ const isPlaces = (value: unknown): value is Places => typeof value === 'object' 
 
 class NoWindowError extends Error {}
 
-/** The machine's own browser as the program's windows, driven over its debugging pipe. */
+/** The program's windows: windows of an installed browser that is controlled over its debugging pipe. */
 export class BrowserWindows {
   private readonly open = new Set<PageWindow>()
   private readonly targets = new Map<string, PageWindow>()
@@ -59,7 +59,7 @@ export class BrowserWindows {
   private readonly placesFile: string
   private places: Places = {}
   private browser: BrowserPipe | undefined
-  /** Its page already loads while it doesn't have its key yet. */
+  /** The first window. Its page already loads before it has received its key. */
   private firstWindow: Promise<PageWindow> | undefined
   private extension: Promise<BrowserExtension> | undefined
   private focused: PageWindow | undefined
@@ -70,10 +70,10 @@ export class BrowserWindows {
     this.server = new PageServer({
       pageFolder: options.pageFolder,
       bridgeScript: options.bridgeScript,
-      isKnownKey: (key) => this.holderOf(key) !== undefined,
+      isKnownKey: (key) => this.windowWithKey(key) !== undefined,
       keyGiven: async () => this.firstWindow,
       onConnect: (key, socket, stream) => {
-        const window = this.holderOf(key)
+        const window = this.windowWithKey(key)
         window?.connect(socket, stream)
         return window !== undefined
       },
@@ -88,13 +88,13 @@ export class BrowserWindows {
   }
 
   async openWindow(options: WindowOptions): Promise<ShellWindow> {
-    if (this.browser) return this.openFurther(this.browser, options)
+    if (this.browser) return this.openAnotherWindow(this.browser, options)
     if (!hasDisplay()) return this.awaitBrowser(options)
     try {
       return await this.openFirst(options)
     } catch (error) {
       if (!(error instanceof NoWindowError) || process.platform !== 'linux') throw error
-      this.noWindowReason = error.message // the display may be one that has gone, as in an old terminal session
+      this.noWindowReason = error.message // the display may no longer exist, as in an old terminal session
       this.browser = undefined
       this.firstWindow = undefined
       return this.awaitBrowser(options)
@@ -111,7 +111,7 @@ export class BrowserWindows {
     const place = this.places[options.kind]
     this.firstWindow = this.openBrowser(options, place ?? options)
     const window = await this.firstWindow
-    if (place) await window.setPlace(placeToSet(place)).catch(() => {}) // a monitor may be gone
+    if (place) await window.setPlace(placeToSet(place)).catch(() => {}) // a monitor may be missing
     if (options.isMinimised) await window.setPlace({ windowState: 'minimized' })
     return window
   }
@@ -126,15 +126,18 @@ export class BrowserWindows {
       permission: { name: 'notifications' },
       setting: 'granted' as const,
     }
-    browser.send('Browser.setPermission', notifications).catch(() => {}) // the page then tells by itself
-    const window = await this.adopt(browser, targetId, options)
+    browser.send('Browser.setPermission', notifications).catch(() => {}) // then the page asks for the permission itself
+    const window = await this.attachWindow(browser, targetId, options)
     const extensionFolder = browserFolder(program, join(this.options.userDataFolder, 'browser-extension'))
     this.extension = BrowserExtension.load(browser, extensionFolder)
-    this.extension.catch(() => {}) // whoever needs it is told
+    this.extension.catch(() => {}) // reported to the callers that need it
     return window
   }
 
-  /** The browser of a program that was just killed may take the new one's window along into its end: then once more. */
+  /**
+   * Starts the browser. Tries again if a browser of a killed program, which is just ending, closes the new window
+   * too.
+   */
   private async startBrowser(program: string, place: WindowPlace, address: string) {
     const profile = browserFolder(program, join(this.options.userDataFolder, 'browser'))
     const args = browserArguments(profile, this.server.port, place, address)
@@ -146,7 +149,7 @@ export class BrowserWindows {
         this.browser = browser
         void socketServer()
         const pageOpened = this.nextPage(browser, (url) => url === address)
-        this.follow(browser)
+        this.watchTargets(browser)
         const discovering = browser.send('Target.setDiscoverTargets', { discover: true })
         try {
           const [targetId] = await Promise.all([pageOpened, discovering])
@@ -160,7 +163,7 @@ export class BrowserWindows {
     }
   }
 
-  private follow(browser: BrowserPipe): void {
+  private watchTargets(browser: BrowserPipe): void {
     browser.on('Target.targetDestroyed', ({ targetId }) => void this.targets.get(targetId)?.closedByBrowser())
     browser.on('Target.targetCreated', ({ targetInfo }) => {
       void this.closePopup(browser, targetInfo)
@@ -168,11 +171,11 @@ export class BrowserWindows {
     })
   }
 
-  private async openFurther(browser: BrowserPipe, options: WindowOptions): Promise<ShellWindow> {
+  private async openAnotherWindow(browser: BrowserPipe, options: WindowOptions): Promise<ShellWindow> {
     const mark = `about:blank#${randomBytes(8).toString('hex')}`
     const pageOpened = this.nextPage(browser, (url) => url === mark)
     await (await this.extension)?.openWindow(mark)
-    const window = await this.adopt(browser, await pageOpened, options)
+    const window = await this.attachWindow(browser, await pageOpened, options)
     await window.load(options.url)
     await window.setPlace(placeToSet(this.places[options.kind] ?? options))
     return window
@@ -180,11 +183,11 @@ export class BrowserWindows {
 
   private nextPage(browser: BrowserPipe, isWanted: (url: string) => boolean): Promise<string> {
     return new Promise((resolve, reject) => {
-      const look = ({ targetInfo }: { targetInfo: { type: string; url: string; targetId: string } }) => {
+      const check = ({ targetInfo }: { targetInfo: { type: string; url: string; targetId: string } }) => {
         if (targetInfo.type === 'page' && isWanted(targetInfo.url)) resolve(targetInfo.targetId)
       }
-      browser.on('Target.targetCreated', look)
-      browser.on('Target.targetInfoChanged', look)
+      browser.on('Target.targetCreated', check)
+      browser.on('Target.targetInfoChanged', check)
       void browser.ended.then(() => reject(new Error('浏览器没有打开窗口')))
     })
   }
@@ -197,13 +200,13 @@ export class BrowserWindows {
     return this.focused && !this.focused.isClosed ? this.focused : [...this.open].at(0)
   }
 
-  /** The focused window, where there is no display and it is a tab in a browser of the user's own. */
+  /** Returns the focused window if it is a tab in the user's own browser, because there is no display. */
   tab(): PageWindow | undefined {
     const window = this.focusedWindow()
     return window?.session ? undefined : window
   }
 
-  /** Where a tab finds this file. */
+  /** Returns the address of a file for a tab. */
   offerFile(path: string): string {
     return this.server.offerFile(path)
   }
@@ -231,10 +234,10 @@ export class BrowserWindows {
 
   setTaskRunning(on: boolean): void {
     this.isTaskRunning = on
-    this.tellTaskState()
+    this.sendTaskState()
   }
 
-  private tellTaskState(): void {
+  private sendTaskState(): void {
     for (const window of this.open) window.send('desktop.onTaskState', this.taskState())
   }
 
@@ -250,30 +253,35 @@ export class BrowserWindows {
     this.server.close()
   }
 
-  private async adopt(browser: BrowserPipe, targetId: string, options: WindowOptions): Promise<PageWindow> {
+  private async attachWindow(
+    browser: BrowserPipe,
+    targetId: string,
+    options: WindowOptions,
+  ): Promise<PageWindow> {
     const session = await browser.attach(targetId)
     const window = this.add(new PageWindow(this.host(`http://${PAGE_HOST}`), options, session))
     this.targets.set(targetId, window)
     window.onClosed(() => this.targets.delete(targetId))
-    session.on('Page.windowOpen', ({ url }) => void openAddress(url).catch(() => {})) // a failure to open is ignored
+    session.on('Page.windowOpen', ({ url }) => void openAddress(url).catch(() => {})) // errors are ignored
     const { isForeign } = await this.options.cloudService()
-    if (isForeign) await allowReplies(session, new URL(serverConfig.SERVER_URL).origin, `http://${PAGE_HOST}`)
+    if (isForeign)
+      await addCorsHeaders(session, new URL(serverConfig.SERVER_URL).origin, `http://${PAGE_HOST}`)
     await window.giveKey()
     return window
   }
 
   private add(window: PageWindow): PageWindow {
     this.open.add(window)
-    this.tellTaskState()
+    this.sendTaskState()
     window.onClosed(() => {
       this.open.delete(window)
-      this.tellTaskState()
+      this.sendTaskState()
       if (this.open.size === 0) for (const listener of this.allClosed) listener()
     })
     return window
   }
 
-  /** A page opens no windows: the address goes to the system's browser. */
+  /** Closes a window that a page has opened. Its address is opened in the default browser instead. */
   private async closePopup(
     browser: BrowserPipe,
     target: { targetId: string; openerId?: string },
@@ -282,7 +290,7 @@ export class BrowserWindows {
     await browser.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {}) // it may close itself
   }
 
-  /** A frame with a page of another site has a session of its own. */
+  /** Watches a frame with a page of another site, which has its own session. */
   private async watchFrame(
     browser: BrowserPipe,
     target: { type: string; targetId: string; parentFrameId?: string },
@@ -307,7 +315,7 @@ export class BrowserWindows {
     return { platform: process.platform, versions, serverConfig, hasAgentsPage }
   }
 
-  private holderOf(key: string): PageWindow | undefined {
+  private windowWithKey(key: string): PageWindow | undefined {
     return [...this.open].find((window) => isSameSecret(window.key, key))
   }
 
@@ -315,10 +323,10 @@ export class BrowserWindows {
     return {
       origin,
       facts: () => this.facts(),
-      answer: (window, operation, args) => this.options.bridge.dispatch(window, operation, args),
+      handleCall: (window, operation, args) => this.options.bridge.dispatch(window, operation, args),
       openTab: (address) => {
         const tab = this.tab()
-        if (tab) tab.giveTask({ kind: 'open', address })
+        if (tab) tab.sendTask({ kind: 'open', address })
         else this.options.announceAddress(address, this.noWindowReason)
       },
       holdOpen: () => {
@@ -343,7 +351,7 @@ export class BrowserWindows {
 }
 
 function placeToSet(place: WindowPlace): Partial<WindowPlace> {
-  if (place.windowState === 'maximized') return { windowState: 'maximized' } // the browser takes no size with it
+  if (place.windowState === 'maximized') return { windowState: 'maximized' } // it accepts no size
   const { left, top, width, height } = place
   return left === undefined ? { width, height } : { left, top, width, height }
 }

@@ -8,7 +8,7 @@ const THEMES = [
   ['high-contrast', '高对比度'],
 ] as const
 
-/** Of a window in which the code editor is shown. */
+/** Builds the menu of a window that shows the code editor. */
 export function buildEditorMenu(state: MenuState, recent: Recent, act: MenuActions): MenuTemplate {
   const parts = menuParts(state, recent, act)
   const { command, sidebar, size, help } = parts
@@ -105,7 +105,7 @@ function fileMenu(parts: Parts, { signedIn, autoSave }: MenuState, act: MenuActi
   }
 }
 
-/** The keys that the code widget has itself mean something else in a text field. */
+/** Keys with `keysPass` are handled by the code editor itself, since they have another meaning in text fields. */
 function selectionMenu({ command }: Parts): MenuTemplate[number] {
   return {
     label: '选择',
@@ -152,7 +152,7 @@ function goMenu({ command }: Parts): MenuTemplate[number] {
   }
 }
 
-/** One key starts a program and has a paused one go on. */
+/** Builds the menu for running programs. The same key starts a program and continues a paused one. */
 function runMenu({ command }: Parts, { signedIn, isDebugging }: MenuState): MenuTemplate[number] {
   const session = { disabled: !signedIn || !isDebugging }
   return {

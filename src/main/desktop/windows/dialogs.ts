@@ -17,7 +17,10 @@ interface OpenDialog {
   settle(answer: Answer): void
 }
 
-/** File dialogs and message boxes: drawn by the page that asks, or else by the focused window's, over folders that this process lists. */
+/**
+ * File dialogs and message boxes. They are drawn by the page that requests them or, if there is none, in the focused
+ * window.
+ */
 export class Dialogs implements Pick<
   DesktopShell,
   'chooseFile' | 'chooseFolder' | 'chooseSavePath' | 'messageBox' | 'askForText'
@@ -30,7 +33,7 @@ export class Dialogs implements Pick<
     private readonly focusedWindow: () => ShellWindow | undefined,
   ) {}
 
-  /** What the page that draws the dialogs calls. */
+  /** The operations that the page calls to draw the dialogs. */
   readonly operations = {
     answerDialog: (id, answer) => this.open.get(id)?.settle(answer),
     getDialogs: () => {

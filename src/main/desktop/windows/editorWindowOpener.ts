@@ -3,8 +3,8 @@ import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { DesktopShell } from '../DesktopShell'
 
 /**
- * Returns what opens a folder in a window that holds the code editor alone. There is one such window, which goes on to
- * the next folder.
+ * Returns a function that opens a folder in a window with only the code editor. There is one such window, which is
+ * reused for the next folder.
  */
 export function editorWindowOpener(shell: DesktopShell): WorkspaceApi['openEditorWindow'] {
   const current = () => shell.windows().find(({ kind }) => kind === 'editor')
@@ -20,7 +20,7 @@ export function editorWindowOpener(shell: DesktopShell): WorkspaceApi['openEdito
 
   return async (path, name) => {
     const shown = opening.then(() => show(path, name))
-    opening = shown.catch(() => {}) // whoever asked is told
+    opening = shown.catch(() => {}) // reported to the caller
     await shown
     return { success: true }
   }

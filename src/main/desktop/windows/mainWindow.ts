@@ -9,10 +9,10 @@ export const openMainWindow = (shell: DesktopShell): Promise<ShellWindow> =>
     height: 900,
     minWidth: 1024,
     minHeight: 680,
-    isMinimised: process.argv.includes('--minimised'), // so that it can open at login
+    isMinimised: process.argv.includes('--minimised'), // used when the program opens at login
   })
 
-/** Brings it to the front. It may have been closed before the editor's. */
+/** Shows the main window. Opens it again if it was closed before the editor window. */
 export async function showMainWindow(shell: DesktopShell): Promise<void> {
   await (shell.mainWindow() ?? (await openMainWindow(shell))).restore()
 }

@@ -2,28 +2,28 @@ import type { MenuState } from '../../../shared/hostApi/window'
 import type { RecentWorkspace } from '../../../shared/hostApi/workspace'
 import type { MenuEntry, MenuItem, MenuTemplate } from '../DesktopShell'
 
-/** What was opened last, newest first. */
+/** The recently opened folders and files, newest first. */
 export interface Recent {
   folders: RecentWorkspace[]
   files: RecentWorkspace[]
 }
 
 export interface MenuActions {
-  /** Tells the page of a command; the other fields go with it. */
+  /** Sends a command to the page, with additional data. */
   send(action: string, extra?: Record<string, unknown>): void
   openFolder(): unknown
   openRecent(workspace: RecentWorkspace): unknown
   openRecentFile(file: RecentWorkspace): unknown
-  /** In other windows. */
+  /** Only set in other windows than the main one. */
   showMainWindow?(): unknown
   toggleFullscreen(): unknown
   zoom(step: 1 | 0 | -1): unknown
   quit(): unknown
 }
 
-/** What both kinds of menu offer in the same way. */
+/** Creates the entries that both kinds of menus have in common. */
 export function menuParts(state: MenuState, { folders, files }: Recent, act: MenuActions) {
-  /** An entry of which the page is told. Until somebody has signed in, it could do nothing. */
+  /** Creates an entry that sends a command to the page. It is disabled until the user has signed in. */
   const command = (label: string, id: string, more: Partial<MenuEntry> = {}): MenuEntry => ({
     label,
     disabled: !state.signedIn,

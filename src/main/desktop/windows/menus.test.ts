@@ -20,7 +20,7 @@ const state = {
   isDebugging: false,
 } as const
 
-/** What the page is told when every entry is chosen. */
+/** Returns the commands that the page receives when every entry is chosen. */
 function commandsOf(build: typeof buildChatMenu): string[] {
   const sent: string[] = []
   const other = () => {}
@@ -44,7 +44,7 @@ function commandsOf(build: typeof buildChatMenu): string[] {
 it.each([
   ['chat', buildChatMenu],
   ['editor', buildEditorMenu],
-])('the page answers every command of the menu of the %s', (_, build) => {
+])('the page handles every menu command of the %s', (_, build) => {
   const commands = commandsOf(build)
   expect(commands.length).toBeGreaterThan(5)
   expect(commands.filter((command) => !tables.includes(`'${command}':`))).toEqual([])

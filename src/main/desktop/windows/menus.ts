@@ -6,20 +6,20 @@ import type { MenuItem, MenuTemplate } from '../DesktopShell'
 
 interface DrawnMenuBar {
   menus: DrawnMenu[]
-  /** Also of the menus before: an entry may be chosen while its menu is being drawn anew. */
+  /** Includes actions of earlier menus, because an entry may be chosen while its menu is redrawn. */
   actions: Map<number, () => unknown>
 }
 
 const mostActions = 500
 
-/** Each window's page draws its menu bar and tells which entry was chosen. */
+/** Sends each window's menu bar to its page, which draws it, and runs the chosen entries. */
 export class Menus {
   private nextId = 1
   private readonly bars = new WeakMap<ShellWindow, DrawnMenuBar>()
 
   constructor(private readonly bridge: Bridge) {}
 
-  /** What the page that draws the menu bar calls. */
+  /** The operations that the page calls to draw the menu bar. */
   readonly operations = {
     getMenu: () => this.barOf(this.bridge.callingWindow())?.menus ?? [],
     edit: (command) => this.bridge.callingWindow()?.edit(command),
@@ -35,7 +35,7 @@ export class Menus {
       const { action, items, ...shown } = item
       const { command } = shown
       const id = this.nextId++
-      // The menu bar tells the page of a command by itself; others, such as the palette, choose it here.
+      // The menu bar sends commands to the page itself. Other callers, such as the command palette, choose them here.
       const act = action ?? (command && (() => window.send('menu.onAction', command, {})))
       if (act) actions.set(id, act)
       return items ? { id, ...shown, items: items.map(draw) } : { id, ...shown }

@@ -18,18 +18,18 @@ export interface WindowPlace {
   width: number
   height: number
   windowState?: 'normal' | 'maximized' | 'minimized' | 'fullscreen'
-  /** The colour of the page, in which the next start begins. */
+  /** The page's background colour, which the next start shows first. */
   background?: string
 }
 
 export interface PageWindowHost {
-  answer(window: ShellWindow, operation: string, args: unknown[]): Promise<unknown>
+  handleCall(window: ShellWindow, operation: string, args: unknown[]): Promise<unknown>
   setZoom(browserWindow: number, factor: number, lasts: boolean): Promise<void>
   origin: string
   facts(): Promise<HostFacts>
-  /** Has a browser of the user's own open the address. */
+  /** Opens an address in the user's own browser. */
   openTab(address: string): void
-  /** Keeps the last window open while a task is running, and has the user asked. Returns false for any other. */
+  /** Keeps the last window open while a task is running, and asks the user. Returns false if the window may close. */
   holdOpen(): boolean
   onFocused(window: PageWindow): void
   onMoved(window: PageWindow, place: WindowPlace): void
@@ -38,18 +38,18 @@ export interface PageWindowHost {
 const longestClosing = 500
 let nextId = 1
 
-/** One window of the program: its page's end of the bridge, and the browser window around it. */
+/** A window of the program: the connection to its page, and the browser window around it. */
 export class PageWindow implements ShellWindow {
   readonly id = nextId++
   readonly kind: WindowKind
-  /** Tells this window's calls from everybody else's. */
+  /** Identifies the calls of this window. */
   readonly key = randomBytes(32).toString('hex')
   isClosed = false
   isFullscreen = false
   private isClosing = false
   private socket: WebSocket | undefined
   private stream: Duplex | undefined
-  private toldFailure = ''
+  private reportedFailure = ''
   private crashedAt = 0
   private placeTimer: NodeJS.Timeout | undefined
   private readonly closedListeners = new Set<() => void>()
@@ -61,16 +61,16 @@ export class PageWindow implements ShellWindow {
     readonly session?: PipeSession,
   ) {
     this.kind = options.kind
-    hideKey(this.key) // a command may list the processes, and one of them may be a browser with the address
+    hideKey(this.key) // a command could list processes, and the browser's command line can contain the address
   }
 
-  /** Gives it to the page that is loading and to each later one, but never to a frame or to another site. */
+  /** Passes the key to the page that is loading and to all later ones, but never to frames or other sites. */
   async giveKey(): Promise<void> {
     const session = this.session
     if (!session) return
-    session.on('Page.frameNavigated', ({ frame }) => this.tellFailure(frame))
+    session.on('Page.frameNavigated', ({ frame }) => this.reportFrameFailure(frame))
     session.on('Page.domContentEventFired', () => {
-      void session.send('Page.resetNavigationHistory').catch(() => {}) // else going back ends at an empty page
+      void session.send('Page.resetNavigationHistory').catch(() => {}) // going back must not show an empty page
     })
     session.on(
       'Page.javascriptDialogOpening',
@@ -87,14 +87,14 @@ export class PageWindow implements ShellWindow {
     ])
   }
 
-  /** Answers the browser's question where the program knows more. Else the user does, as when something isn't stored yet. */
+  /** Answers the browser's question whether to leave the page. If the program has no reason to, the user answers it. */
   private askedToLeave(session: PipeSession): void {
     const accept = this.isClosing
     if (accept || this.host.holdOpen())
-      void session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {}) // answered already
+      void session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {}) // already answered
   }
 
-  /** The page comes back by itself; if it soon crashes again, the browser's own notice stays, which offers to reload. */
+  /** Reloads a crashed page. If it soon crashes again, the browser's own message stays, which offers to reload. */
   private reloadCrashed(session: PipeSession): void {
     const crashesAgain = Date.now() - this.crashedAt < 10_000
     this.crashedAt = Date.now()
@@ -102,15 +102,15 @@ export class PageWindow implements ShellWindow {
   }
 
   async watchFrame(session: PipeSession): Promise<void> {
-    session.on('Page.frameNavigated', ({ frame }) => this.tellFailure(frame))
+    session.on('Page.frameNavigated', ({ frame }) => this.reportFrameFailure(frame))
     await session.send('Page.enable')
     const { frameTree } = await session.send('Page.getFrameTree')
-    this.tellFailure(frameTree.frame)
+    this.reportFrameFailure(frameTree.frame)
   }
 
-  private tellFailure({ parentId, loaderId, unreachableUrl: url }: Protocol.Page.Frame): void {
-    if (!parentId || !url || loaderId === this.toldFailure) return
-    this.toldFailure = loaderId
+  private reportFrameFailure({ parentId, loaderId, unreachableUrl: url }: Protocol.Page.Frame): void {
+    if (!parentId || !url || loaderId === this.reportedFailure) return
+    this.reportedFailure = loaderId
     this.send('window.onFrameFailed', { url, error: '页面无法打开' })
   }
 
@@ -124,13 +124,13 @@ export class PageWindow implements ShellWindow {
 
   send(event: string, ...values: unknown[]): boolean {
     if (this.socket?.readyState !== 1) return false
-    this.gather()
+    this.batchEvents()
     this.socket.send(encodeFrame({ kind: 'event', event, values }))
     return true
   }
 
-  /** What is told in one turn goes out in one piece: each wakes the browser, and a task tells a dozen events a round. */
-  private gather(): void {
+  /** Combines the events of one turn into one packet, because each packet wakes up the browser. */
+  private batchEvents(): void {
     const { stream } = this
     if (!stream || stream.writableCorked > 0) return
     stream.cork()
@@ -153,7 +153,7 @@ export class PageWindow implements ShellWindow {
   }
 
   async edit(command: EditCommand): Promise<void> {
-    if (!this.session) return this.giveTask({ kind: 'edit', command })
+    if (!this.session) return this.sendTask({ kind: 'edit', command })
     await this.session?.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
     await this.session?.send('Input.dispatchKeyEvent', { type: 'keyUp' })
   }
@@ -165,13 +165,13 @@ export class PageWindow implements ShellWindow {
   }
 
   async setFullscreen(on: boolean): Promise<void> {
-    if (!this.session) return this.giveTask({ kind: 'fullscreen', on })
+    if (!this.session) return this.sendTask({ kind: 'fullscreen', on })
     await this.setPlace({ windowState: on ? 'fullscreen' : 'normal' })
   }
 
   async setZoom(level: number, lasts: boolean): Promise<void> {
     const factor = 1.2 ** level
-    if (!this.session) return this.giveTask({ kind: 'zoom', factor })
+    if (!this.session) return this.sendTask({ kind: 'zoom', factor })
     const { windowId } = await this.session.send('Browser.getWindowForTarget')
     await this.host.setZoom(windowId, factor, lasts)
   }
@@ -187,17 +187,20 @@ export class PageWindow implements ShellWindow {
     return path || null
   }
 
-  /** Without a session the window is a tab in a browser of the user's own, in which only its page can act. */
-  giveTask(task: TabTask): void {
+  /**
+   * Lets the page carry out a task. This is needed for a tab in the user's own browser, which only its page can
+   * control.
+   */
+  sendTask(task: TabTask): void {
     this.send('desktop.onTabTask', task)
   }
 
-  /** A page that is closed, and not only ended, stores what it still holds: its connection stays until it has gone. */
+  /** Closes the window. The connection stays open until the page is gone, so that it can still store its data. */
   async close(): Promise<void> {
     this.isClosing = true
     if (this.session && !this.isClosed) {
       const gone = new Promise<void>((resolve) => this.onClosed(resolve))
-      this.session.send('Page.close').catch(() => {}) // it may be gone already
+      this.session.send('Page.close').catch(() => {}) // it may be closed already
       await withTimeout(gone, longestClosing)
     }
     this.closed()
@@ -217,7 +220,7 @@ export class PageWindow implements ShellWindow {
     for (const listener of this.pageGoneListeners) listener()
   }
 
-  /** The browser has closed it. What its page sent last may still be on its way. */
+  /** Called when the browser has closed the window. Waits for the last messages of its page. */
   async closedByBrowser(): Promise<void> {
     const { socket } = this
     if (socket && socket.readyState !== socket.CLOSED)
@@ -249,7 +252,7 @@ export class PageWindow implements ShellWindow {
     if (frame.kind === 'begin') return this.pageGone()
     if (frame.kind === 'state') return this.stateChanged(frame)
     try {
-      const value = await this.host.answer(this, frame.operation, frame.args)
+      const value = await this.host.handleCall(this, frame.operation, frame.args)
       socket.send(encodeFrame({ kind: 'answer', id: frame.id, value }))
     } catch (error) {
       const message = messageOf(error)
@@ -267,7 +270,7 @@ export class PageWindow implements ShellWindow {
     this.placeTimer = setTimeout(() => void this.checkPlace(state.background).catch(() => {}), 300) // the window may close meanwhile
   }
 
-  /** A window made too small is set back. */
+  /** Enlarges a window that is smaller than its minimum size, and stores its position. */
   private async checkPlace(background: string | undefined): Promise<void> {
     const place = await this.place()
     if (!place || this.isClosed) return

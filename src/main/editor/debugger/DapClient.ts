@@ -28,35 +28,35 @@ interface Request {
 interface Listeners {
   onPaused(pause: PauseData): void
   onResumed(): void
-  /** The program has loaded the code of a breakpoint that was set before. */
+  /** Called when the program loads the code of an existing breakpoint. */
   onBound(filePath: string, line: number): void
-  /** An error that nothing catches, while the program pauses at it. */
+  /** Called for an uncaught error, at which the program pauses. */
   onException(text: string): void
 }
 
 const connectMs = 10_000
 const answerMs = 30_000
 const mostVariables = 50
-/** How long a program may take from one piece of the user's code to the next, before it counts as idle. */
+/** If a program reaches no user code within this time, it counts as idle. */
 const seekMs = 300
 
-/** Speaks the inspector's protocol with one running Node program. */
+/** Debugs a running Node program over the inspector protocol. */
 export class DapClient {
   private lastId = 0
   private readonly requests = new Map<number, Request>()
   private readonly inspectorIds = new Map<string, string[]>()
   /** Breakpoints whose code isn't loaded yet, by the inspector's ids. */
   private readonly unbound = new Map<string, BreakpointLine & { filePath: string }>()
-  /** Those whose code was loaded after they had been set. */
+  /** Breakpoints whose code was loaded after they were set. */
   private readonly resolved = new Set<string>()
   private readonly settingBreakpoints = new KeyedQueue()
-  /** Of the present pause. */
+  /** The call frames of the current pause. */
   private frames: CallFrame[] = []
   private mainContext?: number
-  /** The user wants it to stop wherever it is. */
+  /** Whether the user has requested a pause, even if no code of theirs is running. */
   private isPausing = false
   private seeksUntil = 0
-  /** Pauses name their scripts by id alone. */
+  /** The scripts by id, because pauses refer to them only by id. */
   private readonly scripts = new Map<string, { url: string; mapUrl?: string }>()
 
   private constructor(
@@ -68,7 +68,7 @@ export class DapClient {
     socket.on('close', () => this.failAll())
   }
 
-  /** `address` is what the program itself has told of its inspector: another may listen on the same port. */
+  /** `address` must come from the program itself, because another program may listen on the same port. */
   static connect(address: string, folder: string, listeners: Listeners): Promise<DapClient> {
     const socket = new WebSocket(address, { handshakeTimeout: connectMs, perMessageDeflate: false })
     return new Promise((resolve, reject) => {
@@ -77,7 +77,7 @@ export class DapClient {
     })
   }
 
-  /** The program begins with the last of these, and pauses at its first line. */
+  /** Enables the debugger. The last command starts the program, which then pauses at its first line. */
   async enableDebugger(): Promise<void> {
     await this.send('Debugger.enable', {})
     await this.send('Runtime.enable')
@@ -89,7 +89,7 @@ export class DapClient {
     this.socket.close()
   }
 
-  /** One after the other: whoever takes a point away again must not be overtaken. */
+  /** Sets the breakpoints of a file. Calls run one after another, so that an earlier one can't undo a later one. */
   setBreakpoints = (filePath: string, lines: BreakpointLine[]): Promise<DebugBreakpoint[]> =>
     this.settingBreakpoints.run(filePath, () => this.replaceBreakpoints(filePath, lines))
 
@@ -101,13 +101,13 @@ export class DapClient {
       this.resolved.delete(breakpointId)
     }
     for (const breakpointId of former)
-      await this.send('Debugger.removeBreakpoint', { breakpointId }).catch(() => {}) // it is gone already
+      await this.send('Debugger.removeBreakpoint', { breakpointId }).catch(() => {}) // it no longer exists
     const breakpoints: DebugBreakpoint[] = []
     for (const line of lines) breakpoints.push(await this.setBreakpoint(filePath, line))
     return breakpoints
   }
 
-  /** In the file itself, and in each that a compiler has made of it. */
+  /** Sets a breakpoint in the file and in all files that were compiled from it. */
   private async setBreakpoint(
     filePath: string,
     { line, condition }: BreakpointLine,
@@ -129,7 +129,7 @@ export class DapClient {
       column = found.column + 1
     }
     this.inspectorIds.get(filePath)?.push(...ids)
-    // Its code may have been loaded while the answer was on its way.
+    // The code may have been loaded before the response arrived.
     const isBound = boundLine !== undefined || ids.some((id) => this.resolved.has(id))
     if (!isBound) for (const id of ids) this.unbound.set(id, { filePath, line })
     const id = breakpointIdOf(filePath, line)
@@ -147,17 +147,18 @@ export class DapClient {
     await this.seek('Debugger.pause')
     await wait(seekMs)
     if (!this.isPausing) return
-    // It waits for something, and only code that runs can pause. This is answered once it goes on.
+    // The program is waiting, and can only pause when code runs. This command runs some as soon as the program
+    // continues.
     this.send('Runtime.evaluate', { expression: '0 //# sourceURL=node:idle' }).catch(() => {})
   }
 
-  /** Until it comes to the user's code. */
+  /** Sends a command that continues until the next user code. */
   private seek: DapClient['send'] = (...command) => {
     this.seeksUntil = Date.now() + seekMs
     return this.send(...command)
   }
 
-  /** What a line of the frame can name: the innermost first, `this` at last. */
+  /** Returns the variables that are visible in a frame: the innermost first, and `this` last. */
   async getScopeVariables(frameId: string): Promise<DebugVariable[]> {
     const frame = this.frames.find(({ callFrameId }) => callFrameId === frameId)
     if (!frame) return []
@@ -184,12 +185,12 @@ export class DapClient {
     return (await this.jsonOf(result)) ?? formatValue(result)
   }
 
-  /** A plain object tells more by what it holds. */
+  /** Returns a plain object as JSON, which is more informative than its description. */
   private async jsonOf({ objectId, className, subtype }: RemoteObject): Promise<string | undefined> {
     if (!objectId || subtype || className !== 'Object') return undefined
     const functionDeclaration = 'function () { return JSON.stringify(this) }'
     const { result } = await this.send('Runtime.callFunctionOn', { objectId, functionDeclaration })
-    return result.type === 'string' ? (result.value as string) : undefined // one that holds itself has none
+    return result.type === 'string' ? (result.value as string) : undefined // undefined if circular
   }
 
   private send<Name extends keyof Commands>(
@@ -216,7 +217,7 @@ export class DapClient {
       method?: string
       params?: unknown
     }
-    if (method) return this.hear(method, params)
+    if (method) return this.handleEvent(method, params)
     const request = this.requests.get(id!)
     if (!request) return
     this.requests.delete(id!)
@@ -225,10 +226,10 @@ export class DapClient {
     else request.resolve(result)
   }
 
-  private hear(method: string, params: unknown): void {
+  private handleEvent(method: string, params: unknown): void {
     switch (method) {
       case 'Debugger.paused':
-        return this.hearPause(params as Protocol.Debugger.PausedEvent)
+        return this.handlePause(params as Protocol.Debugger.PausedEvent)
       case 'Debugger.scriptParsed': {
         const { scriptId, url, sourceMapURL: mapUrl } = params as Protocol.Debugger.ScriptParsedEvent
         return void this.scripts.set(scriptId, { url, mapUrl })
@@ -247,7 +248,7 @@ export class DapClient {
         this.mainContext ??= (params as Protocol.Runtime.ExecutionContextCreatedEvent).context.id
         return
       case 'Runtime.executionContextDestroyed':
-        // The program has ended, and waits until nobody looks at it any more.
+        // The program has ended, but waits for the debugger to disconnect.
         if (
           (params as Protocol.Runtime.ExecutionContextDestroyedEvent).executionContextId === this.mainContext
         )
@@ -255,13 +256,13 @@ export class DapClient {
     }
   }
 
-  private hearPause({ reason, callFrames, data }: Protocol.Debugger.PausedEvent): void {
-    const isUsers = (frame: CallFrame) => !this.urlOf(frame).startsWith('node:')
-    // Whoever steps or pauses wants to see the user's code, not the runtime's own.
-    if (stepReasons.has(reason) && !isUsers(callFrames[0]!)) {
-      const isOnItsWay = callFrames.some(isUsers) || Date.now() < this.seeksUntil
-      if (isOnItsWay || !this.isPausing)
-        return void this.send(isOnItsWay ? 'Debugger.stepOut' : 'Debugger.resume').catch(() => {}) // it has ended
+  private handlePause({ reason, callFrames, data }: Protocol.Debugger.PausedEvent): void {
+    const isUserCode = (frame: CallFrame) => !this.urlOf(frame).startsWith('node:')
+    // When stepping or pausing, continue to the user's code instead of showing the runtime's own.
+    if (stepReasons.has(reason) && !isUserCode(callFrames[0]!)) {
+      const willReachUserCode = callFrames.some(isUserCode) || Date.now() < this.seeksUntil
+      if (willReachUserCode || !this.isPausing)
+        return void this.send(willReachUserCode ? 'Debugger.stepOut' : 'Debugger.resume').catch(() => {}) // it has ended
       callFrames = []
     }
     this.isPausing = false
@@ -285,7 +286,7 @@ export class DapClient {
     }
   }
 
-  /** Where the code was written. */
+  /** Returns the position in the source file from which the code was compiled. */
   private sourcePlace({ scriptId, lineNumber, columnNumber = 0 }: Protocol.Debugger.Location): CodePlace {
     const { url = '', mapUrl } = this.scripts.get(scriptId) ?? {}
     const place = { path: pathOf(url), line: lineNumber, column: columnNumber }
@@ -305,17 +306,17 @@ function pathOf(url: string): string {
   try {
     return url.startsWith('file://') ? fileURLToPath(url) : url
   } catch {
-    return url // a program may give its scripts any name
+    return url // a program can give its scripts any name
   }
 }
 
-/** How a pause after a step is named, by the runtime's age. */
+/** The reason of a pause after a step. It depends on the version of Node. */
 const stepReasons = new Set(['other', 'step'])
 
-/** Every file of older modules has them. */
+/** Variables that Node defines in every CommonJS module. */
 const wrapperNames = new Set(['exports', 'require', 'module', '__filename', '__dirname'])
 
 const breakpointIdOf = (filePath: string, line: number) => `bp-${filePath}:${line}`
 
-/** What an error says, in a line or more, stands before its calls. */
+/** Returns the message of an error, without its stack. */
 const withoutStack = (text: string) => text.split(/\n\s+at /, 1)[0]!

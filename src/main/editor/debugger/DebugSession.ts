@@ -25,11 +25,11 @@ interface Listeners {
 }
 
 const inspectorMs = 15_000
-/** What the inspector says of itself among the program's errors. */
+/** Messages of the inspector in the program's error output. */
 const inspectorLines =
   /^(?:Debugger (?:listening on .*|attached\.|ending on .*)|For help, see: https:\/\/nodejs\.org\/.*|Waiting for the debugger to disconnect\.\.\.)\r?\n/gm
 
-/** One run of a program, debugged if it is to be. */
+/** A running program, with or without a debugger. */
 export class DebugSession {
   client?: DapClient
   pause?: PauseData
@@ -48,15 +48,15 @@ export class DebugSession {
     this.realFolder = realPathOf(folder)
   }
 
-  /** Rejects when it can't be started, or not debugged because its port is taken. */
+  /** Starts the program. Rejects if that fails, or if it can't be debugged because the port is in use. */
   async start(build: (config: LaunchConfig) => LaunchCommand): Promise<void> {
     const { config } = this
     if (config.inspect) config.inspectPort = await freeInspectPort(config)
     const child = await this.run(build(config))
     if (config.inspect) await this.attach(child, build)
-    this.say(`[调试] 启动配置 "${config.name || '未命名配置'}" (进程 PID: ${this.pid})\n`)
+    this.printSystem(`[调试] 启动配置 "${config.name || '未命名配置'}" (进程 PID: ${this.pid})\n`)
     if (!this.isRunning()) throw new Error('程序已经退出')
-    this.tellState()
+    this.sendState()
   }
 
   isRunning = () => this.child !== undefined
@@ -65,12 +65,12 @@ export class DebugSession {
     const { child, hasEnded } = this
     if (!child) return
     this.isStopped = true
-    // The debugger stays connected until then: a paused program runs on as soon as it leaves.
+    // Keep the debugger connected until the end, because a paused program continues when it disconnects.
     await killProcessTree(child.pid)
     await hasEnded
   }
 
-  /** The page has taken so many characters of what was told. */
+  /** Called when the page has drawn this many characters of the output. */
   drawn(length: number): void {
     this.flow?.drawn(length)
   }
@@ -86,7 +86,7 @@ export class DebugSession {
     this.child = child
     this.pid = child.pid ?? 0
     this.forwardOutput(child)
-    child.stdin?.on('error', () => {}) // it may end without reading
+    child.stdin?.on('error', () => {}) // the program may end without reading its input
     this.hasEnded = new Promise((resolve) => whenEnded(child, () => resolve(this.end(child))))
     return child
   }
@@ -97,14 +97,14 @@ export class DebugSession {
     const resume = both('resume')
     this.flow = new FlowControl({ pause: both('pause'), resume })
     child.once('exit', () => {
-      this.flow = undefined // the rest is short
+      this.flow = undefined // no flow control for the remaining output
       resume()
     })
     const forward = (type: 'stdout' | 'stderr') =>
       child[type]?.setEncoding('utf8').on('data', (text: string) => {
-        if (this.child !== child) return // what it left running belongs to no session
+        if (this.child !== child) return // ignore background processes that are still running after a restart
         const own = this.config.inspect && type === 'stderr' ? text.replace(inspectorLines, '') : text
-        if (own) this.tell(own, type)
+        if (own) this.print(own, type)
       })
     forward('stdout')
     forward('stderr')
@@ -112,32 +112,32 @@ export class DebugSession {
 
   private async attach(child: ChildProcess, build: (config: LaunchConfig) => LaunchCommand): Promise<void> {
     const port = this.config.inspectPort
-    this.say(port ? `[调试] 等待 V8 Inspector 端口 ${port}...\n` : '[调试] 等待 V8 Inspector...\n')
+    this.printSystem(port ? `[调试] 等待 V8 Inspector 端口 ${port}...\n` : '[调试] 等待 V8 Inspector...\n')
     const address = await withTimeout(inspectorAddress(child), inspectorMs)
     if (address === 'taken') {
       await this.stop()
       throw portTaken(port)
     }
-    if (!address) return // it has ended, as its output tells
+    if (!address) return // the program has ended, and its output shows why
     try {
       if (address === TIMED_OUT) throw new Error(`端口 ${port} 连接超时`)
       this.client = await DapClient.connect(address, this.folder, this.clientListeners())
       await this.client.enableDebugger()
-      this.say('[调试] DAP 客户端已连接\n')
+      this.printSystem('[调试] DAP 客户端已连接\n')
     } catch (error) {
       if (!this.isRunning()) return
-      this.tell(`[调试] DAP 连接失败: ${messageOf(error)}，以无调试模式运行\n`, 'stderr')
-      await this.startAnew(child, build)
+      this.print(`[调试] DAP 连接失败: ${messageOf(error)}，以无调试模式运行\n`, 'stderr')
+      await this.restartWithoutDebugger(child, build)
     }
   }
 
-  /** It waits for a debugger, which doesn't come. */
-  private async startAnew(
+  /** Starts the program again without a debugger, because it would wait for one forever. */
+  private async restartWithoutDebugger(
     child: ChildProcess,
     build: (config: LaunchConfig) => LaunchCommand,
   ): Promise<void> {
     this.client = undefined
-    this.child = undefined // its end is not the session's
+    this.child = undefined // so that its end doesn't end the session
     await killProcessTree(child.pid)
     await this.run(build({ ...this.config, inspect: false }))
   }
@@ -145,26 +145,26 @@ export class DebugSession {
   private clientListeners() {
     return {
       onPaused: ({ reason, callFrames }: PauseData) => {
-        this.pause = { reason, callFrames: callFrames.map((frame) => this.asOpened(frame)) }
-        if (callFrames.length === 0) this.say('[调试] 已暂停：程序空闲，正在等待计时器、网络等事件\n')
-        this.tellState()
+        this.pause = { reason, callFrames: callFrames.map((frame) => this.withOpenedPath(frame)) }
+        if (callFrames.length === 0) this.printSystem('[调试] 已暂停：程序空闲，正在等待计时器、网络等事件\n')
+        this.sendState()
       },
       onResumed: () => {
         this.pause = undefined
-        this.tellState()
+        this.sendState()
       },
       onBound: this.listeners.onBound,
-      onException: (text: string) => this.tell(`\n[异常] ${text}\n`, 'stderr'),
+      onException: (text: string) => this.print(`\n[异常] ${text}\n`, 'stderr'),
     }
   }
 
-  private tellState(): void {
+  private sendState(): void {
     if (this.isRunning())
       this.listeners.onState(this.pause ? { state: 'paused', ...this.pause } : { state: 'running' })
   }
 
-  /** The program knows its files by where links lead, the user by the folder that was opened. */
-  private asOpened(frame: DebugCallFrame): DebugCallFrame {
+  /** Replaces the real path of a file by the path in the opened folder, which may be a link. */
+  private withOpenedPath(frame: DebugCallFrame): DebugCallFrame {
     const { path } = frame.source
     if (this.realFolder === this.folder || !isNamedInside(this.realFolder, path)) return frame
     return { ...frame, source: { ...frame.source, path: join(this.folder, relative(this.realFolder, path)) } }
@@ -177,21 +177,21 @@ export class DebugSession {
     this.client = undefined
     this.pause = undefined
     const exitCode = child.exitCode ?? -1
-    this.say(this.isStopped ? '\n[调试] 用户终止了调试会话\n' : `\n进程已退出，退出码: ${exitCode}\n`)
+    this.printSystem(this.isStopped ? '\n[调试] 用户终止了调试会话\n' : `\n进程已退出，退出码: ${exitCode}\n`)
     this.listeners.onState({ state: 'stopped', exitCode })
   }
 
-  private say(text: string): void {
-    this.tell(text, 'system')
+  private printSystem(text: string): void {
+    this.print(text, 'system')
   }
 
-  private tell(text: string, type: DebugOutputEvent['type']): void {
+  private print(text: string, type: DebugOutputEvent['type']): void {
     this.listeners.onOutput(text, type)
     this.flow?.sent(text.length)
   }
 }
 
-/** As the program itself tells it: whoever else listens on the port is another. Undefined when it ends before. */
+/** Returns the inspector's address from the program's output; undefined if the program ends before printing it. */
 function inspectorAddress(child: ChildProcess): Promise<string | 'taken' | undefined> {
   let head = ''
   return new Promise((resolve) => {

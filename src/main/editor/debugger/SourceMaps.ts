@@ -7,7 +7,7 @@ import { isRecord, listOf, parseRecord } from '../../../shared/record'
 import { realPathOf } from '../../base/files/paths'
 import { PACKAGES_AND_CACHES } from '../../workspace/folders/skippedFolders'
 
-/** Lines and columns count from 0. */
+/** A position in a file. Lines and columns are counted from 0. */
 export interface CodePlace {
   path: string
   line: number
@@ -20,26 +20,26 @@ interface SourceMap {
 }
 
 const mostFolders = 5000
-/** How far below a line without code, such as a comment, its breakpoint may come to stand. */
+/** If a line has no code, such as a comment, its breakpoint is set at most this many lines below. */
 const mostLinesDown = 30
 
-/** Where the code that runs was written, when a compiler has made it: the maps that it leaves beside its files tell. */
+/** Finds the source position of compiled code and the reverse, with the source maps beside compiled files. */
 export class SourceMaps {
-  /** By the path of the compiled file. */
+  /** Source maps by the path of the compiled file. */
   private readonly maps = new Map<string, SourceMap | undefined>()
   private compiled?: Promise<string[]>
 
   constructor(private readonly folder: string) {}
 
-  /** Where the program runs a line of a source file; none when no compiled file comes from it. */
+  /** Returns the compiled positions of a source line; an empty list if the file isn't compiled. */
   async compiledFrom({ path, line }: Pick<CodePlace, 'path' | 'line'>): Promise<CodePlace[]> {
     const source = realPathOf(path)
     this.compiled ??= findCompiled(realPathOf(this.folder))
-    const places = (await this.compiled).map((file) => placeIn(file, this.mapOf(file), source, line))
+    const places = (await this.compiled).map((file) => compiledPlace(file, this.mapOf(file), source, line))
     return places.filter((place) => place !== undefined)
   }
 
-  /** `mapUrl` is what the script says of its map. */
+  /** Returns the source position of compiled code. `mapUrl` is the map's address from the script. */
   sourceOf({ path, line, column }: CodePlace, mapUrl: string | undefined): CodePlace | undefined {
     const map = mapUrl ? this.mapOf(path, mapUrl) : undefined
     const segments = map?.mappings[line] ?? []
@@ -55,7 +55,7 @@ export class SourceMaps {
   }
 }
 
-function placeIn(
+function compiledPlace(
   path: string,
   map: SourceMap | undefined,
   source: string,
@@ -69,7 +69,7 @@ function placeIn(
       if (segment.length === 1 || segment[1] !== index) continue
       const from = segment[2]
       if (from < wanted || from - wanted > mostLinesDown) continue
-      // Of a line that became several, the last does its work: those before it announce what is exported.
+      // If a line was compiled to several lines, use the last one: the lines before it only define exports.
       const isBetter = !nearest || from < nearest.from || (from === nearest.from && line > nearest.line)
       if (isBetter) nearest = { path, line, column: segment[0], from }
     }
@@ -77,7 +77,7 @@ function placeIn(
   return nearest && { path, line: nearest.line, column: nearest.column }
 }
 
-/** Undefined when there is none that can be read. */
+/** Returns undefined if there is no valid source map. */
 function readMap(compiled: string, url = `${compiled}.map`): SourceMap | undefined {
   try {
     const [, data] = /^data:[^,]*;base64,(.*)$/.exec(url) ?? []
@@ -98,7 +98,7 @@ function readMap(compiled: string, url = `${compiled}.map`): SourceMap | undefin
   }
 }
 
-/** Programs with a map beside them. */
+/** Finds all compiled files that have a source map. */
 async function findCompiled(top: string): Promise<string[]> {
   const found: string[] = []
   const folders = [top]

@@ -93,7 +93,7 @@ console.error('小心')
 process.exitCode = 3
 `
 
-it('stops at a breakpoint within a function, shows what it knows there, and ends with the program', async () => {
+it('pauses at a breakpoint in a function, shows its variables, and ends with the program', async () => {
   write('shop.js', shop)
   const { sessionId, pid } = await start({ program: 'shop.js', inspect: true, inspectPort: await freePort() })
   await paused(1)
@@ -136,7 +136,7 @@ it('stops at a breakpoint within a function, shows what it knows there, and ends
   expect(() => process.kill(pid, 0)).toThrow()
 })
 
-it("steps through the user's code alone, to its end", async () => {
+it('steps only through user code until the program ends', async () => {
   write(
     'steps.js',
     "const { sep } = require('node:path')\nconst twice = (x) => {\n  return x + x\n}\ntwice(sep)\n",
@@ -170,7 +170,7 @@ it.each([
   },
   { does: 'waits for others', code: "require('node:http').createServer(() => {}).listen(0)" },
   { does: 'waits for its time', code: 'setInterval(() => {}, 1000)' },
-])('pauses a program that $does, and has it go on, as often as one likes', async ({ code, place }) => {
+])('pauses a program that $does, and continues it, repeatedly', async ({ code, place }) => {
   write('runs.js', `${code}\nconsole.log('begun')`)
   const { sessionId } = await start({ program: 'runs.js', inspect: true, inspectPort: await freePort() })
   const pause = () => vi.waitUntil(() => call('getPauseData', sessionId), 5000)
@@ -185,7 +185,7 @@ it.each([
   }
 })
 
-it('has a program run freely again once its event is stepped through', async () => {
+it('continues normally after stepping out of an event handler', async () => {
   const code = "if (++ticks === 200) console.log('done')"
   write('ticks.js', `let ticks = 0\nfunction tick() {\n  ${code}\n}\nsetInterval(tick, 1)\n`)
   const { sessionId } = await start({ program: 'ticks.js', inspect: true, inspectPort: await freePort() })
@@ -200,7 +200,7 @@ it('has a program run freely again once its event is stepped through', async () 
   await vi.waitFor(() => expect(printed('stdout')).toBe('done\n'), 5000)
 })
 
-it('says that its port is taken, and never debugs whoever has it', async () => {
+it('reports that its port is in use, and never debugs another program on it', async () => {
   write('wait.js', 'setInterval(() => {}, 1000)')
   const config = { name: 'a', type: 'node', program: 'wait.js', inspect: true, inspectPort: await freePort() }
   const first = await start(config)
@@ -224,7 +224,7 @@ export function total(prices: number[]): Price {
 }
 `
 
-it('stops in TypeScript that runs compiled, by its map, and tells lines that the program has no code for', async () => {
+it('pauses in compiled TypeScript by its source map, and reports breakpoints without code', async () => {
   mkdirSync(join(folder, 'src'))
   write('src/price.ts', priceSource)
   write(
@@ -264,7 +264,7 @@ it.each([
   ['${file}', 'src/店.js', '店.js'],
   ['${workspaceFolder}/src/${fileBasenameNoExtension}.js', 'src/店.js', '店.js'],
   ['${workspaceFolder}/src/${fileBasename}', undefined, undefined],
-])('starts %s as the file that is open', async (program, file, name) => {
+])('starts %s with the open file', async (program, file, name) => {
   mkdirSync(join(folder, 'src'))
   write('src/店.js', "console.log(require('node:path').basename(__filename))")
   const config = { name: 'a', type: 'node', program }
@@ -292,7 +292,7 @@ it.each([
   expect(existsSync(join(folder, 'precious.txt'))).toBe(true)
 })
 
-it('ends a program whose page was loaded anew, which knows of none', async () => {
+it('ends a program when its page is reloaded', async () => {
   write('wait.js', 'setInterval(() => {}, 1000)')
   const { pid } = await start({ program: 'wait.js' })
   window.userReloads()
@@ -300,7 +300,7 @@ it('ends a program whose page was loaded anew, which knows of none', async () =>
   expect(() => process.kill(pid, 0)).toThrow()
 })
 
-it('has a program that prints without end wait for the page', async () => {
+it('pauses a program that prints endlessly until the page has drawn its output', async () => {
   const { sessionId } = await start({ type: 'shell', command: 'yes' })
   const length = () => printed('stdout').length
   const waits = () =>
@@ -319,7 +319,7 @@ it('has a program that prints without end wait for the page', async () => {
   expect(await waits()).toBeGreaterThan(taken)
 })
 
-it('names the place of a script that is no file', async () => {
+it('shows the location in a script without a file', async () => {
   write('made.js', "eval('debugger //# sourceURL=file://shop/made.js')")
   const { sessionId } = await start({ program: 'made.js', inspect: true, inspectPort: await freePort() })
   await paused(1)
@@ -330,14 +330,14 @@ it('names the place of a script that is no file', async () => {
   )
 })
 
-it('debugs two programs at once when no port was asked for', async () => {
+it('debugs two programs at once if no port is configured', async () => {
   write('wait.js', 'setInterval(() => {}, 1000)')
   const config = { program: 'wait.js', inspect: true }
   for (const { sessionId } of [await start(config), await start(config)])
     await vi.waitFor(async () => expect(await call('continue', sessionId)).toBe(true))
 })
 
-it('ends all that a stopped program has started', async () => {
+it('ends everything that a stopped program has started', async () => {
   write('child.js', "console.log('child', process.pid); setInterval(() => {}, 1000)")
   write('server.sh', 'node child.js &\nwait\n')
   const { sessionId } = await start({ type: 'shell', command: 'sh server.sh' })
@@ -353,13 +353,13 @@ it('ends all that a stopped program has started', async () => {
   await vi.waitFor(() => expect(() => process.kill(child, 0)).toThrow(), 5000)
 })
 
-it('tells what a program fails with, where it pauses', async () => {
+it('shows the error of a program, and pauses there', async () => {
   write('broken.js', "function open() {\n  throw new Error('没有钥匙')\n}\nopen()\n")
   const { sessionId } = await start({ program: 'broken.js', inspect: true, inspectPort: await freePort() })
   await paused(4)
   const toggle = (lines: { line: number }[]) =>
     call('setBreakpoints', sessionId, join(folder, 'broken.js'), lines)
-  await Promise.all([toggle([{ line: 4 }]), toggle([])]) // pressed twice: it's gone again
+  await Promise.all([toggle([{ line: 4 }]), toggle([])]) // toggled twice, so there is no breakpoint
   await call('continue', sessionId)
   await paused(2)
   expect(printed('stderr')).toBe('\n[异常] Error: 没有钥匙\n')
@@ -377,13 +377,13 @@ it.each([
   [{ program: 'a.js', cwd: 'gone' }, '工作目录不存在: '],
   [{ program: 'a.js', inspect: true, inspectPort: '0.0.0.0:9229' as unknown as number }, 'inspectPort 应是'],
   [{ type: 'custom', command: 'no-such-program-here' }, '找不到程序：no-such'],
-])('refuses what can not be started: %j', async (config, error) => {
+])('refuses a configuration that cannot be started: %j', async (config, error) => {
   const answer = await call('start', folder, { name: '', type: 'node', ...config })
   expect(answer).toMatchObject({ success: false, error: expect.stringContaining(error) })
   expect(states()).toEqual([])
 })
 
-it('adds to a launch.json that people write in', async () => {
+it('adds to a launch.json without losing comments', async () => {
   const path = join(folder, '.vscode/launch.json')
   mkdirSync(join(folder, '.vscode'))
   writeFileSync(
@@ -404,7 +404,7 @@ it('adds to a launch.json that people write in', async () => {
   expect(readFileSync(path, 'utf8')).toBe('{ "configurations": [ }')
 })
 
-it('reads what other editors write: the folder by its sign, a Node program to be debugged', async () => {
+it('reads configurations of other editors, with a variable for the folder', async () => {
   mkdirSync(join(folder, '.vscode'))
   const config = { name: 'a', type: 'node', request: 'launch', program: '${workspaceFolder}/shop.js' }
   write('.vscode/launch.json', JSON.stringify({ configurations: [config] }))
@@ -413,7 +413,7 @@ it('reads what other editors write: the folder by its sign, a Node program to be
   })
 })
 
-it('offers what a folder has to run, and the open file', async () => {
+it('offers the scripts of a folder and the open file', async () => {
   const offered = async (file?: string) =>
     (await call('generateBuiltin', folder, file)).map(({ name }) => name)
   expect(await offered()).toEqual([])

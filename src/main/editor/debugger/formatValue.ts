@@ -2,11 +2,11 @@ import type { Protocol } from 'devtools-protocol'
 
 type RemoteObject = Protocol.Runtime.RemoteObject
 
-/** A value of the program as a person reads it. */
+/** Formats a value of the program for display. */
 export function formatValue(value: RemoteObject | undefined): string {
   if (!value || value.type === 'undefined') return 'undefined'
   if (value.subtype === 'null') return 'null'
-  if (value.unserializableValue) return value.unserializableValue // NaN, Infinity, -0, large whole numbers
+  if (value.unserializableValue) return value.unserializableValue // NaN, Infinity, -0 or a bigint
   switch (value.type) {
     case 'string':
       return `"${value.value}"`

@@ -2,10 +2,10 @@ import { createServer } from 'node:net'
 import type { LaunchConfig } from '../../../shared/hostApi/debug'
 import { usualPort } from './launchCommand'
 
-/** The program takes one that is free, and tells it. */
+/** With this port, the program chooses a free one and prints it. */
 const ANY_PORT = 0
 
-/** A program whose port is taken would run on without its debugger. */
+/** Returns a free port for the debugger. If its port were in use, the program would run without a debugger. */
 export async function freeInspectPort({ inspectPort }: LaunchConfig): Promise<number> {
   if (await isFree(inspectPort || usualPort)) return inspectPort || usualPort
   if (inspectPort) throw portTaken(inspectPort)

@@ -9,7 +9,7 @@ export interface LaunchCommand {
   args: string[]
 }
 
-/** Undefined when the configuration says nothing that can be started here. */
+/** Returns the command for a configuration; undefined if it contains none that can be started. */
 export function buildLaunchCommand(config: LaunchConfig, folder: string): LaunchCommand | undefined {
   const { type, inspect, inspectPort = usualPort } = config
   const args = listOf(config.args).map(String)
@@ -29,7 +29,7 @@ export function buildLaunchCommand(config: LaunchConfig, folder: string): Launch
   }
 }
 
-/** Marks of quotation mean nothing. */
+/** Splits a command line at spaces. Quotation marks have no special meaning. */
 function wordsOf(line = '', more: string[] = []): LaunchCommand | undefined {
   const [program, ...args] = line.split(' ')
   return program ? { program, args: [...args, ...more] } : undefined

@@ -10,7 +10,7 @@ import { notePath } from '../../workspace/folders/ownNotes'
 import { saveText } from '../../workspace/history/saveText'
 import { fillVariables } from './launchVariables'
 
-/** People write notes into it, and other editors members of their own. */
+/** The configuration file. Users add comments to it, and other editors add their own fields. */
 const fileOf = (folder: string) => join(folder, '.vscode', 'launch.json')
 const emptyFile = '{\n  "version": "0.2.0",\n  "configurations": []\n}\n'
 const formattingOptions = { insertSpaces: true, tabSize: 2 }
@@ -20,20 +20,20 @@ export async function readLaunchConfig(folder: string): ReturnType<DebugApi['rea
   try {
     const text = await textAt(fileOf(folder))
     if (text === undefined) return null
-    return { configurations: configsIn(text).map((config) => asReadHere(config, folder)) }
+    return { configurations: configsIn(text).map((config) => adaptConfig(config, folder)) }
   } catch (error) {
     return { error: failure(error).error }
   }
 }
 
-/** Other editors debug each Node program that they launch. */
-function asReadHere(config: LaunchConfig, folder: string): LaunchConfig {
+/** Adapts a configuration of another editor, in which every Node program is debugged. */
+function adaptConfig(config: LaunchConfig, folder: string): LaunchConfig {
   const read = fillVariables(config, { folder })
   const isDebugged = config.type === 'node' && 'request' in config && config.request === 'launch'
   return isDebugged ? { inspect: true, ...read } : read
 }
 
-/** A file that can't be read as it stands is never written. */
+/** Adds configurations to the file. A file with errors is never changed. */
 export async function addLaunchConfigs(
   folder: string,
   configs: LaunchConfig[],
@@ -54,7 +54,7 @@ export async function addLaunchConfigs(
   })
 }
 
-/** What a folder offers to run, without anyone having written it down. */
+/** Returns configurations for the scripts and files of a folder that has none of its own. */
 export async function generateBuiltinConfigs(folder: string, currentFile = ''): Promise<LaunchConfig[]> {
   const project: unknown = await textAt(join(folder, 'package.json'))
     .then((text) => (text === undefined ? undefined : JSON.parse(text)))

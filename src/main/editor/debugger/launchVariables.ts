@@ -4,11 +4,11 @@ import { environmentFor } from '../../base/processes/environmentFor'
 
 interface Place {
   folder: string
-  /** The one that is being edited. */
+  /** The file that is open in the editor. */
   file?: string
 }
 
-/** What other editors let a configuration say in place of a path. */
+/** Variables that other editors support in configurations. */
 const variables: Record<string, (folder: string, file: string) => string> = {
   workspaceFolder: (folder) => folder,
   workspaceRoot: (folder) => folder,
@@ -23,7 +23,7 @@ const variables: Record<string, (folder: string, file: string) => string> = {
 }
 const fileVariable = /\$\{(?:file|relativeFile)\w*\}/
 
-/** Fills in what a configuration names by variables. Those of the file stay while there is none. */
+/** Replaces the variables in a configuration. Variables for the open file are kept if there is none. */
 export function fillVariables(config: LaunchConfig, { folder, file }: Place): LaunchConfig {
   const fill = (text: string) =>
     text.replace(/\$\{(env:)?([^}]+)\}/g, (written, isEnvironment: string | undefined, name: string) => {
@@ -34,7 +34,7 @@ export function fillVariables(config: LaunchConfig, { folder, file }: Place): La
   return mapTexts(config, fill) as LaunchConfig
 }
 
-/** The variable for which a file would have to be open. */
+/** Returns the first variable that needs an open file. */
 export const missingFile = (config: LaunchConfig): string | undefined =>
   fileVariable.exec(JSON.stringify(config))?.[0]
 

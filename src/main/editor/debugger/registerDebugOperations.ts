@@ -9,10 +9,10 @@ import { DebugSession } from './DebugSession'
 import { buildLaunchCommand, usualPort } from './launchCommand'
 import { fillVariables, missingFile } from './launchVariables'
 
-/** Loaded when first needed: the program starts without their parser. */
+/** Loaded at first use, because the parser for these files isn't needed at startup. */
 const launchConfigs = () => import('./launchConfigs')
 
-/** Answers `debug.*`. What it answers ends all that still runs. */
+/** Registers `debug.*`. Returns a function that ends all running programs. */
 export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> {
   const sessions = new Map<string, DebugSession>()
   let count = 0
@@ -53,7 +53,7 @@ export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> 
     }
   }
 
-  /** Answers whether the program did it. */
+  /** Returns an operation that controls a paused or running program. Its result is whether the program has obeyed. */
   const step =
     (name: 'continueExecution' | 'pause' | 'stepOver' | 'stepInto' | 'stepOut') =>
     async (sessionId: string) => {
@@ -115,7 +115,7 @@ function problemOf(config: LaunchConfig, folder: string): string | undefined {
   if (!buildLaunchCommand(config, cwd)) return '无法解析启动命令，请检查配置'
   if (!isFolder(cwd)) return `工作目录不存在: ${cwd}`
   const port = config.inspectPort || usualPort
-  // It becomes a part of a flag, in which an address would open the debugger to the network.
+  // The port becomes part of a flag, in which a whole address would open the debugger to the network.
   if (config.inspect && !(Number.isInteger(port) && port >= 1 && port <= 65_535))
     return `inspectPort 应是 1 到 65535 的整数: ${port}`
   return undefined

@@ -30,7 +30,7 @@ afterEach(async () => {
 const call = <Name extends keyof ExtensionApi>(name: Name, ...args: Parameters<ExtensionApi[Name]>) =>
   window.call<Awaited<ReturnType<ExtensionApi[Name]>>>(`extension.${name}`, ...args)
 
-it('installs what the gallery has, tells what it brings, and takes all of it away again', async () => {
+it('installs an extension from the gallery, lists what it contributes, and removes it completely', async () => {
   const menus = { 'explorer/context': [{ command: 'tea.brew', when: 'resourceLangId == json', group: 'z' }] }
   const commands = [{ command: 'tea.brew', title: '%brew%' }]
   gallery.offered.push({
@@ -66,7 +66,7 @@ it('installs what the gallery has, tells what it brings, and takes all of it awa
   expect(readdirSync(join(folder, 'extensions'))).toEqual([])
 })
 
-it('keeps extensions of one name from two publishers apart', async () => {
+it('separates extensions of the same name from different publishers', async () => {
   for (const publisher of ['a', 'b'])
     gallery.offered.push({ publisher, name: 'foo', files: extensionFiles(publisher, 'foo') })
   await call('install', 'a.foo')
@@ -80,20 +80,20 @@ it.each([
   ['holds a link', { ...extensionFiles('a', 'foo'), 'extension/etc.link': '/etc' }],
   ['is another extension', extensionFiles('a', 'bar')],
   ['holds none', { 'readme.txt': 'x' }],
-])('refuses a package that %s, and leaves nothing behind', async (_, files) => {
+])('refuses a package that %s, and leaves no files behind', async (_, files) => {
   gallery.offered.push({ publisher: 'a', name: 'foo', files })
   expect(await call('install', 'a.foo')).toMatchObject({ success: false })
   expect(readdirSync(join(folder, 'extensions'))).toEqual([])
   expect(existsSync(join(folder, 'escaped.txt'))).toBe(false)
 })
 
-it('is sent on only to safe addresses', async () => {
+it('follows redirects only to safe addresses', async () => {
   gallery.offered.push({ publisher: 'a', name: 'foo', packageAt: 'http://example.com/foo.vsix' })
   const error = expect.stringContaining('不安全的下载地址')
   expect(await call('install', 'a.foo')).toEqual({ success: false, error })
 })
 
-it('says why it can not search', async () => {
+it('reports why a search fails', async () => {
   vi.stubEnv('QUORVEL_EXTENSION_GALLERY', `${gallery.address}/readme`)
   const noList = expect.stringContaining('不是扩展列表')
   expect(await call('search', '', 1, 20)).toEqual({ success: false, error: noList })
@@ -103,7 +103,7 @@ it('says why it can not search', async () => {
   expect(await call('search', '', 1, 20)).toEqual({ success: false, error })
 })
 
-it('takes the address of a gallery from the user, and keeps it', async () => {
+it('stores the address of a gallery that the user enters', async () => {
   vi.stubEnv('QUORVEL_EXTENSION_GALLERY', '')
   gallery.offered.push({ publisher: 'a', name: 'foo' })
   expect(await call('getGallery')).toEqual({ address: null, isFixed: false })

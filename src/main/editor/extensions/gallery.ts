@@ -9,7 +9,7 @@ const answerMs = 20_000
 const filterTypes = { target: 8, name: 7, text: 10 }
 const target = { filterType: filterTypes.target, value: 'Microsoft.VisualStudio.Code' }
 const sorting = { byRelevance: 0, byInstalls: 4 }
-/** What of an extension is told: versions, files, statistics and so on. */
+/** Selects the returned data of an extension, such as versions, files and statistics. */
 const flags = 16863
 const assets = {
   package: 'Microsoft.VisualStudio.Services.VSIXPackage',
@@ -26,9 +26,9 @@ interface SearchAnswer {
   totalCount: number
 }
 
-/** Where extensions of the editor come from. */
+/** The gallery from which the editor's extensions are installed. */
 export class Gallery {
-  /** `file` keeps the address that the user has given. */
+  /** `file` stores the address that the user has entered. */
   constructor(private readonly file: string) {}
 
   async place(): Promise<GalleryPlace> {
@@ -49,17 +49,17 @@ export class Gallery {
   async search(query: string, page: number, pageSize: number): Promise<SearchAnswer> {
     const words = query ? [{ filterType: filterTypes.text, value: query }] : []
     const sortBy = query ? sorting.byRelevance : sorting.byInstalls
-    const { found, totalCount } = await this.ask([target, ...words], { page, pageSize, sortBy })
+    const { found, totalCount } = await this.query([target, ...words], { page, pageSize, sortBy })
     return { extensions: found.map(readExtension), totalCount }
   }
 
-  /** Letter case doesn't count. */
+  /** Returns the extension with this id. Case is ignored. */
   async find(id: string): Promise<GalleryExtension | undefined> {
     const found = await this.findRecord(id)
     return found && readExtension(found)
   }
 
-  /** The address of a file that belongs to the newest version. */
+  /** Returns the address of a file of the newest version. */
   async assetAddress(id: string, asset: Asset): Promise<string> {
     const found = await this.findRecord(id)
     if (!found) throw new Error(`扩展市场里没有 ${id}`)
@@ -73,11 +73,11 @@ export class Gallery {
 
   private async findRecord(id: string): Promise<Found | undefined> {
     const criteria = [target, { filterType: filterTypes.name, value: id }]
-    const { found } = await this.ask(criteria, { page: 1, pageSize: 1, sortBy: sorting.byRelevance })
+    const { found } = await this.query(criteria, { page: 1, pageSize: 1, sortBy: sorting.byRelevance })
     return found.find((extension) => readExtension(extension).id.toLowerCase() === id.toLowerCase())
   }
 
-  private async ask(
+  private async query(
     criteria: { filterType: number; value: string }[],
     { page, pageSize, sortBy }: { page: number; pageSize: number; sortBy: number },
   ): Promise<{ found: Found[]; totalCount: number }> {
@@ -88,7 +88,7 @@ export class Gallery {
       body: JSON.stringify({ filters: [filter], flags }),
     })
     const answer: unknown = await response.json().catch((error: unknown) => {
-      // A network that wants a login answers with its own page.
+      // A network that requires a login responds with its own page.
       const problem =
         error instanceof SyntaxError ? '回应的不是扩展列表，请检查网络和地址' : requestProblem(error)
       throw new Error(`无法连接扩展市场：${problem}`, { cause: error })
@@ -112,7 +112,9 @@ export class Gallery {
 const isSafe = ({ protocol, hostname }: URL): boolean =>
   protocol === 'https:' || (protocol === 'http:' && hostname === '127.0.0.1')
 
-/** Only over a safe connection, wherever it is sent on to; a gallery on this machine may do without. */
+/**
+ * Sends a request to the gallery. All addresses, including redirects, must be secure unless they are on this machine.
+ */
 export async function fetchFromGallery(address: string, init?: RequestInit): Promise<Response> {
   let url = new URL(address)
   for (let hops = 0; hops < 5; hops++) {

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { ExtensionMenuItem, InstalledExtension } from '../../../shared/hostApi/extension'
 import { isRecord, listOf, parseRecord, textOf } from '../../../shared/record'
 
-/** A stranger's list must leave the page's menu short enough to draw and to read. */
+/** Limits the menu entries of an extension, because they come from a third party and the page must draw them. */
 const mostMenuItems = 50
 const longestTitle = 80
 
@@ -12,7 +12,7 @@ export interface Manifest {
   menuItems(menuId: string): ExtensionMenuItem[]
 }
 
-/** What an extension says of itself; undefined for a folder that holds none. */
+/** Returns the manifest of an extension; undefined if the folder contains none. */
 export async function readManifest(folder: string): Promise<Manifest | undefined> {
   const found = await readRecord(join(folder, 'package.json'))
   const name = textOf(found?.name)
@@ -52,7 +52,9 @@ export async function readManifest(folder: string): Promise<Manifest | undefined
   }
 }
 
-/** A text such as "%displayName%" stands for one of the extension's own files of texts: in Chinese, if it has them. */
+/**
+ * Returns a function that translates texts such as "%displayName%" with the extension's files, preferably to Chinese.
+ */
 async function readTexts(folder: string): Promise<(value: unknown) => string> {
   const [chinese, usual] = await Promise.all(
     ['package.nls.zh-cn.json', 'package.nls.json'].map((name) => readRecord(join(folder, name))),

@@ -13,14 +13,14 @@ import { readManifest, type Manifest } from './manifest'
 
 const largestPackage = 300_000_000
 const downloadMs = 600_000
-/** Also a plain name for a folder. */
+/** An id that matches is also safe as a folder name. */
 const idPattern = /^[a-z\d][\w-]*\.[a-z\d][\w.-]*$/i
 
 interface Installed extends Manifest {
   folder: string
 }
 
-/** Answers `extension.*`: extensions of the editor, which lie in a folder each. None of their code runs. */
+/** Registers `extension.*`. Each extension has its own folder. None of their code is ever run. */
 export function registerExtensionOperations(bridge: Bridge, extensionsFolder: string): void {
   const queue = new KeyedQueue()
   const gallery = new Gallery(join(extensionsFolder, '.gallery'))
@@ -52,7 +52,7 @@ export function registerExtensionOperations(bridge: Bridge, extensionsFolder: st
       await replaceFolder(join(extensionsFolder, id.toLowerCase()), folder)
       return manifest.extension.id
     } finally {
-      await rm(work, { recursive: true, force: true }).catch(() => {}) // it lies hidden
+      await rm(work, { recursive: true, force: true }).catch(() => {}) // if this fails, the folder is hidden
     }
   }
 

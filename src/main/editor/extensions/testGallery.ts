@@ -2,23 +2,24 @@ import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import JSZip from 'jszip'
 
-interface Offered {
+interface OfferedExtension {
   publisher: string
   name: string
   version?: string
   displayName?: string
   readme?: string
-  /** What lies in the package, by path. */
+  /** The files in the package, by path. */
   files?: Record<string, string>
-  /** Sends whoever wants the package on to another address. */
+  /** Redirects the download to this address. */
   packageAt?: string
 }
 
-/** A small gallery of editor extensions on this machine. */
+/** A gallery of editor extensions for tests. */
 export class TestGallery {
-  readonly offered: Offered[] = []
-  /** What it was asked for, as the gallery's own query has it. */
-  readonly asked: { filters: { criteria: { filterType: number; value: string }[]; sortBy: number }[] }[] = []
+  readonly offered: OfferedExtension[] = []
+  /** The queries that were received. */
+  readonly queries: { filters: { criteria: { filterType: number; value: string }[]; sortBy: number }[] }[] =
+    []
   private readonly server = createServer(async (request, response) => {
     const [, kind, id] = /^\/(_apis|package|readme)\/?([^/]*)/.exec(request.url ?? '') ?? []
     const extension = this.offered.find(({ publisher, name }) => `${publisher}.${name}` === id)
@@ -43,8 +44,8 @@ export class TestGallery {
     return new Promise((closed) => this.server.close(closed))
   }
 
-  private search(query: TestGallery['asked'][number]) {
-    this.asked.push(query)
+  private search(query: TestGallery['queries'][number]) {
+    this.queries.push(query)
     const [filter] = query.filters
     const words = filter!.criteria.filter(({ filterType }) => filterType !== 8).map(({ value }) => value)
     const found = this.offered.filter(({ publisher, name }) =>
@@ -55,7 +56,7 @@ export class TestGallery {
     return { results: [{ extensions: found.map((extension) => this.describe(extension)), resultMetadata }] }
   }
 
-  private describe({ publisher, name, version = '1.0.0', displayName, readme }: Offered) {
+  private describe({ publisher, name, version = '1.0.0', displayName, readme }: OfferedExtension) {
     const asset = (type: string, kind: string) => ({
       assetType: `Microsoft.VisualStudio.Services.${type}`,
       source: `${this.address}/${kind}/${publisher}.${name}`,
@@ -80,7 +81,7 @@ export class TestGallery {
   }
 }
 
-/** An extension's package, with what its `package.json` says besides its name. */
+/** Returns the files of a package. `more` is added to its `package.json`. */
 export const extensionFiles = (
   publisher: string,
   name: string,
@@ -91,7 +92,7 @@ export const extensionFiles = (
 
 async function packed(files: Record<string, string>): Promise<Buffer> {
   const zip = new JSZip()
-  // Links are written as files whose kind says so.
+  // Files named ".link" become symbolic links.
   for (const [path, text] of Object.entries(files))
     zip.file(path, text, {
       unixPermissions: path.endsWith('.link') ? 0o120777 : 0o100644,

@@ -10,9 +10,12 @@ const mostBytes = 1_000_000_000
 const fileKind = 0o170000
 const linkKind = 0o120000
 
-/** Unpacks an archive into a new folder, piece by piece: other work goes on meanwhile. Answers the extension's own folder. */
+/**
+ * Unpacks an archive into a new folder, in pieces, so that other work isn't blocked. Returns the extension's own
+ * folder.
+ */
 export async function unpackExtension(archive: string, folder: string): Promise<string> {
-  const zip = await openPromise(archive) // refuses names that lead out of the folder
+  const zip = await openPromise(archive) // rejects names that lead out of the folder
   try {
     let entries = 0
     let bytes = 0

@@ -7,7 +7,7 @@ import { realPathOf } from '../../base/files/paths'
 import { writeWhole } from '../../base/files/writeWhole'
 import { mayDelete } from '../../workspace/folders/pathRules'
 
-// What the editor does with single entries. A link is an entry of its own.
+// The editor's operations on single entries. Links are not followed.
 
 export async function statEntry(path: string) {
   const entry = await lstat(path)
@@ -27,7 +27,7 @@ function typeOf(entry: Stats | Dirent): FileTypeCode {
 
 export async function writeBytes(path: string, bytes: Uint8Array): Promise<void> {
   const file = realPathOf(path)
-  await access(dirname(file)) // a folder that has gone stays gone
+  await access(dirname(file)) // a deleted folder must not be created again
   await writeWhole(file, Buffer.from(bytes))
 }
 
@@ -41,19 +41,19 @@ export async function removeEntry(path: string, recursive: boolean): Promise<voi
 
 export async function renameEntry(from: string, to: string): Promise<void> {
   const [entry, there] = await Promise.all([lstat(from), lstat(to).catch(ignoreMissing)])
-  // Where case doesn't matter, an entry is found under its new name before it has it.
+  // On a case-insensitive disk, the entry itself is found under its new name.
   const isItself =
     there?.ino === entry.ino &&
     there.dev === entry.dev &&
     basename(from).toLowerCase() === basename(to).toLowerCase()
-  if (there && !isItself) throw namesake(to)
+  if (there && !isItself) throw alreadyExists(to)
   await rename(from, to)
 }
 
-/** Links keep what they say, so that those inside a folder lead to its copy. */
+/** Copies a file or folder. Relative links in a folder are kept, so that they point into the copy. */
 export async function copyEntry(from: string, to: string, isNew = false): Promise<void> {
-  if (isNew && (await lstat(to).catch(ignoreMissing))) throw namesake(to)
+  if (isNew && (await lstat(to).catch(ignoreMissing))) throw alreadyExists(to)
   await cp(from, to, { recursive: true, verbatimSymlinks: true, force: !isNew, errorOnExist: isNew })
 }
 
-const namesake = (path: string) => new Error(`已存在同名文件：${basename(path)}`)
+const alreadyExists = (path: string) => new Error(`已存在同名文件：${basename(path)}`)

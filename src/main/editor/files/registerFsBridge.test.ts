@@ -40,7 +40,7 @@ const ask = (name: keyof FsBridgeApi, ...args: unknown[]) =>
 const success = { success: true }
 const failed = (text: string) => ({ success: false, error: expect.stringContaining(text) })
 
-it('tells what lies at a path itself, links not followed', async () => {
+it('returns the state of a path without following links', async () => {
   symlinkSync(at('项目 a'), at('link'))
   expect(await ask('stat', at('link'))).toMatchObject({ type: 64, size: Buffer.byteLength(at('项目 a')) })
   expect(await ask('stat', at('项目 a/内/x.txt'))).toMatchObject({ type: 1, size: 1 })
@@ -57,7 +57,7 @@ it('tells what lies at a path itself, links not followed', async () => {
   expect(await ask('readFile', root)).toEqual({ error: expect.stringContaining('这是目录') })
 })
 
-it('writes exactly the bytes, one call after the other', async () => {
+it('writes exactly the given bytes, in the order of the calls', async () => {
   const texts = Array.from({ length: 20 }, (_, at) => Uint8Array.of(0, 255, at))
   expect(await Promise.all(texts.map((bytes) => ask('writeFile', at('a.bin'), bytes)))).toContainEqual(
     success,
@@ -67,7 +67,7 @@ it('writes exactly the bytes, one call after the other', async () => {
   expect(existsSync(at('gone'))).toBe(false)
 })
 
-it('deletes a full folder only when it is asked to, and never what a link leads to', async () => {
+it('deletes a folder with content only on request, and never the target of a link', async () => {
   symlinkSync(at('项目 a'), at('link'))
   expect(await ask('delete', at('link'), true)).toEqual(success)
   expect(await ask('delete', at('项目 a'), false)).toEqual(failed('不是空的'))
@@ -77,7 +77,7 @@ it('deletes a full folder only when it is asked to, and never what a link leads 
   expect(await ask('delete', '/', true)).toEqual(failed('不能删除'))
 })
 
-it('renames, but onto nothing that is there', async () => {
+it('renames, but never overwrites another entry', async () => {
   writeFileSync(at('a.txt'), 'a')
   expect(await ask('rename', at('a.txt'), at('项目 a/内/x.txt'))).toEqual(failed('已存在同名文件：x.txt'))
   expect(readFileSync(at('项目 a/内/x.txt'), 'utf8')).toBe('x')
@@ -86,7 +86,7 @@ it('renames, but onto nothing that is there', async () => {
   expect(readFileSync(at('b/内/x.txt'), 'utf8')).toBe('x')
 })
 
-it('copies a folder as often as it is asked to, with its links', async () => {
+it('copies a folder repeatedly, with its links', async () => {
   symlinkSync('内/x.txt', at('项目 a/link'))
   mkdirSync(at('copy/内'), { recursive: true })
   writeFileSync(at('copy/内/x.txt'), 'old')
@@ -99,26 +99,26 @@ it('copies a folder as often as it is asked to, with its links', async () => {
   expect(await ask('copy', at('项目 a'), at('项目 a/内'))).toMatchObject({ success: false })
 })
 
-it('each window hears of changes below the folders that it watches', async () => {
+it('reports changes to each window that watches the folder', async () => {
   const folder = at('项目 a')
   for (const window of [...windows, windows[0]!])
     expect(await window.call('fsBridge.watchDir', folder)).toEqual(success)
   expect(await ask('watchDir', at('missing'))).toEqual(failed('不存在'))
   await wait(200)
-  const heard = async (path: string, type: string, event: string) => {
+  const expectEvent = async (path: string, type: string, event: string) => {
     const news = { name: 'fsBridge.onFileChanged', value: { path: at(path), type, event } }
     await vi.waitFor(() => expect(windows[0]!.events).toContainEqual(news))
     await wait(150)
     expect(windows[0]!.events.splice(0)).toEqual([news])
   }
   writeFileSync(at('项目 a/内/neu.txt'), 'neu')
-  await heard('项目 a/内/neu.txt', 'add', 'rename')
+  await expectEvent('项目 a/内/neu.txt', 'add', 'rename')
   writeFileSync(at('项目 a/内/neu.txt'), 'anders')
-  await heard('项目 a/内/neu.txt', 'change', 'change')
+  await expectEvent('项目 a/内/neu.txt', 'change', 'change')
   expect(windows[1]!.events).toHaveLength(2)
   windows[1]!.userCloses()
   rmSync(at('项目 a/内/neu.txt'))
-  await heard('项目 a/内/neu.txt', 'delete', 'rename')
+  await expectEvent('项目 a/内/neu.txt', 'delete', 'rename')
   expect(windows[1]!.events).toHaveLength(2)
 
   rmSync(folder, { recursive: true })
@@ -127,7 +127,7 @@ it('each window hears of changes below the folders that it watches', async () =>
   windows[0]!.events.length = 0
   await ask('watchDir', folder)
   writeFileSync(at('项目 a/b'), '')
-  await heard('项目 a/b', 'add', 'rename')
+  await expectEvent('项目 a/b', 'add', 'rename')
   await ask('unwatchDir', folder)
   writeFileSync(at('项目 a/c'), '')
   await wait(200)

@@ -13,7 +13,7 @@ import { WindowWatches } from '../../workspace/watch/WindowWatches'
 import { absolutePath } from '../../workspace/folders/pathRules'
 import { copyEntry, listEntries, removeEntry, renameEntry, statEntry, writeBytes } from './entries'
 
-/** Answers `fsBridge.*`. What a window asks for is done in that order, since one call may build on another. */
+/** Registers `fsBridge.*`. The calls of a window run in their order, because one may depend on another. */
 export function registerFsBridge(bridge: Bridge): void {
   const queue = new KeyedQueue()
   const inOrder = <Answer>(action: () => Promise<Answer>) =>
@@ -34,7 +34,7 @@ export function registerFsBridge(bridge: Bridge): void {
     createDir: (path) => done(() => mkdir(absolutePath(path), { recursive: true })),
     delete: (path, recursive) => done(() => removeEntry(absolutePath(path), recursive)),
     rename: (from, to) => done(() => renameEntry(absolutePath(from), absolutePath(to))),
-    // A large folder takes minutes: only the next copy waits for it.
+    // Copying a large folder can take minutes, so only other copies wait for it.
     copy: (from, to, isNew) =>
       operationResult(() =>
         queue.run(`copies ${bridge.callingWindow()?.id}`, () =>

@@ -48,7 +48,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(root, { recursive: true, force: true }))
 
-/** Asks for something in the sub-folder that is open. */
+/** Calls an operation for the subfolder that is open in the editor. */
 const ask = <Name extends keyof GitApi>(name: Name, ...args: unknown[]) =>
   window.call<Awaited<ReturnType<GitApi[Name]>>>(`git.${name}`, at('repo/应用 a'), ...args)
 const files = async () => {
@@ -61,7 +61,7 @@ const files = async () => {
 const success = { success: true }
 const failed = (text = '') => ({ success: false, error: expect.stringContaining(text) })
 
-it('names what has changed from the open folder, and takes these names back', async () => {
+it('returns changed files relative to the open folder, and accepts these paths', async () => {
   git('mv', '应用 a/旧 名.txt', '应用 a/新 名.txt')
   for (const name of ['x.txt', '应用 a/x.txt', '应用 a/[id].ts', '应用 a/i.ts'])
     write('changed', 'repo', name)
@@ -92,7 +92,7 @@ it('names what has changed from the open folder, and takes these names back', as
   expect(await ask('commit', 'nothing')).toEqual(failed('nothing to commit'))
 })
 
-it('waits while another program holds the index, but not for ever', async () => {
+it('waits while another program locks the index, but not forever', async () => {
   write('changed', 'repo/应用 a/x.txt')
   write('', 'repo/.git/index.lock')
   const adding = ask('add', ['x.txt'])
@@ -102,7 +102,7 @@ it('waits while another program holds the index, but not for ever', async () => 
   expect(await ask('commit', 'second')).toEqual(failed('index.lock'))
 })
 
-it('switches, merges and deletes branches, and never takes a file for one', async () => {
+it('switches, merges and deletes branches, and never mistakes a file for one', async () => {
   expect(await ask('branchCreate', '功能')).toEqual(success)
   expect(await ask('checkout', '功能')).toEqual(success)
   write('changed', 'repo/应用 a/x.txt')
@@ -123,7 +123,7 @@ it('switches, merges and deletes branches, and never takes a file for one', asyn
   expect(await ask('status')).toMatchObject({ status: { current: 'HEAD' } })
 })
 
-it('stages no file in which a conflict is still marked, and goes back to before the merge', async () => {
+it('stages no file with conflict markers, and can abort the merge', async () => {
   git('switch', '-qc', '甲')
   write('ours', 'repo/应用 a/x.txt')
   git('commit', '-qam', '甲')
@@ -143,7 +143,7 @@ it('stages no file in which a conflict is still marked, and goes back to before 
   expect(await ask('commit', '合并')).toEqual(success)
 })
 
-it("runs the project's hooks as a terminal does, and takes names with patterns letter by letter", async () => {
+it('runs the hooks of the project like a terminal, and takes paths with patterns literally', async () => {
   const hook = `#!/bin/sh\ntest -z "$(git diff --cached --name-only -- '*.ts')" || { echo 不许提交 >&2; exit 1; }\n`
   write(hook, 'repo/.git/hooks/pre-commit')
   chmodSync(at('repo/.git/hooks/pre-commit'), 0o755)
@@ -155,7 +155,7 @@ it("runs the project's hooks as a terminal does, and takes names with patterns l
   expect(await ask('amend', 'second')).toEqual(failed('不许提交'))
 })
 
-/** Another clone of the repository's remote, in which a colleague works. */
+/** Creates a second clone of the remote repository, in which a colleague works. */
 function colleague(): (...args: string[]) => string {
   execFileSync('git', ['init', '-q', '-b', 'main', '--bare', at('remote.git')])
   git('remote', 'add', 'origin', at('remote.git'))
@@ -168,7 +168,7 @@ function colleague(): (...args: string[]) => string {
   return run
 }
 
-it('brings together what two people have committed, and pushes only after that', async () => {
+it('pulls commits of others, and pushes only after that', async () => {
   const theirs = colleague()
   write('theirs', 'beside/x.txt')
   theirs('commit', '-qam', '同事的')
@@ -191,7 +191,7 @@ it('brings together what two people have committed, and pushes only after that',
 it.each([
   { setting: undefined, unfinished: 'merge', commits: 4 },
   { setting: 'pull.rebase', unfinished: 'rebase', commits: 3 },
-])('finishes and gives up a pull with conflicts: $unfinished', async ({ setting, unfinished, commits }) => {
+])('finishes and aborts a pull with conflicts: $unfinished', async ({ setting, unfinished, commits }) => {
   const theirs = colleague()
   write('theirs', 'beside/x.txt')
   theirs('commit', '-qam', '同事的')
@@ -215,7 +215,7 @@ it.each([
   expect(await ask('push')).toEqual(success)
 })
 
-it('stops a clone from a server that never answers, and leaves nothing of it', async () => {
+it('stops a clone from a server that never responds, and leaves no files behind', async () => {
   const server = createServer(() => {}).listen(0, '127.0.0.1')
   await once(server, 'listening')
   chosen = root
@@ -230,7 +230,7 @@ it('stops a clone from a server that never answers, and leaves nothing of it', a
   server.close()
 })
 
-it('tells how far a branch is ahead, and gives a new one a place at its remote', async () => {
+it('counts unpushed commits, and creates a new branch at its remote', async () => {
   expect(await ask('ahead')).toEqual({ ahead: 0 })
   expect(await ask('push')).toEqual(failed('还没有远程仓库'))
   execFileSync('git', ['init', '-q', '-b', 'main', '--bare', at('remote.git')])
@@ -253,7 +253,7 @@ it('tells how far a branch is ahead, and gives a new one a place at its remote',
   expect(await clone(at('remote.git'))).toEqual({ canceled: true })
 })
 
-it('runs nothing that a repository or a name asks for', async () => {
+it('runs no programs that a repository or a name contains', async () => {
   write(`#!/bin/sh\ntouch '${at('ran')}'`, 'program')
   chmodSync(at('program'), 0o755)
   git('config', 'core.fsmonitor', at('program'))
@@ -268,7 +268,7 @@ it('runs nothing that a repository or a name asks for', async () => {
   expect(existsSync(at('ran'))).toBe(false)
 })
 
-it('tells of a folder without a repository, and of one without commits', async () => {
+it('handles a folder without a repository, and a repository without commits', async () => {
   renameSync(at('repo/.git'), at('gone'))
   expect(await ask('isRepo')).toEqual({ isRepo: false })
   expect(await ask('init')).toEqual(success)

@@ -11,7 +11,7 @@ import type {
 import { messageOf } from '../../../shared/result'
 import { runGit } from '../../workspace/runGit'
 
-/** Throws when git can't say: it isn't installed, or the folder belongs to somebody else. */
+/** Throws if git can't tell, because it isn't installed or the folder belongs to another user. */
 export async function isRepository(folder: string): Promise<boolean> {
   try {
     await runGit(['rev-parse', '--git-dir'], { folder, env: { LC_ALL: 'C' } })
@@ -25,13 +25,13 @@ export async function isRepository(folder: string): Promise<boolean> {
 export async function readStatus(folder: string): Promise<GitStatus> {
   const place = await runGit(['rev-parse', '--show-prefix', '--absolute-git-dir'], { folder })
   const [prefix = '', gitFolder = ''] = place.split('\n')
-  const current = await runGit(['branch', '--show-current'], { folder }) // also before the first commit
+  const current = await runGit(['branch', '--show-current'], { folder }) // also works before the first commit
   const printed = await runGit(['status', '--porcelain', '-u', '-z'], { folder })
   const files = filesOf(printed, prefix.slice(0, -1))
   return { current: current.trimEnd() || 'HEAD', files, unfinished: unfinishedIn(gitFolder) }
 }
 
-/** git's own notes on what it has begun. */
+/** Files by which git marks an operation that isn't finished. */
 const notes: [name: string, GitUnfinished][] = [
   ['rebase-merge', 'rebase'],
   ['rebase-apply', 'rebase'],
@@ -46,7 +46,7 @@ const unfinishedIn = (gitFolder: string): GitUnfinished | undefined =>
 export const readUnfinished = async (folder: string): Promise<GitUnfinished | undefined> =>
   unfinishedIn((await runGit(['rev-parse', '--absolute-git-dir'], { folder })).slice(0, -1))
 
-/** Files that both sides have changed, by their names from the top of the repository. */
+/** Returns the files with conflicts, relative to the root of the repository. */
 export async function readConflicts(folder: string): Promise<string[]> {
   const entries = (await runGit(['ls-files', '--unmerged', '--full-name', '-z', ':/'], { folder })).split(
     '\0',
@@ -54,7 +54,10 @@ export async function readConflicts(folder: string): Promise<string[]> {
   return [...new Set(entries.filter(Boolean).map((entry) => entry.slice(entry.indexOf('\t') + 1)))]
 }
 
-/** git names files from the top of the repository; the folder may lie further down. */
+/**
+ * Parses git's list. Its paths are relative to the root of the repository, and are made relative to the opened
+ * folder.
+ */
 function filesOf(printed: string, prefix: string): GitFile[] {
   const fromFolder = (path: string) => posix.relative(`/${prefix}`, `/${path}`)
   const parts = printed.split('\0')
@@ -85,7 +88,7 @@ export async function readLog(folder: string, count: number): Promise<GitLogEntr
   })
 }
 
-/** Without a branch, git's own words for that count as the current one. */
+/** Reads the branches. If no branch is checked out, git's own description is the current one. */
 export async function readBranches(folder: string): Promise<GitBranchSummary> {
   const printed = await runGit(['branch', '--no-color', '--format=%(HEAD)%(refname:lstrip=2)'], { folder })
   const lines = printed.split('\n').filter(Boolean)
@@ -97,14 +100,14 @@ export async function countAhead(folder: string): Promise<number> {
   return Number(await runGit(['rev-list', '--count', '@{upstream}..HEAD'], { folder }))
 }
 
-/** Programs that a repository's settings name for the comparison aren't run. */
+/** Returns a diff without running the programs that a repository's settings name for comparisons. */
 export const readDiff = (folder: string, options: string[], paths: string[]): Promise<string> =>
   runGit(['-c', 'core.quotePath=false', 'diff', '--no-color', '--no-ext-diff', '--no-textconv', ...options], {
     folder,
     paths,
   })
 
-/** One whose addresses for fetching and pushing differ is listed with both. */
+/** Returns the remotes. One with different addresses for fetching and pushing appears twice. */
 export async function readRemotes(folder: string): Promise<GitRemote[]> {
   const printed = await runGit(['remote', '-v'], { folder })
   const lines = new Set(printed.split('\n').map((line) => line.replace(/ \((?:fetch|push)\).*$/, '')))

@@ -21,7 +21,7 @@ import {
   readUnfinished,
 } from './readRepository'
 
-/** Answers `git.*` with the user's own git. */
+/** Registers `git.*`, which runs the installed git. */
 export function registerGitOperations(bridge: Bridge, shell: Pick<DesktopShell, 'chooseFolder'>): void {
   bridge.handle('git', { ...reading(), ...changes(), ...remotes(), ...cloning(bridge, shell) })
 }
@@ -48,7 +48,7 @@ function reading() {
     ahead: (repo) =>
       read(repo, countAhead).then(
         (ahead) => ({ ahead }),
-        () => ({ ahead: 0 }), // there is nothing to be ahead of
+        () => ({ ahead: 0 }), // for example, no remote branch exists
       ),
     diff: (repo, path) =>
       read(repo, (folder) => readDiff(folder, [], [path])).then((diff) => ({ diff }), failed),
@@ -61,12 +61,12 @@ function reading() {
   } satisfies PartOf<'git'>
 }
 
-/** One at a time in a folder: git refuses a second that writes its index. */
+/** Operations that change the repository. They run one at a time per folder, because git locks its index. */
 function changes() {
   const queue = new KeyedQueue()
   const change = (repo: string, args: string[], input?: string) =>
     queue.run(repo, () => runGit(args, { folder: absolutePath(repo), input, isChange: true }))
-  /** A command line has no room for thousands of paths. */
+  /** Passes paths over standard input, because a command line is too short for thousands of them. */
   const changePaths = async (repo: string, args: string[], paths: string[]) => {
     if (paths.length === 0) return
     const input = paths.map(literalPath).join('\0')
@@ -77,34 +77,38 @@ function changes() {
     if (message) await change(repo, ['commit', '-m', message])
     else if (unfinished !== 'rebase') await change(repo, ['commit', '--no-edit', '--cleanup=strip'])
     if (unfinished === 'rebase')
-      await orConflicts(repo, () => change(repo, [...noEditor, 'rebase', '--continue']))
+      await explainConflicts(repo, () => change(repo, [...noEditor, 'rebase', '--continue']))
   }
   return {
-    init: done((repo) => change(repo, ['init'])),
-    setAuthor: done(async (name, email) => {
+    init: asResult((repo) => change(repo, ['init'])),
+    setAuthor: asResult(async (name, email) => {
       await runGit(['config', '--global', 'user.name', name])
       await runGit(['config', '--global', 'user.email', email])
     }),
-    add: done(async (repo, paths) => {
+    add: asResult(async (repo, paths) => {
       const isAll = paths.length === 1 && paths[0] === '-A'
       await refuseMarkedConflicts(absolutePath(repo), isAll ? undefined : paths)
       if (isAll) await change(repo, ['add', '-A'])
       else await changePaths(repo, ['add'], paths)
     }),
-    unstage: done((repo, paths) => changePaths(repo, ['reset', '-q'], paths)),
-    restore: done((repo, paths) => changePaths(repo, ['restore'], paths)),
-    commit: done(commit),
-    amend: done((repo, message) => change(repo, ['commit', '--amend', '-m', message])),
-    revert: done((repo, hash) => orConflicts(repo, () => change(repo, ['revert', '--no-edit', named(hash)]))),
-    reset: done((repo, mode, target) => {
+    unstage: asResult((repo, paths) => changePaths(repo, ['reset', '-q'], paths)),
+    restore: asResult((repo, paths) => changePaths(repo, ['restore'], paths)),
+    commit: asResult(commit),
+    amend: asResult((repo, message) => change(repo, ['commit', '--amend', '-m', message])),
+    revert: asResult((repo, hash) =>
+      explainConflicts(repo, () => change(repo, ['revert', '--no-edit', checkedName(hash)])),
+    ),
+    reset: asResult((repo, mode, target) => {
       if (!['soft', 'mixed', 'hard'].includes(mode)) throw new Error(`没有这种重置方式：${mode}`)
-      return change(repo, ['reset', `--${mode}`, named(target), '--'])
+      return change(repo, ['reset', `--${mode}`, checkedName(target), '--'])
     }),
-    checkout: done((repo, branch) => change(repo, ['checkout', named(branch), '--'])),
-    branchCreate: done((repo, name) => change(repo, ['branch', '--', named(name)])),
-    branchDelete: done((repo, name) => change(repo, ['branch', '-d', '--', named(name)])),
-    merge: done((repo, branch) => orConflicts(repo, () => change(repo, ['merge', '--', named(branch)]))),
-    abortMerge: done(async (repo) => {
+    checkout: asResult((repo, branch) => change(repo, ['checkout', checkedName(branch), '--'])),
+    branchCreate: asResult((repo, name) => change(repo, ['branch', '--', checkedName(name)])),
+    branchDelete: asResult((repo, name) => change(repo, ['branch', '-d', '--', checkedName(name)])),
+    merge: asResult((repo, branch) =>
+      explainConflicts(repo, () => change(repo, ['merge', '--', checkedName(branch)])),
+    ),
+    abortMerge: asResult(async (repo) => {
       const isRebase = (await readUnfinished(absolutePath(repo))) === 'rebase'
       await change(repo, isRebase ? ['rebase', '--abort'] : ['reset', '--merge'])
     }),
@@ -115,21 +119,23 @@ function remotes() {
   const git = (repo: string, ...args: string[]) =>
     runGit(args, { folder: absolutePath(repo), isChange: true })
   return {
-    remoteAdd: done((repo, name, url) => git(repo, 'remote', 'add', '--', named(name), named(url))),
-    fetch: done(async (repo) => {
+    remoteAdd: asResult((repo, name, url) =>
+      git(repo, 'remote', 'add', '--', checkedName(name), checkedName(url)),
+    ),
+    fetch: asResult(async (repo) => {
       await checkRemote(absolutePath(repo))
       await git(repo, 'fetch')
     }),
-    pull: done(async (repo) => {
+    pull: asResult(async (repo) => {
       const folder = absolutePath(repo)
       await checkRemote(folder)
-      const way = (await hasOwnWayToPull(folder)) ? [] : ['--no-rebase']
+      const way = (await hasPullSetting(folder)) ? [] : ['--no-rebase']
       const isOnBranch = await succeeds(['symbolic-ref', '-q', 'HEAD'], folder)
       if (isOnBranch && !(await succeeds(['rev-parse', '@{upstream}'], folder)))
         throw new Error('远程还没有这个分支，请先推送')
-      await orConflicts(repo, () => git(repo, ...noEditor, 'pull', ...way))
+      await explainConflicts(repo, () => git(repo, ...noEditor, 'pull', ...way))
     }),
-    push: done(async (repo) => {
+    push: asResult(async (repo) => {
       await checkRemote(absolutePath(repo))
       await push(absolutePath(repo))
     }),
@@ -149,8 +155,8 @@ const succeeds = (args: string[], folder: string): Promise<boolean> =>
     () => false,
   )
 
-/** Without one, git refuses to bring two sides together. */
-async function hasOwnWayToPull(folder: string): Promise<boolean> {
+/** Whether the user has configured how to pull. Otherwise, git refuses to combine two histories. */
+async function hasPullSetting(folder: string): Promise<boolean> {
   const branch = (await runGit(['branch', '--show-current'], { folder })).trimEnd()
   const settings = ['pull.rebase', 'pull.ff', `branch.${branch}.rebase`]
   const set = settings.map((name) => succeeds(['config', '--get', name], folder))
@@ -159,7 +165,7 @@ async function hasOwnWayToPull(folder: string): Promise<boolean> {
 
 async function push(folder: string): Promise<void> {
   try {
-    // A new branch has nowhere to go yet.
+    // Creates the branch at the remote if it is new.
     await runGit(['-c', 'push.autoSetupRemote=true', 'push'], { folder, isChange: true })
   } catch (error) {
     if (/^\s*! \[/m.test(messageOf(error)) && (await isBehind(folder)))
@@ -168,7 +174,7 @@ async function push(folder: string): Promise<void> {
   }
 }
 
-/** Whether the remote has commits that the branch lacks. */
+/** Whether the remote has commits that the branch doesn't have. */
 async function isBehind(folder: string): Promise<boolean> {
   try {
     await runGit(['fetch'], { folder, isChange: true })
@@ -178,8 +184,8 @@ async function isBehind(folder: string): Promise<boolean> {
   }
 }
 
-/** Names the files that wait for the user when that is why git has stopped. */
-async function orConflicts(repo: string, run: () => Promise<unknown>): Promise<void> {
+/** Runs a command. If it fails because of conflicts, throws an error that names the files. */
+async function explainConflicts(repo: string, run: () => Promise<unknown>): Promise<void> {
   try {
     await run()
   } catch (error) {
@@ -220,16 +226,16 @@ async function clone(
   signal: AbortSignal,
   onProgress: (progress: { step: string; percent: number }) => void,
 ) {
-  const address = named(url)
+  const address = checkedName(url)
   const parent = await shell.chooseFolder({ title: '选择克隆目标文件夹', canCreate: true })
   if (!parent) return { canceled: true as const }
   const last = address.split(/[/\\:]/).findLast(Boolean) ?? ''
   const name = last.replace(/\.git$/, '') || 'repo'
   const path = pathOfNewEntry(parent, name)
-  let said = ''
+  let output = ''
   const onOutput = (text: string) => {
-    said = (said + text).slice(-200)
-    const [, step = '', percent] = [...said.matchAll(/([^\r\n:]+):\s+(\d+)%/g)].at(-1) ?? []
+    output = (output + text).slice(-200)
+    const [, step = '', percent] = [...output.matchAll(/([^\r\n:]+):\s+(\d+)%/g)].at(-1) ?? []
     if (percent) onProgress({ step: step.trim(), percent: Number(percent) })
   }
   onProgress({ step: '', percent: 0 })
@@ -237,19 +243,22 @@ async function clone(
   try {
     await runGit(['clone', '--quiet', '--progress', '--', address, path], { signal, onOutput })
   } catch (error) {
-    if (signal.aborted && !wasThere) await rm(path, { recursive: true, force: true }).catch(() => {}) // git does so if it has time
+    if (signal.aborted && !wasThere) await rm(path, { recursive: true, force: true }).catch(() => {}) // if git had no time for it
     throw error
   }
   return { success: true as const, path, name }
 }
 
-/** A branch, commit or address. git would take one that begins with "-" for an option, which may run a program. */
-function named(text: string): string {
+/**
+ * Checks the name of a branch, commit or address. Git would treat a leading "-" as an option, which could run a
+ * program.
+ */
+function checkedName(text: string): string {
   if (!text || text.startsWith('-')) throw new Error(`不能使用这个名称：${text}`)
   return text
 }
 
-const done =
+const asResult =
   <Args extends unknown[]>(action: (...args: Args) => Promise<unknown>) =>
   (...args: Args) =>
     operationResult(() => action(...args))

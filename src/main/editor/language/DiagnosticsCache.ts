@@ -6,20 +6,20 @@ import { pathFromFileUri } from '../../../shared/language/fileUri'
 import { isRecord } from '../../../shared/record'
 
 /**
- * What servers have published of the files that the editor has had open, as they stood there. A file without an entry
- * was never open, which doesn't make it clean.
+ * Stores the diagnostics that language servers publish for files that were open in the editor. A file without an
+ * entry was never open, so it may still have errors.
  */
 export class DiagnosticsCache {
-  /** By address, as servers write it. */
+  /** Diagnostics by the file's URI, as written by the servers. */
   private readonly files = new Map<string, Diagnostic[]>()
 
-  hear({ method, params }: LspMessage): void {
+  handleMessage({ method, params }: LspMessage): void {
     if (method !== 'textDocument/publishDiagnostics' || !isRecord(params)) return
     const { uri, diagnostics } = params
     if (typeof uri === 'string' && Array.isArray(diagnostics)) this.files.set(uri, diagnostics)
   }
 
-  /** Of all files or of one, in each the worst first. */
+  /** Returns the diagnostics of all files or of one, the most severe first in each file. */
   aggregateDiagnostics(path?: string): FileDiagnostics[] {
     return [...this.files]
       .filter(([uri]) => path === undefined || pathFromFileUri(uri) === path)

@@ -16,32 +16,32 @@ import { MessageReader, writtenMessage } from './MessageReader'
 interface SessionOptions {
   config: LspServerConfig
   folder: string
-  /** In which its messages are to be. */
+  /** The language for the server's messages. */
   locale?: string
-  /** Hears all but the replies to the session's own requests. */
+  /** Receives all messages except responses to the session's own requests. */
   onMessage: (message: LspMessage) => void
   onExited?: (exitCode: number | null) => void
 }
 
-interface Question {
+interface PendingRequest {
   resolve: (result: unknown) => void
   reject: (error: Error) => void
   timer: NodeJS.Timeout
 }
 
-/** After this time a server that still runs counts as started, whether it has answered or not. */
+/** If the server is still running after this time, it counts as started, even if it hasn't responded. */
 const startMs = 1500
 const initializeId = 1
 
 /** One running language server. */
 export class LspSession {
-  /** Whether it takes messages. */
+  /** Whether the server accepts messages. */
   isReady = false
   private child?: ChildProcess
-  /** Kept back, in order, until the server has answered the first request. */
-  private held: LspMessage[] | undefined = []
-  private readonly questions = new Map<LspMessage['id'], Question>()
-  /** Pages count theirs from 101. */
+  /** Messages that wait until the server has responded to the first request. */
+  private queued: LspMessage[] | undefined = []
+  private readonly pendingRequests = new Map<LspMessage['id'], PendingRequest>()
+  /** The ids of pages start at 101, so these don't collide. */
   private lastId = 10_000
   private readonly openDocuments = new Set<string>()
   private settleStart: (hasStarted: boolean) => void = () => {}
@@ -57,20 +57,20 @@ export class LspSession {
     return this.isReady
   }
 
-  /** Asks the server to end, then ends it. */
+  /** Asks the server to shut down, and then ends it. */
   async shutdown(): Promise<void> {
     const child = this.child
     if (!child) return
     this.isReady = false
-    if (!this.held) {
-      await this.request('shutdown', undefined, 500).catch(() => {}) // one that doesn't answer is ended all the same
+    if (!this.queued) {
+      await this.request('shutdown', undefined, 500).catch(() => {}) // it is ended anyway
       this.notify('exit', null)
     }
     void killProcessTree(child.pid)
   }
 
   send(message: LspMessage): void {
-    if (this.held) this.held.push(message)
+    if (this.queued) this.queued.push(message)
     else this.write(message)
   }
 
@@ -83,17 +83,17 @@ export class LspSession {
     const id = ++this.lastId
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
-        this.questions.delete(id)
+        this.pendingRequests.delete(id)
         reject(new Error(`LSP request ${method} 超时`))
       }, timeoutMs)
-      this.questions.set(id, { resolve, reject, timer })
+      this.pendingRequests.set(id, { resolve, reject, timer })
       this.send({ jsonrpc: '2.0', id, method, params })
     })
   }
 
   didOpen(path: string, languageId: string, text: string): void {
     const uri = fileUriForPath(path)
-    if (this.openDocuments.has(uri)) this.didClose(path) // a page that was loaded anew opens it again
+    if (this.openDocuments.has(uri)) this.didClose(path) // a reloaded page opens the file again
     this.openDocuments.add(uri)
     this.notify('textDocument/didOpen', { textDocument: { uri, languageId, version: 1, text } })
   }
@@ -111,8 +111,8 @@ export class LspSession {
 
   private run(program: string): void {
     const { config, folder, locale } = this.options
-    const path = joinSearchPaths(process.env.PATH ?? '', dirname(process.execPath)) // many are scripts for Node
-    const temporary = mkdtempSync(join(tmpdir(), 'quorvel-language-')) // servers leave theirs behind
+    const path = joinSearchPaths(process.env.PATH ?? '', dirname(process.execPath)) // many servers are Node scripts
+    const temporary = mkdtempSync(join(tmpdir(), 'quorvel-language-')) // servers don't delete their temporary files
     const env = { PATH: path, TMPDIR: temporary, TMP: temporary, TEMP: temporary }
     const child = startProgram(program, config.args, { cwd: folder, env })
     this.child = child
@@ -120,7 +120,7 @@ export class LspSession {
     const reader = new MessageReader(config.id, (message) => this.receive(message as unknown as LspMessage))
     child.stdout?.on('data', (bytes: Buffer) => reader.read(bytes))
     child.stderr?.resume()
-    // What a broken pipe means is told by the end of the process.
+    // A broken pipe is reported by the end of the process.
     for (const stream of [child.stdin, child.stdout, child.stderr]) stream?.on('error', () => {})
     child.once('error', (error) => {
       console.error(`[LSP:${config.id}] spawn error:`, error.message)
@@ -138,11 +138,11 @@ export class LspSession {
     this.child = undefined
     this.isReady = false
     this.settleStart(false)
-    for (const { reject, timer } of this.questions.values()) {
+    for (const { reject, timer } of this.pendingRequests.values()) {
       clearTimeout(timer)
       reject(new Error('LSP session not ready'))
     }
-    this.questions.clear()
+    this.pendingRequests.clear()
   }
 
   private write(message: LspMessage): void {
@@ -155,7 +155,7 @@ export class LspSession {
     const isReply = message.method === undefined
     if (isReply && message.id === initializeId) return this.initialized(message)
     if (isReply && this.settle(message)) return
-    if (!isReply && message.id !== undefined) this.write(answerTo(message))
+    if (!isReply && message.id !== undefined) this.write(responseTo(message))
     this.options.onMessage(message)
   }
 
@@ -165,28 +165,28 @@ export class LspSession {
       console.error(`[LSP:${id}] refused to start:`, error.message)
       return void killProcessTree(this.child?.pid)
     }
-    const held = this.held ?? []
-    this.held = undefined
+    const held = this.queued ?? []
+    this.queued = undefined
     this.notify('initialized', {})
-    // The YAML server reads them nowhere else.
+    // The YAML server accepts schemas only this way.
     if (initOptions?.schemas) this.notify('json/schemaAssociations', [initOptions.schemas])
     for (const message of held) this.write(message)
     this.settleStart(true)
   }
 
   private settle({ id, result, error }: LspMessage): boolean {
-    const question = this.questions.get(id)
-    if (!question) return false
-    this.questions.delete(id)
-    clearTimeout(question.timer)
-    if (error) question.reject(new Error(error.message ?? 'LSP request failed'))
-    else question.resolve(result)
+    const pending = this.pendingRequests.get(id)
+    if (!pending) return false
+    this.pendingRequests.delete(id)
+    clearTimeout(pending.timer)
+    if (error) pending.reject(new Error(error.message ?? 'LSP request failed'))
+    else pending.resolve(result)
     return true
   }
 }
 
-/** Some servers wait for it before they do anything else. */
-function answerTo({ id, method, params }: LspMessage): LspMessage {
+/** Returns the response to a server's request. Some servers wait for it before they continue. */
+function responseTo({ id, method, params }: LspMessage): LspMessage {
   const reply = { jsonrpc: '2.0', id } as const
   if (method === 'client/registerCapability') return { ...reply, result: null }
   if (method === 'workspace/configuration' && isRecord(params) && Array.isArray(params.items))

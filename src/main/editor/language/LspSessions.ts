@@ -21,7 +21,7 @@ interface Entry {
   hasStarted: Promise<boolean>
   config: LspServerConfig
   workspacePath: string
-  /** Hears the server, and takes it along when it closes. */
+  /** The window that receives the messages. The server ends when it is closed. */
   window: ShellWindow
   forgetWindow: Unsubscribe
 }
@@ -34,8 +34,8 @@ interface StartRequest {
 }
 
 /**
- * The language servers that windows have started: one of each kind for each folder of a window. So one server knows what
- * is not yet saved of all files that it serves, whatever their languages are called.
+ * The language servers of all windows: one of each kind per window and folder. So a single server knows the unsaved
+ * texts of all files that it supports, even if they have different languages.
  */
 export class LspSessions {
   private readonly entries = new Map<string, Entry>()
@@ -47,7 +47,7 @@ export class LspSessions {
     const config =
       serverConfigForLanguage(language) ?? (fileExt ? serverConfigForExtension(fileExt) : undefined)
     if (!config) return failed(`No LSP server configured for ${language}`)
-    // The page asks the user; a server runs code of the project.
+    // The page asks the user to trust the folder, because a language server runs code of the project.
     if (!(await mayRunProgramsOf(workspaceRoot))) return failed('还没有信任这个文件夹，没有启动语言服务器')
     const running = [...this.entries].find(
       ([, entry]) =>
@@ -67,7 +67,7 @@ export class LspSessions {
     return this.ready(sessionId) !== undefined
   }
 
-  /** Answers false when the server takes nothing. */
+  /** Returns false if the server isn't ready. */
   sendLspMessage(sessionId: string, message: LspMessage): boolean {
     const session = this.ready(sessionId)
     session?.send(message)
@@ -99,7 +99,7 @@ export class LspSessions {
     return entry !== undefined
   }
 
-  /** Those of one window; another may have the same folder open. */
+  /** Stops the servers of one window, since another window may have the same folder open. */
   async stopWorkspaceSessions(workspaceRoot: string, window: ShellWindow): Promise<void> {
     const ended = [...this.entries].filter(
       ([, entry]) => entry.workspacePath === workspaceRoot && entry.window === window,

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { MessageReader, writtenMessage } from './MessageReader'
 
-it('reads messages however their bytes arrive, and goes on behind what it can not read', () => {
+it('reads messages in any pieces, and continues after invalid ones', () => {
   const logged = vi.spyOn(console, 'error').mockReturnValue()
   const read: unknown[] = []
   const reader = new MessageReader('test', (message) => read.push(message))

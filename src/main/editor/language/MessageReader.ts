@@ -2,11 +2,11 @@ import { isRecord, parseJson, type JsonRecord } from '../../../shared/record'
 
 const headerEnd = '\r\n\r\n'
 
-/** Reads a stream of messages, each behind a header with its length, as language servers and debuggers write them. */
+/** Reads a stream of messages, each with a header that contains its length, as language servers write them. */
 export class MessageReader {
   private parts: Buffer[] = []
   private size = 0
-  /** Of the body that comes next, once its header has been read. */
+  /** The length of the next body; undefined until its header was read. */
   private length?: number
 
   constructor(
@@ -50,7 +50,10 @@ export class MessageReader {
     this.size = bytes.length
   }
 
-  /** What can't be read may hold the user's texts: only its length is told. */
+  /**
+   * Parses and passes on a message. If it is invalid, only its length is logged, because it may contain the user's
+   * texts.
+   */
   private hand(body: Buffer): void {
     const message = parseJson(body.toString())
     if (isRecord(message)) this.onMessage(message)

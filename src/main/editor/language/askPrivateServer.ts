@@ -6,31 +6,34 @@ import { documentLanguageOf, serverConfigForExtension } from './languageServers'
 import { LspSession } from './LspSession'
 import { projectFolderOf } from './projectFolderOf'
 
-type Hearer = (message: LspMessage) => void
+type MessageListener = (message: LspMessage) => void
 
 interface Document {
   path: string
-  /** It need not stand on the disk like this. */
+  /** The text, which may differ from the file on the disk. */
   text: string
-  onMessage?: Hearer
+  onMessage?: MessageListener
 }
 
 interface PrivateServer {
   session: LspSession
   hasStarted: Promise<boolean>
   hasEnded: Promise<undefined>
-  /** One for each question under way. */
-  hearers: Set<Hearer>
+  /** One listener for each open question. */
+  listeners: Set<MessageListener>
 }
 
-/** Reading a project takes a server far longer than a question: those that are asked at once share one. */
+/**
+ * Servers that are in use. Simultaneous questions share one, because loading a project takes much longer than a
+ * question.
+ */
 const servers = new Map<string, PrivateServer>()
-/** A server knows one text of a file at a time. */
+/** Questions about the same file run one after another, because a server knows only one text of a file. */
 const queue = new KeyedQueue()
 
 /**
- * Opens a text in a server that the user's editor doesn't use: it may hold that file in another state. Answers
- * undefined where no server serves the file, where its project's programs may not run, or where anything fails.
+ * Opens a text in a separate server, because the server of the user's editor may have another version of the file.
+ * Returns undefined if no server supports the file, the project isn't trusted, or anything fails.
  */
 export async function askPrivateServer<Answer>(
   { path, text, onMessage = () => {} }: Document,
@@ -40,17 +43,17 @@ export async function askPrivateServer<Answer>(
   const folder = projectFolderOf(path)
   if (!config || !(await mayRunProgramsOf(folder))) return undefined
   return queue.run(path, async () => {
-    const { session, hasStarted, hasEnded, hearers } = serverFor(config, folder)
-    hearers.add(onMessage)
+    const { session, hasStarted, hasEnded, listeners } = serverFor(config, folder)
+    listeners.add(onMessage)
     try {
       if (!(await hasStarted)) return undefined
       session.didOpen(path, documentLanguageOf(path, config), text)
-      return await Promise.race([ask(session, config), hasEnded]) // a dead one publishes nothing
+      return await Promise.race([ask(session, config), hasEnded]) // a server that has ended never responds
     } catch {
-      return undefined // whoever asks has another way
+      return undefined // callers have an alternative
     } finally {
-      hearers.delete(onMessage)
-      if (hearers.size > 0) session.didClose(path)
+      listeners.delete(onMessage)
+      if (listeners.size > 0) session.didClose(path)
       else void session.shutdown()
     }
   })
@@ -59,19 +62,19 @@ export async function askPrivateServer<Answer>(
 function serverFor(config: LspServerConfig, folder: string): PrivateServer {
   const key = `${config.id} ${folder}`
   const running = servers.get(key)
-  // One that nobody asks any more is ending, and what it has read may have changed since.
-  if (running && running.hearers.size > 0) return running
-  const hearers = new Set<Hearer>()
-  const onMessage = (message: LspMessage) => hearers.forEach((hear) => hear(message))
+  // An unused server is ending, and files that it has read may have changed.
+  if (running && running.listeners.size > 0) return running
+  const listeners = new Set<MessageListener>()
+  const onMessage = (message: LspMessage) => listeners.forEach((listener) => listener(message))
   let onExited = () => {}
   const hasEnded = new Promise<undefined>((resolve) => {
     onExited = () => {
-      hearers.clear()
+      listeners.clear()
       resolve(undefined)
     }
   })
   const session = new LspSession({ config, folder, onMessage, onExited })
-  const server = { session, hasStarted: session.start(), hasEnded, hearers }
+  const server = { session, hasStarted: session.start(), hasEnded, listeners }
   servers.set(key, server)
   return server
 }

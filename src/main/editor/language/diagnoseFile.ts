@@ -10,12 +10,12 @@ import { serverConfigForExtension } from './languageServers'
 import type { LspSession } from './LspSession'
 
 const answerMs = 45_000
-/** Servers publish in steps, and none says which is the last. */
+/** Servers publish diagnostics in several steps without marking the last one. */
 const quietMs = 1500
 
-/** What a server finds wrong with a text; undefined when none has looked at it. */
+/** Returns the problems that a language server finds in a text; undefined if no server has checked it. */
 export async function diagnoseFile(path: string, text: string): Promise<Diagnostic[] | undefined> {
-  // The server of shell scripts only hands on what this program finds.
+  // The server for shell scripts only reports the results of this program.
   if (serverConfigForExtension(extname(path))?.language === 'shell' && !findServerProgram('shellcheck'))
     return undefined
   const { last, onMessage } = lastPublished(path)
@@ -41,7 +41,7 @@ function lastPublished(path: string) {
   }
 }
 
-/** As TypeScript itself counts and names: lines and characters from 1. */
+/** A diagnostic in TypeScript's own format, with lines and characters counted from 1. */
 interface TypeScriptDiagnostic {
   start: TypeScriptPosition
   end: TypeScriptPosition
@@ -56,7 +56,10 @@ interface TypeScriptPosition {
 
 const severities: Readonly<Record<string, DiagnosticSeverity>> = { error: 1, warning: 2, message: 3 }
 
-/** Its server publishes a clean list before it has looked at the types: asked directly, it answers when it has. */
+/**
+ * Requests diagnostics from TypeScript directly, because its server first publishes an empty list before checking
+ * types.
+ */
 async function askTypeScript(session: LspSession, path: string): Promise<Diagnostic[]> {
   const file = fileUriForPath(path)
   const replies = ['syntacticDiagnosticsSync', 'semanticDiagnosticsSync'].map((command) =>

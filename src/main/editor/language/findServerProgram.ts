@@ -3,7 +3,7 @@ import { findProgram, isProgram, programNames } from '../../base/processes/findP
 import { extendSearchPath } from '../../base/processes/searchPath'
 import { getAppRoot } from '../../base/program/appFolders'
 
-/** The one that comes with the program, else the user's own. */
+/** Returns the path of a language server: the one installed with the program or, if there is none, the user's own. */
 export function findServerProgram(command: string): string | undefined {
   const ours = join(getAppRoot() ?? '', 'node_modules', '.bin')
   const own = programNames(command).map((name) => join(ours, name))

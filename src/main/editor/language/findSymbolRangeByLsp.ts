@@ -2,20 +2,20 @@ import type { DocumentSymbol, Position, Range, SymbolInformation } from 'vscode-
 import { fileUriForPath } from '../../../shared/language/fileUri'
 import { askPrivateServer } from './askPrivateServer'
 
-/** Places in a text, as its own characters count. */
+/** The range of a symbol in a text, as string indexes. */
 export interface SymbolRange {
   startByte: number
   endByte: number
-  /** Declarations of that name in the file; the range is the first one's. */
+  /** The number of declarations with this name in the file. The range is that of the first one. */
   declarations: number
 }
 
 type Listed = Partial<DocumentSymbol & SymbolInformation>
 
-/** A server that has just started may have to read a project first. */
+/** A server that has just started may have to load the project first. */
 const answerMs = 45_000
 
-/** Where a function, class or method stands in a text; undefined when no server finds it. */
+/** Returns the range of a function, class or method in a text; undefined if no server finds it. */
 export function findSymbolRangeByLsp(
   path: string,
   text: string,

@@ -17,12 +17,12 @@ const capabilities = {
     signatureHelp: {},
     rename: {},
     codeAction: { codeActionLiteralSupport: { codeActionKind: { valueSet: [] } } },
-    publishDiagnostics: {}, // without it the TypeScript server publishes none
+    publishDiagnostics: {}, // the TypeScript server publishes no diagnostics without it
   },
   workspace: { configuration: false, workspaceFolders: true },
 }
 
-/** Servers speak English where no language is named, or where they know no other. */
+/** Returns the parameters for starting a server. Servers use English if `locale` is missing or not supported. */
 export function initializeParams({ initOptions }: LspServerConfig, folder: string, locale?: string) {
   const uri = fileUriForPath(folder)
   return {
@@ -32,6 +32,6 @@ export function initializeParams({ initOptions }: LspServerConfig, folder: strin
     workspaceFolders: [{ uri, name: basename(folder) }],
     capabilities,
     locale,
-    initializationOptions: initOptions ? { ...initOptions, locale } : {}, // TypeScript's reads it here
+    initializationOptions: initOptions ? { ...initOptions, locale } : {}, // the TypeScript server reads the locale here
   }
 }

@@ -25,9 +25,9 @@ afterAll(async () => {
 })
 
 type Answer<Operation extends keyof EditorApi> = Awaited<ReturnType<EditorApi[Operation]>>
-const patient = { timeout: 100_000, interval: 100 } // many tests run beside this one
+const patient = { timeout: 100_000, interval: 100 } // many tests run at the same time
 
-it('serves a page: markers, questions, and the end', { timeout: 200_000 }, async () => {
+it('serves a page with diagnostics and requests until it is closed', { timeout: 200_000 }, async () => {
   const page = new TestWindow(bridge)
   const file = join(folder, 'src', '计算 #1.ts')
   const start = (language: string, extension: string) =>
@@ -56,7 +56,7 @@ it('serves a page: markers, questions, and the end', { timeout: 200_000 }, async
   await vi.waitFor(async () => expect(await page.call('lsp.send', sessionId, {})).toEqual({ success: false }))
 })
 
-it('says which server is missing', async () => {
+it('reports which server is missing', async () => {
   const warned = vi.spyOn(console, 'warn').mockReturnValue()
   const page = new TestWindow(bridge)
   const missing = (error: string) => ({ success: false, sessionId: '', error })
@@ -79,9 +79,9 @@ it('says which server is missing', async () => {
   warned.mockRestore()
 })
 
-// On Windows programs have other names.
+// On Windows, programs have other names.
 it.skipIf(process.platform === 'win32')(
-  'waits for no server that has died',
+  'does not wait for a server that has ended',
   async () => {
     const programs = join(root, 'bin')
     mkdirSync(programs)
@@ -99,7 +99,7 @@ process.stdin.on('data', (text) => {
   20_000,
 )
 
-it('finds a symbol by its name, and how many bear it', async () => {
+it('finds a symbol by its name, and counts its declarations', async () => {
   const text =
     '// 😀\r\nclass A {\r\n  去() {\r\n    return 1\r\n  }\r\n  on() {}\r\n}\r\nfunction on() {}\r\n'
   const [found, first, none] = await Promise.all(
@@ -122,7 +122,7 @@ it.each([
   ['agent.vesk', '---\nname: a\ntemperature: 5\n---\n请: 注意: 这里\n', [expect.stringMatching('2')]],
   ['a.yaml', 'a: 1\n', []],
   ['a.md', 'a', undefined],
-])('checks %s by the rules of its project', async (name, text, messages) => {
+])('checks %s with the rules of its project', async (name, text, messages) => {
   const file = join(folder, name)
   writeFileSync(file, '')
   const temporary = mkdtempSync(join(root, 'temporary-'))

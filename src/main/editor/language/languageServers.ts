@@ -2,7 +2,7 @@ import { extname } from 'node:path'
 import { agentFileSchema } from '../../../shared/agentFiles/agentFileSchema'
 import type { LspServerConfig } from '../../../shared/hostApi/lsp'
 
-/** The first that fits is taken. */
+/** The supported servers. If several support a language, the first one is used. */
 export const BUILTIN_LSP_SERVERS: readonly LspServerConfig[] = [
   {
     id: 'typescript-language-server',
@@ -11,8 +11,8 @@ export const BUILTIN_LSP_SERVERS: readonly LspServerConfig[] = [
     command: 'typescript-language-server',
     args: ['--stdio'],
     initOptions: {
-      disableAutomaticTypingAcquisition: true, // it would load packages from the network unasked
-      tsserver: { useSyntaxServer: 'never' }, // that one answers at once, and knows no other file: renames would miss them
+      disableAutomaticTypingAcquisition: true, // otherwise, it downloads packages without asking
+      tsserver: { useSyntaxServer: 'never' }, // it knows only open files, so renames would miss others
     },
   },
   {
@@ -64,13 +64,13 @@ export function serverConfigForLanguage(language: string): LspServerConfig | und
   return BUILTIN_LSP_SERVERS.find((config) => config.language === language)
 }
 
-/** "ts" and ".TS" both mean ".ts". */
+/** Accepts extensions such as "ts" and ".TS" for ".ts". */
 export function serverConfigForExtension(extension: string): LspServerConfig | undefined {
   const wanted = `.${extension.toLowerCase().replace(/^\./, '')}`
   return BUILTIN_LSP_SERVERS.find(({ extensions }) => extensions.includes(wanted))
 }
 
-/** Where a document's language has another name than that of its server. */
+/** The language ids of file types for which they differ from the language of the server. */
 const documentLanguages: Readonly<Record<string, string>> = {
   '.tsx': 'typescriptreact',
   '.js': 'javascript',

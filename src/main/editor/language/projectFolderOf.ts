@@ -15,7 +15,7 @@ const projectFiles = [
   'compile_commands.json',
 ]
 
-/** The outermost project that a file belongs to: a server looks for the rules of a project no further up. */
+/** Returns the outermost project that contains a file, because a server doesn't look for settings above its folder. */
 export function projectFolderOf(file: string): string {
   const home = homeFolder()
   let project = dirname(file)

@@ -20,20 +20,20 @@ import {
   readSymbols,
 } from '../../../shared/language/readReplies'
 
-/** Answers `lsp.*` and `editor.*`. */
+/** Registers `lsp.*` and `editor.*`. */
 export function registerLanguageOperations(bridge: Bridge) {
   const cache = new DiagnosticsCache()
   const sessions = new LspSessions({
     onMessage(event, window) {
-      cache.hear(event.message)
+      cache.handleMessage(event.message)
       bridge.send(window, 'lsp', 'onMessage', event)
     },
     onExited: (event, window) => void bridge.send(window, 'lsp', 'onExited', event),
   })
-  serveSessions(bridge, sessions)
+  registerSessions(bridge, sessions)
   bridge.handle('editor', {
     ...projectOperations(),
-    ...questions(sessions),
+    ...queries(sessions),
     getDiagnostics({ uri, filePath }) {
       const path = uri ? pathFromFileUri(uri) : filePath
       const files = cache.aggregateDiagnostics(path)
@@ -54,7 +54,7 @@ export function registerLanguageOperations(bridge: Bridge) {
   }
 }
 
-function serveSessions(bridge: Bridge, sessions: LspSessions): void {
+function registerSessions(bridge: Bridge, sessions: LspSessions): void {
   const callingWindow = () => {
     const window = bridge.callingWindow()
     if (!window) throw new Error('No active window')
@@ -86,8 +86,8 @@ function serveSessions(bridge: Bridge, sessions: LspSessions): void {
   })
 }
 
-/** A server that fails or doesn't answer in time knows nothing. */
-function questions(sessions: LspSessions) {
+/** Operations that query a language server. If it fails or takes too long, the result is empty. */
+function queries(sessions: LspSessions) {
   const ask = (sessionId: string, method: string, params: unknown, timeoutMs = 10_000) =>
     sessions.lspRequest(sessionId, method, params, timeoutMs).catch(() => undefined)
   const askAt = ({ sessionId, ...place }: EditorPosition, method: string, timeoutMs: number) =>

@@ -16,7 +16,7 @@ const MOST_RELATED = 20
 const MOST_LISTED = 10
 const MOST_DIAGNOSTICS = 20
 
-/** Tells a model what it should know before it works on a file. */
+/** Collects information for a model that is going to work on a file. */
 export class ContextBuilder {
   private indexer?: ProjectIndexer
 

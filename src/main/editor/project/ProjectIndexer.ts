@@ -6,15 +6,15 @@ import { indexFile } from './indexFile'
 
 interface ProjectIndex {
   rootPath: string
-  /** By path, in the order in which they were found. */
+  /** Files by path, in the order in which they were found. */
   files: Map<string, IndexedFile>
-  /** When it was last built; 0 before. */
+  /** When the index was last built; 0 if never. */
   lastIndexed: number
   totalFiles: number
   totalSymbols: number
 }
 
-/** Which symbols the files of a project declare, as their lines show without any language server. */
+/** An index of the symbols that a project's files declare. They are found by patterns, without a language server. */
 export class ProjectIndexer {
   private readonly index: ProjectIndex
 
@@ -26,7 +26,7 @@ export class ProjectIndexer {
     return this.index
   }
 
-  /** Begins anew. A thread of its own reads the files. */
+  /** Builds the index again. A worker reads the files. */
   async buildIndex(): Promise<ProjectIndex> {
     this.index.files.clear()
     this.count()
@@ -50,14 +50,14 @@ export class ProjectIndexer {
     return file
   }
 
-  /** Answers whether the file was known. */
+  /** Returns whether the file was in the index. */
   removeFile(path: string): boolean {
     const wasKnown = this.index.files.delete(path)
     this.count()
     return wasKnown
   }
 
-  /** All whose names hold the text, in whatever case. */
+  /** Returns all symbols whose names contain the text. Case is ignored. */
   searchSymbols(query: string): SymbolMatch[] {
     const wanted = query.toLowerCase()
     return [...this.index.files.values()].flatMap((file) =>

@@ -2,7 +2,7 @@ import type { IndexedSymbol } from '../../../shared/language/projectIndex'
 
 type Declaration = [kind: IndexedSymbol['kind'], pattern: RegExp]
 
-/** What the scripts of most projects declare. */
+/** Declarations in JavaScript and TypeScript. */
 const ofScripts: Declaration[] = [
   ['function', /^(?:export\s+)?(?:async\s+)?function\s+(\w+)/],
   ['class', /^(?:export\s+)?class\s+(\w+)/],
@@ -11,7 +11,7 @@ const ofScripts: Declaration[] = [
   ['enum', /^(?:export\s+)?enum\s+(\w+)/],
 ]
 
-/** The first that fits a line counts, in whatever language it is written. */
+/** Declarations in all supported languages. The first pattern that matches a line is used. */
 const declarations: Declaration[] = [
   ...ofScripts,
   ['variable', /^(?:export\s+)?(?:const|let|var)\s+(\w+)\s*[:=]/],
@@ -28,7 +28,7 @@ const declarations: Declaration[] = [
   ],
 ]
 
-/** What a text declares, one symbol a line. Calls and conditions on lines of their own pass for methods. */
+/** Returns the declared symbols, at most one per line. Some calls and conditions are mistaken for methods. */
 export function findSymbols(text: string): IndexedSymbol[] {
   return text.split('\n').flatMap((line, at) => {
     for (const [kind, pattern] of declarations) {
@@ -41,7 +41,7 @@ export function findSymbols(text: string): IndexedSymbol[] {
 
 const anywhere = ofScripts.map(([, pattern]) => new RegExp(pattern, 'm'))
 
-/** The first function, class, interface, type and enum. */
+/** Returns the names of the first function, class, interface, type and enum. */
 export function mainSymbolNames(text: string): string[] {
   return anywhere.flatMap((pattern) => pattern.exec(text)?.[1] ?? [])
 }

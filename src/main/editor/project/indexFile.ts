@@ -18,12 +18,12 @@ const LANGUAGES = new Map([
   ['.php', 'php'],
 ])
 
-/** What is longer holds data. */
+/** Larger files usually contain data, not code. */
 const MOST_BYTES = 10_000_000
 
 export const languageOf = (path: string): string => LANGUAGES.get(extname(path).toLowerCase()) ?? 'plaintext'
 
-/** Nothing for what is no file, or can't be read. */
+/** Returns undefined if the path isn't a file or can't be read. */
 export async function indexFile(filePath: string): Promise<IndexedFile | undefined> {
   try {
     const entry = await stat(filePath)

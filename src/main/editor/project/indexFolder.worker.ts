@@ -11,7 +11,7 @@ const EXTENSIONS = new Set(
    .svelte .md .yaml .yml .toml .sh .bash .zsh .lua .sql .graphql`.split(/\s+/),
 )
 
-/** In the order in which folders list them, each folder's files where it stands. Links are not followed. */
+/** Returns the source files below a folder, in the order of the folder's entries. Links are not followed. */
 function* sourcesIn(folder: string): Generator<string> {
   for (const entry of entriesIn(folder)) {
     if (LEFT_OUT_OF_INDEX.has(entry.name)) continue

@@ -13,7 +13,7 @@ import { projectOperations } from './projectOperations'
 let root: string
 let page: TestWindow
 beforeEach(() => {
-  // A name that builds have too, above the project: it says nothing of the files.
+  // The parent folder has the name of a build folder, which must not matter.
   root = join(mkdtempSync(join(tmpdir(), 'index-')), 'build')
   const bridge = new Bridge()
   bridge.handle('editor', projectOperations() as Handlers<EditorApi>)
@@ -47,7 +47,7 @@ it.each([
   expect(findSymbols(`\n${line}\r\n`)).toEqual(kind ? [{ name, kind, startLine: 1, endLine: 1 }] : [])
 })
 
-it('finds what a project declares, and leaves out what was built or installed', async () => {
+it('finds the symbols of a project, except in installed or generated files', async () => {
   expect(await ask('buildProjectIndex')).toEqual({ success: false, error: 'No workspace path' })
   expect(await ask('getProjectSummary')).toBe('No project indexed')
   expect(await ask('searchProjectSymbols', 'user')).toEqual([])
@@ -75,7 +75,7 @@ it('finds what a project declares, and leaves out what was built or installed', 
   ])
 })
 
-it('follows single files', async () => {
+it('updates single files', async () => {
   write({ 'a.ts': 'class A {}', 'b.ts': 'class B {}' })
   const indexer = new ProjectIndexer(root)
   await indexer.buildIndex()
@@ -90,7 +90,7 @@ it('follows single files', async () => {
   expect(indexer.getIndex()).toMatchObject({ totalFiles: 1, totalSymbols: 1 })
 })
 
-it('tells a model of the file, of those beside it and of the project', async () => {
+it('describes a file, related files and the project for a model', async () => {
   const long = Array.from({ length: 250 }, (_, at) => `// ${at}`).with(240, 'function last() {}')
   write({
     'a/utils.ts': long.join('\n'),

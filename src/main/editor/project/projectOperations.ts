@@ -4,7 +4,7 @@ import { computeDiff, formatUnifiedDiff } from '../../../shared/text/diff/comput
 import { ContextBuilder } from './ContextBuilder'
 import { ProjectIndexer } from './ProjectIndexer'
 
-/** The part of `editor.*` that asks of a project and its texts, for which no language server is needed. */
+/** The part of `editor.*` that works on a project or on texts without a language server. */
 export function projectOperations() {
   let indexer: ProjectIndexer | undefined
   return {

@@ -3,18 +3,18 @@ import { killProcessTree } from '../../base/processes/processTree'
 import { noteEnded, noteRunning } from '../../base/processes/runningNotes'
 import { FlowControl } from '../FlowControl'
 
-/** What a program prints in small pieces within this time is one message to the page. */
-const gatherMs = 5
+/** Output within this time is sent to the page as one message. */
+const collectMs = 5
 
 interface TerminalEvents {
   onData(data: string): void
   onExit(exitCode: number): void
 }
 
-/** A shell in a pseudo-terminal. It pauses while the page is behind with drawing. */
+/** A shell in a pseudo-terminal. It is paused while the page needs time to draw its output. */
 export class Terminal {
   private readonly flow: FlowControl
-  private gathered = ''
+  private output = ''
 
   constructor(
     private readonly pty: IPty,
@@ -22,14 +22,14 @@ export class Terminal {
   ) {
     this.flow = new FlowControl(pty)
     pty.onData((data) => {
-      if (!this.gathered) setTimeout(() => this.tell(), gatherMs)
-      this.gathered += data
+      if (!this.output) setTimeout(() => this.flush(), collectMs)
+      this.output += data
       this.flow.sent(data.length)
     })
     noteRunning(pty.pid)
     pty.onExit(({ exitCode }) => {
       noteEnded(pty.pid)
-      this.tell()
+      this.flush()
       events.onExit(exitCode)
     })
   }
@@ -50,18 +50,18 @@ export class Terminal {
     this.flow.drawn(length)
   }
 
-  /** Hangs up, as the closing of a terminal's window does, and ends what doesn't listen. */
+  /** Sends a hang-up signal, as when a terminal window is closed, and then ends what ignores it. */
   async end(): Promise<void> {
     try {
       this.pty.kill()
     } catch {
-      // it has just ended
+      // it has already ended
     }
     await killProcessTree(this.pid)
   }
 
-  private tell(): void {
-    if (this.gathered) this.events.onData(this.gathered)
-    this.gathered = ''
+  private flush(): void {
+    if (this.output) this.events.onData(this.output)
+    this.output = ''
   }
 }

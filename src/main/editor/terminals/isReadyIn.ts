@@ -1,14 +1,14 @@
 import { readlink, realpath } from 'node:fs/promises'
 import { outputOf } from '../../base/processes/outputOf'
 
-/** Whether a shell waits for a command line, in this folder. Where the system doesn't tell, it is taken to. */
+/** Whether a shell is waiting for a command in this folder. True if the system can't tell. */
 export async function isReadyIn(shell: number, folder: string): Promise<boolean> {
   if (process.platform === 'win32') return true
   const [isIdle, place] = await Promise.all([isInFront(shell), folderOf(shell)])
   return isIdle && (!place || place === (await realpath(folder).catch(() => folder)))
 }
 
-/** The terminal's keys go to the shell, and not to a program that it has started. */
+/** Whether the shell itself is in the foreground, and not a program that it has started. */
 async function isInFront(shell: number): Promise<boolean> {
   const [own, front] = (await printed('ps', ['-o', 'pgid=,tpgid=', '-p', String(shell)])).trim().split(/\s+/)
   return own === front

@@ -29,7 +29,7 @@ const printed = (id: number) =>
     .join('')
 const seen = (id: number, text: string | RegExp) => vi.waitFor(() => expect(printed(id)).toMatch(text), 5000)
 
-test('a shell starts in its folder, reads what is typed, and tells its end', async () => {
+test('a shell starts in its folder, reads input, and reports its end', async () => {
   expect(await window.call('pty.create', folder, '/bin/sh')).toEqual({
     id: 1,
     shell: 'sh',
@@ -46,12 +46,12 @@ test('a shell starts in its folder, reads what is typed, and tells its end', asy
   expect(await type(1, 'x')).toBe(false)
 })
 
-test('what can’t be started is said', async () => {
+test('reports a folder or program that does not exist', async () => {
   await expect(start(join(folder, 'gone'))).rejects.toThrow('工作目录不存在')
   await expect(start(folder, '/bin/no-such-shell')).rejects.toThrow('找不到程序')
 })
 
-test('a terminal is ready where its shell waits for a line', async () => {
+test('a terminal is ready if its shell is waiting for a command', async () => {
   const id = await start(folder, '/bin/sh')
   const isReady = (place = folder) => window.call('pty.isReadyIn', id, place)
   await vi.waitFor(async () => expect(await isReady()).toBe(true))
@@ -62,7 +62,7 @@ test('a terminal is ready where its shell waits for a line', async () => {
   await vi.waitFor(async () => expect(await isReady()).toBe(true))
 })
 
-test('endless output waits until it is drawn, and ends at once', async () => {
+test('pauses endless output until it is drawn, and can be interrupted at once', async () => {
   const id = await start(folder, '/bin/sh')
   await type(id, 'yes\n')
   await vi.waitFor(() => expect(printed(id).length).toBeGreaterThan(200_000), 5000)
@@ -76,7 +76,7 @@ test('endless output waits until it is drawn, and ends at once', async () => {
 })
 
 test.each(['userReloads', 'userCloses'] as const)(
-  'no shell outlives its page, nor what runs in it: %s',
+  'ends the shell and its processes with the page: %s',
   async (leave) => {
     const id = await start(folder, '/bin/bash')
     await type(id, `trap '' HUP TERM; sleep 60 & echo pids $$ $!\n`)

@@ -11,13 +11,16 @@ import type { Bridge } from '../../bridge/bridge'
 import { isReadyIn } from './isReadyIn'
 import { Terminal } from './Terminal'
 
-/** Loaded with the first shell. Its answer must not wait, or the prompt would come before it. */
+/**
+ * Loads the module for the first shell. It is synchronous, so that the terminal's id is returned before its first
+ * output.
+ */
 const load = createRequire(import.meta.url)
 
-/** The page sets the size that it has as soon as it knows the terminal. */
+/** The initial size. The page sets its own size after creating the terminal. */
 const size = { cols: 120, rows: 30 }
 
-/** Answers `pty.*` and `system.*`. What it answers ends all shells. */
+/** Registers `pty.*` and `system.*`. Returns a function that ends all shells. */
 export function registerTerminalOperations(bridge: Bridge): () => Promise<unknown> {
   const terminals = new Map<number, Terminal>()
   let lastId = 0
@@ -63,7 +66,7 @@ export function registerTerminalOperations(bridge: Bridge): () => Promise<unknow
   return () => Promise.all(Array.from(terminals.keys(), dispose))
 }
 
-/** A missing program or folder would look like a shell that has ended at once. */
+/** Starts a shell. Checks program and folder first, because an error would look like a shell that has ended. */
 function startShell(cwd: string, shell: string, args: string[]): IPty {
   const program = basename(shell) === shell ? findProgram(shell) : shell
   if (!program || !isProgram(program)) throw new Error(`找不到程序：${shell}`)
@@ -78,6 +81,6 @@ function userName(): string {
   try {
     return userInfo().username
   } catch {
-    return process.env.USER || 'unknown' // an id without an entry, as in some containers
+    return process.env.USER || 'unknown' // the user id may have no name, as in some containers
   }
 }

@@ -18,14 +18,14 @@ export function repairMessages(messages: LLMMessage[]): LLMMessage[] {
  * Returns the results of calls. They are before the next message with calls, possibly with other messages in between.
  */
 function resultsOf(calls: ToolCall[], messages: LLMMessage[], from: number): LLMMessage[] {
-  const answers = new Map<string | undefined, LLMMessage>()
+  const results = new Map<string | undefined, LLMMessage>()
   for (let at = from; at < messages.length; at++) {
     const message = messages[at]
     if (message?.tool_calls && message.tool_calls.length > 0) break
-    if (message?.role === 'tool') answers.set(message.tool_call_id, message)
+    if (message?.role === 'tool') results.set(message.tool_call_id, message)
   }
   return calls.map(
-    (call) => answers.get(call.id) ?? { role: 'tool', tool_call_id: call.id, content: '（未执行）' },
+    (call) => results.get(call.id) ?? { role: 'tool', tool_call_id: call.id, content: '（未执行）' },
   )
 }
 

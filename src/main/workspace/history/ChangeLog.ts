@@ -23,7 +23,7 @@ export interface Version {
   inode?: number
 }
 
-/** One change of one file, or of a folder itself. */
+/** A change of one file or folder. */
 export interface Change {
   id: string
   path: string

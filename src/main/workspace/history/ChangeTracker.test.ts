@@ -233,14 +233,14 @@ it('assigns a change to the command that names the file, and marks changes that 
   const endFirst = await tracker.begin(call('first', ['one.txt', 'both.txt']))
   const endSecond = await tracker.begin(call('second', ['two.txt', 'both.txt']))
   run('echo 1 > one.txt; echo 2 > two.txt; echo 3 > three.txt; echo 12 > both.txt')
-  const told = async (end: typeof endFirst) =>
+  const reported = async (end: typeof endFirst) =>
     (await end()).changes.map(({ path, isShared = false }) => [path.slice(workspace.length + 1), isShared])
-  expect(await told(endFirst)).toEqual([
+  expect(await reported(endFirst)).toEqual([
     ['both.txt', true],
     ['one.txt', false],
     ['three.txt', true],
   ])
-  expect(await told(endSecond)).toEqual([['two.txt', false]])
+  expect(await reported(endSecond)).toEqual([['two.txt', false]])
 })
 
 it('recovers the changes of a command after the program was killed, and marks later changes', async () => {
@@ -253,9 +253,9 @@ it('recovers the changes of a command after the program was killed, and marks la
   utimesSync(join(root, 'data/running', note!), minuteAgo, minuteAgo)
   utimesSync(join(workspace, 'notes.md'), minuteAgo, minuteAgo)
   snapshots.close()
-  const told: [string, TrackedChange[]][] = []
-  await newTracker().recover(async ({ toolCallId }, { changes }) => void told.push([toolCallId, changes]))
-  const [[toolCallId, changes] = ['', []]] = told
+  const reported: [string, TrackedChange[]][] = []
+  await newTracker().recover(async ({ toolCallId }, { changes }) => void reported.push([toolCallId, changes]))
+  const [[toolCallId, changes] = ['', []]] = reported
   expect(toolCallId).toBe('killed')
   expect(changes.map(({ kind, isLater }) => [kind, isLater])).toEqual([
     ['deleted', undefined],

@@ -113,13 +113,13 @@ export class ChangeTracker {
   }
 
   /** Reports the changes of commands that ran when the program was killed. None of them may still be running. */
-  async recover(tell: (call: TrackedCall, changes: TrackedChanges) => Promise<void>): Promise<void> {
+  async recover(report: (call: TrackedCall, changes: TrackedChanges) => Promise<void>): Promise<void> {
     for (const name of await readdir(this.notes).catch(() => [])) {
       const note = join(this.notes, name)
       if (this.running.has(note)) continue
       const command = await readFile(note, 'utf8').then(readCommand, () => undefined)
       const { mtimeMs: lastAlive } = await stat(note)
-      if (command) await tell(command, await this.changesOf(command, lastAlive + graceMs))
+      if (command) await report(command, await this.changesOf(command, lastAlive + graceMs))
       await rm(note, { force: true })
     }
   }

@@ -285,7 +285,7 @@ function contentOf(entry: Entry | null): Content | undefined {
   return entry && ('size' in entry || 'link' in entry) ? entry : undefined
 }
 
-/** Whether two files have the same content and rights. */
+/** Whether two files have the same content and permissions. */
 function isSame(a: Content | undefined, b: Content | undefined): boolean {
   if (!a || !b) return a === b
   if ('link' in a || 'link' in b) return 'link' in a && 'link' in b && a.link === b.link

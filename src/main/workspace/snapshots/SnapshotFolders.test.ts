@@ -71,7 +71,7 @@ const brief = (changes: Change[]) =>
     .map(({ kind, path }) => `${kind} ${relative(project, String(path))}`)
     .toSorted()
 
-/** Each file and link below the project, with its content and rights. */
+/** Lists each file and link below the project, with its content and mode. */
 function tree(folder = bytesOf(project)): string[] {
   return readdirSync(pathOf(folder), 'latin1').flatMap((name) => {
     const path = pathOf(`${folder}/${name}`)

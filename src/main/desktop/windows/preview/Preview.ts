@@ -6,12 +6,12 @@ import type { Bridge } from '../../../bridge/bridge'
 import type { ShellWindow } from '../../../bridge/ShellWindow'
 import type { HiddenPages, PageQuestion } from '../../browser/hiddenPages'
 import type { DesktopShell } from '../../DesktopShell'
-import { existing } from '../../system/openOutside'
+import { statExisting } from '../../system/openOutside'
 import { staysBlank } from './inPage/staysBlank'
 import { drawPickers } from './inPage/drawPickers'
 import { handOverPickers, type PickerWorld } from './inPage/handOverPickers'
 
-/** A page that goes on for ever would hold up the whole window. */
+/** A page that opens dialogs endlessly would block the whole window. */
 const MOST_MESSAGES = 30
 
 export type PreviewShell = Pick<
@@ -19,22 +19,22 @@ export type PreviewShell = Pick<
   'openAddress' | 'offerSite' | 'chooseFile' | 'messageBox' | 'askForText'
 >
 
-/** What is known of the development servers of the user's projects. */
+/** Information about the development servers of the user's projects. */
 export interface ProjectServers {
   inFolder(folder: string): Promise<string | undefined>
   ofFile(path: string): Promise<string | undefined>
-  /** The command that starts the one of a file's project. */
+  /** Returns the command that starts the server of a file's project. */
   startCommandOf(path: string): string | undefined
 }
 
-interface Surroundings {
+interface Services {
   shell: PreviewShell
   pages: HiddenPages
   servers: ProjectServers
   sites: WeakMap<ShellWindow, Site>
 }
 
-/** Where our own scripts stand in a page, which can't reach them. */
+/** The name of the isolated world in which our scripts run, so that the page can't access them. */
 const OWN_WORLD = 'quorvel'
 const LONGEST_PAUSE_MS = 1000
 const LONGEST_LOADING_MS = 30_000
@@ -47,46 +47,46 @@ const failures: Record<string, string> = {
   'net::ERR_HTTP_RESPONSE_CODE_FAILURE': '这个地址上没有网页',
 }
 
-/** Of a web page on this machine. */
+/** A web page on this machine that is shown in the preview. */
 export interface Site {
   origin: string
-  /** Of the page that was asked for. */
+  /** The folder of the page that was requested. */
   folder: string
-  /** Where its links have led to. */
+  /** The page that is shown now, after following links. */
   address: string
   workFolder?: string
 }
 
-/** A hidden page whose picture is streamed to a window, and which gets what is done to that. */
+/** A hidden page whose picture is streamed to a window. The user's input in that window is passed to the page. */
 export class Preview {
   private readonly page
   stopWatching: Unsubscribe | undefined
   size: PreviewSize = { width: 800, height: 600 }
-  /** The last that was asked for, and where the user works. */
+  /** The last requested address. `workFolder` is the user's workspace. */
   address = ''
   workFolder: string | undefined
 
   constructor(
     private readonly bridge: Bridge,
-    private readonly around: Surroundings,
+    private readonly services: Services,
     private readonly window: ShellWindow,
   ) {
-    this.page = this.start(around.pages)
-    this.page.catch(() => {}) // whoever uses it is told
+    this.page = this.start(services.pages)
+    this.page.catch(() => {}) // reported to the callers that use the page
   }
 
   private messages = 0
 
-  /** Shows what the page's own `alert`, `confirm` or `prompt` would, and returns what the user answers. */
+  /** Shows a dialog of the page, such as `alert`, to the user and returns the answer. */
   private async ask({ type, message, defaultPrompt = '' }: PageQuestion): Promise<boolean | string> {
     if (type === 'beforeunload') return true
     if (++this.messages > MOST_MESSAGES) return false
     const text = message || '网页的消息'
     const detail = '来自预览中的网页'
     if (type === 'prompt')
-      return (await this.around.shell.askForText({ text, detail, initial: defaultPrompt })) ?? false
+      return (await this.services.shell.askForText({ text, detail, initial: defaultPrompt })) ?? false
     const buttons = type === 'confirm' ? ['确定', '取消'] : ['好']
-    return (await this.around.shell.messageBox({ text, detail, buttons })) === 0
+    return (await this.services.shell.messageBox({ text, detail, buttons })) === 0
   }
 
   private async start(pages: HiddenPages) {
@@ -94,17 +94,18 @@ export class Preview {
     const { session } = page
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       this.bridge.send(this.window, 'previewBrowser', 'onFrame', { image: data })
-      session.send('Page.screencastFrameAck', { sessionId }).catch(() => {}) // closed meanwhile
+      session.send('Page.screencastFrameAck', { sessionId }).catch(() => {}) // the page was closed meanwhile
     })
-    // A page that comes back doesn't load; a new one is in the history only by the time that it has.
-    session.on('Page.frameNavigated', ({ frame }) => !frame.parentId && void this.tellState())
-    session.on('Page.domContentEventFired', () => void this.tellState())
-    session.on('Page.navigatedWithinDocument', () => void this.tellState())
+    // Several events are needed: a page from the history doesn't load again, and a new one is in the history only
+    // after loading.
+    session.on('Page.frameNavigated', ({ frame }) => !frame.parentId && void this.sendState())
+    session.on('Page.domContentEventFired', () => void this.sendState())
+    session.on('Page.navigatedWithinDocument', () => void this.sendState())
     session.on('Page.windowOpen', ({ url, userGesture }) => {
-      if (userGesture) this.around.shell.openAddress(url).catch(() => {}) // it is no address of the web
+      if (userGesture) this.services.shell.openAddress(url).catch(() => {}) // it isn't a web address
     })
     session.on('Page.fileChooserOpened', ({ backendNodeId }) => {
-      if (backendNodeId) this.giveFile(backendNodeId).catch(() => {}) // the page has gone on meanwhile
+      if (backendNodeId) this.chooseFile(backendNodeId).catch(() => {}) // the page has changed meanwhile
     })
     await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
     for (const script of [drawPickers, handOverPickers])
@@ -115,15 +116,15 @@ export class Preview {
     return page
   }
 
-  /** To a field for files, which the user has pressed. */
-  private async giveFile(backendNodeId: number): Promise<void> {
+  /** Lets the user choose a file for a file input that was clicked. */
+  private async chooseFile(backendNodeId: number): Promise<void> {
     const { session } = await this.page
-    const file = await this.around.shell.chooseFile({ title: '选择要交给网页的文件' })
+    const file = await this.services.shell.chooseFile({ title: '选择要交给网页的文件' })
     if (file) await session.send('DOM.setFileInputFiles', { files: [file], backendNodeId })
   }
 
-  /** As in a loop without an end: the page would never go on to the next. */
-  async hangs(): Promise<boolean> {
+  /** Whether the page doesn't respond, for example because of an endless loop. Then it can't open another address. */
+  async isUnresponsive(): Promise<boolean> {
     const { session } = await this.page
     const answer = session.send('Runtime.evaluate', { expression: '1' }).catch(() => TIMED_OUT)
     return (await withTimeout(answer, LONGEST_PAUSE_MS)) === TIMED_OUT
@@ -148,20 +149,20 @@ export class Preview {
     this.address = address
     this.workFolder = workFolder
     const { session } = await this.page
-    const served = isAbsolute(address) ? await this.around.servers.ofFile(address) : undefined
+    const served = isAbsolute(address) ? await this.services.servers.ofFile(address) : undefined
     const going = session.send('Page.navigate', { url: served ?? (await this.urlOf(address)) })
     const gone = await withTimeout(going, LONGEST_LOADING_MS)
     if (gone === TIMED_OUT) throw new Error('页面一直没有响应')
     const { errorText } = gone
-    // One that is given up for another, or stored instead of shown, is no failure: the last stays, and is sent anew.
+    // The navigation was replaced by another one or became a download. That is no error: show the current page again.
     if (errorText === 'net::ERR_ABORTED') await this.resize(this.size)
     else if (errorText) throw new Error(`页面无法打开：${failures[errorText] ?? errorText}`)
-    else if (isAbsolute(address) && !served) await this.refuseBlank(address)
+    else if (isAbsolute(address) && !served) await this.throwIfBlank(address)
   }
 
-  /** The page of a project with a development server may show nothing without that. */
-  private async refuseBlank(path: string): Promise<void> {
-    const command = this.around.servers.startCommandOf(path)
+  /** Throws if the page stays empty because it needs the development server of its project. */
+  private async throwIfBlank(path: string): Promise<void> {
+    const command = this.services.servers.startCommandOf(path)
     if (!command) return
     const { session } = await this.page
     const looking = session
@@ -171,7 +172,7 @@ export class Preview {
         returnByValue: true,
       })
       .then(({ result }) => result.value === true)
-      .catch(() => false) // it has gone on to another page
+      .catch(() => false) // it has changed to another page
     if ((await withTimeout(looking, LONGEST_DRAWING_MS)) === true)
       throw new Error(
         `这个网页要由项目的开发服务器提供，直接打开是空白的。请让智能体启动服务器（${command}），或者在终端里启动，再点「重试」`,
@@ -180,17 +181,17 @@ export class Preview {
 
   private async urlOf(address: string): Promise<string> {
     if (isAbsolute(address)) {
-      await existing(address)
-      const site = this.around.sites.get(this.window)
-      // Loaded again, a page below the first goes on finding what lies beside that.
+      await statExisting(address)
+      const site = this.services.sites.get(this.window)
+      // When reloading a page in a subfolder, keep the site's root folder, so that the page still finds its files.
       if (site?.address === address && site.workFolder === this.workFolder) {
         const way = relative(site.folder, address).split(sep).map(encodeURIComponent)
         return `${site.origin}/${way.join('/')}`
       }
-      const url = this.around.shell.offerSite(address, this.workFolder)
+      const url = this.services.shell.offerSite(address, this.workFolder)
       const { origin } = new URL(url)
       const { workFolder } = this
-      this.around.sites.set(this.window, { origin, folder: dirname(address), address, workFolder })
+      this.services.sites.set(this.window, { origin, folder: dirname(address), address, workFolder })
       return url
     }
     const protocol = URL.canParse(address) ? new URL(address).protocol : ''
@@ -215,7 +216,7 @@ export class Preview {
     await this.enter(input)
     const mayPress = input.kind === 'mouse' || (input.kind === 'key' && /^(?: |Enter)$/.test(input.key))
     if (!mayPress || input.type !== 'up') return undefined
-    return this.callPicker('pressedPicker').catch(() => undefined) // it has led to another page
+    return this.callPicker('pressedPicker').catch(() => undefined) // the page has changed to another one
   }
 
   private async callPicker<Name extends keyof PickerWorld>(
@@ -262,24 +263,24 @@ export class Preview {
     this.stopWatching?.()
     await this.page.then(
       (page) => page.close(),
-      () => {}, // it never opened
+      () => {}, // it was never opened
     )
   }
 
-  private async tellState(): Promise<void> {
+  private async sendState(): Promise<void> {
     const { session } = await this.page
     const history = await session.send('Page.getNavigationHistory').catch(() => undefined)
     if (!history) return // closed meanwhile
     const { currentIndex, entries } = history
     this.bridge.send(this.window, 'previewBrowser', 'onState', {
       address: this.addressOf(entries[currentIndex]?.url ?? ''),
-      canGoBack: currentIndex > 1, // the first entry is the empty page that it began with
+      canGoBack: currentIndex > 1, // the first entry is the initial empty page
       canGoForward: currentIndex < entries.length - 1,
     })
   }
 
   private addressOf(url: string): string {
-    const site = this.around.sites.get(this.window)
+    const site = this.services.sites.get(this.window)
     if (!site || !url.startsWith(`${site.origin}/`)) return url
     site.address = join(site.folder, decodeURIComponent(new URL(url).pathname))
     return site.address

@@ -5,7 +5,7 @@ import type { ShellWindow } from '../../../bridge/ShellWindow'
 import type { HiddenPages } from '../../browser/hiddenPages'
 import { Preview, type PreviewShell, type ProjectServers, type Site } from './Preview'
 
-/** Registers the browser inside a window's side panel: a hidden page whose picture is streamed, one for each window. */
+/** Registers the browser in a window's side panel: a hidden page whose picture is streamed. Each window has one. */
 export function registerPreviewBrowser(
   bridge: Bridge,
   shell: PreviewShell,
@@ -24,7 +24,7 @@ export function registerPreviewBrowser(
   const begin = (window: ShellWindow, address: string, size: PreviewSize, workFolder?: string) => {
     const closing = close(window)
     const preview = new Preview(bridge, { shell, pages, servers, sites }, window)
-    open.set(window, preview) // now it can be closed, though its browser may still be starting
+    open.set(window, preview) // register it before its browser has started, so that it can be closed
     preview.stopWatching = window.onPageGone(() => void close(window))
     return operationResult(async () => {
       await closing
@@ -38,7 +38,7 @@ export function registerPreviewBrowser(
     async navigate(address, workFolder) {
       const window = callingWindow(bridge)
       const preview = open.get(window)
-      if (preview && (await preview.hangs())) return begin(window, address, preview.size, workFolder)
+      if (preview && (await preview.isUnresponsive())) return begin(window, address, preview.size, workFolder)
       return operationResult(() => preview?.navigate(address, workFolder))
     },
     findServer: (folder) => servers.inFolder(folder),
@@ -47,8 +47,8 @@ export function registerPreviewBrowser(
     async reload() {
       const window = callingWindow(bridge)
       const preview = open.get(window)
-      const hangs = await preview?.hangs()
-      if (!preview || open.get(window) !== preview) return // another has begun meanwhile
+      const hangs = await preview?.isUnresponsive()
+      if (!preview || open.get(window) !== preview) return // another page was opened meanwhile
       if (hangs) await begin(window, preview.address, preview.size, preview.workFolder)
       else await preview.reload()
     },

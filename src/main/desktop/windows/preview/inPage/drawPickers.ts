@@ -1,6 +1,6 @@
 /**
- * For a page of which only its own picture is seen: the list of a select is drawn into the page while it is open, in
- * place of a window of its own. It runs in the page, so it knows nothing from here.
+ * Draws the open list of a select into the page. Otherwise it would be a separate window, which is missing in the
+ * page's picture. The function runs in the page, so it can't use anything else from this file.
  */
 export function drawPickers(): void {
   const mark = 'data-picker-in-page'

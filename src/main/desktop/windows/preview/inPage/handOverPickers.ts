@@ -1,35 +1,36 @@
 import type { PreviewPicker } from '../../../../../shared/hostApi/preview'
 
-/** What `handOverPickers` leaves in its world of the page. */
+/** The functions that `handOverPickers` adds to its isolated world in the page. */
 export interface PickerWorld {
-  /** The one that was pressed since it was last asked for. */
+  /** Returns the picker that was clicked since the last call. */
   pressedPicker(): PreviewPicker | undefined
   choose(value: string): void
 }
 
 /**
- * Calendars, clocks and palettes are windows that the page's picture lacks: whoever looks at it opens one of his own,
- * and gives back what was chosen. It runs in the page, so it knows nothing from here.
+ * Reports clicks on inputs for dates, times and colours. Their pickers are separate windows, which are missing in the
+ * page's picture, so the program's window shows its own picker and returns the chosen value. The function runs in the
+ * page, so it can't use anything else from this file.
  */
 export function handOverPickers(): void {
-  const calendarSignWidth = 30
+  const iconWidth = 30
   let field: HTMLInputElement | undefined
-  let isAsked = false
+  let isClicked = false
   const listener = (event: MouseEvent) => {
     const { target } = event
     if (!(target instanceof HTMLInputElement) || target.readOnly) return
-    const isOnSign = event.clientX > target.getBoundingClientRect().right - calendarSignWidth
-    const hasSign = /^(?:date|datetime-local|month|week|time)$/.test(target.type)
-    if (target.type !== 'color' && !(hasSign && isOnSign)) return
+    const isOnIcon = event.clientX > target.getBoundingClientRect().right - iconWidth
+    const hasIcon = /^(?:date|datetime-local|month|week|time)$/.test(target.type)
+    if (target.type !== 'color' && !(hasIcon && isOnIcon)) return
     event.preventDefault()
     field = target
-    isAsked = true
+    isClicked = true
   }
   addEventListener('click', listener, true)
   const world: PickerWorld = {
     pressedPicker() {
-      if (!field || !isAsked) return undefined
-      isAsked = false
+      if (!field || !isClicked) return undefined
+      isClicked = false
       const { type, value, min, max, step } = field
       const { x, y, width, height } = field.getBoundingClientRect()
       return { type, value, min, max, step, x, y, width, height }

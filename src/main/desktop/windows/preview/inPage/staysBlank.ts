@@ -1,4 +1,4 @@
-/** Runs in the page: whether nothing can be seen in it once it has loaded. An empty box is what a script would fill. */
+/** Whether nothing is visible after the page has loaded. A single empty box counts as nothing. Runs in the page. */
 export async function staysBlank(): Promise<boolean> {
   if (document.readyState !== 'complete') await new Promise((resolve) => addEventListener('load', resolve))
   await new Promise((resolve) => setTimeout(resolve, 300))

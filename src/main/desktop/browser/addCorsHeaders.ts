@@ -1,8 +1,8 @@
 import type { Protocol } from 'devtools-protocol'
 import type { PipeSession } from './browserPipe'
 
-/** A cloud service knows nothing of this page's origin: its answers are let through to the page here. */
-export async function allowReplies(
+/** Adds CORS headers to the responses of the cloud service, because the service doesn't know the page's origin. */
+export async function addCorsHeaders(
   session: PipeSession,
   serviceOrigin: string,
   pageOrigin: string,
@@ -25,7 +25,7 @@ export async function allowReplies(
       responseHeaders: [...kept, ...allow],
     })
   }
-  session.on('Fetch.requestPaused', (event) => void onPaused(event).catch(() => {})) // the request may be gone
+  session.on('Fetch.requestPaused', (event) => void onPaused(event).catch(() => {})) // the request may have ended
   const urlPattern = `${serviceOrigin}/*`
   await session.send('Fetch.enable', {
     patterns: [
