@@ -6,7 +6,7 @@ import { element } from './element'
  * Carries out window commands in the page itself, for a tab of a browser that the program didn't start and can't
  * control.
  */
-export function serveTab(hostApi: HostApi): void {
+export function handleTabTasks(hostApi: HostApi): void {
   const root = document.documentElement
   hostApi.desktop.onTabTask((task: TabTask) => {
     if (task.kind === 'zoom') root.style.setProperty('zoom', String(task.factor))

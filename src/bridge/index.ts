@@ -1,10 +1,10 @@
 import type { HostApi, HostFacts } from '../shared/hostApi/hostApi'
 import { drawDialogs } from './drawDialogs'
 import { hideBrowserCommands } from './hideBrowserCommands'
-import { openInTab, serveTab } from './browserTab'
+import { openInTab, handleTabTasks } from './browserTab'
 import { hideNotice, showNotice, showOnlyNotice } from './connectionNotice'
 import { createHostApi } from './hostApi'
-import { holdOpen } from './holdOpen'
+import { askBeforeClosing } from './askBeforeClosing'
 import { keepAwake } from './keepAwake'
 import { drawMenuBar } from './menuBar/drawMenuBar'
 import { pathOfFile } from './pathOfFile'
@@ -46,7 +46,7 @@ function connect({ key, facts }: Bridge): void {
     channel,
   )
   window.hostApi = hostApi
-  if (!isOwnWindow) serveTab(hostApi)
+  if (!isOwnWindow) handleTabTasks(hostApi)
   const fullscreen = matchMedia('(display-mode: fullscreen)')
   const reportState = () =>
     channel.send({
@@ -69,7 +69,7 @@ function connect({ key, facts }: Bridge): void {
     if (isOwnWindow) {
       stayOnPage((address) => void hostApi.preview.openExternal(address))
       hideBrowserCommands(hostApi.platform === 'darwin')
-      holdOpen(hostApi)
+      askBeforeClosing(hostApi)
     } else {
       stayOnPage(openInTab)
     }

@@ -51,7 +51,7 @@ export function startTools(surroundings: Surroundings) {
   const tracker = new ChangeTracker(snapshots, join(userDataFolder(), 'running-commands'))
   const toolRegistry = new ToolRegistry(tracker)
   void sandboxState() // known before the first task
-  const keeps = (folders: string[]) => tracker.keeps(folders)
+  const keeps = (folders: string[]) => tracker.canRestore(folders)
   const devServers = new DevServers()
   const resolveOutputDir = createOutputDirResolver(shell)
   void devServers.cleanupOrphanDevServers()

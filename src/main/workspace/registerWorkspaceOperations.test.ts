@@ -242,7 +242,7 @@ it('reads texts, marks undecodable ones, and saves in the order of the calls', a
   const latin = Uint8Array.from([0x67, 0x72, 0xfc, 0x6e]) // "grün"
   writeFileSync(at('latin.txt'), latin)
   expect(await ask('workspace.readFile', at('latin.txt'))).toMatchObject({ undecodable: true })
-  writeFileSync(at('names.csv'), encodeText('姓名\r\n张三\r\n', { encoding: 'GBK', isMarked: false }))
+  writeFileSync(at('names.csv'), encodeText('姓名\r\n张三\r\n', { encoding: 'GBK', hasByteOrderMark: false }))
   expect(await ask('workspace.readFile', at('names.csv'))).toMatchObject({ encoding: 'GBK' })
   expect(await ask('workspace.readFile', at('missing.txt'))).toMatchObject({
     error: expect.stringContaining('不存在'),

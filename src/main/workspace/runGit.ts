@@ -7,7 +7,7 @@ import { isProgram } from '../base/processes/findProgram'
 import { proxyAddress } from '../desktop/system/proxy'
 import { messageOf } from '../../shared/result'
 import { mayRunProgramsOf, trustIn } from './trust/trust'
-import { withoutPrograms } from './trust/withoutPrograms'
+import { settingsWithoutPrograms } from './trust/settingsWithoutPrograms'
 
 /** High enough for a repository with very many changes. */
 const MOST_OUTPUT = 100_000_000
@@ -67,7 +67,7 @@ async function runOnce(
   // Reading a submodule's state would run programs that its own settings name.
   const isRecursive = name === 'status' || name === 'diff'
   const quiet = isRecursive ? args.toSpliced(at + 1, 0, '--ignore-submodules=dirty') : args
-  return call(quiet, [...settings, ...withoutPrograms(listed, isChange)], { folder, ...options })
+  return call(quiet, [...settings, ...settingsWithoutPrograms(listed, isChange)], { folder, ...options })
 }
 
 /**

@@ -3,7 +3,7 @@ import { documentsWorkspace } from '../../workspace/folders/defaultWorkspace'
 import { isFolder } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
-import { isClosed, canBeWorkspace } from '../../workspace/folders/pathRules'
+import { isOffLimits, canBeWorkspace } from '../../workspace/folders/pathRules'
 import { foldersNamedIn } from './foldersNamedIn'
 
 const timeoutMs = 300_000
@@ -11,7 +11,7 @@ const timeoutMs = 300_000
 /** The folder that was chosen, else the first that the goal names; nothing when the user has to be asked. */
 export function workspaceOfRequest(goal: string, chosen?: string): string | undefined {
   const folders = [chosen && expandHomePath(chosen), ...foldersNamedIn(goal)]
-  return folders.find((folder) => folder && isFolder(folder) && !isClosed(folder))
+  return folders.find((folder) => folder && isFolder(folder) && !isOffLimits(folder))
 }
 
 /**
@@ -25,7 +25,7 @@ export async function askForWorkspace(
   refused?: string,
 ): Promise<string | undefined> {
   const usual = documentsWorkspace()
-  const recent = recentFolders.map(({ path }) => path).filter((path) => isFolder(path) && !isClosed(path))
+  const recent = recentFolders.map(({ path }) => path).filter((path) => isFolder(path) && !isOffLimits(path))
   const options = recent.length > 0 ? recent.slice(0, 6) : [usual]
   const deadline = Date.now() + timeoutMs
   let problem = refused && problemOf(refused)

@@ -36,14 +36,14 @@ export interface ShownCell {
 /** The lines of one paragraph or table. */
 export type ShownBlock = ShownLine[]
 
-export interface Showing {
+export interface ShowOptions {
   part: string
   /** Returns the prefix of a paragraph. Must be called once for each paragraph in order, because some are numbered. */
   prefixOf(paragraph: Paragraph): string
 }
 
 /** Converts paragraphs and tables to Markdown lines. Leaves out empty ones. */
-export function showBlocks(blocks: readonly Block[], showing: Showing): ShownBlock[] {
+export function showBlocks(blocks: readonly Block[], showing: ShowOptions): ShownBlock[] {
   const shown: ShownBlock[] = []
   let contents: Paragraph[] | undefined
   for (const block of blocks) {
@@ -65,7 +65,7 @@ export function showBlocks(blocks: readonly Block[], showing: Showing): ShownBlo
 export const textOfBlocks = (blocks: readonly ShownBlock[]): string =>
   blocks.map((lines) => lines.map(({ text }) => text).join('\n')).join('\n\n')
 
-function showBlock(block: Block, showing: Showing): ShownBlock {
+function showBlock(block: Block, showing: ShowOptions): ShownBlock {
   const { part } = showing
   if (block.kind === 'mark') return [{ text: block.text, prefix: '', part }]
   if (block.kind === 'paragraph') return showParagraph(block, showing)
@@ -91,7 +91,7 @@ function showBlock(block: Block, showing: Showing): ShownBlock {
 }
 
 /** Returns one line for each line break in a paragraph; a heading always stays on one line. */
-function showParagraph(paragraph: Paragraph, { part, prefixOf }: Showing): ShownBlock {
+function showParagraph(paragraph: Paragraph, { part, prefixOf }: ShowOptions): ShownBlock {
   const { text } = paragraph
   if (!text.trim()) return []
   const prefix = prefixOf(paragraph)

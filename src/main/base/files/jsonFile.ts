@@ -34,9 +34,9 @@ export async function readJson<Value>(
   const file = resolve(path)
   await writes.drained(file)
   try {
-    return usable(file, await readFile(file, 'utf8'), isValid)
+    return parseValid(file, await readFile(file, 'utf8'), isValid)
   } catch (error) {
-    return unreadable(file, error)
+    return handleUnreadable(file, error)
   }
 }
 
@@ -47,9 +47,9 @@ export function readJsonSync<Value>(
 ): Value | undefined {
   const file = resolve(path)
   try {
-    return usable(file, readFileSync(file, 'utf8'), isValid)
+    return parseValid(file, readFileSync(file, 'utf8'), isValid)
   } catch (error) {
-    return unreadable(file, error)
+    return handleUnreadable(file, error)
   }
 }
 
@@ -68,14 +68,14 @@ export function finishWrites(): Promise<void> {
   return writes.idle()
 }
 
-function usable<Value>(file: string, text: string, isValid: (value: unknown) => value is Value): Value {
+function parseValid<Value>(file: string, text: string, isValid: (value: unknown) => value is Value): Value {
   const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ''))
   if (!isValid(value)) throw new Error('the content has another form than expected')
   damaged.delete(file)
   return value
 }
 
-function unreadable(file: string, error: unknown): undefined {
+function handleUnreadable(file: string, error: unknown): undefined {
   if (isMissing(error)) {
     damaged.delete(file)
   } else if (!damaged.has(file)) {

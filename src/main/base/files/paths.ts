@@ -25,8 +25,8 @@ export function isSubPath(base: string, path: string): boolean {
 
 /** Whether a path is a folder or lies below it by its name alone, without resolving links. */
 export function isNamedInside(folder: string, path: string): boolean {
-  const way = relative(folder, path)
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
+  const relativePath = relative(folder, path)
+  return relativePath !== '..' && !relativePath.startsWith(`..${sep}`) && !isAbsolute(relativePath)
 }
 
 /** Resolves all links in a path, whose last parts may not exist yet. A link to a missing file is not resolved. */

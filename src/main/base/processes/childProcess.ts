@@ -4,7 +4,7 @@ import type { Readable } from 'node:stream'
 import { endAfterKill } from './endAfterKill'
 import { environmentFor } from './environmentFor'
 import { killProcessTree, killProcessTreesNow } from './processTree'
-import { noteEnded, noteRunning } from './runningNotes'
+import { recordEnded, recordRunning } from './runningNotes'
 import { extendSearchPath } from './searchPath'
 import { windowsCommand } from './windowsCommand'
 
@@ -186,12 +186,12 @@ function endWithThisProgram(child: ChildProcess): void {
   if (pid === undefined) return
   if (running.size === 0) process.once('exit', endRunning)
   running.add(pid)
-  noteRunning(pid)
+  recordRunning(pid)
   endAfterKill(running)
   child.once('exit', () => {
     running.delete(pid)
     endAfterKill(running)
-    noteEnded(pid)
+    recordEnded(pid)
     if (running.size === 0) process.off('exit', endRunning)
   })
 }

@@ -26,12 +26,12 @@ export async function endLeftoverPrograms(notes: string): Promise<void> {
   )
 }
 
-export function noteRunning(pid: number): void {
+export function recordRunning(pid: number): void {
   changeNote(pid, (note) => writeFileSync(note, processMark(pid) ?? String(Date.now())))
 }
 
 /** Removes the record of a program, unless it has left processes in the background. */
-export function noteEnded(pid: number): void {
+export function recordEnded(pid: number): void {
   if (!hasMembers(pid)) changeNote(pid, (note) => rmSync(note, { force: true }))
 }
 

@@ -38,7 +38,7 @@ export async function claimInstance(
         release: () => new Promise((resolve) => server.close(() => resolve())),
       }
     }
-    const answer = await greet(address)
+    const answer = await askRunningInstance(address)
     if (answer === 'none') await clearAddress(address)
     else if (answer === 'silence') return void show(await silenceText(pidFile))
     else if (answer.text === endingSign) await wait(50)
@@ -72,7 +72,7 @@ function listen(address: string, onSecondStart: () => string): Promise<Server | 
 }
 
 /** Returns the text of the running program; "silence" if it doesn't respond, and "none" if there is none. */
-function greet(address: string): Promise<{ text: string } | 'silence' | 'none'> {
+function askRunningInstance(address: string): Promise<{ text: string } | 'silence' | 'none'> {
   return new Promise((resolve) => {
     const socket = connect(address)
     let text = ''
@@ -100,7 +100,7 @@ async function clearAddress(address: string): Promise<void> {
     return wait(50)
   }
   try {
-    if ((await greet(address)) === 'none') await rm(address, { force: true })
+    if ((await askRunningInstance(address)) === 'none') await rm(address, { force: true })
   } finally {
     await rm(turn, { recursive: true, force: true })
   }

@@ -329,7 +329,7 @@ export class BrowserWindows {
         if (tab) tab.sendTask({ kind: 'open', address })
         else this.options.announceAddress(address, this.noWindowReason)
       },
-      holdOpen: () => {
+      keepLastWindowOpen: () => {
         const { isRunning, isLastWindow } = this.taskState()
         if (isRunning && isLastWindow) for (const listener of this.lastHeldOpen) listener()
         return isRunning && isLastWindow

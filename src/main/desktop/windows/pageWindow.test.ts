@@ -7,7 +7,10 @@ import { PageWindow, type PageWindowHost } from './pageWindow'
 
 test('handles the last calls of a closed window', async () => {
   const answer = vi.fn<PageWindowHost['handleCall']>()
-  const window = new PageWindow({ answer } as unknown as PageWindowHost, { kind: 'main', url: '/' } as never)
+  const window = new PageWindow(
+    { handleCall: answer } as unknown as PageWindowHost,
+    { kind: 'main', url: '/' } as never,
+  )
   const socket = Object.assign(new EventEmitter(), { CLOSED: 3, readyState: 1, send() {}, terminate() {} })
   window.connect(socket as unknown as WebSocket, new PassThrough())
   const onClosed = vi.fn()

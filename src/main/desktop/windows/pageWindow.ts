@@ -30,7 +30,7 @@ export interface PageWindowHost {
   /** Opens an address in the user's own browser. */
   openTab(address: string): void
   /** Keeps the last window open while a task is running, and asks the user. Returns false if the window may close. */
-  holdOpen(): boolean
+  keepLastWindowOpen(): boolean
   onFocused(window: PageWindow): void
   onMoved(window: PageWindow, place: WindowPlace): void
 }
@@ -90,7 +90,7 @@ export class PageWindow implements ShellWindow {
   /** Answers the browser's question whether to leave the page. If the program has no reason to, the user answers it. */
   private askedToLeave(session: PipeSession): void {
     const accept = this.isClosing
-    if (accept || this.host.holdOpen())
+    if (accept || this.host.keepLastWindowOpen())
       void session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {}) // already answered
   }
 

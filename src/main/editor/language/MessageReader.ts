@@ -22,7 +22,7 @@ export class MessageReader {
       if (this.length === undefined || this.size < this.length) return
       const body = this.take(this.length)
       this.length = undefined
-      this.hand(body)
+      this.passOn(body)
     }
   }
 
@@ -54,7 +54,7 @@ export class MessageReader {
    * Parses and passes on a message. If it is invalid, only its length is logged, because it may contain the user's
    * texts.
    */
-  private hand(body: Buffer): void {
+  private passOn(body: Buffer): void {
     const message = parseJson(body.toString())
     if (isRecord(message)) this.onMessage(message)
     else console.error(`[LSP:${this.name}] Failed to parse message: ${body.length} bytes`)

@@ -1,6 +1,6 @@
 import type { IPty } from '@lydell/node-pty'
 import { killProcessTree } from '../../base/processes/processTree'
-import { noteEnded, noteRunning } from '../../base/processes/runningNotes'
+import { recordEnded, recordRunning } from '../../base/processes/runningNotes'
 import { FlowControl } from '../FlowControl'
 
 /** Output within this time is sent to the page as one message. */
@@ -26,9 +26,9 @@ export class Terminal {
       this.output += data
       this.flow.sent(data.length)
     })
-    noteRunning(pty.pid)
+    recordRunning(pty.pid)
     pty.onExit(({ exitCode }) => {
-      noteEnded(pty.pid)
+      recordEnded(pty.pid)
       this.flush()
       events.onExit(exitCode)
     })

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
-import type { Answer } from './Answer'
+import type { AnswerCollector } from './AnswerCollector'
 import { refusedAnswer } from '../request/ModelError'
 import type { Progress } from '../request/streamRequest'
 import { callArguments } from '../request/callArguments'
@@ -119,7 +119,7 @@ export class AnthropicProvider extends ModelClient {
     return [...(Array.isArray(thought) ? thought.filter(isThinking) : []), ...seen, ...calls]
   }
 
-  protected override reader(answer: Answer): AnswerReader {
+  protected override reader(answer: AnswerCollector): AnswerReader {
     return new EventReader(this.name, answer)
   }
 }
@@ -155,7 +155,7 @@ class EventReader implements AnswerReader {
 
   constructor(
     private readonly service: string,
-    private readonly answer: Answer,
+    private readonly answer: AnswerCollector,
   ) {}
 
   read(line: string): Progress {

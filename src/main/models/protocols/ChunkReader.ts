@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
-import type { Answer } from './Answer'
+import type { AnswerCollector } from './AnswerCollector'
 import { refusedAnswer } from '../request/ModelError'
 import type { Progress } from '../request/streamRequest'
 import type { AnswerReader } from './ModelClient'
@@ -11,7 +11,7 @@ export class ChunkReader implements AnswerReader {
 
   constructor(
     private readonly service: string,
-    private readonly answer: Answer,
+    private readonly answer: AnswerCollector,
   ) {}
 
   read(line: string): Progress {

@@ -3,7 +3,7 @@ import { currentTask } from '../../base/program/taskContext'
 import type { ModelFacts } from '../../../shared/models/models'
 import { hideKey } from '../../base/program/maskSecrets'
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
-import { Answer } from './Answer'
+import { AnswerCollector } from './AnswerCollector'
 import { ContextWindow, type Fitted } from '../request/ContextWindow'
 import { factsOf } from '../request/factsOf'
 import { fetchAnswer } from '../request/fetchAnswer'
@@ -72,7 +72,7 @@ export abstract class ModelClient implements LLMProvider {
   }
 
   protected abstract body(messages: LLMMessage[], options: ChatOptions): Record<string, unknown>
-  protected abstract reader(answer: Answer): AnswerReader
+  protected abstract reader(answer: AnswerCollector): AnswerReader
 
   async chat(messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> {
     const { tools = [] } = options
@@ -152,7 +152,7 @@ export abstract class ModelClient implements LLMProvider {
   }
 
   private async ask(body: object, messages: LLMMessage[], options: ChatOptions): Promise<ChatResult> {
-    const answer = new Answer(options, this.toolNames.realName)
+    const answer = new AnswerCollector(options, this.toolNames.realName)
     const reader = this.reader(answer)
     await streamRequest({
       service: this.name,

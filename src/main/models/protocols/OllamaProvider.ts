@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
-import type { Answer } from './Answer'
+import type { AnswerCollector } from './AnswerCollector'
 import { sizeOf } from '../request/ContextWindow'
 import { refusedAnswer } from '../request/ModelError'
 import type { Progress } from '../request/streamRequest'
@@ -105,7 +105,7 @@ export class OllamaProvider extends ModelClient {
     }
   }
 
-  protected override reader(answer: Answer): AnswerReader {
+  protected override reader(answer: AnswerCollector): AnswerReader {
     let calls = 0
     return {
       read: (line): Progress => {
@@ -128,7 +128,7 @@ export class OllamaProvider extends ModelClient {
   }
 }
 
-function readEnd(answer: Answer, end: JsonRecord): Progress {
+function readEnd(answer: AnswerCollector, end: JsonRecord): Progress {
   const prompt = count(end.prompt_eval_count)
   const completion = count(end.eval_count)
   if (prompt + completion > 0)

@@ -1,4 +1,4 @@
-import type { Answer } from './Answer'
+import type { AnswerCollector } from './AnswerCollector'
 import { ChunkReader } from './ChunkReader'
 import { callArguments } from '../request/callArguments'
 import { contentOf } from '../request/messageContent'
@@ -45,7 +45,7 @@ export class OpenAIProvider extends ModelClient {
     }
   }
 
-  protected override reader(answer: Answer): ChunkReader {
+  protected override reader(answer: AnswerCollector): ChunkReader {
     return new ChunkReader(this.name, answer)
   }
 

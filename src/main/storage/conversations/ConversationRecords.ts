@@ -46,7 +46,7 @@ export class ConversationRecords {
   private readonly deletions
   private readonly indexes: Promise<Map<string, Index>>
   private resolveListener: (follower: ConversationListener) => void = () => {}
-  private readonly follower = new Promise<ConversationListener>((resolve) => (this.resolveListener = resolve))
+  private readonly listener = new Promise<ConversationListener>((resolve) => (this.resolveListener = resolve))
 
   constructor(private readonly store: RecordStore) {
     this.records = store.collection('conversations')
@@ -146,7 +146,7 @@ export class ConversationRecords {
       if (!made || deleted.has(id)) return undefined
       summaries.set(id, toConversationSummary(made))
       const conversation = made
-      void this.follower.then(({ onStored }) => onStored(conversation))
+      void this.listener.then(({ onStored }) => onStored(conversation))
       return conversation
     })
   }
@@ -175,7 +175,7 @@ export class ConversationRecords {
     const { messages = [] } = (await this.stored(userId, id)) ?? {}
     const all = [...messages, ...parts.flatMap((part) => part.messages as ChatMessage[])]
     const taskIds = all.flatMap((message) => taskIdOf(message) ?? [])
-    await (await this.follower).onDeleted(id, taskIds)
+    await (await this.listener).onDeleted(id, taskIds)
     for (const taskId of taskIds) await this.store.collection('agent_tasks').delete(taskId)
     const checkpoints = this.store.collection('agent_checkpoints')
     const { items } = await checkpoints.findAll(ofConversation)

@@ -4,7 +4,7 @@ import { entryAt } from '../../base/files/fileEntry'
 import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { deleteFile } from '../../workspace/history/changeFile'
-import { heldNote } from '../../workspace/history/heldNote'
+import { keptCopiesNote } from '../../workspace/history/keptCopiesNote'
 import { consentToDelete, nameInFolder } from '../registry/consentToDelete'
 import { createdByTask } from '../registry/createdByTask'
 import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
@@ -36,7 +36,7 @@ export class FileDeleteTool extends FileTool<object> {
   }
 
   protected async run(path: string, _args: object, context: ToolContext) {
-    const note = heldNote(entryAt(path)?.size ?? 0)
+    const note = keptCopiesNote(entryAt(path)?.size ?? 0)
     return { ...(await deleteFile(path, context)), ...(note && { note }) }
   }
 

@@ -1,6 +1,6 @@
 import type { ToolListEntry } from '../../../shared/tools'
 import type { ChangeTracker } from '../../workspace/history/ChangeTracker'
-import { heldNote } from '../../workspace/history/heldNote'
+import { keptCopiesNote } from '../../workspace/history/keptCopiesNote'
 import type { BaseTool } from './BaseTool'
 import { normalizeArgs } from './normalizeArgs'
 import { checkSchema, ToolValidationError } from './schemaCheck'
@@ -99,7 +99,7 @@ export class ToolRegistry {
     let note: string | undefined
     const finish = async () => {
       const { forget, ...changes } = await end()
-      note = heldNote(changes.changes.reduce((sum, { heldBytes = 0 }) => sum + heldBytes, 0))
+      note = keptCopiesNote(changes.changes.reduce((sum, { heldBytes = 0 }) => sum + heldBytes, 0))
       void onChanges(changes).then(forget)
     }
     const result = await call().finally(finish)

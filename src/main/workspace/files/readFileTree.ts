@@ -23,7 +23,7 @@ export async function readFileTree(folder: string): Promise<FileTreeNode[]> {
     const next: Place[] = []
     for (let from = 0; from < level.length && count < mostInTree; from += readAtOnce) {
       const places = level.slice(from, from + readAtOnce)
-      for (const folders of await Promise.all(places.map(fill))) next.push(...folders)
+      for (const folders of await Promise.all(places.map(listInto))) next.push(...folders)
       count += places.reduce((sum, place) => sum + place.children.length, 0)
     }
     level = next
@@ -32,7 +32,7 @@ export async function readFileTree(folder: string): Promise<FileTreeNode[]> {
 }
 
 /** Adds a folder's entries to its `children`, and returns the subfolders that are to be read next. */
-async function fill({ path: parent, children }: Place): Promise<Place[]> {
+async function listInto({ path: parent, children }: Place): Promise<Place[]> {
   const read = await readFolder(parent).catch(() => undefined)
   if (!read) return []
   const places: Place[] = []

@@ -23,7 +23,7 @@ export async function readLineRange(options: {
   signal?: AbortSignal
 }): Promise<LineRange> {
   const { path, start, count, maxLength, signal } = options
-  const format = formatOf(await markOf(path))
+  const format = formatOf(await firstBytesOf(path))
   // UTF-16 has no single byte for a line end, so it is converted to UTF-8 first.
   const utf16 = format.encoding.startsWith('UTF-16') ? decoderOf(format) : undefined
   const parts: Buffer[] = []
@@ -58,7 +58,7 @@ export async function readLineRange(options: {
   }
 }
 
-async function markOf(path: string): Promise<Buffer> {
+async function firstBytesOf(path: string): Promise<Buffer> {
   const file = await open(path)
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(2))

@@ -11,8 +11,8 @@ it.each([
   ['UTF-16 BE', true, text],
   ['GBK', false, gbk],
   ['GBK', false, '😀你好'],
-] as const)('reads %s (marked: %s), and writes another text in it', (encoding, isMarked, text) => {
-  const format = { encoding, isMarked }
+] as const)('reads %s (byte-order mark: %s), and writes another text in it', (encoding, hasByteOrderMark, text) => {
+  const format = { encoding, hasByteOrderMark }
   const bytes = encodeText(text, format)
   expect(decodeText(bytes)).toEqual({ text, format })
   expect(decodeText(encodeText(`${text}李四`, format))).toEqual({ text: `${text}李四`, format })
@@ -24,7 +24,7 @@ it.each<[string, number[], string]>([
   ['UTF-8 cut short', [...Buffer.from('张三李四').subarray(0, 10)], '张三李\uFFFD'],
   [
     'GBK cut short',
-    [...encodeText(gbk, { encoding: 'GBK', isMarked: false }).subarray(0, 12)],
+    [...encodeText(gbk, { encoding: 'GBK', hasByteOrderMark: false }).subarray(0, 12)],
     '姓名,年龄\r\n\uFFFD',
   ],
 ])('says when bytes are no whole text: %s', (_, bytes, text) => {

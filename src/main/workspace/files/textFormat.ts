@@ -6,15 +6,15 @@ import { encodeGb18030 } from './encodeGb18030'
 export interface TextFormat {
   encoding: 'UTF-8' | 'UTF-16' | 'UTF-16 BE' | 'GBK'
   /** Whether the file begins with a byte-order mark. */
-  isMarked: boolean
+  hasByteOrderMark: boolean
 }
 
 /** The encoding's name as editors show it. */
-export const encodingName = ({ encoding, isMarked }: TextFormat): string =>
-  encoding === 'UTF-8' && isMarked ? 'UTF-8 with BOM' : encoding === 'UTF-16' ? 'UTF-16 LE' : encoding
+export const encodingName = ({ encoding, hasByteOrderMark }: TextFormat): string =>
+  encoding === 'UTF-8' && hasByteOrderMark ? 'UTF-8 with BOM' : encoding === 'UTF-16' ? 'UTF-16 LE' : encoding
 
-const MARK = '\uFEFF'
-const UTF8: TextFormat = { encoding: 'UTF-8', isMarked: false }
+const BYTE_ORDER_MARK = '\uFEFF'
+const UTF8: TextFormat = { encoding: 'UTF-8', hasByteOrderMark: false }
 const labels = { 'UTF-8': 'utf-8', 'UTF-16': 'utf-16le', 'UTF-16 BE': 'utf-16be', GBK: 'gb18030' }
 
 /**
@@ -38,8 +38,8 @@ export function decoderOf({ encoding }: TextFormat): TextDecoder {
   return new TextDecoder(labels[encoding])
 }
 
-export function encodeText(text: string, { encoding, isMarked }: TextFormat = UTF8): Buffer {
-  const whole = isMarked && !text.startsWith(MARK) ? MARK + text : text
+export function encodeText(text: string, { encoding, hasByteOrderMark }: TextFormat = UTF8): Buffer {
+  const whole = hasByteOrderMark && !text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + text : text
   if (encoding === 'GBK') return encodeGb18030(whole)
   if (encoding === 'UTF-8') return Buffer.from(whole)
   const bytes = Buffer.from(whole, 'utf16le')
@@ -50,10 +50,11 @@ export function encodeText(text: string, { encoding, isMarked }: TextFormat = UT
 export function formatOf(bytes: Uint8Array): TextFormat {
   const first = bytes[0]
   const second = bytes[1]
-  if (first === 0xff && second === 0xfe) return { encoding: 'UTF-16', isMarked: true }
-  if (first === 0xfe && second === 0xff) return { encoding: 'UTF-16 BE', isMarked: true }
-  if (first === 0xef && second === 0xbb && bytes[2] === 0xbf) return { encoding: 'UTF-8', isMarked: true }
-  return isUtf8(bytes) || !isGbk(bytes) ? UTF8 : { encoding: 'GBK', isMarked: false }
+  if (first === 0xff && second === 0xfe) return { encoding: 'UTF-16', hasByteOrderMark: true }
+  if (first === 0xfe && second === 0xff) return { encoding: 'UTF-16 BE', hasByteOrderMark: true }
+  if (first === 0xef && second === 0xbb && bytes[2] === 0xbf)
+    return { encoding: 'UTF-8', hasByteOrderMark: true }
+  return isUtf8(bytes) || !isGbk(bytes) ? UTF8 : { encoding: 'GBK', hasByteOrderMark: false }
 }
 
 /**

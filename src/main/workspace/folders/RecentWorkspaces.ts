@@ -6,7 +6,7 @@ import { userDataFolder } from '../../base/program/appFolders'
 import { setDefaultWorkspacePath } from './defaultWorkspace'
 import { isFolder } from '../../base/files/fileEntry'
 import { isSubPath } from '../../base/files/paths'
-import { isClosed } from './pathRules'
+import { isOffLimits } from './pathRules'
 import { RecentList } from './RecentList'
 
 const ownDataText = '这里是 Quorvel 自己的数据，不能作为工作文件夹'
@@ -37,7 +37,7 @@ export class RecentWorkspaces {
   async openFolder(): Promise<Workspace | null> {
     const folder = await this.chooseFolder('打开文件夹')
     if (!folder) return null
-    if (isClosed(folder.path)) {
+    if (isOffLimits(folder.path)) {
       await this.services.shell.messageBox({ text: ownDataText, detail: folder.path, buttons: ['好'] })
       return null
     }
@@ -47,14 +47,14 @@ export class RecentWorkspaces {
 
   /** Opens a recent workspace again. Returns false and removes it from the list if the folder no longer exists. */
   async reopen({ path, name }: Workspace): Promise<boolean> {
-    const exists = isFolder(path) && !isClosed(path)
+    const exists = isFolder(path) && !isOffLimits(path)
     if (exists) await this.rememberWorkspace({ path, name })
     else await this.remove(path)
     return exists
   }
 
   async rememberWorkspace({ path, name }: Workspace): Promise<void> {
-    if (isClosed(path)) throw new Error(`${ownDataText}：${path}`)
+    if (isOffLimits(path)) throw new Error(`${ownDataText}：${path}`)
     await this.list.add(path, name)
     await setDefaultWorkspacePath(path)
     this.notifyWindows()

@@ -39,12 +39,12 @@ export function createOutputDirResolver(shell: Pick<DesktopShell, 'chooseFolder'
     const base = context.outputDir || context.workspacePath
     if (!base) return { dir: fallback, fallback: false, fallbackUsed: true }
 
-    const way = useTaskSubDir && task ? [task] : []
-    const wanted = join(base, ...way)
+    const subfolders = useTaskSubDir && task ? [task] : []
+    const wanted = join(base, ...subfolders)
     const [folder, name] = context.outputDir ? [dirname(base), basename(base)] : [base, '']
-    if (!staysIn(folder, name, ...way)) {
+    if (!staysIn(folder, name, ...subfolders)) {
       const reason = `输出目录 ${wanted} 是指向别处的链接，文件存到了默认输出目录`
-      return { dir: join(ownOutputFolder(), ...way), fallback: true, fallbackUsed: true, reason }
+      return { dir: join(ownOutputFolder(), ...subfolders), fallback: true, fallbackUsed: true, reason }
     }
     if ((await isUsable(wanted)) || (await makeWritable(wanted)))
       return { dir: wanted, fallback: false, fallbackUsed: false }

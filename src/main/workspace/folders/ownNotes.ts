@@ -9,15 +9,15 @@ import { writeWhole } from '../../base/files/writeWhole'
  * Whether a path below the user's folder leads out of it through a link. A downloaded project may contain such links
  * in place of the program's own files, and writing through them would overwrite files elsewhere.
  */
-export function staysIn(folder: string, ...way: string[]): boolean {
-  const place = join(realPathOf(folder), ...way)
+export function staysIn(folder: string, ...segments: string[]): boolean {
+  const place = join(realPathOf(folder), ...segments)
   return realPathOf(place) === place
 }
 
 /** Returns the path of one of the program's own files in a user's folder; throws if a link leads elsewhere. */
-export function notePath(folder: string, ...way: string[]): string {
-  const place = join(folder, ...way)
-  if (!staysIn(folder, ...way)) throw new Error(`${place} 是指向别处的链接，没有在那里写入`)
+export function notePath(folder: string, ...segments: string[]): string {
+  const place = join(folder, ...segments)
+  if (!staysIn(folder, ...segments)) throw new Error(`${place} 是指向别处的链接，没有在那里写入`)
   return place
 }
 

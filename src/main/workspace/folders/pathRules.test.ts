@@ -3,7 +3,7 @@ import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { expandHomePath, isSubPath } from '../../base/files/paths'
-import { isClosed, isNpmErrorLog, isPathAllowed, resolveToolPath } from './pathRules'
+import { isOffLimits, isNpmErrorLog, isPathAllowed, resolveToolPath } from './pathRules'
 
 let root: string
 let workspace: string
@@ -98,5 +98,5 @@ it.each([
   ['/proc/cpuinfo', false],
   ['/dev/stdin', false],
 ])('%s is closed to commands: %s', (path, closed) => {
-  expect(isClosed(path)).toBe(closed)
+  expect(isOffLimits(path)).toBe(closed)
 })

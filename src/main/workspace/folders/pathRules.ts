@@ -48,7 +48,9 @@ export function isPathAllowed(
 ): boolean {
   const folder = resolve(expandHomePath(workspace || getDefaultWorkspacePath()))
   const target = resolve(folder, expandHomePath(path))
-  return [folder, ...allowed.filter(Boolean)].some((inside) => isSubPath(inside, target)) && !isClosed(target)
+  return (
+    [folder, ...allowed.filter(Boolean)].some((inside) => isSubPath(inside, target)) && !isOffLimits(target)
+  )
 }
 
 /** Private entries of other processes in /proc. A command's own entries are named "self". */
@@ -59,7 +61,7 @@ const otherProcess = /^\/proc\/(?!self\/|thread-self\/)[^/]+\/(?:task\/[^/]+\/)?
  * another process's memory, the agent could give consent in the user's place. The folder of finished documents lies
  * within the program's data but is open.
  */
-export function isClosed(path: string): boolean {
+export function isOffLimits(path: string): boolean {
   const target = resolve(expandHomePath(path))
   if (target === standardOutputPath() || otherProcess.test(target)) return true
   const [own, output] = [userDataFolder(), ownOutputFolder()].map(realPathOf) as [string, string]
@@ -135,7 +137,7 @@ export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): s
   const target = resolve(folderOfRelativePath(path, place, use), expandHomePath(path))
   // A link may be deleted wherever it points: only the folder that contains the link matters.
   const judged = use === 'delete' ? dirname(target) : target
-  if (isClosed(target)) throw new Error(`只有用户自己能打开这里，任务不能读取或修改：${path}`)
+  if (isOffLimits(target)) throw new Error(`只有用户自己能打开这里，任务不能读取或修改：${path}`)
   if (!isPathAllowed(judged, workspace, allowed)) {
     if (use === 'read' && isReadEverywhere(target)) return target
     const folders = [workspace, ...allowed].map((folder) => resolve(expandHomePath(folder)))

@@ -79,7 +79,7 @@ export class ChangeTracker {
   }
 
   /** Whether the whole current content of these folders could be restored. */
-  async keeps(folders: string[]): Promise<boolean> {
+  async canRestore(folders: string[]): Promise<boolean> {
     return (await this.snapshots.take(folders)).isWhole
   }
 
@@ -162,7 +162,7 @@ export class ChangeTracker {
     command: RunningCommand,
     until: number,
   ): Promise<TrackedChange[]> {
-    const kept = found.filter(isKept)
+    const kept = found.filter(isRestorable)
     const recorded = new Map<string, Change>()
     for (const change of await getBackupService().record(kept, {
       ...command,
@@ -173,7 +173,7 @@ export class ChangeTracker {
     return found.flatMap((change): TrackedChange | [] => {
       const { path, kind, from, after, isSide } = change
       const record = recorded.get(path)
-      if (isSide || (isKept(change) && !record)) return []
+      if (isSide || (isRestorable(change) && !record)) return []
       const isFolder = [change.before, after].some((there) => there && 'isFolder' in there)
       const changed = after && 'changed' in after ? after.changed : 0
       return {
@@ -211,7 +211,7 @@ function hasName(change: FoundChange): change is NamedChange {
 }
 
 /** Whether there is a former state that can be restored. */
-function isKept({ kind, before }: FoundChange): boolean {
+function isRestorable({ kind, before }: FoundChange): boolean {
   if (kind === 'added' || kind === 'moved') return true
   return before !== undefined && ('link' in before || 'isFolder' in before || before.copy !== undefined)
 }

@@ -278,7 +278,8 @@ class Undo {
     const place = join(this.kept.folder, relative(top, path))
     await mkdir(dirname(place), { recursive: true, mode: 0o700 })
     // A hard link is safe only if nobody writes to the file any more.
-    const isShared = (isRemoved || found.isSymbolicLink()) && (await link(path, place).then(always, never))
+    const isShared =
+      (isRemoved || found.isSymbolicLink()) && (await link(path, place).then(returnTrue, returnFalse))
     if (found.isSymbolicLink() && !isShared) await symlink(await readlink(path), place)
     else if (!isShared) await copyAsOwner(path, place, found.mode)
     this.kept.files.push(place)
@@ -422,7 +423,7 @@ class Undo {
       const all = [...(isWhole ? changes : []), ...folders].toSorted((a, b) => b.path.length - a.path.length)
       // A folder that has lost its permissions must be open before those inside it can be restored.
       for (const { path, before } of all.toReversed())
-        if (before?.isFolder) await chmod(path, (before.mode ?? 0) | 0o700).catch(never) // deleted
+        if (before?.isFolder) await chmod(path, (before.mode ?? 0) | 0o700).catch(returnFalse) // deleted
       for (const change of all) await this.restoreSideChange(change)
       if (isWhole) settled.push(...changes)
     }
@@ -434,7 +435,7 @@ class Undo {
         const made = this.log
           .of(path)
           .findLast((each) => !each.before && tasks.has(each.taskId) && !isSettled.has(each))
-        if (!made?.after?.isFolder || !(await rmdir(path).then(always, never))) break
+        if (!made?.after?.isFolder || !(await rmdir(path).then(returnTrue, returnFalse))) break
         settled.push(made)
       }
     return settled
@@ -450,9 +451,9 @@ class Undo {
       return
     }
     if (found && !found.isDirectory()) return
-    if (!before) return void (await rmdir(path).catch(never)) // it stays if others have files in it
-    await mkdir(path, { recursive: true }).catch(never)
-    if (before.mode !== undefined) await chmod(path, before.mode).catch(never)
+    if (!before) return void (await rmdir(path).catch(returnFalse)) // it stays if others have files in it
+    await mkdir(path, { recursive: true }).catch(returnFalse)
+    if (before.mode !== undefined) await chmod(path, before.mode).catch(returnFalse)
   }
 
   private skip({ id }: Change, error: string): void {
@@ -482,8 +483,8 @@ function isNewFolder({ before, after }: Change): boolean {
   return !before && after?.isFolder === true
 }
 
-const always = () => true
-const never = () => false
+const returnTrue = () => true
+const returnFalse = () => false
 
 function isAt(content: Planned, path: string): boolean {
   return content !== null && 'at' in content && content.at === path
@@ -515,15 +516,15 @@ async function openFolders(files: readonly string[]): Promise<() => Promise<void
   const open = async (folder: string) => {
     if (seen.has(folder)) return
     seen.add(folder)
-    if (await access(folder, constants.W_OK | constants.X_OK).then(always, never)) return
+    if (await access(folder, constants.W_OK | constants.X_OK).then(returnTrue, returnFalse)) return
     await open(dirname(folder))
     const found = await lstat(folder).catch(() => undefined) // not there, or in a folder of somebody else
     if (!found?.isDirectory()) return
-    if (await chmod(folder, found.mode | 0o700).then(always, never)) opened.set(folder, found.mode)
+    if (await chmod(folder, found.mode | 0o700).then(returnTrue, returnFalse)) opened.set(folder, found.mode)
   }
   for (const file of files) await open(dirname(file))
   return async () => {
-    for (const [folder, mode] of [...opened].toReversed()) await chmod(folder, mode).catch(never) // deleted meanwhile
+    for (const [folder, mode] of [...opened].toReversed()) await chmod(folder, mode).catch(returnFalse) // deleted meanwhile
   }
 }
 
@@ -571,7 +572,7 @@ async function copyAsOwner(from: string, to: string, mode: number): Promise<void
 }
 
 async function asOwner<Answer>(path: string, mode: number, read: () => Promise<Answer>): Promise<Answer> {
-  const isOpen = await access(path, constants.R_OK).then(always, never)
+  const isOpen = await access(path, constants.R_OK).then(returnTrue, returnFalse)
   if (isOpen) return read()
   await chmod(path, mode | 0o400)
   return read().finally(() => chmod(path, mode))

@@ -9,7 +9,7 @@ const THREADS = 4
 const TIME_LIMIT_MS = 20_000
 /** No file or folder takes longer, unless a pattern backtracks endlessly. */
 const LONGEST_SILENCE_MS = 5000
-const KEPT_WARM_MS = 300_000
+const IDLE_LIMIT_MS = 300_000
 /** Threads finish their current file before they stop. */
 const STOPPING_MS = 200
 const MAX_NAMED_FILES = 5
@@ -65,7 +65,7 @@ export class FolderSearch {
       throw error
     }
     if (stopped) this.close()
-    else this.idleTimer = setTimeout(() => this.close(), KEPT_WARM_MS).unref()
+    else this.idleTimer = setTimeout(() => this.close(), IDLE_LIMIT_MS).unref()
     options.signal?.throwIfAborted()
     const sorted = found.hits.sort(byPlace)
     const hits = [...sorted.filter(isOwn), ...sorted.filter((hit) => !isOwn(hit))].slice(0, request.limit)
@@ -122,19 +122,19 @@ export class FolderSearch {
       signal?.addEventListener('abort', stop)
       for (const worker of this.workers) {
         worker.on('error', fail)
-        worker.on('message', (news: FromWorker) => {
+        worker.on('message', (message: FromWorker) => {
           silence.refresh()
-          found.total += news.total
-          for (const hit of news.hits) found.hits.push(hit)
-          found.partial.push(...news.partial)
-          found.tooLarge.push(...news.tooLarge)
-          found.documents.push(...news.documents)
+          found.total += message.total
+          for (const hit of message.hits) found.hits.push(hit)
+          found.partial.push(...message.partial)
+          found.tooLarge.push(...message.tooLarge)
+          found.documents.push(...message.documents)
           if (request.stopsAtLimit && found.total >= request.limit)
             Atomics.store(this.shared, SHARED.stoppedSearch, search)
-          if (news.spare) assign(news.spare)
-          if (!news.idle) return
+          if (message.spare) assign(message.spare)
+          if (!message.idle) return
           idle.push(worker)
-          deferred.push(...(news.deferred ?? []))
+          deferred.push(...(message.deferred ?? []))
           if (idle.length < this.workers.length) Atomics.add(this.shared, SHARED.idleThreads, 1)
           else if (deferred.length > 0) start(deferred.splice(0))
           else end(() => resolve(undefined))

@@ -1,12 +1,12 @@
 import { SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
 import type { LineMatch } from './LinePattern'
-import { includedIn, type UserReach } from './userReach'
+import { includedIn, type SearchScope } from './searchScope'
 
 const MAX_SHOWN = 200
 
 interface Audience {
   /** Returns a function that says which entries of a folder are skipped. */
-  skippedIn: (folder: string, reach: UserReach) => (name: string, isFolder: boolean) => boolean
+  skippedIn: (folder: string, scope: SearchScope) => (name: string, isFolder: boolean) => boolean
   /** Whether exclude patterns apply to folders too. */
   excludesFolders: boolean
   /** Larger files are not searched. */
@@ -24,8 +24,8 @@ export const audiences = {
     trims: false,
   },
   user: {
-    skippedIn: (folder, reach) => {
-      const isReached = includedIn(folder, reach)
+    skippedIn: (folder, scope) => {
+      const isReached = includedIn(folder, scope)
       return (name) => !isReached(name)
     },
     excludesFolders: false,

@@ -81,7 +81,7 @@ function prepare({ search: id, request }: ToWorker): Search {
 
 function openFolder({ request, isExcluded, isWanted, ownData, pattern }: Search, folder: string): void {
   const { skippedIn, excludesFolders } = audiences[request.audience]
-  const isSkipped = skippedIn(folder, request.reach ?? {})
+  const isSkipped = skippedIn(folder, request.scope ?? {})
   let files: string[] = []
   for (const entry of entriesIn(`${request.folder}/${folder}`)) {
     const path = folder + entry.name
@@ -158,7 +158,7 @@ function readText(path: string, maxBytes: number): { text: string } | 'too large
     file = openSync(path, 'r')
     const length = readSync(file, buffer, 0, maxBytes + 1, null)
     const bytes = buffer.subarray(0, length)
-    if (bytes.includes(0) && !formatOf(bytes).isMarked) return undefined
+    if (bytes.includes(0) && !formatOf(bytes).hasByteOrderMark) return undefined
     return length > maxBytes ? 'too large' : { text: textOf(bytes) }
   } catch {
     return undefined

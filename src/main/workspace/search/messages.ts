@@ -1,12 +1,12 @@
 import type { AudienceName } from './audiences'
-import type { UserReach } from './userReach'
+import type { SearchScope } from './searchScope'
 
 /** A search of all files below a folder, by file name or by content. Globs are matched against relative paths. */
 export interface SearchRequest {
   folder: string
   audience: AudienceName
   /** Which hidden files a user's search includes. */
-  reach?: UserReach
+  scope?: SearchScope
   /** Only files that match one of these globs. */
   include?: string[]
   exclude?: string[]

@@ -4,7 +4,7 @@ import { anyGlob } from '../../base/text/glob'
 import type { FolderSearch } from './FolderSearch'
 import type { SearchRequest } from './messages'
 import { userPattern } from './searchPattern'
-import { isInReach, namesIn, withFolders, type UserReach } from './userReach'
+import { isInScope, namesIn, withFolders, type SearchScope } from './searchScope'
 
 const mostHits = 500
 
@@ -18,14 +18,14 @@ export async function searchFiles(
   const line = userPattern(options)
   if (!line) return { hits: [], incomplete: options.query ? '正则表达式无效' : undefined }
   const patterns = options.includePatterns?.filter((pattern) => pattern.trim()) ?? []
-  const reach = { withHidden: options.withHidden, named: namesIn(patterns) }
+  const scope = { withHidden: options.withHidden, named: namesIn(patterns) }
   const include = withFolders(patterns)
   const exclude = withFolders(options.excludePatterns ?? [])
-  const files = options.files && wantedOf(options.files, { reach, include, exclude })
+  const files = options.files && wantedOf(options.files, { scope, include, exclude })
   const request: SearchRequest = {
     folder,
     audience: 'user',
-    reach,
+    scope: scope,
     include: include.length > 0 ? include : undefined,
     exclude,
     line,
@@ -48,16 +48,16 @@ export async function searchFiles(
 }
 
 interface Wanted {
-  reach: UserReach
+  scope: SearchScope
   include: string[]
   exclude: string[]
 }
 
 /** Returns those of the files that a search of the whole folder would include. */
-function wantedOf(files: string[], { reach, include, exclude }: Wanted): string[] {
+function wantedOf(files: string[], { scope, include, exclude }: Wanted): string[] {
   const isIncluded = include.length > 0 ? anyGlob(include) : () => true
   const isExcluded = anyGlob(exclude)
   return files
     .map((path) => path.split(sep).join('/'))
-    .filter((path) => isInReach(path, reach) && isIncluded(path) && !isExcluded(path))
+    .filter((path) => isInScope(path, scope) && isIncluded(path) && !isExcluded(path))
 }

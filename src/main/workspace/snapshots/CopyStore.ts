@@ -20,7 +20,7 @@ import type { FilePath } from './bytePaths'
 import { entryOf, isUnchanged, markIfFresh } from './fileState'
 import type { FileEntry } from './snapshotLog'
 
-const tries = 3
+const mostTries = 3
 /** Doesn't follow a link that has just replaced the file, and doesn't block on a pipe. */
 const openFlags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK
 const buffer = Buffer.allocUnsafe(1 << 20)
@@ -79,7 +79,7 @@ export class CopyStore {
     const fresh = this.pathOf('new')
     try {
       let before = found
-      for (let left = tries; ; left--) {
+      for (let left = mostTries; ; left--) {
         const { after, bytes, name } = this.copyOnce(from, fresh, before)
         if (!after.isFile()) return undefined
         const isWhole = isUnchanged(entryOf(before), after)

@@ -6,7 +6,7 @@ import type { Change, Kept, Snapshot } from './snapshot'
 import type { Needs } from './SnapshotFolders'
 import type { SnapshotResponse, SnapshotRequest } from './snapshots.worker'
 
-const keptWarmMs = 300_000
+const idleLimitMs = 300_000
 const closed = new Error('程序正在退出')
 
 interface Waiting {
@@ -83,7 +83,7 @@ export class SnapshotStore {
       this.waiting.delete(id)
       if ('error' in answer) waiting?.reject(new Error(answer.error))
       else waiting?.resolve(answer.value)
-      if (this.waiting.size === 0) this.idleTimer = setTimeout(() => this.close(), keptWarmMs).unref()
+      if (this.waiting.size === 0) this.idleTimer = setTimeout(() => this.close(), idleLimitMs).unref()
     })
     worker.on('error', (error) => this.end(error))
     return worker

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { userDataFolder } from '../../../base/program/appFolders'
 import { expandHomePath } from '../../../base/files/paths'
 import { anyGlob } from '../../../base/text/glob'
-import { isClosed } from '../../../workspace/folders/pathRules'
+import { isOffLimits } from '../../../workspace/folders/pathRules'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf } from '../reading/words/ShellWord'
 
@@ -24,7 +24,7 @@ export function findClosed(
   const inCode = pathsIn(code.text ?? '').flatMap((path) => placesAt(path, [code.folder]))
   return [...new Set([...named, ...inCode])]
     .slice(0, mostPaths)
-    .find((place) => isClosed(place) || findsSecrets(place))
+    .find((place) => isOffLimits(place) || findsSecrets(place))
 }
 
 /** As in `--file=x/y`, `-d @x/y` and code. */

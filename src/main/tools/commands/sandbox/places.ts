@@ -6,7 +6,7 @@ import { isFolder } from '../../../base/files/fileEntry'
 import { isNamedInside, isSubPath, realPathOf } from '../../../base/files/paths'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { homeFolder, ownOutputFolder, userDataFolder } from '../../../base/program/appFolders'
-import { isClosed } from '../../../workspace/folders/pathRules'
+import { isOffLimits } from '../../../workspace/folders/pathRules'
 import { readTextOf } from '../projectFiles'
 
 const inHome = (names: string) => names.split(' ').map((name) => join(homeFolder(), name))
@@ -34,7 +34,7 @@ export function secretFolderOf(path: string): string | undefined {
 
 /** What must be opened so that commands can use a path outside; undefined for what nobody can open to them. */
 export function placeToOpen(path: string): { use: 'reads' | 'changes'; place: string } | undefined {
-  if (isClosed(path)) return undefined
+  if (isOffLimits(path)) return undefined
   const secret = secretFolderOf(path)
   // A command that could write there would let others sign in.
   if (secret) return { use: basename(secret) === '.ssh' ? 'reads' : 'changes', place: secret }

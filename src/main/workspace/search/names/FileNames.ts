@@ -4,7 +4,7 @@ import type { FoundFiles } from '../../../../shared/hostApi/workspace'
 import { startWorker } from '../../../base/processes/startWorker'
 import type { NameQueryResult, NameQuery } from './fileNames.worker'
 
-const KEPT_MS = 600_000
+const IDLE_LIMIT_MS = 600_000
 
 interface OpenQuery {
   folder: string
@@ -21,7 +21,7 @@ export class FileNames {
 
   find(folder: string, query: string, withHidden = false): Promise<FoundFiles> {
     clearTimeout(this.idleTimer)
-    this.idleTimer = setTimeout(() => this.close(), KEPT_MS).unref()
+    this.idleTimer = setTimeout(() => this.close(), IDLE_LIMIT_MS).unref()
     this.worker ??= this.start()
     const id = ++this.lastId
     this.worker.postMessage({ id, folder, query, withHidden } satisfies NameQuery)

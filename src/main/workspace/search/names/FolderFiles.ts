@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs'
 import { entriesIn, isFile } from '../../../base/files/fileEntry'
 import { yieldRegularly } from '../../../base/processes/yieldRegularly'
 import { BUILD_FOLDERS, isGenerated, PACKAGES_AND_CACHES } from '../../folders/skippedFolders'
-import { includedIn, type UserReach } from '../userReach'
+import { includedIn, type SearchScope } from '../searchScope'
 
 const MOST_FILES = 500_000
 const FRESH_MS = 1000
@@ -19,7 +19,7 @@ export class FolderFiles {
 
   constructor(
     private readonly folder: string,
-    private readonly reach: UserReach,
+    private readonly scope: SearchScope,
   ) {}
 
   /** Reads the folder again unless the list is fresh. Until that is done, `paths` keeps the former list. */
@@ -50,7 +50,7 @@ export class FolderFiles {
 
   /** Adds the entries of a folder to `waiting`. Packages and caches are put at the end. */
   private list(place: string, waiting: (string | string[])[]): void {
-    const isReached = includedIn(place, this.reach)
+    const isReached = includedIn(place, this.scope)
     const isWanted = (name: string) => isReached(name) || isFoundByName(name)
     const entries = entriesIn(`${this.folder}/${place}`).filter(({ name }) => isWanted(name))
     const named = (wanted: Dirent[]) => wanted.map(({ name }) => place + name).sort(order.compare)

@@ -25,10 +25,10 @@ const folders = new Map<string, FolderFiles>()
 parentPort!.on('message', (question: NameQuery) => void answer(question))
 
 async function answer({ id, folder, query, withHidden }: NameQuery): Promise<void> {
-  const reach = { withHidden, named: skippedFoldersIn(query) }
-  const key = JSON.stringify([folder, reach])
+  const scope = { withHidden, named: skippedFoldersIn(query) }
+  const key = JSON.stringify([folder, scope])
   const known = folders.get(key)
-  const files = known ?? new FolderFiles(folder, reach)
+  const files = known ?? new FolderFiles(folder, scope)
   folders.set(key, files)
   files.refresh()
   if (!known) await Promise.race([files.reading, wait(LONGEST_WAIT_MS)])

@@ -5,7 +5,7 @@ import type { HostApi } from '../shared/hostApi/hostApi'
  * Makes the browser ask before it closes the last window while a task is running. The main process shows its own
  * question instead.
  */
-export function holdOpen(hostApi: HostApi): void {
+export function askBeforeClosing(hostApi: HostApi): void {
   let isHeld = false
   let isReloading = false
   const update = ({ isRunning, isLastWindow }: TaskState) => {

@@ -27,7 +27,7 @@ const replacements: [setting: RegExp, value: string][] = [
  * config`: scope and name alternate, each followed by a NUL. Settings that the user has made for all repositories
  * stay in effect. A change fails if it needs a filter, because git would otherwise store different content.
  */
-export function withoutPrograms(listed: string, isChange: boolean): string[] {
+export function settingsWithoutPrograms(listed: string, isChange: boolean): string[] {
   const parts = listed.split('\0')
   const own = parts.filter((_, at) => at % 2 === 1 && /^(?:local|worktree)$/.test(parts[at - 1]!))
   const settings = new Set<string>()

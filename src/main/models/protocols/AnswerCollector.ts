@@ -9,7 +9,7 @@ interface CallInPieces extends ToolCallPiece {
 }
 
 /** Collects a streamed answer, and passes on its pieces as they arrive. */
-export class Answer {
+export class AnswerCollector {
   usage: ReportedUsage | undefined
   modelName = ''
   finishReason = ''
@@ -76,7 +76,7 @@ export class Answer {
    * Finds the call that a piece continues. Some services give all calls the same number, or none, and some give no
    * ids.
    */
-  private findCall({ place, id, name }: Parameters<Answer['addCall']>[0]): CallInPieces | undefined {
+  private findCall({ place, id, name }: Parameters<AnswerCollector['addCall']>[0]): CallInPieces | undefined {
     const here = this.calls.filter((call) => place === undefined || call.place === place)
     const same = id ? here.find((call) => call.id === id) : undefined
     const last = here.at(-1)
