@@ -35,7 +35,7 @@ const keyPattern = /^[0-9a-f]{64}$/
 const bridge = window.__quorvelBridge ?? bridgeFromAddress()
 delete window.__quorvelBridge
 if (bridge) connect(bridge)
-// After a restart, only this part of the address differs, so the browser wouldn't load the page again.
+// After a restart, only the key in the address's hash differs, so the browser wouldn't load the page again.
 if (!isOwnWindow)
   window.addEventListener('hashchange', () => keyPattern.test(keyInAddress()) && location.reload())
 

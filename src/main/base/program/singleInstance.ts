@@ -18,7 +18,7 @@ export interface Instance {
 
 /**
  * Makes this program the only one for its data folder. If another one is running, it calls its `onSecondStart` and
- * sends back a text, which is shown here with `say`. Then the result is undefined, and this program should exit.
+ * sends back a text, which is shown here with `show`. Then the result is undefined, and this program should exit.
  */
 export async function claimInstance(
   onSecondStart: () => string,

@@ -106,7 +106,7 @@ it('switches, merges and deletes branches, and never mistakes a file for one', a
   expect(await ask('branchCreate', '功能')).toEqual(success)
   expect(await ask('checkout', '功能')).toEqual(success)
   write('changed', 'repo/应用 a/x.txt')
-  await Promise.all(Array.from({ length: 8 }, () => ask('add', ['x.txt']))) // git alone lets one of them fail
+  await Promise.all(Array.from({ length: 8 }, () => ask('add', ['x.txt']))) // without a queue, git would reject some
   expect(await ask('amend', 'second')).toEqual(success)
   write('unsaved', 'repo/应用 a/x.txt')
   for (const name of ['checkout', 'merge', 'revert'] as const)

@@ -32,7 +32,7 @@ export class Refusals {
   learn(error: unknown, sent: object, countBefore: number): boolean {
     if (!(error instanceof ModelError) || error.status === undefined) return false
     if (error.failure === 'busy' || error.failure === 'length') return false
-    if (this.count > countBefore) return true // another request has already taught us the same
+    if (this.count > countBefore) return true // another request has already caused an update
     const isNew = this.update(error.status, error.message, sent)
     if (isNew) this.count++
     return isNew

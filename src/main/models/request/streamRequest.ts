@@ -70,7 +70,7 @@ function isTemporary(error: unknown): error is ModelError {
   return error.failure === 'busy' || error.failure === 'server' || error.failure === 'broken'
 }
 
-/** Calls `tell` every second with the remaining time. Aborting the signal ends the wait. */
+/** Calls `report` every second with the remaining time. Aborting the signal ends the wait. */
 export async function countDown(
   wait: number,
   signal: AbortSignal | undefined,

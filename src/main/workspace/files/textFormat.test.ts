@@ -11,12 +11,15 @@ it.each([
   ['UTF-16 BE', true, text],
   ['GBK', false, gbk],
   ['GBK', false, '😀你好'],
-] as const)('reads %s (byte-order mark: %s), and writes another text in it', (encoding, hasByteOrderMark, text) => {
-  const format = { encoding, hasByteOrderMark }
-  const bytes = encodeText(text, format)
-  expect(decodeText(bytes)).toEqual({ text, format })
-  expect(decodeText(encodeText(`${text}李四`, format))).toEqual({ text: `${text}李四`, format })
-})
+] as const)(
+  'reads %s (byte-order mark: %s), and writes another text in it',
+  (encoding, hasByteOrderMark, text) => {
+    const format = { encoding, hasByteOrderMark }
+    const bytes = encodeText(text, format)
+    expect(decodeText(bytes)).toEqual({ text, format })
+    expect(decodeText(encodeText(`${text}李四`, format))).toEqual({ text: `${text}李四`, format })
+  },
+)
 
 it.each<[string, number[], string]>([
   ['Latin-1', [0x67, 0x72, 0xfc, 0x6e], 'gr\uFFFDn'],

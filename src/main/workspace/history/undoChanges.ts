@@ -391,7 +391,7 @@ class Undo {
     await setModifiedTime(path, content.version)
   }
 
-  /** Creates a folder and its missing parents. `settleFolders` restores their permissions later. */
+  /** Creates a folder and its missing parents. `restoreFolders` restores their permissions later. */
   private async makeFolder(path: string): Promise<void> {
     if (await lstat(path).catch(ignoreMissing)) return
     await this.makeFolder(dirname(path))

@@ -29,7 +29,7 @@ export const namesIn = (patterns: readonly string[]): string[] =>
     .map((part) => part.trim())
     .filter((part) => part !== '' && part !== '.' && !/[*?{}]/.test(part))
 
-/** Adds a pattern for the content of a folder to each plain name. */
+/** Adds a pattern for everything below a folder to each name without wildcards, because it may name a folder. */
 export const withFolders = (patterns: readonly string[]): string[] =>
   patterns.flatMap((pattern) => {
     const name = pattern
