@@ -90,8 +90,13 @@ function shortened(file: ChatAttachment, longest: number): ChatAttachment {
   const { content = '', base64 } = file
   if (!content && base64) return { ...file, content: '（不是纯文本，用工具读取存好的文件）' }
   if (content.length <= longest) return file
-  const notice = `…（全文 ${content.length} 字，这里只有开头，其余用工具从文件中读取）`
-  return { ...file, content: `${content.slice(0, longest)}\n${notice}` }
+  const beginning = content.slice(0, longest)
+  const end = beginning.lastIndexOf('\n')
+  // Half a line of a table would be a wrong value. A text without line ends has no better place.
+  const shown = end > 0 ? beginning.slice(0, end) : beginning
+  const place = end > 0 ? `从第 ${shown.split('\n').length + 1} 行起` : ''
+  const notice = `…（全文 ${content.length} 字，这里只有开头，其余用工具${place}从文件中读取）`
+  return { ...file, content: `${shown}\n${notice}` }
 }
 
 const asText = ({ name, path = name, content }: ChatAttachment) => `=== ${path} ===\n${content ?? UNREADABLE}`
