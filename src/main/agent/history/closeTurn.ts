@@ -8,7 +8,7 @@ import type { FileTimes } from '../task/turn/TurnFiles'
 /** Keeps what the next turn needs to find out what has changed since the model last saw it. */
 export async function closeTurn(
   { turn, calls }: Task,
-  { conversationId, workspacePath, toolExecutions }: AgentState,
+  { conversationId, workspacePath, allowedPaths, toolExecutions }: AgentState,
 ): Promise<void> {
   if (!turn) return
   const endedAt = Date.now()
@@ -23,7 +23,8 @@ export async function closeTurn(
   const files = await fileTimes([...new Set(paths)])
   for (const [path, snapshot] of seen)
     if (await isChangedByOthers(path, snapshot, records)) files[path] = snapshot.mtimeMs
-  turn.end({ files, endedAt, ...(folder !== workspacePath && { folder }) })
+  const openFolders = [workspacePath, ...allowedPaths].filter(Boolean)
+  turn.end({ files, openFolders, endedAt, ...(folder !== workspacePath && { folder }) })
 }
 
 export async function fileTimes(paths: string[]): Promise<FileTimes> {

@@ -32,14 +32,14 @@ const answer = (content: string): LLMMessage => ({ role: 'assistant', content })
 function conversation(conversationId: string) {
   const services = scriptedServices(scriptedNodes().nodes)
   const said: EarlierMessage[] = []
-  const turn = (goal: string, added: LLMMessage[], compacted?: LLMMessage[]) => {
+  const turn = (goal: string, added: LLMMessage[], compacted?: LLMMessage[], workspacePath = folder) => {
     const taskId = `t${said.length}`
     const request = { ...emptyRequest, context: { earlierMessages: [...said] } }
     return runInTask(
       { taskId, request, turn: new TurnWriter(services.turns, conversationId, taskId) },
       async (task) => {
         const run = { task, services, llmProvider: scriptedProvider(), toolRegistry: noTools }
-        const state = { ...emptyState(), goal, conversationId, workspacePath: folder }
+        const state = { ...emptyState(), goal, conversationId, workspacePath }
         const opened = await openTurn(run, state)
         const { messages } = opened
         if (compacted) task.turn?.compact([messages[0]!, ...compacted])
@@ -99,6 +99,15 @@ it('a turn hears what was changed and broken off since, and of what nobody saw t
   expect(messages.at(-1)?.said).toBe('做到哪里了？')
   expect(messages.at(-1)?.content).toMatch(/没有做完[^]*有了变化[^]*a\.txt/)
   expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('有了变化')
+})
+
+it('a folder that was the workspace before stays open after a change', async () => {
+  const { turn } = conversation('c9')
+  const other = join(folder, 'other')
+  await turn('看看', [answer('看了')])
+  expect((await turn('换到这里', [answer('好')], undefined, other)).at(-1)?.content).toContain(
+    `- ${other}（工作区）\n- ${folder}\n`,
+  )
 })
 
 it('a turn hears what was changed while the last one was still at work', async () => {

@@ -8,6 +8,7 @@ import { findNewFiles } from '../project/findNewFiles'
 import { imagesAt } from '../vision/visionContext'
 import { fileTimes } from './closeTurn'
 import { factsOfTask, isLastPlace } from './factsOfTask'
+import { canBeWorkspace } from '../../workspace/folders/pathRules'
 import { type History, readHistory } from './readHistory'
 
 const longestGoal = 300
@@ -18,12 +19,13 @@ const mostChangedFiles = 30
  * Continues the conversation with what the user says now. All that stood in earlier requests stays as it was, so that
  * services can cache it; what has changed since stands with the user's words, as does an `order` of the program.
  */
-export async function openTurn(run: TaskRun, state: AgentState, order = ''): Promise<AgentState> {
+export async function openTurn(run: TaskRun, given: AgentState, order = ''): Promise<AgentState> {
   const { task, services } = run
   const { earlierMessages = [], reply } = task.request.context
-  const { conversationId, isResumed } = state
+  const { conversationId, isResumed } = given
   const attachments = attachmentsOf(run)
   const history = await readHistory(earlierMessages, (taskId) => services.turns.read(conversationId, taskId))
+  const state = { ...given, allowedPaths: openFoldersOf(given, history) }
   const said = [isResumed ? reply : state.goal, attachments].filter(Boolean).join('\n\n')
   const words = isResumed ? reply || goOnWith(state.goal) : state.order || state.goal
   const images = await imagesAt(state.visionImagePaths)
@@ -48,6 +50,12 @@ export async function openTurn(run: TaskRun, state: AgentState, order = ''): Pro
   if (task.turn) task.turn.knownFiles = Object.keys(history.files)
   task.turn?.save(messages)
   return { ...state, messages }
+}
+
+/** The user needn't open a folder to the same conversation twice, be it the workspace that it had before. */
+function openFoldersOf({ workspacePath, allowedPaths }: AgentState, { openFolders }: History): string[] {
+  const earlier = openFolders.filter((folder) => folder !== workspacePath && canBeWorkspace(folder))
+  return [...new Set([...allowedPaths, ...earlier])]
 }
 
 /** What was sent along with the goal. */

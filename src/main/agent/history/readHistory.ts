@@ -10,6 +10,8 @@ export interface History {
   files: FileTimes
   /** Where its last command has ended, unless in the workspace. */
   folder?: string
+  /** The workspaces and other folders that the user has opened to the conversation. */
+  openFolders: string[]
   /** When it last ended its work; unknown after a turn that was cut off. */
   endedAt?: number
   /** Its last turn was stopped, or failed. */
@@ -29,6 +31,7 @@ export async function readHistory(
 ): Promise<History> {
   const parts: LLMMessage[][] = []
   let files: FileTimes = {}
+  const openFolders = new Set<string>()
   let folder: string | undefined
   let endedAt: number | undefined
   let isBrokenOff = false
@@ -44,6 +47,7 @@ export async function readHistory(
       isBrokenOff = lacksEnd(turn.messages)
     }
     files = { ...turn.files, ...files }
+    for (const open of turn.openFolders ?? []) openFolders.add(open)
     if (said[at - 1]?.role === 'user') at-- // the turn begins with what the user said
     if (isAskedAgain(turn.messages, parts.at(-1))) continue
     const { compaction, messages } = turn
@@ -53,7 +57,8 @@ export async function readHistory(
     }
     parts.push(withOutcomes(messages))
   }
-  return { messages: parts.toReversed().flat(), files, folder, endedAt, isBrokenOff }
+  const messages = parts.toReversed().flat()
+  return { messages, files, folder, openFolders: [...openFolders], endedAt, isBrokenOff }
 }
 
 /** A turn that was stopped while the program asked how it ends has its answer all the same. */

@@ -27,11 +27,13 @@ export interface StoredTurn {
   files: FileTimes
   /** Where its last command has ended, unless in the workspace. */
   folder?: string
+  /** The workspace and the other folders that the user had opened to the conversation. */
+  openFolders?: string[]
   endedAt?: number
 }
 
 /** What the next turn needs to find out what has changed meanwhile. */
-export type TurnEnd = Pick<StoredTurn, 'files' | 'folder' | 'endedAt'>
+export type TurnEnd = Pick<StoredTurn, 'files' | 'folder' | 'openFolders' | 'endedAt'>
 
 /** One line of a turn's file. `keep`: all messages but the first so many were taken out again. */
 type Line = { message: LLMMessage } | { keep: number } | { compaction: Compaction } | TurnEnd
