@@ -1,4 +1,7 @@
+import { stat } from 'node:fs/promises'
 import { basename, join, relative, resolve, sep } from 'node:path'
+import { isReadableDocument } from '../../../shared/isReadableDocument'
+import { readDocument } from '../../base/documents/readDocument'
 import { isFile } from '../../base/files/fileEntry'
 import { expandHomePath, isNamedInside } from '../../base/files/paths'
 import { readText } from '../../workspace/files/readText'
@@ -24,16 +27,26 @@ export async function buildGoalFilePreview(
   const files = await filesNamedIn(goal, workspacePath)
   const open = [...files].filter(([path]) => isPathAllowed(path, workspacePath, allowedPaths))
   for (const [path, line] of open.slice(0, mostFiles)) {
-    const text = await readText(path).catch(() => undefined) // too large, or no read permission
-    if (!text || text.undecodable) continue
+    const text = await textIn(path).catch(() => undefined) // too large, or no read permission
+    if (!text) continue
     const label = isNamedInside(workspacePath, path) ? relative(workspacePath, path) : path
-    const content = excerptOf(text.content, line, Math.min(left, longestWhole))
+    const content = excerptOf(text, line, Math.min(left, longestWhole))
     left -= content.length
     if (left < 0 && sections.length > 0) break
     sections.push(`### 文件真实内容预览：${label}\n\`\`\`\n${content}\n\`\`\``)
   }
   if (sections.length === 0) return ''
   return `## 任务点名文件的真实内容\n${sections.join('\n')}`
+}
+
+/** A larger document takes long to read, and the model can read it when it needs it. */
+const largestDocument = 1_000_000
+
+async function textIn(path: string): Promise<string | undefined> {
+  if (isReadableDocument(path))
+    return (await stat(path)).size <= largestDocument ? readDocument(path) : undefined
+  const { content, undecodable } = await readText(path)
+  return undecodable ? undefined : content
 }
 
 /** Matches a file name with an extension, optionally followed by a line number. */

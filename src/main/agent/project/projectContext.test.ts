@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { Document, Packer, Paragraph } from 'docx'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { buildGoalFilePreview } from './buildGoalFilePreview'
 import { exploreProjectContext } from './exploreProjectContext'
@@ -89,6 +90,12 @@ test('the files that a goal names are shown, around the line that it names', asy
   expect(short).toMatch(/可用 file-read 从第 \d+ 行读起/)
   const twice = await preview('src/App.vue 和 App.vue 是同一个文件')
   expect(twice.match(/### /g)).toHaveLength(1)
+})
+
+test('the words of an office file that a goal names are shown', async () => {
+  const children = [new Paragraph('押金两个月')]
+  writeFileSync(join(folder, '合同.docx'), await Packer.toBuffer(new Document({ sections: [{ children }] })))
+  expect(await buildGoalFilePreview('看看 合同.docx', folder)).toContain('预览：合同.docx\n```\n押金两个月')
 })
 
 test.each([
