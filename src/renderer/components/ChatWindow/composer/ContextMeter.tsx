@@ -1,4 +1,4 @@
-import { taskIdOf, type ConversationPart } from '../../../../shared/conversation'
+import { taskIdOf, type ChatMessage, type ConversationPart } from '../../../../shared/conversation'
 import { factsOf } from '../../../services/models/customModels'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { useChoice } from '../../../services/models/chosenModel'
@@ -34,13 +34,15 @@ export function ContextMeter({ conversation }: { conversation: ConversationPart 
   )
 }
 
-/** What the next request takes: all of the last one, or where no task has answered, the messages. */
-function useTokensIn({ id, messages }: ConversationPart): number {
-  const last = messages.at(-1)
-  const counted = useTaskStore(
-    ({ tasks }) => tasks.find((task) => task.conversationId === id && task.contextTokens)?.contextTokens,
-  )
-  return (last && taskIdOf(last) && counted) || messages.reduce((sum, message) => sum + tokensOf(message), 0)
+/** Estimates the next request: the size of the latest one, as its task has reported it, and the messages since. */
+function useTokensIn({ messages }: ConversationPart): number {
+  return useTaskStore(({ tasks }) => {
+    const reportedBy = (message: ChatMessage) =>
+      tasks.find(({ id }) => id === taskIdOf(message))?.contextTokens ?? 0
+    const at = messages.findLastIndex((message) => reportedBy(message) > 0)
+    const reported = at < 0 ? 0 : reportedBy(messages[at]!)
+    return messages.slice(at + 1).reduce((sum, message) => sum + tokensOf(message), reported)
+  })
 }
 
 /** 1234 as 1.2k, 128000 as 128k. */
