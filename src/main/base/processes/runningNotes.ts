@@ -50,6 +50,6 @@ async function isSameProcess({ pid, noted }: { pid: number; noted: string }): Pr
   const mark = processMark(pid)
   if (mark) return mark === noted
   const startedAt = Number(noted)
-  const born = (await processStartTime(pid)) ?? (await processStartTime(pid)) ?? 0 // may time out once
+  const born = (await processStartTime(pid)) ?? (await processStartTime(pid)) ?? 0 // retry, since it may time out
   return born < startedAt + clockStepMs && born > startedAt - longestStartMs
 }

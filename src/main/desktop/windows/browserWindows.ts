@@ -351,7 +351,7 @@ export class BrowserWindows {
 }
 
 function placeToSet(place: WindowPlace): Partial<WindowPlace> {
-  if (place.windowState === 'maximized') return { windowState: 'maximized' } // it accepts no size
+  if (place.windowState === 'maximized') return { windowState: 'maximized' } // the browser accepts no size here
   const { left, top, width, height } = place
   return left === undefined ? { width, height } : { left, top, width, height }
 }

@@ -6,11 +6,11 @@ it.each([
   ['€', 'a2e3'],
   ['ö', '81308b32'],
   ['😀', '9439fc36'],
-])('writes %j', (text, bytes) => {
+])('encodes %j', (text, bytes) => {
   expect(encodeGb18030(text).toString('hex')).toBe(bytes)
 })
 
-it('writes every character so that it is read back', () => {
+it('encodes every character so that it can be decoded again', () => {
   let all = ''
   for (let point = 0; point < 0x20_000; point++)
     if (point < 0xd800 || point > 0xf8ff) all += String.fromCodePoint(point)

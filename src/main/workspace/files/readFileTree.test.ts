@@ -9,7 +9,7 @@ let root: string
 beforeEach(() => (root = mkdtempSync(join(tmpdir(), 'tree-'))))
 afterEach(() => rmSync(root, { recursive: true, force: true }))
 
-it('shows folders first, leaves out what tools make, and ends at loops and at the sixth level', async () => {
+it('lists folders first, skips generated folders, and stops at links and at the sixth level', async () => {
   for (const name of [
     'b.txt',
     'A.txt',

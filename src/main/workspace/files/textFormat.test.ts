@@ -30,6 +30,6 @@ it.each<[string, number[], string]>([
     [...encodeText(gbk, { encoding: 'GBK', hasByteOrderMark: false }).subarray(0, 12)],
     '姓名,年龄\r\n\uFFFD',
   ],
-])('says when bytes are no whole text: %s', (_, bytes, text) => {
+])('returns no format if the bytes cannot be decoded completely: %s', (_, bytes, text) => {
   expect(decodeText(Uint8Array.from(bytes))).toEqual({ text })
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createFolderAccess, type FolderQuestions } from './folderAccess'
 
-test('the user is asked once for a folder in each task', async () => {
+test('a task asks the user only once for access to a folder', async () => {
   const questions: string[] = []
   const access = createFolderAccess(async (reason, path, action) => {
     try {

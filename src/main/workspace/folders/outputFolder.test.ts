@@ -24,14 +24,14 @@ it.each([
   [{ workspacePath: 'w', outputDir: 'out' }, 'task-1', 'out/task-1', false],
   [{ workspacePath: 'w' }, '../../x', 'w/.._.._x', false],
   [{ workspacePath: 'w' }, '..', 'w', false],
-])('finds the folder for %j and task %s', async (context, taskId, dir, fallbackUsed) => {
+])('returns the folder for %j and task %s', async (context, taskId, dir, fallbackUsed) => {
   const resolve = createOutputDirResolver({ chooseFolder: async () => null })
   const absolute = Object.fromEntries(Object.entries(context).map(([key, name]) => [key, at(name)]))
   const answer = await resolve(absolute, { fallbackDir: at('fallback'), taskId, useTaskSubDir: true })
   expect(answer).toEqual({ dir: at(dir), fallback: false, fallbackUsed })
 })
 
-it('asks once for another folder, and uses it from then on', async () => {
+it('asks once for another folder, and reuses it afterwards', async () => {
   mkdirSync(at('chosen'))
   const chooseFolder = vi.fn(async () => at('chosen'))
   const wanted = at('file/out')
@@ -58,7 +58,7 @@ it('asks once for another folder, and uses it from then on', async () => {
   expect(JSON.parse(readFileSync(at('output-dir-grants.json'), 'utf8'))).toEqual({})
 })
 
-it('asks for access only when the system refused it, and tries once more', async () => {
+it('asks for access only if the system has denied it, and then tries again', async () => {
   const refused = Object.assign(new Error('EACCES: permission denied'), { code: 'EACCES' })
   const chooseFolder = vi
     .fn<() => Promise<string | null>>()

@@ -24,7 +24,7 @@ it.each([
   ['a link in the place of a folder', 'notes', '../home'],
   ['a link to what is not there yet', 'notes/list.json', '../../new'],
   ['a link in the place of the rules for git', 'notes/.gitignore', '../../mine'],
-])('writes no note through %s', async (name, link, target) => {
+])('does not write through %s', async (name, link, target) => {
   const home = join(root, name)
   const project = join(home, 'project')
   mkdirSync(dirname(join(project, link)), { recursive: true })
@@ -37,7 +37,7 @@ it.each([
   expect([existsSync(join(home, 'new')), existsSync(join(home, 'home/list.json'))]).toEqual([false, false])
 })
 
-it('writes notes into a project that the user has opened by a link', async () => {
+it('writes into a project that the user has opened through a link', async () => {
   mkdirSync(join(root, 'real'))
   symlinkSync('real', join(root, 'linked'))
   const path = await writeNote(join(root, 'linked'), ['notes', 'list.json'], note)
@@ -45,7 +45,7 @@ it('writes notes into a project that the user has opened by a link', async () =>
   await expect(writeNote(join(root, 'gone'), ['notes', 'x'], note)).rejects.toThrow('文件夹不存在')
 })
 
-it('puts documents elsewhere where the folder for them is a link', async () => {
+it('uses another folder for documents if the output folder is a link', async () => {
   const workspacePath = join(root, 'documents')
   mkdirSync(join(workspacePath, 'out'), { recursive: true })
   symlinkSync(root, join(workspacePath, 'output'))

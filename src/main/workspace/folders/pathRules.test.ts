@@ -35,19 +35,19 @@ it.each([
   ['way-to-nothing/file.txt', false],
   ['../other-name/inner', true],
   ['/', false],
-])('judges %s below the workspace: %s', (path, inside) => {
+])('isSubPath for %s below the workspace: %s', (path, inside) => {
   expect(isSubPath(workspace, path)).toBe(inside)
   expect(isSubPath(join(root, 'other-name'), join(workspace, path))).toBe(path === '/' ? true : inside)
 })
 
-it('takes a relative path from the workspace, not from each allowed folder', () => {
+it('resolves a relative path against the workspace, not against each allowed folder', () => {
   const allowed = [join(root, 'outside')]
   expect(isPathAllowed('../outside/file', workspace, allowed)).toBe(true)
   expect(isPathAllowed('../workspace-two/file', workspace, allowed)).toBe(false)
   expect(isPathAllowed('../outside/../secret', workspace, allowed)).toBe(false)
 })
 
-it('takes only ~ and $HOME for the home folder', () => {
+it('replaces only ~ and $HOME by the home folder', () => {
   expect(expandHomePath('$HOME/a:$HOMEWORK')).toBe(`${homedir()}/a:$HOMEWORK`)
   expect(expandHomePath('~user/a')).toBe('~user/a')
 })
@@ -59,11 +59,11 @@ it.each([
   ['/p/eresolve-report.txt', true],
   ['/p/.npm/_logs.txt', false],
   ['/p/debug.log', false],
-])('knows npm logs: %s', (path, isLog) => {
+])('recognizes logs of npm: %s', (path, isLog) => {
   expect(isNpmErrorLog(path)).toBe(isLog)
 })
 
-it('closes the program’s own data to tools, also below the workspace and through links', () => {
+it('denies tools access to the data of the program, even inside the workspace or through links', () => {
   const data = join(workspace, 'inner/data')
   mkdirSync(data, { recursive: true })
   symlinkSync(data, join(workspace, 'innocent'))
@@ -74,7 +74,7 @@ it('closes the program’s own data to tools, also below the workspace and throu
   vi.unstubAllEnvs()
 })
 
-it('lets a task read, but not change, the documents that the program made elsewhere', () => {
+it('lets a task read, but not change, documents that the program has stored elsewhere', () => {
   const data = join(root, 'own-data')
   mkdirSync(join(data, 'quorvel-output'), { recursive: true })
   writeFileSync(join(data, 'secrets.key'), 'key')
@@ -97,6 +97,6 @@ it.each([
   ['/proc/self/environ', false],
   ['/proc/cpuinfo', false],
   ['/dev/stdin', false],
-])('%s is closed to commands: %s', (path, closed) => {
+])('%s is off limits for commands: %s', (path, closed) => {
   expect(isOffLimits(path)).toBe(closed)
 })

@@ -518,7 +518,7 @@ async function openFolders(files: readonly string[]): Promise<() => Promise<void
     seen.add(folder)
     if (await access(folder, constants.W_OK | constants.X_OK).then(returnTrue, returnFalse)) return
     await open(dirname(folder))
-    const found = await lstat(folder).catch(() => undefined) // not there, or in a folder of somebody else
+    const found = await lstat(folder).catch(() => undefined) // missing, or in another user's folder
     if (!found?.isDirectory()) return
     if (await chmod(folder, found.mode | 0o700).then(returnTrue, returnFalse)) opened.set(folder, found.mode)
   }

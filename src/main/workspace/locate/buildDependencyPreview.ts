@@ -38,7 +38,7 @@ const shownLength = 6000
 /** A file that imports or is imported by another one, as text for the model. */
 interface DependencyBlock {
   path: string
-  /** Its beginning, or the whole of a short one. */
+  /** The beginning of the file, or all of a short file. */
   content: string
   text: string
 }

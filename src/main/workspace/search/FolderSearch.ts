@@ -20,7 +20,7 @@ interface SearchResult {
   hits: Hit[]
   /** Why hits may be missing, other than because of the limit. */
   incomplete?: string
-  /** Office and PDF files, which were not looked into. */
+  /** Office and PDF files, whose content was not searched. */
   documents: string[]
 }
 

@@ -20,7 +20,7 @@ export function isUsable(repository: string): boolean {
       lstatSync(join(repository, name), { throwIfNoEntry: false }),
     )
   } catch {
-    return true // closed to the user, but not gone
+    return true // not readable, but it still exists
   }
 }
 
@@ -47,6 +47,6 @@ function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder, 'latin1')
   } catch {
-    return [] // closed, gone, or the file of a worktree
+    return [] // not readable, deleted, or the file of a worktree
   }
 }

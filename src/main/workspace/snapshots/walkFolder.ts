@@ -54,7 +54,7 @@ function visit(walk: Walk, path: string, rules: IgnoreRules): boolean {
   }
 }
 
-/** Returns false if the folder belongs to somebody else. */
+/** Returns false if the folder belongs to another user. */
 function setMode(folder: string, mode: number): boolean {
   try {
     chmodSync(pathOf(folder), mode)
