@@ -11,7 +11,7 @@ export interface CachedBalance {
 }
 
 /** Why the user should connect a model, and the initial values for the dialog. */
-export interface ConnectionWish {
+export interface ConnectionRequest {
   reason: string
   address?: string
   model?: string
@@ -27,7 +27,7 @@ export interface EditorPart {
 }
 
 /** A request for the selected code or the terminal's output. */
-export interface EditorWish {
+export interface EditorRequest {
   part: 'code' | 'terminal'
   /** Called synchronously if there is a selection or output. */
   give(part: EditorPart): void
@@ -37,14 +37,14 @@ export interface EditorWish {
 interface WindowEvents {
   /** Shows the chat and attaches a file to the next message. */
   'ai-chat:add': EditorPart
-  'ai-chat:ask-editor': EditorWish
+  'ai-chat:ask-editor': EditorRequest
   /** The page has been rendered. */
   'app-ready': undefined
   'conversation:active': { conversationId: string | null }
   'credits:balance-changed': CachedBalance
   'credits:insufficient': undefined
   /** The user should connect a model or correct its connection. */
-  'model:connect': ConnectionWish | undefined
+  'model:connect': ConnectionRequest | undefined
   'notifications:updated': undefined
 }
 
@@ -84,9 +84,10 @@ export function onPageEvent<Name extends EventName>(
   listener: (detail: PageEvents[Name]) => void,
 ): Unsubscribe {
   const target = targetOf(name)
-  const hear = (event: Event) => listener((event as CustomEvent).detail ?? (undefined as PageEvents[Name]))
-  target.addEventListener(name, hear)
-  return () => target.removeEventListener(name, hear)
+  const handleEvent = (event: Event) =>
+    listener((event as CustomEvent).detail ?? (undefined as PageEvents[Name]))
+  target.addEventListener(name, handleEvent)
+  return () => target.removeEventListener(name, handleEvent)
 }
 
 /** Listens to an event while the component is mounted. */

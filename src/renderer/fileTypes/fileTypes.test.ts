@@ -19,7 +19,7 @@ it.each([
   ['a.', 'plaintext'],
   ['x.constructor', 'plaintext'],
   ['constructor', 'plaintext'],
-])('%s is written in %s', (name, language) => expect(languageForFileName(name)).toBe(language))
+])('the language of %s is %s', (name, language) => expect(languageForFileName(name)).toBe(language))
 
 it.each([
   ['Photo.PNG', 'image', false, 'image/png'],
@@ -49,20 +49,20 @@ it.each([
   ['a.', 'File #8b949e', 'A #8b949e'],
   ['', 'File #8b949e', '? #8b949e'],
   ['x.constructor', 'File #8b949e', 'CON #8b949e'],
-])('%s is drawn as %s, or as %s', (name, icon, badge) => {
+])('%s has the icon %s and the badge %s', (name, icon, badge) => {
   const style = fileIconFor(name, false)
   const { label, color } = fileBadgeFor(name, false)!
   expect([`${style.icon} ${style.color}`, `${label} ${color}`]).toEqual([icon, badge])
   expect(Object.keys(drawings)).toContain(style.icon)
 })
 
-it('folders are open or closed, and have no badge', () => {
+it('folders have an open and a closed icon, and no badge', () => {
   expect(fileIconFor('src.ts', true)).toEqual({ icon: 'Folder', color: '#7ba2d0' })
   expect(fileIconFor('src', true, true, 'minimal')).toEqual({ icon: 'FolderOpen', color: 'currentColor' })
   expect(fileBadgeFor('src', true)).toBeUndefined()
 })
 
-it('every theme that the user is offered is the editor’s own or defined', () => {
+it('all offered editor themes are built in or defined', () => {
   const defined = new Map<string, { rules: unknown[] }>()
   defineEditorThemes({ editor: { defineTheme: (name, theme) => defined.set(name, theme) } })
   const own = EDITOR_THEMES.map(({ id }) => id).filter((id) => !defined.has(id))
@@ -70,6 +70,6 @@ it('every theme that the user is offered is the editor’s own or defined', () =
   expect([...defined.values()].every(({ rules }) => rules.length > 10)).toBe(true)
 })
 
-it('no two tabs have one name', () => {
+it('tab ids are unique', () => {
   expect([newTabId(), newTabId()].map((id) => id.replace(/-\d+$/, ''))).toEqual(['tab-1', 'tab-2'])
 })

@@ -7,13 +7,13 @@ it.each([
   ['/w', 'a\\b', '/w/a\\b'],
   ['C:\\w', 'a.txt', 'C:\\w\\a.txt'],
   ['C:\\', 'w', 'C:\\w'],
-])('an entry of %s leads there and back', (folder, name, path) => {
+])('joins and splits paths in %s', (folder, name, path) => {
   expect(pathIn(folder, name)).toBe(path)
   expect(parentOf(path)).toBe(folder)
   expect(pathFrom(folder, path)).toBe(name)
 })
 
-it('a folder whose name only begins alike is another one', () => {
+it('doesn’t confuse folders whose names start alike', () => {
   expect(isWithin('/w/app', '/w/app2/a')).toBe(false)
   expect(pathFrom('/w/app', '/w/app2/a')).toBeNull()
   expect(pathFrom('/w/app', '/w/app')).toBe('')

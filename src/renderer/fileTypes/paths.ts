@@ -1,5 +1,5 @@
-// Path functions for the paths that the main process returns: with the system's own separator, and compared
-// exactly.
+// Path functions for the paths that the main process returns:
+// with the system's own separator, and compared exactly.
 
 const separatorOf = (path: string) => (path.includes('/') ? '/' : '\\')
 
@@ -33,9 +33,9 @@ export const movedPath = (path: string, from: string, to: string): string =>
   isWithin(from, path) ? to + path.slice(from.length) : path
 
 /** Returns whether the path is inside one of the folders, at any depth. */
-export function liesInOneOf(folders: Set<string>, path: string): boolean {
+export function isInsideAny(folders: Set<string>, path: string): boolean {
   const parent = parentOf(path)
-  return parent !== path && (folders.has(parent) || liesInOneOf(folders, parent))
+  return parent !== path && (folders.has(parent) || isInsideAny(folders, parent))
 }
 
 /**

@@ -1,6 +1,6 @@
 /**
- * Builds a map from `{ value: 'key key …' }`. A plain object would also find inherited keys such as
- * "constructor".
+ * Builds a map from `{ value: 'key key …' }`. A plain object
+ * would also find inherited keys such as "constructor".
  */
 export function tableOf(groups: Record<string, string>): ReadonlyMap<string, string> {
   return new Map(

@@ -17,7 +17,7 @@ const sent = () => page.sent().filter((request) => request !== 'GET /api/auth/me
 describe('credits', () => {
   const BALANCE = 'GET /api/credits/balance'
 
-  it('keeps the balance, tells of it and falls back on the former settings', async () => {
+  it('stores the balance, notifies listeners and keeps the last settings', async () => {
     const { credits } = await loadServices()
     const heard = vi.fn()
     credits.onBalanceChanged(heard)
@@ -40,7 +40,7 @@ describe('credits', () => {
     ['an empty balance', accepted({ balance: 0 }), false],
     ['credits left', accepted({ balance: 0.1 }), true],
     ['a service that is down', new TypeError('Failed to fetch'), true],
-  ])('decides about a model call: %s', async (_, answer, allowed) => {
+  ])('allows or blocks a model call: %s', async (_, answer, allowed) => {
     page.answer(BALANCE, answer)
     const { credits } = await loadServices()
     const shortage = vi.fn()
@@ -50,7 +50,7 @@ describe('credits', () => {
     expect(shortage).toHaveBeenCalledTimes(allowed ? 0 : 1)
   })
 
-  it('turns tokens into credits and cents into yuan', async () => {
+  it('converts tokens to credits and cents to yuan', async () => {
     const { credits } = await loadServices()
     const tokens = [0, 1500, 10_000, 29_000]
     expect(tokens.map(credits.tokensToCredits)).toEqual([0, 0.01, 0.05, 0.15])
@@ -62,7 +62,7 @@ describe('credits', () => {
 })
 
 describe('memories', () => {
-  it('never asks for more to be deleted than was meant', async () => {
+  it('never deletes more than requested', async () => {
     page.answer('DELETE /api/memories/a%2F..%2F..%3Fb', accepted())
     page.answer('DELETE /api/memories', accepted())
     const { memories } = await loadServices()
@@ -73,7 +73,7 @@ describe('memories', () => {
     expect(sent()).toEqual(['DELETE /api/memories/a%2F..%2F..%3Fb'])
   })
 
-  it('are asked for again after five minutes, and outlive a failure', async () => {
+  it('are requested again after five minutes, and kept after a failed request', async () => {
     vi.useFakeTimers({ now: 0, toFake: ['Date'] })
     const memory = { id: '1', title: '', content: '喜欢深色', category: 'general' }
     page.answer('GET /api/memories', accepted({ memories: [memory] }))
@@ -91,7 +91,7 @@ describe('memories', () => {
 })
 
 describe('notices', () => {
-  it('hands over only whole notices of the named event', async () => {
+  it('delivers only complete events with the right name', async () => {
     const text = [
       'data: {"id":"before any event"}',
       'event: notification',
@@ -111,7 +111,7 @@ describe('notices', () => {
     expect(heard.mock.calls).toEqual([[{ id: '一' }], [{ id: '二' }]])
   })
 
-  it('counts none while the service is down', async () => {
+  it('return an unread count of 0 while the service is down', async () => {
     page.answer('GET /api/notifications?page=1&pageSize=1', refused(500))
     const { notifications } = await loadServices()
     expect(await notifications.getUnreadCount()).toBe(0)
@@ -120,7 +120,7 @@ describe('notices', () => {
   })
 })
 
-it('answers a failed account request in place of rejecting', async () => {
+it('returns a failed account request instead of rejecting', async () => {
   page.answer('GET /x', { status: 500, stream: 'broken' })
   page.answer('GET /y', new TypeError('Failed to fetch'))
   const { accountRequest, server } = await loadServices()

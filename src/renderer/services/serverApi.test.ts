@@ -11,7 +11,7 @@ const LOGIN = 'POST /api/auth/login'
 const REGISTER = 'POST /api/auth/register'
 
 describe('ensureServerToken', () => {
-  it('makes a device account once for many requests and hands its token over', async () => {
+  it('creates one device account for many requests and passes its token on', async () => {
     const page = createTestPage({}, { server_invite_code: 'FRIEND' })
     page.answer(REGISTER, accepted({ token: 'device-token' }))
     const { server } = await loadServices()
@@ -31,7 +31,7 @@ describe('ensureServerToken', () => {
     expect(page.hostApi.serverAuth.setToken).toHaveBeenCalledExactlyOnceWith('device-token')
   })
 
-  it('keeps a token that the service accepts, and replaces one that it refuses', async () => {
+  it('keeps a token that the service accepts, and replaces one that it rejects', async () => {
     const page = createTestPage({ server_device_id: 'dev_id', server_jwt_token: 'old' })
     page.answer(CHECK, accepted())
     page.answer(LOGIN, accepted({ token: 'new' }))
@@ -61,7 +61,7 @@ describe('ensureServerToken', () => {
     ['an accepted reply without a token', accepted({}), '无法注册本地账号'],
     ['no network', new TypeError('Failed to fetch'), '无法连接到本地服务，请稍后重试'],
     ['no answer in time', new DOMException('', 'TimeoutError'), '连接超时，请确认服务端已启动且网络可达'],
-  ])('names the cause: %s', async (_, answer, message) => {
+  ])('reports the cause of a failure: %s', async (_, answer, message) => {
     const page = createTestPage({ server_device_id: 'dev_id' })
     page.answer(LOGIN, accepted({})) // a reply without a token counts as a refusal
     page.answer(REGISTER, answer)
@@ -72,7 +72,7 @@ describe('ensureServerToken', () => {
   })
 })
 
-it('sends the device token in place of any other authorisation', async () => {
+it('replaces other Authorization headers with the device token', async () => {
   const page = createTestPage({ server_jwt_token: 'device-token' })
   page.answer(CHECK, accepted())
   const { server } = await loadServices()
@@ -88,7 +88,7 @@ it.each([
   ['http://cloud.test.evil.test', false],
   ['http://localhost:3001', false], // one of the user's own model services
   ['', false],
-])('knows whether "%s" is the cloud service', async (address, isCloud) => {
+])('detects whether "%s" is the cloud service', async (address, isCloud) => {
   createTestPage()
   expect((await loadServices()).server.isVendorEndpoint(address)).toBe(isCloud)
 })

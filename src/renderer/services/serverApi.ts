@@ -20,8 +20,8 @@ const settings = window.hostApi?.serverConfig ?? { SERVER_URL: '', EXTERNAL_API_
 /** The URL of the cloud service, without a trailing slash. */
 export const SERVER_URL = settings.SERVER_URL.replace(/\/+$/, '')
 /**
- * Whether the cloud service runs inside the program. That one has no text messages, WeChat, credits or
- * invitations.
+ * Whether the cloud service runs inside the program. That
+ * one has no text messages, WeChat, credits or invitations.
  */
 export const isServicePrivate = settings.IS_PRIVATE === true
 
@@ -81,13 +81,13 @@ export async function authorizedFetch(url: string, init: PlainRequest = {}): Pro
 
 /** Deletes the device token in the main process. The device account remains. */
 export function clearServerToken(): void {
-  void handOver(null)
+  void sendTokenToMain(null)
 }
 
 async function obtainToken(): Promise<string> {
   await readProtectedStorage() // otherwise a new id could replace one that has not been read yet
   const token = (await confirmStoredToken()) ?? (await signDeviceIn())
-  await handOver(token)
+  await sendTokenToMain(token)
   return token
 }
 
@@ -149,7 +149,7 @@ function signInFailure(error: unknown): string {
   return message
 }
 
-async function handOver(token: string | null): Promise<void> {
+async function sendTokenToMain(token: string | null): Promise<void> {
   await window.hostApi?.serverAuth.setToken(token).catch(() => {}) // the next request sends it again
 }
 

@@ -20,8 +20,8 @@ export const refused = (status: number, error?: string, data?: unknown): Reply =
 })
 
 /**
- * Creates a page for tests: a window, plain and protected storage, and a cloud service with prepared
- * responses.
+ * Creates a page for tests: a window, plain and protected
+ * storage, and a cloud service with prepared responses.
  */
 export function createTestPage(stored: Record<string, string> = {}, plain: Record<string, string> = {}) {
   const secrets = new Map(Object.entries(stored))

@@ -2,8 +2,8 @@ import type { Unsubscribe } from '../../shared/result'
 import { authorizedFetch } from './serverApi'
 
 /**
- * Calls `onEvent` with the JSON data of each server-sent event of this name, until the stream ends or is
- * stopped.
+ * Calls `onEvent` with the JSON data of each server-sent
+ * event of this name, until the stream ends or is stopped.
  */
 export function watchEvents<Data>(
   url: string,

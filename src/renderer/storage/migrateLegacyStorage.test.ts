@@ -14,7 +14,7 @@ async function migrate() {
   await new Promise((resolve) => setTimeout(resolve))
 }
 
-it('renames former keys, and a present one wins', async () => {
+it('renames old keys, but keeps existing new ones', async () => {
   const former = { mervane_x: '1', quorvel_x: '2', rzd_y: '3', 'mervane.usage.v1': '4', my_mervane_z: '5' }
   for (const [key, text] of Object.entries(former)) storage.plain.set(key, text)
   await migrate()
@@ -26,7 +26,7 @@ it('renames former keys, and a present one wins', async () => {
   })
 })
 
-it('moves former databases without replacing what is there', async () => {
+it('moves old databases without replacing existing data', async () => {
   storage.put('rzd_settings_db', 'settings', { theme: 'old', font: 'large' }, 3)
   storage.put('quorvel_settings_db', 'settings', { theme: 'new' }, 5)
   storage.put('rzd_chat_db', 'conversations', { 'all:ann': [{ id: 'a', title: 'old' }, { id: 'b' }] })
@@ -42,7 +42,7 @@ it('moves former databases without replacing what is there', async () => {
   expect(storage.names()).toEqual(['quorvel_settings_db', 'quorvel_chat_db'])
 })
 
-it('leaves a former database alone that cannot be moved', async () => {
+it('keeps an old database that can’t be moved', async () => {
   storage.put('rzd_settings_db', 'settings', { theme: 'old' })
   storage.failures.open = true
   await migrate()

@@ -1,4 +1,4 @@
-import { answerOf, inTransaction, openExisting, openWithStores } from './indexedDb'
+import { resultOf, inTransaction, openExisting, openWithStores } from './indexedDb'
 
 /** Old prefixes of localStorage keys and their replacements. The first match counts. */
 const LEGACY_KEY_PREFIXES = [
@@ -69,7 +69,7 @@ async function moveDatabase({ former, current, merge }: LegacyDatabase): Promise
       await inTransaction(database, stores, 'readwrite', async (transaction) => {
         for (const { store, key, value } of records) {
           const target = transaction.objectStore(store)
-          const present: unknown = await answerOf(target.get(key))
+          const present: unknown = await resultOf(target.get(key))
           if (present === undefined) target.put(value, key)
           else if (merge) target.put(merge(present, value), key)
         }
@@ -90,7 +90,7 @@ async function readAll(name: string): Promise<{ store: string; key: IDBValidKey;
       const records = []
       for (const store of stores) {
         const source = transaction.objectStore(store)
-        const [keys, values] = await Promise.all([answerOf(source.getAllKeys()), answerOf(source.getAll())])
+        const [keys, values] = await Promise.all([resultOf(source.getAllKeys()), resultOf(source.getAll())])
         records.push(...keys.map((key, index) => ({ store, key, value: values[index] as unknown })))
       }
       return records

@@ -6,7 +6,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('reads at once after loading, follows other windows and tells of every change', async () => {
+it('reads synchronously after loading, and reports the changes of all windows', async () => {
   const page = createTestPage({ ai_api_key: 'a' })
   const { storage } = await loadServices()
   const heard: unknown[] = []
@@ -23,7 +23,7 @@ it('reads at once after loading, follows other windows and tells of every change
   ])
 })
 
-it('lets the page start without an answer, and keeps what was set or removed before it came', async () => {
+it('starts without the stored entries, and keeps changes made before they arrive', async () => {
   const page = createTestPage({ kept: 'old', removed: 'old', set: 'old' })
   let answer = (_entries: Record<string, string>) => {}
   page.hostApi.protectedStorage.getAll.mockReturnValue(new Promise((resolve) => (answer = resolve)))
@@ -38,7 +38,7 @@ it('lets the page start without an answer, and keeps what was set or removed bef
   expect(['kept', 'removed', 'set'].map(storage.getProtected)).toEqual(['old', null, 'new'])
 })
 
-it('moves credentials out of plain storage, but only once they are safe', async () => {
+it('deletes credentials from plain storage only after they were stored safely', async () => {
   const page = createTestPage(
     { auth_session: 'current' },
     { server_device_id: 'dev_1', auth_session: 'former', server_jwt_token: 'token' },
@@ -58,7 +58,7 @@ it('moves credentials out of plain storage, but only once they are safe', async 
   expect(page.plainEntries.has('auth_session')).toBe(false)
 })
 
-it("lets another window's removal stand against a replacement under way", async () => {
+it("keeps another window's removal during a replacement", async () => {
   const page = createTestPage({ auth_session: 'one' })
   const { storage } = await loadServices()
   const replacing = storage.replaceProtected('auth_session', 'one', 'two')
@@ -75,7 +75,7 @@ it("lets another window's removal stand against a replacement under way", async 
 it.each([
   ['another service', 'old.test', false],
   ['the same service', 'cloud.test', true],
-])('keeps tokens only for the service that gave them: %s', async (_, host, isKept) => {
+])('keeps tokens only for the service that issued them: %s', async (_, host, isKept) => {
   const tokens = { auth_session: 's', server_jwt_token: 't' }
   const page = createTestPage({ ...tokens, server_device_id: 'dev_1' }, { quorvel_service_host: host })
   await loadServices()

@@ -19,7 +19,7 @@ const writes = new Map<string, { count: number; overruledBy?: { text: string | n
 
 let reading: Promise<void> | null = null
 let isRead = false
-let follows = false
+let isSubscribed = false
 
 /**
  * Loads the entries before the page is rendered, so that they can be read synchronously. Continues without
@@ -52,8 +52,8 @@ export const setProtected = async (key: string, text: string) => (await write(ke
 export const removeProtected = async (key: string) => (await write(key, null)).stored
 
 /**
- * Replaces an entry only if it is `expected`. If another window changes or removes it meanwhile, that change
- * is kept.
+ * Replaces an entry only if it is `expected`. If another
+ * window changes or removes it meanwhile, that change is kept.
  */
 export async function replaceProtected(key: string, expected: string, text: string): Promise<void> {
   if (getProtected(key) !== expected || text === expected) return
@@ -70,8 +70,8 @@ export function onProtectedChange(listener: Listener): Unsubscribe {
 async function readAll(): Promise<void> {
   const storage = window.hostApi?.protectedStorage
   if (!storage) throw new Error('无法读取本机保存的登录凭据')
-  if (!follows) storage.onChanged(({ key, text }) => takeFromOtherWindow(key, text))
-  follows = true
+  if (!isSubscribed) storage.onChanged(({ key, text }) => applyOtherWindowsChange(key, text))
+  isSubscribed = true
   for (const [key, text] of Object.entries(await storage.getAll())) {
     if (!changed.has(key)) put(key, text)
   }
@@ -100,7 +100,7 @@ async function moveFromPlainStorage(key: string): Promise<void> {
   if (entries.has(key) || (await setProtected(key, text))) localStorage.removeItem(key)
 }
 
-function takeFromOtherWindow(key: string, text: string | null): void {
+function applyOtherWindowsChange(key: string, text: string | null): void {
   changed.add(key)
   const underWay = writes.get(key)
   if (underWay) underWay.overruledBy = { text }

@@ -52,7 +52,7 @@ async function openSettings() {
 
 const inDatabase = (key: string) => storage.read(DATABASE, 'settings', key)
 
-it('an unsaved change wins over the database, and the database over localStorage', async () => {
+it('prefers unsaved changes to the database, and the database to localStorage', async () => {
   storage.put(DATABASE, 'settings', { uiTheme: 'light', search: 'true' })
   for (const key of ['uiTheme', 'search', 'deepThink']) storage.plain.set(key, 'old')
   const settings = await openSettings()
@@ -65,7 +65,7 @@ it('an unsaved change wins over the database, and the database over localStorage
   expect([...storage.plain.keys()]).toEqual(['deepThink'])
 })
 
-it('a removed setting stays removed, though localStorage holds a copy', async () => {
+it('a removed setting stays removed, even if localStorage has a copy', async () => {
   storage.plain.set('httpProxy', 'http://old')
   const settings = await openSettings()
   settings.removeSetting('httpProxy')
@@ -75,7 +75,7 @@ it('a removed setting stays removed, though localStorage holds a copy', async ()
   expect(inDatabase('httpProxy')).toBeUndefined()
 })
 
-it('records of a former release go on under the present name, unless there is one', async () => {
+it('renames settings of an earlier version unless the new name exists', async () => {
   storage.put(DATABASE, 'settings', { mervane_a: 'old', quorvel_a: 'new', mervane_b: 'kept' })
   const settings = await openSettings()
   await settings.hydrateSettings()
@@ -89,7 +89,7 @@ it('records of a former release go on under the present name, unless there is on
   ])
 })
 
-it('a list is changed as it is stored, also after a load that failed', async () => {
+it('changes the stored list, even if loading failed at first', async () => {
   storage.put(DATABASE, 'settings', { items: 'a' })
   const add = (item: string) => (stored: string | null) => (stored ? `${stored},${item}` : item)
   const settings = await openSettings()
@@ -102,7 +102,7 @@ it('a list is changed as it is stored, also after a load that failed', async () 
   expect(inDatabase('items')).toBe('a,b,c')
 })
 
-it('windows hear of each other', async () => {
+it('windows receive each other’s changes', async () => {
   const main = await openSettings()
   await main.hydrateSettings()
   const editor = await openSettings()
@@ -114,7 +114,7 @@ it('windows hear of each other', async () => {
   expect(listener).toHaveBeenCalled()
 })
 
-it('every browser finds a setting as it was changed last, be it removed or the clock set back', async () => {
+it('all browsers get the latest value, even if it was removed or the clock was set back', async () => {
   const stored = async (key: string) =>
     (await new RecordStore(folder).collection('settings').findById(key))?.value
   vi.useFakeTimers({ toFake: ['Date'], now: 5000 })
@@ -143,7 +143,7 @@ it('every browser finds a setting as it was changed last, be it removed or the c
   expect(inDatabase('uiTheme')).toBe('light')
 })
 
-it('a list that the browser’s database can’t give is changed as the records have it', async () => {
+it('changes the list in the user-data folder if the browser’s database can’t be read', async () => {
   await new RecordStore(folder).collection('settings').create({ id: 'items', value: 'a', changedAt: 1 })
   storage.failures.open = true
   const settings = await openSettings()

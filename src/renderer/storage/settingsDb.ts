@@ -1,8 +1,8 @@
 import { parseRecord } from '../../shared/record'
 import type { Unsubscribe } from '../../shared/result'
 import { compareStores } from './compareStores'
-import { answerOf } from './indexedDb'
-import { keepStored } from './keepStored'
+import { resultOf } from './indexedDb'
+import { storeWithRetry } from './storeWithRetry'
 import { pageDatabase } from './pageDatabase'
 
 const FLUSH_DELAY_MS = 300
@@ -31,7 +31,7 @@ let writing = Promise.resolve()
  * all windows and browsers share, and shortly afterwards in the browser's own database.
  */
 export function getSetting(key: string): string | null {
-  const name = presentKey(key)
+  const name = currentKey(key)
   const known = cache.get(name)
   if (known !== undefined || dirty.has(name)) return known ?? null
   const kept = storedCopy(name)
@@ -40,11 +40,11 @@ export function getSetting(key: string): string | null {
 }
 
 export function setSetting(key: string, value: string): void {
-  put(presentKey(key), value)
+  put(currentKey(key), value)
 }
 
 export function removeSetting(key: string): void {
-  put(presentKey(key), null)
+  put(currentKey(key), null)
 }
 
 /** Removes all settings of a user. Their keys end with the user's key. */
@@ -57,10 +57,10 @@ export function removeSettingsOf(userKey: string): void {
  */
 export async function changeSetting(key: string, change: (stored: string | null) => string): Promise<void> {
   await hydrateSettings()
-  if (isLoaded || times.has(presentKey(key))) return setSetting(key, change(getSetting(key)))
+  if (isLoaded || times.has(currentKey(key))) return setSetting(key, change(getSetting(key)))
   postponed.push({ key, change })
-  cache.set(presentKey(key), change(getSetting(key)))
-  tellListeners()
+  cache.set(currentKey(key), change(getSetting(key)))
+  notifyListeners()
 }
 
 /** Reads the stored settings. Returns whether all could be read; never rejects, but tries again later. */
@@ -100,16 +100,16 @@ function remember({ key, value, changedAt }: SettingChange): void {
   times.set(key, changedAt)
   dirty.add(key)
   requestFlush()
-  tellListeners()
+  notifyListeners()
 }
 
 /**
- * Stores a setting in the user-data folder. A removed one is stored as null, so that no other browser
- * restores it.
+ * Stores a setting in the user-data folder. A removed one
+ * is stored as null, so that no other browser restores it.
  */
 function record(key: string): void {
   if (!window.hostApi) return
-  keepStored(`setting ${key}`, () =>
+  storeWithRetry(`setting ${key}`, () =>
     hostApi.database.create(RECORDS, {
       id: key,
       value: cache.get(key) ?? null,
@@ -142,11 +142,11 @@ async function takeRecord(key: string): Promise<void> {
 
 function changePostponed(isKnown: (key: string) => boolean): void {
   for (const { key, change } of postponed.splice(0))
-    if (isKnown(presentKey(key))) setSetting(key, change(getSetting(key)))
+    if (isKnown(currentKey(key))) setSetting(key, change(getSetting(key)))
     else postponed.push({ key, change })
 }
 
-function tellListeners(): void {
+function notifyListeners(): void {
   for (const listener of listeners) listener()
 }
 
@@ -187,24 +187,24 @@ async function writeChanges(): Promise<void> {
 
 async function load(): Promise<void> {
   const records = await database.run('readonly', async (store) => {
-    const [keys, values] = await Promise.all([answerOf(store.getAllKeys()), answerOf(store.getAll())])
+    const [keys, values] = await Promise.all([resultOf(store.getAllKeys()), resultOf(store.getAll())])
     return keys.map((key, index) => ({ key: String(key), value: String(values[index]) }))
   })
-  for (const { key } of postponed) cache.delete(presentKey(key)) // these values were only temporary
+  for (const { key } of postponed) cache.delete(currentKey(key)) // these values were only temporary
   const stored = records.find(({ key }) => key === TIMES)
   for (const [key, time] of Object.entries(parseRecord(stored?.value) ?? {}))
     if (!dirty.has(key)) times.set(key, Number(time))
-  const former = records.filter(({ key }) => presentKey(key) !== key)
-  const present = records.filter(({ key }) => presentKey(key) === key && key !== TIMES)
+  const former = records.filter(({ key }) => currentKey(key) !== key)
+  const present = records.filter(({ key }) => currentKey(key) === key && key !== TIMES)
   for (const { key, value } of [...former, ...present]) {
-    const name = presentKey(key)
+    const name = currentKey(key)
     if (!dirty.has(name)) cache.set(name, value)
     removeStoredCopy(name)
   }
   isLoaded = true
   changePostponed(() => true)
   if (dirty.size > 0) requestFlush()
-  tellListeners()
+  notifyListeners()
   // The old keys are still read as the new ones.
   if (former.length > 0) await renameRecords(former).catch(() => {})
 }
@@ -212,15 +212,15 @@ async function load(): Promise<void> {
 function renameRecords(former: { key: string; value: string }[]): Promise<void> {
   return database.run('readwrite', async (store) => {
     for (const { key, value } of former) {
-      const name = presentKey(key)
-      if ((await answerOf(store.getKey(name))) === undefined) store.put(value, name)
+      const name = currentKey(key)
+      if ((await resultOf(store.getKey(name))) === undefined) store.put(value, name)
       store.delete(key)
     }
   })
 }
 
 /** Replaces the key prefix of an earlier version. */
-function presentKey(key: string): string {
+function currentKey(key: string): string {
   return key.replace(/^mervane_/, 'quorvel_')
 }
 

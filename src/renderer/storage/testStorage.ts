@@ -9,8 +9,8 @@ interface Database {
 }
 
 /**
- * Creates an empty browser profile for tests: localStorage, IndexedDB, and windows that receive each other's
- * changes.
+ * Creates an empty browser profile for tests: localStorage,
+ * IndexedDB, and windows that receive each other's changes.
  */
 export function createTestStorage() {
   const databases = new Map<string, Database>()
@@ -50,8 +50,8 @@ export function createTestStorage() {
       database.stores.set(store, new Map(Object.entries(structuredClone(records))))
     },
     /**
-     * Waits for pending writes. Counts event loop turns instead of time, so that it also works on a slow
-     * machine.
+     * Waits for pending writes. Counts event loop turns instead
+     * of time, so that it also works on a slow machine.
      */
     async written() {
       for (let turn = 0; turn < 50; turn++) await pause()
@@ -116,8 +116,8 @@ const connectionTo = (database: Database) => ({
 })
 
 /**
- * Starts a transaction after the previous one has ended. It works on a copy, which replaces the stores at the
- * end.
+ * Starts a transaction after the previous one has ended. It
+ * works on a copy, which replaces the stores at the end.
  */
 function beginTransaction(database: Database) {
   const waiting: (() => void)[] = []

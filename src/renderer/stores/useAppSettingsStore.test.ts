@@ -9,7 +9,7 @@ beforeEach(() => {
   window = openTestWindow()
 })
 
-it('the typewriter keeps its speeds over a restart', async () => {
+it('typing speeds are kept after a restart', async () => {
   vi.resetModules()
   const before = await import('./useAppSettingsStore')
   before.useAppSettingsStore.getState().setTypingNormalSpeed(4)

@@ -29,8 +29,8 @@ export function allModels(): ModelPreset[] {
 }
 
 /**
- * The model providers, the models and the active model. Not stored: connecting a model at the start fills
- * this in.
+ * The model providers, the models and the active model. Not
+ * stored: connecting a model at the start fills this in.
  */
 export const useModelPresetsStore = create<ModelPresetsStore>()((set, get) => {
   const updateProvider = (id: string, fields: Partial<ProviderPreset>) =>

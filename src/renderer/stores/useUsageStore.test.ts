@@ -10,7 +10,7 @@ beforeEach(() => {
   openTestWindow()
 })
 
-it('the usage tally takes what it can read and keeps the last 2000 records', async () => {
+it('ignores unreadable values and keeps the last 2000 records', async () => {
   const records = Array.from({ length: 2000 }, (_, ts) => ({ ts, tokens: 1 }))
   storage.plain.set('quorvel.usage.v1', JSON.stringify({ totalTokens: 'many', balanceTokens: 50, records }))
   const { useUsageStore } = await import('./useUsageStore')
@@ -20,7 +20,7 @@ it('the usage tally takes what it can read and keeps the last 2000 records', asy
   expect([kept.records.length, kept.records[0]]).toEqual([2000, { ts: 1, tokens: 1 }])
 })
 
-it('what another window has counted is gone on from', async () => {
+it('continues from the counts of another window', async () => {
   const page = new EventTarget()
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
   const { useUsageStore } = await import('./useUsageStore')

@@ -1,5 +1,5 @@
 import { useEffect, useId, useState, type FormEvent } from 'react'
-import type { ConnectionWish } from '../../pageEvents'
+import type { ConnectionRequest } from '../../pageEvents'
 import { getSystemPrompt, setSystemPrompt } from '../../services/models/aiConfig'
 import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/buttons/Button'
@@ -15,13 +15,13 @@ import { useConnection } from './useConnection'
 import './aiSettings.css'
 
 interface AiSettingsProps {
-  wish?: ConnectionWish
+  wish?: ConnectionRequest
   onClose(): void
 }
 
 /**
- * The dialog for connecting a model. It is mounted again for each opening, so it starts with the stored
- * settings.
+ * The dialog for connecting a model. It is mounted again
+ * for each opening, so it starts with the stored settings.
  */
 export function AiSettingsDialog({ wish, onClose }: AiSettingsProps) {
   const connection = useConnection(wish)

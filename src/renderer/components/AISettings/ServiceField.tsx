@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { DetectedConnection } from '../../../shared/hostApi/models'
 import { modelServices, sameOrigin, serviceAt } from '../../../shared/models/services'
-import { canHostAnswer, hostedModel } from '../../services/models/aiConfig'
+import { hasHostedModel, hostedModel } from '../../services/models/aiConfig'
 import { SERVER_URL } from '../../services/serverApi'
 import { TextField } from '../controls/Fields'
 import { Entry, focusEntry } from './Entry'
@@ -61,6 +61,6 @@ function servicesWith(detected: DetectedConnection[]): { name: string; baseUrl: 
     ...detected
       .filter(({ baseUrl }) => !serviceAt(baseUrl))
       .map(({ label, baseUrl }) => ({ name: label, baseUrl })),
-    ...(canHostAnswer() ? [{ name: hostedModel() ? '本机服务端' : '云服务', baseUrl: SERVER_URL }] : []),
+    ...(hasHostedModel() ? [{ name: hostedModel() ? '本机服务端' : '云服务', baseUrl: SERVER_URL }] : []),
   ]
 }

@@ -16,25 +16,25 @@ beforeAll(async () => {
 
 it.each<[string, Draft, boolean, Draft['keys']]>([
   [
-    'goes along to the service that is chosen after it',
+    'is used for the service that is chosen afterwards',
     { address: '', keys: { '': 'k' } },
     false,
     { [deepseekOrigin]: 'k' },
   ],
   [
-    'goes on to another when it was refused',
+    'moves to another service after it was rejected',
     { address: openai, keys: { [openaiOrigin]: 'k' } },
     false,
     { [deepseekOrigin]: 'k' },
   ],
   [
-    'is given to no other once its service has taken it',
+    'stays with the service that has accepted it',
     { address: openai, keys: { [openaiOrigin]: 'k' } },
     true,
     { [openaiOrigin]: 'k' },
   ],
   [
-    'replaces none that was typed for that service',
+    'doesn’t replace a key that was typed for the other service',
     { address: openai, keys: { [openaiOrigin]: 'k', [deepseekOrigin]: 'd' } },
     false,
     { [deepseekOrigin]: 'd' },
@@ -48,7 +48,7 @@ it.each([
   [openai, 'sk-ant-1', 'https://api.anthropic.com'],
   [openai, 'sk-1', openai],
   ['https://relay.test/v1', 'sk-ant-1', 'https://relay.test/v1'],
-])('at "%s" the key %s is taken for one of %s', (address, key, chosen) => {
+])('at the address "%s", the key %s belongs to %s', (address, key, chosen) => {
   const after = draft.withKey({ address, keys: {} }, key)
   expect(after).toMatchObject({ address: chosen, keys: { [new URL(chosen).origin]: key } })
 })

@@ -16,8 +16,8 @@ export interface Draft {
 export const baseUrlIn = ({ address }: Pick<Draft, 'address'>): string => readAddress(address)?.baseUrl ?? ''
 
 /**
- * Changes the address. A key that was typed before is moved to the new service, unless its own service has
- * accepted it.
+ * Changes the address. A key that was typed before is moved
+ * to the new service, unless its own service has accepted it.
  */
 export function withAddress(draft: Draft, address: string, isKeySettled = false): Draft {
   const [from, to] = [originOf(baseUrlIn(draft)), originOf(baseUrlIn({ address }))]

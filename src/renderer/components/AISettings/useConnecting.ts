@@ -7,8 +7,8 @@ import { focusEntry } from './Entry'
 import type { Connection } from './useConnection'
 
 /**
- * Tests the connection and stores it if the model responds. The user can also store it without a successful
- * test.
+ * Tests the connection and stores it if the model responds.
+ * The user can also store it without a successful test.
  */
 export function useConnecting(connection: Connection, onStored: () => void) {
   const { address, config, missing, typedKeys, isAsking } = connection

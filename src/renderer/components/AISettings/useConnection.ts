@@ -3,10 +3,10 @@ import type { DetectedConnection } from '../../../shared/hostApi/models'
 import { readAddress, readKey } from '../../../shared/models/address'
 import { defaultModel } from '../../../shared/models/modelMenu'
 import { sameOrigin, serviceAt } from '../../../shared/models/services'
-import type { ConnectionWish } from '../../pageEvents'
+import type { ConnectionRequest } from '../../pageEvents'
 import {
   apiKeyFor,
-  canHostAnswer,
+  hasHostedModel,
   getAiConfig,
   hostedModel,
   originOf,
@@ -20,7 +20,7 @@ import { useFoundService } from './useFoundService'
 export type Connection = ReturnType<typeof useConnection>
 
 /** The state of the connection form, and what the service returns for it. `wish` has initial values. */
-export function useConnection(wish?: ConnectionWish) {
+export function useConnection(wish?: ConnectionRequest) {
   const [stored] = useState(getAiConfig)
   const [draft, setDraft] = useState(() => firstDraft(stored, wish))
   const [isTypingAddress, setTypingAddress] = useState(false)
@@ -85,13 +85,13 @@ export function useConnection(wish?: ConnectionWish) {
 }
 
 /** Returns the current connection, so that the user can correct it. */
-function firstDraft({ endpoint }: AiConfig, wish?: ConnectionWish): Draft {
+function firstDraft({ endpoint }: AiConfig, wish?: ConnectionRequest): Draft {
   const own = wish ? undefined : chosenEntry()
   if (own) {
     const { apiUrl: address, model } = own
     return { address, model, keys: { [originOf(baseUrlIn({ address }))]: customModelKey(own) } }
   }
-  const canAnswer = !isVendorEndpoint(endpoint) || canHostAnswer()
+  const canAnswer = !isVendorEndpoint(endpoint) || hasHostedModel()
   return { address: wish?.address ?? (canAnswer ? endpoint : ''), model: wish?.model, keys: {} }
 }
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { isServiceOwn } from '../../services/models/aiConfig'
+import { isServiceInProgram } from '../../services/models/aiConfig'
 import { sendFeedback } from '../../services/sendFeedback'
 import { Button } from '../controls/buttons/Button'
 import { FormRow, TextArea, TextField } from '../controls/Fields'
@@ -13,7 +13,7 @@ export function FeedbackForm() {
   const { isBusy, notice, run, say } = useAction()
 
   /** The service inside the program doesn't forward feedback, so the user has to copy it. */
-  const isUnheard = isServiceOwn()
+  const isUnheard = isServiceInProgram()
   const copy = async () => {
     const about = `Quorvel ${window.hostApi?.versions.app ?? ''} · ${window.hostApi?.platform ?? ''}`
     await navigator.clipboard.writeText(`${text.trim()}\n\n${about}`)

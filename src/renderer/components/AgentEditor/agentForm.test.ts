@@ -22,7 +22,7 @@ it.each([
   expect(fieldsOf({ ...formOf(), maxIterations }).config).toMatchObject({ maxIterations: stored })
 })
 
-it('an agent goes through the form as it is, and its tags are not touched', () => {
+it('editing an agent without changes keeps all its fields', () => {
   const agent: AgentDefinition = {
     ...{ id: 'a', name: '写作助手', icon: '🖋', color: '#123456', description: '', tags: ['文案'] },
     ...{ provider: 'openai', model: 'gpt-4o', createdAt: '', updatedAt: '' },

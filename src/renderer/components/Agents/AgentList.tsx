@@ -10,7 +10,7 @@ import { TextField } from '../controls/Fields'
 import { Page } from '../controls/layout/Page'
 import { Segments } from '../controls/layout/Tabs'
 import { GrowingList } from '../controls/lists/GrowingList'
-import { Nothing } from '../controls/lists/Nothing'
+import { EmptyState } from '../controls/lists/EmptyState'
 import { Notice } from '../controls/Notice'
 import { showToast } from '../controls/overlays/Toast'
 import { Spinner } from '../controls/Spinner'
@@ -102,12 +102,12 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
           </p>
         )}
         {isKnown && found.length === 0 && agents.length > 0 && (
-          <Nothing icon="Search" title="未找到匹配的智能体" hint="尝试使用其他关键词搜索" />
+          <EmptyState icon="Search" title="未找到匹配的智能体" hint="尝试使用其他关键词搜索" />
         )}
         {isKnown && agents.length === 0 && (
-          <Nothing icon="Bot" title="还没有创建智能体" hint="创建你的第一个智能体，它将帮助你自动执行任务">
+          <EmptyState icon="Bot" title="还没有创建智能体" hint="创建你的第一个智能体，它将帮助你自动执行任务">
             {createButton}
-          </Nothing>
+          </EmptyState>
         )}
       </Page>
       {editing && <AgentEditorDialog {...editing} onClose={() => setEditing(undefined)} />}

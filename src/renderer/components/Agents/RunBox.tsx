@@ -1,7 +1,7 @@
 import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
 import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
 import { sendPageEvent } from '../../pageEvents'
-import { modelOfAgent } from '../../stores/agents/agentAtWork'
+import { modelOfAgent } from '../../stores/agents/agentTaskOptions'
 import { END_LABELS } from '../../stores/tasks/outcome'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
 import { Button } from '../controls/buttons/Button'

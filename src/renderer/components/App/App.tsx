@@ -12,8 +12,8 @@ import './app.css'
 const RENEWED_EVERY_MS = 12 * 3_600_000
 
 /**
- * The root component: the login page, or the workbench if a user is signed in. The editor window has its own
- * component.
+ * The root component: the login page, or the workbench if a
+ * user is signed in. The editor window has its own component.
  */
 export function App() {
   const [user, setUser] = useUser()
@@ -27,7 +27,7 @@ function useUser() {
   const [user, setUser] = useState<UserProfile | null>(getCurrentUser)
   const lastId = useRef(user?.id)
   const follow = useCallback((user: UserProfile | null) => {
-    if (user && lastId.current && user.id !== lastId.current) return void startAfresh()
+    if (user && lastId.current && user.id !== lastId.current) return void reloadForNewUser()
     lastId.current = user?.id ?? lastId.current
     setUser(user)
   }, [])
@@ -42,7 +42,7 @@ function useUser() {
 }
 
 /** Reloads the page for another user, so that no data of the previous one remains in memory. */
-async function startAfresh(): Promise<void> {
+async function reloadForNewUser(): Promise<void> {
   // When this returns, the main process has stored the new session.
   await hostApi.protectedStorage.getAll().catch(() => {})
   location.reload()

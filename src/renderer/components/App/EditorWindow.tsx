@@ -15,8 +15,8 @@ import { WorkspacePage } from './pages'
 import { useDialogs } from './useDialogs'
 
 /**
- * A separate window with the code editor and the chat beside it. The editor stays open after the user has
- * signed out.
+ * A separate window with the code editor and the chat beside
+ * it. The editor stays open after the user has signed out.
  */
 export function EditorWindow({ user }: { user: UserProfile | null }) {
   const { openSettings, dialogs } = useDialogs()

@@ -7,7 +7,7 @@ import { useMenuCommands } from '../controls/menuBar/useMenuCommands'
 import { useMenuState } from '../controls/menuBar/useMenuState'
 import { Questions } from '../controls/overlays/ask'
 import { Toast } from '../controls/overlays/Toast'
-import { useAutomationNews } from '../Automation/useAutomationNews'
+import { useAutomationNotifications } from '../Automation/useAutomationNotifications'
 import { Sidebar } from '../Sidebar/Sidebar'
 import { openFolder as openInEditor } from '../Workspace/folder/useFolder'
 import { useArtifacts } from '../../stores/artifacts/artifacts'
@@ -57,7 +57,7 @@ export function Workbench({ user }: { user: UserProfile }) {
   useMenuState({ sidebarVisible }, view !== 'workspace')
   useEffect(() => () => void window.hostApi?.menu.updateState({ signedIn: false, view: 'chat' }), [])
   useNotifications()
-  useAutomationNews(setView)
+  useAutomationNotifications(setView)
   useMcpNews()
   useEscapeSignal()
 

@@ -9,7 +9,7 @@ beforeEach(() => {
   openTestWindow()
 })
 
-it('drops the proxy of an earlier release once, and applies the one chosen since at every start', async () => {
+it('deletes the proxy of an earlier version once, and applies the current one at every start', async () => {
   storage.plain.set('httpProxy', 'http://left-behind')
   const { applyStoredProxy } = await import('./applyStoredProxy')
   const { setSetting } = await import('../../storage/settingsDb')

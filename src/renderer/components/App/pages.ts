@@ -21,8 +21,8 @@ const SkillsPage = lazyPart(async () => (await import('../Skills/SkillsPage')).S
 const UsagePage = lazyPart(async () => (await import('../Usage/UsagePage')).UsagePage)
 
 /**
- * Not a `lazyPart`, because the code editor is larger than everything else and should only be loaded on
- * demand.
+ * Not a `lazyPart`, because the code editor is larger than
+ * everything else and should only be loaded on demand.
  */
 export const WorkspacePage = lazy(async () => ({
   default: (await import('../Workspace/WorkspacePage')).WorkspacePage,

@@ -1,6 +1,6 @@
 import { Suspense, useState, type ComponentType } from 'react'
 import { lazyPart } from '../../lazyPart'
-import { usePageEvent, type ConnectionWish } from '../../pageEvents'
+import { usePageEvent, type ConnectionRequest } from '../../pageEvents'
 import { checkForUpdates } from '../../services/checkForUpdates'
 import { isOver } from '../../stores/tasks/agentTask'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
@@ -36,7 +36,7 @@ const HelpModal = lazyDialog(async () => (await import('../Help/HelpModal')).Hel
 /** Dialogs that can be opened from any view and from the menu. */
 export function useDialogs() {
   const [settings, setSettings] = useState<{ isOpen: boolean; tab: string }>()
-  const [connecting, setConnecting] = useState<{ wish?: ConnectionWish }>()
+  const [connecting, setConnecting] = useState<{ wish?: ConnectionRequest }>()
   const [areCreditsMissing, setCreditsMissing] = useState(false)
   const [invitation, setInvitation] = useState<{ isOpen: boolean }>()
   const [help, setHelp] = useState<{ isOpen: boolean; section: HelpSection }>()
@@ -64,7 +64,7 @@ export function useDialogs() {
     connectModel: () => setConnecting({}),
     invite,
     openHelp,
-    leave,
+    leave: signOutAfterConfirmation,
     dialogs: (
       <>
         {settings && (
@@ -102,7 +102,7 @@ export function useDialogs() {
 }
 
 /** Signs out, after a confirmation if tasks are running. */
-async function leave(): Promise<void> {
+async function signOutAfterConfirmation(): Promise<void> {
   const isIdle = useTaskStore.getState().tasks.every(isOver)
   if (isIdle || (await askIfSure('退出登录', '停止并退出', '还有任务正在进行，退出后会停止。确定要退出吗？')))
     await signOut()

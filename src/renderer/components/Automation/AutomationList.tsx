@@ -2,14 +2,14 @@ import { useState } from 'react'
 import type { Automation } from '../../stores/automations/automation'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
-import { asksUser } from '../../stores/tasks/agentTask'
+import { isWaitingForUser } from '../../stores/tasks/agentTask'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { Icon } from '../../theme/Icon'
 import type { IconName } from '../../theme/icons'
 import { Badge } from '../controls/Badge'
 import { Button, IconButton } from '../controls/buttons/Button'
 import { Switch } from '../controls/Fields'
-import { Nothing } from '../controls/lists/Nothing'
+import { EmptyState } from '../controls/lists/EmptyState'
 import { askIfSure } from '../controls/overlays/ask'
 import { allowNotifications } from '../controls/overlays/notify'
 import { showToast } from '../controls/overlays/Toast'
@@ -55,7 +55,7 @@ export function AutomationList({ onOpenConversation }: OpensConversations) {
         <p>到点运行时，程序窗口要开着，可以最小化。</p>
       </div>
       {shown.length === 0 && (
-        <Nothing icon="Bot" title="暂无匹配的自动化任务" hint="从上方模板创建或切换筛选条件" />
+        <EmptyState icon="Bot" title="暂无匹配的自动化任务" hint="从上方模板创建或切换筛选条件" />
       )}
       {shown.map((automation) => (
         <AutomationCard
@@ -84,7 +84,7 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
     summaries?.some((each) => each.id === conversationId),
   )
   const isAsking = useTaskStore(({ tasks }) =>
-    tasks.some((task) => task.conversationId === conversationId && asksUser(task)),
+    tasks.some((task) => task.conversationId === conversationId && isWaitingForUser(task)),
   )
   const next = describeNextRun(automation, now, automationScheduler.isWaiting(id))
   return (

@@ -7,7 +7,7 @@ import { CreateAutomation } from './CreateAutomation'
 import { ExecutionLog } from './ExecutionLog'
 import { TemplateList } from './TemplateList'
 import type { AutomationTemplate } from './templates'
-import { openConversation } from './useAutomationNews'
+import { openConversation } from './useAutomationNotifications'
 import './automation.css'
 
 const TABS = [

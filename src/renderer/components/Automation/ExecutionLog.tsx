@@ -7,7 +7,7 @@ import { Badge } from '../controls/Badge'
 import { Button } from '../controls/buttons/Button'
 import { TextField } from '../controls/Fields'
 import { ListRow } from '../controls/lists/ListRow'
-import { Nothing } from '../controls/lists/Nothing'
+import { EmptyState } from '../controls/lists/EmptyState'
 import { FilterTabs } from './FilterTabs'
 import { useAutomationLogs, useClock } from './useAutomations'
 
@@ -65,7 +65,7 @@ export function ExecutionLog({ onOpenConversation }: { onOpenConversation(id: st
           onChange={setFilter}
         />
       </div>
-      {days.size === 0 && <Nothing icon="History" title="暂无执行记录" />}
+      {days.size === 0 && <EmptyState icon="History" title="暂无执行记录" />}
       {[...days].map(([day, logs]) => (
         <section key={day} className="automation-day">
           <h2>{day === today ? '今天' : day}</h2>

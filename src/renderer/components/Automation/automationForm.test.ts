@@ -28,11 +28,11 @@ it.each<[Partial<AutomationForm>, string | undefined]>([
     undefined,
   ],
   [{ dateFrom: '2027-01-02', dateTo: '2027-01-01' }, '⚠️ 结束日期早于开始日期'],
-])('%o can be made an automation, or is told why not', (fields, problem) => {
+])('validates the form %o', (fields, problem) => {
   expect(problemOf(form(fields), now)).toBe(problem)
 })
 
-it('an automation holds what belongs to its frequency', () => {
+it('an automation only has the fields of its frequency', () => {
   const typed = form({
     onceDateTime: '2026-12-25T09:00',
     dateFrom: '2026-12-25',
@@ -56,7 +56,7 @@ it('an automation holds what belongs to its frequency', () => {
   })
 })
 
-it('a form is empty without a template, and runs when its template says', () => {
+it('a form starts empty, or with the values of its template', () => {
   vi.setSystemTime(new Date('2026-12-25T17:00'))
   expect(newForm()).toMatchObject({ name: '', prompt: '' })
   const schedules = AUTOMATION_TEMPLATES.map((template) => {
@@ -72,7 +72,7 @@ it('a form is empty without a template, and runs when its template says', () => 
   })
 })
 
-it('a week has at least one day', () => {
+it('at least one day is always selected', () => {
   expect(withDay([1, 3], 2)).toEqual([1, 2, 3])
   expect(withDay([1, 3], 3)).toEqual([1])
   expect(withDay([1], 1)).toEqual([0, 1, 2, 3, 4, 5, 6])

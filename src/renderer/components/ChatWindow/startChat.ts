@@ -1,12 +1,12 @@
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
-import { takeRemoteConversations, useConversationStore } from '../../stores/conversations/conversationStore'
+import { importRemoteConversations, useConversationStore } from '../../stores/conversations/conversationStore'
 import { checkpointStore } from '../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { openChat } from './state/chatStore'
 import { loadSearchDefault } from './state/switches'
 import { automationRunner } from './sending/tasks/automationRunner'
-import { followAgents, startCustomAgents } from '../../stores/agents/customAgents'
+import { watchAgents, startCustomAgents } from '../../stores/agents/customAgents'
 import { startAgentRuns } from '../../stores/agents/runAgent'
 import { sendMessage } from './sending/sendMessage'
 import { loadTeamRunSettings } from './team/teamRunSettings'
@@ -19,7 +19,7 @@ export function startChat(folder?: Workspace | null): () => void {
   void openChat(folder).then(() => {
     if (!hasEnded) automationScheduler.start(automationRunner)
     syncAgentPhaseData(useTaskStore.getState().tasks)
-    void takeRemoteConversations().catch(() => {}) // the next start is another occasion
+    void importRemoteConversations().catch(() => {}) // the next start is another occasion
     void checkpointStore.init()
     void loadSearchDefault()
     void loadTeamRunSettings()
@@ -27,7 +27,7 @@ export function startChat(folder?: Workspace | null): () => void {
     void startCustomAgents()
     return settleInterrupted()
   })
-  const stopFollowing = followAgents()
+  const stopFollowing = watchAgents()
   const stopKeeping = useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))
   return () => {
     hasEnded = true

@@ -1,7 +1,7 @@
 import * as monaco from 'monaco-editor/editor/editor.api'
 
-// Monaco only knows the texts of open models. These services let it show references and definitions in other
-// files.
+// Monaco only knows the texts of open models. These services
+// let it show references and definitions in other files.
 
 interface ShownText {
   model: monaco.editor.ITextModel

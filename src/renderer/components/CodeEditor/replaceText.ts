@@ -7,8 +7,8 @@ type Model = monaco.editor.ITextModel
 export const inLinesOf = (model: Model, text: string): string => text.replace(/\r\n|\r|\n/g, model.getEOL())
 
 /**
- * Replaces a model's text by minimal edits, so that cursors and breakpoints stay in place and the change can
- * be undone.
+ * Replaces a model's text by minimal edits, so that cursors
+ * and breakpoints stay in place and the change can be undone.
  */
 export function replaceText(model: Model, text: string): void {
   const { LF, CRLF } = monaco.editor.EndOfLineSequence

@@ -1,6 +1,6 @@
 /**
- * Returns how many characters two texts have in common at their start, and then at their end. Emoji are never
- * split.
+ * Returns how many characters two texts have in common at
+ * their start, and then at their end. Emoji are never split.
  */
 export function sameEnds(one: string, other: string): { start: number; end: number } {
   const most = Math.min(one.length, other.length)

@@ -8,7 +8,7 @@ import { Button, IconButton } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
 import { Notice } from '../controls/Notice'
 import { Page } from '../controls/layout/Page'
-import { Nothing } from '../controls/lists/Nothing'
+import { EmptyState } from '../controls/lists/EmptyState'
 import { Spinner } from '../controls/Spinner'
 import { BuyCreditsDialog } from './BuyCreditsDialog'
 import { boughtCredits, formatTime } from './creditRecords'
@@ -29,7 +29,7 @@ const NoCredits = ({ onNavigate }: ViewProps) => (
     title="积分详情"
     back={<IconButton icon="ArrowLeft" label="返回" onClick={() => onNavigate('chat')} />}
   >
-    <Nothing
+    <EmptyState
       icon="Coins"
       title="在这里使用不扣积分"
       hint="回答由你自己连接的模型给出，费用由它的服务计算。用了多少，看「使用详情」。"

@@ -12,7 +12,7 @@ const grant = (id: string, fields: Partial<CreditGrant>): CreditGrant => ({
   ...fields,
 })
 
-it('counts as bought what has not expired, and lists all that was granted by its expiry', () => {
+it('counts bought credits that have not expired, and sorts grants by expiry', () => {
   const now = 100 * DAY
   const grants = [
     grant('never', { expiresAt: null }),
@@ -35,7 +35,7 @@ it('counts as bought what has not expired, and lists all that was granted by its
   ])
 })
 
-it('a change by nothing is neither income nor spending', () => {
+it('a transaction of 0 is neither income nor spending', () => {
   const transactions = [5, 0, -3, -4].map((delta) => ({ delta }) as CreditTransaction)
   expect([isIncome, isSpending].map((isMeant) => total(transactions.filter(isMeant)))).toEqual([5, 7])
   expect(transactions.filter((each) => isIncome(each) || isSpending(each))).toHaveLength(3)

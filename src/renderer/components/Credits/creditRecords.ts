@@ -44,8 +44,8 @@ export const formatExpiry = (time?: number | null): string =>
   typeof time === 'number' && Number.isFinite(time) ? new Date(time).toLocaleString('sv-SE') : '—'
 
 /**
- * Formats a time of the service, which sends UTC without a time zone. Unreadable values are returned
- * unchanged.
+ * Formats a time of the service, which sends UTC without
+ * a time zone. Unreadable values are returned unchanged.
  */
 export function formatTime(time: number | string): string {
   const date = new Date(typeof time === 'number' ? time : `${time.replace(' ', 'T')}Z`)

@@ -58,8 +58,8 @@ interface FileNow {
 }
 
 /**
- * Returns the file's current state. It is checked again when a task changes the file, and when the window
- * gets the focus.
+ * Returns the file's current state. It is checked again when a
+ * task changes the file, and when the window gets the focus.
  */
 function useFileNow(path: string, sizeMade: number | undefined): FileNow {
   const [found, setFound] = useState<FileNow & { path?: string }>({})

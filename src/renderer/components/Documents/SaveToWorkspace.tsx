@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { IconButton } from '../controls/buttons/Button'
 import { showToast } from '../controls/overlays/Toast'
-import { bringToFolder } from './bringToFolder'
+import { transferToFolder } from './transferToFolder'
 
 const SAVED_SHOWN_MS = 3000
 
@@ -11,7 +11,7 @@ export function SaveToWorkspace({ path, folder }: { path: string; folder: string
   const [problem, setProblem] = useState('')
   const save = async () => {
     setState('saving')
-    const copied = await bringToFolder(path, folder)
+    const copied = await transferToFolder(path, folder)
     if (!copied.success) {
       setProblem(copied.error || '复制文件失败')
       return setState('failed')

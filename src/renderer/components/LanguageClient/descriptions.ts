@@ -1,7 +1,7 @@
 import type { SignatureHelp } from 'vscode-languageserver-protocol'
 import { readHover } from '../../../shared/language/readReplies'
 import type { monaco } from '../CodeEditor/monaco'
-import { askAbout } from './documents'
+import { requestForModel } from './documents'
 import { toEditorRange, toLspPosition } from './positions'
 
 const NOTHING_YET = ['', 'undefined', 'loading', 'Loading...']
@@ -9,7 +9,7 @@ const NOTHING_YET = ['', 'undefined', 'loading', 'Loading...']
 export const hover: monaco.languages.HoverProvider = {
   async provideHover(model, position, token) {
     const params = { position: toLspPosition(position) }
-    const found = readHover(await askAbout(model, 'hover', { params, token }).catch(() => null))
+    const found = readHover(await requestForModel(model, 'hover', { params, token }).catch(() => null))
     const contents = (found?.contents ?? [])
       .filter(({ value }) => !NOTHING_YET.includes(value))
       .map(({ kind, value }) => ({ value: kind === 'markdown' ? value : asMarkdown(value) }))
@@ -24,7 +24,7 @@ export const signatureHelp: monaco.languages.SignatureHelpProvider = {
   signatureHelpRetriggerCharacters: [','],
   async provideSignatureHelp(model, position, token) {
     const params = { position: toLspPosition(position) }
-    const help = await askAbout<SignatureHelp | null>(model, 'signatureHelp', { params, token }).catch(
+    const help = await requestForModel<SignatureHelp | null>(model, 'signatureHelp', { params, token }).catch(
       () => null,
     )
     if (!help) return null

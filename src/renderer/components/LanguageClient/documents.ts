@@ -3,7 +3,7 @@ import type { LspMessage } from '../../../shared/hostApi/lsp'
 import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
 import type { monaco } from '../CodeEditor/monaco'
 import { clearMarkers, showMarkers } from './markers'
-import { dropRequests, hearReply, sendLspRequest, type Request } from './requests'
+import { dropRequests, handleReply, sendLspRequest, type Request } from './requests'
 import { serverEnded, serverFor, startServer } from './servers'
 
 type Model = monaco.editor.ITextModel
@@ -11,8 +11,8 @@ type Model = monaco.editor.ITextModel
 /** Changes are sent to the servers after a pause of this length, and before each request. */
 const REST_MS = 300
 /**
- * The longest text, in characters, that is sent to servers. Each change sends the whole text, which blocks
- * the page.
+ * The longest text, in characters, that is sent to servers.
+ * Each change sends the whole text, which blocks the page.
  */
 const LONGEST = 2_000_000
 
@@ -46,8 +46,8 @@ export const documents = new Map<Document['id'], Document>()
 export const documentsIn = (folder: string) =>
   [...documents.values()].filter((document) => document.folder === folder)
 
-hostApi.lsp.onMessage(({ message }) => hear(message))
-hostApi.lsp.onExited(({ sessionId }) => connectAgain(sessionId))
+hostApi.lsp.onMessage(({ message }) => handleMessage(message))
+hostApi.lsp.onExited(({ sessionId }) => reconnect(sessionId))
 
 export function lspOpenDocument(file: OpenFile): void {
   const { id, model } = file
@@ -102,8 +102,8 @@ function lspChangeDocument(document: Document): void {
 }
 
 /**
- * Returns the server and URI of a model's file, after sending pending changes of all files. Undefined if it
- * has no server.
+ * Returns the server and URI of a model's file, after sending
+ * pending changes of all files. Undefined if it has no server.
  */
 export async function servedFile(model: Model): Promise<{ sessionId: string; uri: string } | undefined> {
   const document = [...documents.values()].find((open) => open.model === model)
@@ -114,7 +114,7 @@ export async function servedFile(model: Model): Promise<{ sessionId: string; uri
 }
 
 /** Sends a request about a file to its server. Returns undefined if it has none. */
-export async function askAbout<Answer>(
+export async function requestForModel<Answer>(
   model: Model,
   method: string,
   { params, ...options }: Partial<Request> = {},
@@ -125,8 +125,8 @@ export async function askAbout<Answer>(
   return sendLspRequest<Answer>(file.sessionId, { ...options, ...wanted })
 }
 
-function hear(message: LspMessage): void {
-  if (message.method === undefined) return hearReply(message)
+function handleMessage(message: LspMessage): void {
+  if (message.method === undefined) return handleReply(message)
   if (message.method !== 'textDocument/publishDiagnostics') return
   const { uri, diagnostics } = message.params as PublishDiagnosticsParams
   const path = pathFromFileUri(uri)
@@ -134,7 +134,7 @@ function hear(message: LspMessage): void {
     if (document.path === path) showMarkers(document.model, diagnostics)
 }
 
-function connectAgain(sessionId: string): void {
+function reconnect(sessionId: string): void {
   dropRequests(sessionId)
   const orphans = [...documents.values()].filter((document) => document.sessionId === sessionId)
   const mayStart = serverEnded(sessionId)

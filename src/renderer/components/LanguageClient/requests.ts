@@ -10,12 +10,12 @@ export interface Request {
   token?: { onCancellationRequested(listener: () => void): { dispose(): void } }
 }
 
-interface Question {
+interface PendingRequest {
   sessionId: string
   settle(reply: Pick<LspMessage, 'result' | 'error'>): void
 }
 
-const questions = new Map<LspMessage['id'], Question>()
+const pendingRequests = new Map<LspMessage['id'], PendingRequest>()
 /** The main process uses ids from 10,001. */
 let lastId = 100
 
@@ -25,10 +25,10 @@ export function sendLspRequest<Answer>(sessionId: string, wanted: Request): Prom
   const id = ++lastId
   const send = (message: Partial<LspMessage>) => hostApi.lsp.send(sessionId, { jsonrpc: '2.0', ...message })
   return new Promise<Answer>((resolve, reject) => {
-    const settle: Question['settle'] = ({ result, error }) => {
+    const settle: PendingRequest['settle'] = ({ result, error }) => {
       clearTimeout(timer)
       cancelling?.dispose()
-      questions.delete(id)
+      pendingRequests.delete(id)
       if (error) reject(new Error(error.message || 'LSP error'))
       else resolve(result as Answer)
     }
@@ -38,7 +38,7 @@ export function sendLspRequest<Answer>(sessionId: string, wanted: Request): Prom
     }
     const timer = setTimeout(giveUp, timeoutMs, `LSP request ${method} timed out`)
     const cancelling = token?.onCancellationRequested(() => giveUp('cancelled'))
-    questions.set(id, { sessionId, settle })
+    pendingRequests.set(id, { sessionId, settle })
     send({ id, method, params }).then(
       ({ success }) => success || settle({ error: { message: 'LSP session not ready' } }),
       (error: Error) => settle({ error }),
@@ -46,12 +46,12 @@ export function sendLspRequest<Answer>(sessionId: string, wanted: Request): Prom
   })
 }
 
-export function hearReply({ id, result, error }: LspMessage): void {
-  questions.get(id)?.settle({ result, error })
+export function handleReply({ id, result, error }: LspMessage): void {
+  pendingRequests.get(id)?.settle({ result, error })
 }
 
 /** Rejects all requests to a server that has ended. */
 export function dropRequests(sessionId: string): void {
-  for (const question of questions.values())
+  for (const question of pendingRequests.values())
     if (question.sessionId === sessionId) question.settle({ error: { message: 'LSP session not ready' } })
 }

@@ -20,7 +20,7 @@ it('ten files that open at once share one server', async () => {
   expect(start).toHaveBeenCalledOnce()
 })
 
-it('a server that dies over and over is left alone until the user wants it', async () => {
+it('a server that keeps crashing isn’t restarted until the user tries again', async () => {
   const mayStart = []
   for (let times = 0; times < 3; times++) mayStart.push(serverEnded((await run())!))
   expect(mayStart).toEqual([true, true, false])
@@ -30,7 +30,7 @@ it('a server that dies over and over is left alone until the user wants it', asy
   expect(await run()).toBe('session-4')
 })
 
-it('one that is missing is named, and looked for again with the next file', async () => {
+it('reports a missing server, and tries again with the next file', async () => {
   start.mockResolvedValueOnce({ success: false, sessionId: '', error: '未找到语言服务器' })
   expect(await run()).toBeUndefined()
   expect(useServerProblems.getState()).toEqual({ pyright: '未找到语言服务器' })
@@ -38,7 +38,7 @@ it('one that is missing is named, and looked for again with the next file', asyn
   expect(useServerProblems.getState()).toEqual({})
 })
 
-it('the end of one that was stopped means nothing', async () => {
+it('ignores the end of a server that was stopped', async () => {
   const session = (await run())!
   await lspStopWorkspace('/p')
   expect(serverEnded(session)).toBe(false)

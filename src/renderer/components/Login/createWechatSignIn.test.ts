@@ -22,7 +22,7 @@ async function open() {
   return { ...heard, signIn, phase: () => signIn.store.getState().phase }
 }
 
-it('signs in once, whatever else arrives', async () => {
+it('signs in only once, even if further events arrive', async () => {
   const { signIn, phase, onLoginSuccess } = await open()
   await vi.waitFor(() => expect(signIn.store.getState().pageUrl).toBe('https://qr.test/a'))
   page.reportWechat({ status: 'confirmed', token: 't', account })
@@ -32,7 +32,7 @@ it('signs in once, whatever else arrives', async () => {
   expect(onLoginSuccess).toHaveBeenCalledOnce()
 })
 
-it('forgets a code that arrives after the user left, and cancels it', async () => {
+it('cancels a QR code that arrives after the user has left', async () => {
   let answer: (reply: unknown) => void = () => {}
   page.hostApi.wechat.beginLogin.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
   const { signIn, phase, onLoginSuccess } = await open()
@@ -51,7 +51,7 @@ it.each([
   ['expired', undefined, 'expired', '二维码已过期，请重新获取', undefined],
   ['error', '账号已停用', 'error', '', '账号已停用'],
   ['error', undefined, 'error', '', '微信登录失败，请重试'],
-])('shows the end of a code: %s', async (status, message, phaseThen, tip, error) => {
+])('shows why a QR code has ended: %s', async (status, message, phaseThen, tip, error) => {
   const { signIn, showError } = await open()
   await vi.waitFor(() => expect(signIn.store.getState().pageUrl).toBeDefined())
   page.reportWechat({ status, message })
@@ -59,7 +59,7 @@ it.each([
   if (error) expect(showError).toHaveBeenLastCalledWith(error)
 })
 
-it('frames no page of its own origin', async () => {
+it('doesn’t embed a page of its own origin', async () => {
   const data = { qrUrl: 'http://quorvel.localhost/index.html' }
   page.hostApi.wechat.beginLogin.mockResolvedValue({ success: true, data })
   const { signIn, phase } = await open()

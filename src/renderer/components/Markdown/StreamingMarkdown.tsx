@@ -1,7 +1,7 @@
 import { memo, useState } from 'react'
 import { BlockView } from './blocks/BlockView'
 import { drawNested } from './blocks/drawNested'
-import { inParts } from './inParts'
+import { chunk } from './chunk'
 import { GrowingText, type Block } from './reading/GrowingText'
 import { nestBlocks, type HtmlElement } from './reading/nestHtml'
 import './markdown.css'
@@ -23,7 +23,7 @@ export const StreamingMarkdown = memo(function StreamingMarkdown({
   if (!text) return null
   return (
     <div className={`markdown ${className}`}>
-      {inParts(blocks, STRETCH).map((stretch, at) => (
+      {chunk(blocks, STRETCH).map((stretch, at) => (
         <Stretch key={at} blocks={stretch} />
       ))}
     </div>
@@ -31,8 +31,8 @@ export const StreamingMarkdown = memo(function StreamingMarkdown({
 })
 
 /**
- * The number of blocks in a section. The browser skips invisible sections of a long text, and React the
- * unchanged ones.
+ * The number of blocks in a section. The browser skips invisible
+ * sections of a long text, and React the unchanged ones.
  */
 const STRETCH = 20
 

@@ -5,7 +5,7 @@ interface Question<Asked> {
 type Answer<Told> = { id: number; told: Told } | { id: number; error: string }
 
 /** Returns a function that sends requests to a worker. The worker is started by the first one. */
-export function askedOf<Asked, Told>(start: () => Worker): (asked: Asked) => Promise<Told> {
+export function createWorkerClient<Asked, Told>(start: () => Worker): (asked: Asked) => Promise<Told> {
   const waiting = new Map<number, { resolve(told: Told): void; reject(error: Error): void }>()
   let worker: Worker | undefined
   let last = 0
@@ -32,7 +32,7 @@ export function askedOf<Asked, Told>(start: () => Worker): (asked: Asked) => Pro
 }
 
 /** Handles requests inside the worker, one after another. */
-export function answerWith<Asked, Told>(answer: (asked: Asked) => Promise<Told>): void {
+export function handleWorkerRequests<Asked, Told>(answer: (asked: Asked) => Promise<Told>): void {
   let before: Promise<unknown> = Promise.resolve()
   addEventListener('message', ({ data: { id, asked } }: MessageEvent<Question<Asked>>) => {
     before = before

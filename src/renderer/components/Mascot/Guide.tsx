@@ -3,7 +3,7 @@ import { Button, IconButton } from '../controls/buttons/Button'
 import { Bubble } from './Bubble'
 import { TIPS } from './lines'
 import type { Place } from './place'
-import { storedTip, storeTip } from './remembered'
+import { storedTip, storeTip } from './mascotStorage'
 
 const SHAPES = [{ width: 300, shift: 226 }]
 

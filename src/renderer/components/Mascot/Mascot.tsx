@@ -6,12 +6,12 @@ import { showToast } from '../controls/overlays/Toast'
 import { Bubble } from './Bubble'
 import { Dog } from './dog/Dog'
 import { Guide } from './Guide'
-import { isTrue, remember } from './remembered'
-import { useLettingThrough } from './useLettingThrough'
+import { wasRemembered, remember } from './mascotStorage'
+import { useClickThrough } from './useClickThrough'
 import { useDragging } from './useDragging'
 import { useGuide } from './useGuide'
 import { useHearts } from './useHearts'
-import { useLiveliness } from './dog/useLiveliness'
+import { useGestures } from './dog/useGestures'
 import { usePlace } from './usePlace'
 import { useSmallTalk, useSpeech } from './useSpeech'
 import './mascot.css'
@@ -38,8 +38,8 @@ function ShownMascot() {
   const lastFed = useRef(0)
   const all = useRef<HTMLDivElement>(null)
   const dog = useRef<HTMLButtonElement>(null)
-  const letsThrough = useLettingThrough(all)
-  useLiveliness(dog)
+  const letsThrough = useClickThrough(all)
+  useGestures(dog)
   const click = () => speak('click')
   const hide = () => {
     showMascot(false)
@@ -51,7 +51,7 @@ function ShownMascot() {
     onDrop(place) {
       const stays = drop(place)
       if (!stays) return speak('inWay')
-      speak(isTrue('dragged') ? 'move' : 'firstMove')
+      speak(wasRemembered('dragged') ? 'move' : 'firstMove')
       remember('dragged')
     },
     onClick: click,

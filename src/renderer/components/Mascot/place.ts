@@ -1,5 +1,5 @@
-import { isClear, type Box } from '../controls/layout/keepClear'
-import { within } from '../controls/layout/Handle'
+import { coversNoWorkArea, type Box } from '../controls/layout/workAreas'
+import { clamp } from '../controls/layout/ResizeHandle'
 
 /** The top left corner of the mascot's box in the window. */
 export interface Place {
@@ -13,8 +13,8 @@ const MARGIN = 8
 const GAP = 6
 
 export const inWindow = ({ x, y }: Place): Place => ({
-  x: within(x, MARGIN, Math.max(MARGIN, innerWidth - WIDTH - MARGIN)),
-  y: within(y, MARGIN, Math.max(MARGIN, innerHeight - HEIGHT - MARGIN)),
+  x: clamp(x, MARGIN, Math.max(MARGIN, innerWidth - WIDTH - MARGIN)),
+  y: clamp(y, MARGIN, Math.max(MARGIN, innerHeight - HEIGHT - MARGIN)),
 })
 
 /** Returns the default position, in the bottom right corner. */
@@ -45,7 +45,7 @@ export function placeBubble(bubble: HTMLElement, { x, y }: Place, shapes: readon
       { x: left, y: y + HEIGHT + GAP },
     ]
     const free = places.find(
-      (place) => isInside({ ...place, width, height }) && isClear({ ...place, width, height }),
+      (place) => isInside({ ...place, width, height }) && coversNoWorkArea({ ...place, width, height }),
     )
     if (free) return void put(free)
     above ??= places[0]

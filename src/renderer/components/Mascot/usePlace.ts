@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
-import { isClear, useIsClear } from '../controls/layout/keepClear'
+import { coversNoWorkArea, useCoversNoWorkArea } from '../controls/layout/workAreas'
 import { bodyAt, home, inWindow, type Place } from './place'
-import { storedPlace, storePlace } from './remembered'
+import { storedPlace, storePlace } from './mascotStorage'
 
 /** Returns the mascot's position: the one that the user has chosen, or the default one. */
 export function usePlace() {
@@ -11,13 +11,13 @@ export function usePlace() {
   return {
     place,
     /** Whether the mascot would cover a work area and must move away. */
-    isInWay: !useIsClear(bodyAt(place)),
+    isInWay: !useCoversNoWorkArea(bodyAt(place)),
     move: setChosen as (place: Place) => void,
     /**
      * Drops the mascot. Returns false if it would cover a work area; then it returns to its last position.
      */
     drop(place: Place): boolean {
-      const isFree = isClear(bodyAt(place))
+      const isFree = coversNoWorkArea(bodyAt(place))
       if (isFree) storePlace(place)
       setChosen(storedPlace())
       return isFree

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import type { EndState } from '../../stores/tasks/agentTask'
 import { onTaskEnd } from '../../stores/tasks/onTaskEnd'
 import { OCCASIONS, pickLine, taskEndLine, type OccasionName } from './lines'
-import { isTrue, remember } from './remembered'
+import { wasRemembered, remember } from './mascotStorage'
 
 const GREETING_AFTER_MS = 1800
 const IDLE_MS = 140_000
@@ -41,7 +41,7 @@ export function useSmallTalk(isQuiet: boolean, speak: (occasion: OccasionName) =
   })
   const chat = useEffectEvent(() => isQuiet && speak('idle'))
   useEffect(() => {
-    const greeting = isTrue('welcomed') ? undefined : setTimeout(() => greet(), GREETING_AFTER_MS)
+    const greeting = wasRemembered('welcomed') ? undefined : setTimeout(() => greet(), GREETING_AFTER_MS)
     const idle = setInterval(() => chat(), IDLE_MS)
     return () => {
       clearTimeout(greeting)

@@ -10,7 +10,7 @@ import { Badge } from '../controls/Badge'
 import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
 import { GrowingList } from '../controls/lists/GrowingList'
-import { Nothing } from '../controls/lists/Nothing'
+import { EmptyState } from '../controls/lists/EmptyState'
 import { askIfSure } from '../controls/overlays/ask'
 import { Spinner } from '../controls/Spinner'
 import { Tabs } from '../controls/layout/Tabs'
@@ -64,7 +64,7 @@ export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
       </div>
       {isLoading && memories.length === 0 && <Spinner />}
       {!isLoading && shown.length === 0 && (
-        <Nothing
+        <EmptyState
           icon="Brain"
           title={memories.length === 0 ? '还没有记忆' : '没有匹配的记忆'}
           hint={memories.length === 0 ? '添加第一条，助手会越来越懂你' : '换个关键词或分类试试'}

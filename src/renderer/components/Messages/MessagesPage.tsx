@@ -5,7 +5,7 @@ import { Icon } from '../../theme/Icon'
 import type { ViewProps } from '../../views'
 import { Badge } from '../controls/Badge'
 import { Button, IconButton } from '../controls/buttons/Button'
-import { Nothing } from '../controls/lists/Nothing'
+import { EmptyState } from '../controls/lists/EmptyState'
 import { Page } from '../controls/layout/Page'
 import { Spinner } from '../controls/Spinner'
 import { Tabs } from '../controls/layout/Tabs'
@@ -76,9 +76,13 @@ function NoticeList({ notices, isLoading, filter, onOpen }: NoticeListProps) {
   if (notices.length === 0 && isLoading) return <Spinner />
   if (notices.length === 0)
     return filter === 'unread' ? (
-      <Nothing icon="BellOff" title="没有未读消息" hint="所有消息都已读过，有新通知时会第一时间出现在这里" />
+      <EmptyState
+        icon="BellOff"
+        title="没有未读消息"
+        hint="所有消息都已读过，有新通知时会第一时间出现在这里"
+      />
     ) : (
-      <Nothing
+      <EmptyState
         icon="BellOff"
         title="暂无消息记录"
         hint={

@@ -1,6 +1,6 @@
 import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/buttons/Button'
-import { Nothing } from '../controls/lists/Nothing'
+import { EmptyState } from '../controls/lists/EmptyState'
 import { Spinner } from '../controls/Spinner'
 import { matches, type ShownPlugin } from './readPlugin'
 import type { Plugins } from './usePlugins'
@@ -23,7 +23,7 @@ export function Installed({ query, plugins }: InstalledProps) {
           <Spinner /> 加载中...
         </p>
       ) : shown.length === 0 ? (
-        <Nothing
+        <EmptyState
           title={query ? '未找到匹配的插件' : '还没有安装插件'}
           hint={query ? '尝试使用其他关键词搜索' : '在上方搜索 npm 市场，找到后点击安装即可'}
         />

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { PluginSummary } from '../../../shared/hostApi/plugin'
 import { matches, readPlugin } from './readPlugin'
 
-test('a plugin can be shown and found whatever its manifest holds', () => {
+test('accepts manifests with values of the wrong type', () => {
   const odd = {
     ...{ id: 'a', name: null, version: 2, description: 7, author: { name: 'Lin' }, categories: 'x' },
     ...{ contributes: { tools: [null, { name: 'draw' }] }, status: 'installed' },

@@ -141,8 +141,8 @@ function ProxyRow() {
 const scrollThere = (line: HTMLElement | null) => line?.scrollIntoView({ block: 'nearest' })
 
 /**
- * Whether the program starts with the system. If the system rejects a change, the switch returns to its old
- * position.
+ * Whether the program starts with the system. If the system
+ * rejects a change, the switch returns to its old position.
  */
 function useLoginItem(isShown: boolean) {
   const [isOn, setOn] = useState(false)

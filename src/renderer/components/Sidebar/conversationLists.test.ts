@@ -14,7 +14,7 @@ const active = (id: string, timestamp: number, workspacePath?: string, workspace
     messages: [{ id: 'u', role: 'user', content: 'hi', timestamp }],
   })
 
-it('lists conversations by folder, each once, with the name and the time that were told last', () => {
+it('groups conversations by folder, with the latest name and time', () => {
   const summaries = [
     active('a', 10, '/home/u/proj/'),
     active('loose', 99),
@@ -38,7 +38,7 @@ it('lists conversations by folder, each once, with the name and the time that we
   expect(withoutWorkspace(summaries).map(({ id }) => id)).toEqual(['loose'])
 })
 
-it('tells how long ago something was', () => {
+it('formats how long ago a time was', () => {
   const now = new Date(2026, 5, 20, 12).getTime()
   const seconds = [-5, 59, 90, 2 * 3600, 26 * 3600, 8 * 86_400]
   expect(seconds.map((ago) => formatRelativeTime(now - ago * 1000, now))).toEqual([

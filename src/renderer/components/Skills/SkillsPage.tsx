@@ -3,7 +3,7 @@ import { SKILL_CATEGORIES, type SkillListEntry } from '../../../shared/hostApi/s
 import type { ViewProps } from '../../views'
 import { Button } from '../controls/buttons/Button'
 import { Switch, TextField } from '../controls/Fields'
-import { Nothing } from '../controls/lists/Nothing'
+import { EmptyState } from '../controls/lists/EmptyState'
 import { Page } from '../controls/layout/Page'
 import { Segments, Tabs } from '../controls/layout/Tabs'
 import { ImportDialog } from './ImportDialog'
@@ -84,7 +84,7 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
           </Button>
         </div>
         {tab === 'market' ? (
-          <Nothing {...emptyTexts.market} />
+          <EmptyState {...emptyTexts.market} />
         ) : (
           <>
             {skills.length > 0 && (
@@ -104,7 +104,7 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
               </ul>
             )}
             {actions.skills && shown.length === 0 && (
-              <Nothing {...emptyTexts[skills.length === 0 ? 'installed' : 'filtered']} />
+              <EmptyState {...emptyTexts[skills.length === 0 ? 'installed' : 'filtered']} />
             )}
           </>
         )}

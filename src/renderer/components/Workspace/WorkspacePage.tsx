@@ -1,8 +1,8 @@
 import { useRef, useState, type ReactNode } from 'react'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { usePageEvent } from '../../pageEvents'
-import { Handle, within } from '../controls/layout/Handle'
-import { keepClear } from '../controls/layout/keepClear'
+import { ResizeHandle, clamp } from '../controls/layout/ResizeHandle'
+import { workAreaRef } from '../controls/layout/workAreas'
 import { StorageProblem } from '../controls/StorageProblem'
 import { useMenuCommands } from '../controls/menuBar/useMenuCommands'
 import { useMenuState } from '../controls/menuBar/useMenuState'
@@ -61,7 +61,7 @@ export function WorkspacePage({ isShown, onOpenSettings, chatWorkspace, chatPane
   usePageEvent('ai-chat:ask-editor', sendContextToChat)
   if (!folder) return <NoFolder onOpenSettings={onOpenSettings} />
   return (
-    <div ref={keepClear} className="workspace">
+    <div ref={workAreaRef} className="workspace">
       <div className="workspace-body">
         <ActivityBar />
         <SideBar />
@@ -82,13 +82,13 @@ function SideBar() {
   const bar = useRef<HTMLElement>(null)
   const view = SIDE_VIEWS.find(({ id }) => id === shownId)
   if (!view) return null
-  const resize = (x: number) => setWidth(within(x - bar.current!.getBoundingClientRect().left, 180, 500))
+  const resize = (x: number) => setWidth(clamp(x - bar.current!.getBoundingClientRect().left, 180, 500))
   return (
     <>
       <aside ref={bar} className="workspace-side" style={{ width }} aria-label={view.label}>
         <view.View />
       </aside>
-      <Handle direction="column" label="侧边栏宽度" onDrag={({ x }) => resize(x)} />
+      <ResizeHandle direction="column" label="侧边栏宽度" onDrag={({ x }) => resize(x)} />
     </>
   )
 }
@@ -100,7 +100,7 @@ function EditorArea({ folder }: { folder: Workspace }) {
   const area = useRef<HTMLElement>(null)
   const resize = (y: number) => {
     const { bottom, height } = area.current!.getBoundingClientRect()
-    setHeight(within(bottom - y, 60, height - 80))
+    setHeight(clamp(bottom - y, 60, height - 80))
   }
   return (
     <section ref={area} className="workspace-editors" {...fileDrop}>
@@ -110,7 +110,7 @@ function EditorArea({ folder }: { folder: Workspace }) {
       <OutdatedNotice />
       {isBottomShown && (
         <>
-          <Handle direction="row" label="面板高度" onDrag={({ y }) => resize(y)} />
+          <ResizeHandle direction="row" label="面板高度" onDrag={({ y }) => resize(y)} />
           <div className="workspace-bottom" style={{ height }}>
             <BottomPanel />
           </div>
@@ -121,15 +121,15 @@ function EditorArea({ folder }: { folder: Workspace }) {
 }
 
 function ChatPanel({ children }: { children: ReactNode }) {
-  const [width, setWidth] = useState(() => within(innerWidth * 0.36, 320, 440))
+  const [width, setWidth] = useState(() => clamp(innerWidth * 0.36, 320, 440))
   const panel = useRef<HTMLElement>(null)
   const resize = (x: number) => {
     const most = Math.max(320, Math.floor(innerWidth * 0.7))
-    setWidth(within(panel.current!.getBoundingClientRect().right - x, 320, most))
+    setWidth(clamp(panel.current!.getBoundingClientRect().right - x, 320, most))
   }
   return (
     <>
-      <Handle direction="column" label="对话宽度" onDrag={({ x }) => resize(x)} />
+      <ResizeHandle direction="column" label="对话宽度" onDrag={({ x }) => resize(x)} />
       <aside ref={panel} className="workspace-chat" style={{ width }}>
         {children}
       </aside>

@@ -1,4 +1,4 @@
-import { useStorageProblem } from '../../storage/keepStored'
+import { useStorageProblem } from '../../storage/storeWithRetry'
 import './notice.css'
 
 /** Warns that data can't be stored, because it would be lost when the window is closed. */

@@ -25,8 +25,8 @@ export function useDraft<Form extends object>(name: string, begin: () => Form, o
 }
 
 /**
- * A form in a dialog, which may be closed by a click outside. Shows a message if unsaved changes were
- * restored.
+ * A form in a dialog, which may be closed by a click
+ * outside. Shows a message if unsaved changes were restored.
  */
 export function useDialogDraft<Form extends object>(name: string, begin: () => Form, onClose: () => void) {
   useEffect(() => {

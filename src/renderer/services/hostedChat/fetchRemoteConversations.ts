@@ -4,8 +4,8 @@ import { fetchRecords } from '../fetchRecords'
 import { API_ENDPOINTS, pathId } from '../serverApi'
 
 /**
- * Returns the conversations that the cloud service has stored for this installation; empty if the request
- * fails.
+ * Returns the conversations that the cloud service has
+ * stored for this installation; empty if the request fails.
  */
 export async function fetchRemoteConversations(): Promise<Conversation[]> {
   const found: Conversation[] = []

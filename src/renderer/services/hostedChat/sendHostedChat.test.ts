@@ -79,7 +79,7 @@ async function ask(signal?: AbortSignal) {
   return { answer, heard }
 }
 
-it('signs in, asks and hears an answer with its sources', async () => {
+it('authenticates, sends the question and returns the answer with its sources', async () => {
   const { answer, heard } = await ask()
   expect(socket.url).toBe('ws://cloud.test/ws')
   expect(socket.sent).toEqual([{ type: 'auth', token: 'device-token' }])
@@ -109,22 +109,22 @@ it('signs in, asks and hears an answer with its sources', async () => {
 })
 
 it.each<[string, () => void, string | Error]>([
-  ['breaks after some words', () => (socket.says(delta('一半')), socket.breaks(1006)), '一半'],
-  ['breaks before any', () => socket.breaks(1006), new Error('WebSocket 连接关闭 (code: 1006)')],
-  ['refuses the token', () => socket.breaks(4001), new Error('WebSocket 认证失败：Token 无效')],
+  ['is closed after part of the answer', () => (socket.says(delta('一半')), socket.breaks(1006)), '一半'],
+  ['is closed before the answer', () => socket.breaks(1006), new Error('WebSocket 连接关闭 (code: 1006)')],
+  ['rejects the token', () => socket.breaks(4001), new Error('WebSocket 认证失败：Token 无效')],
   [
-    'fails at length',
+    'reports a long error',
     () => socket.says({ type: 'error', error: '服务繁忙'.repeat(40) }),
     new Error('服务繁忙'.repeat(40)),
   ],
-])('a connection that %s has its end', async (_, end, expected) => {
+])('settles when the connection %s', async (_, end, expected) => {
   const { answer } = await ask()
   end()
   if (typeof expected === 'string') expect(await answer).toBe(expected)
   else await expect(answer).rejects.toThrow(expected)
 })
 
-it('ends at once when it is stopped', async () => {
+it('rejects immediately when it is aborted', async () => {
   const stop = new AbortController()
   const { answer } = await ask(stop.signal)
   stop.abort()
@@ -132,7 +132,7 @@ it('ends at once when it is stopped', async () => {
   expect(socket.closed).toEqual([3001, 'Aborted by client'])
 })
 
-it('takes over what the cloud service keeps, with its times', async () => {
+it('reads the conversations of the cloud service with their times', async () => {
   const list = 'GET /api/deepseek/conversations'
   page.answer(list, accepted([{ id: 'a', createdAt: '2026-01-02 03:04:05' }, { id: 'gone' }]))
   page.answer(`${list}/gone/messages`, refused(404))

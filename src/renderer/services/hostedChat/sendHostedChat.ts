@@ -4,8 +4,8 @@ import type { ChatRequestMessage } from '../../../shared/hostApi/chat'
 import type { ChatSwitches } from '../../../shared/models/chatSwitches'
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import { isVendorEndpoint } from '../serverApi'
-import { askByClient } from './askByClient'
-import { askBySocket } from './askBySocket'
+import { askThroughMainProcess } from './askThroughMainProcess'
+import { askCloudService } from './askCloudService'
 
 export interface HostedChatOptions extends ChatSwitches {
   signal?: AbortSignal
@@ -35,5 +35,5 @@ export function sendHostedChat(
   options: HostedChatOptions = {},
 ): Promise<string> {
   const isOwnChat = isVendorEndpoint(model.baseUrl ?? '') && !/^(?:GLM-|glm-|agnes-|auto$)/.test(model.model)
-  return isOwnChat ? askBySocket(messages, options) : askByClient(messages, model, options)
+  return isOwnChat ? askCloudService(messages, options) : askThroughMainProcess(messages, model, options)
 }

@@ -7,7 +7,7 @@ const openai = { endpoint: 'https://api.openai.com/v1', apiKey: 'sk-openai', mod
 const keys = (...entries: [string, string][]) => JSON.stringify(Object.fromEntries(entries))
 
 describe('the key of a model service', () => {
-  it('goes to no other service', async () => {
+  it('is never used for another service', async () => {
     createTestPage()
     const { ai } = await loadServices()
     ai.saveAiConfig(openai)
@@ -20,7 +20,7 @@ describe('the key of a model service', () => {
     expect(ai.apiKeyFor(openai.endpoint)).toBe('sk-openai')
   })
 
-  it('survives a choice of model while it cannot be read', async () => {
+  it('is kept when the model changes before the keys have been read', async () => {
     const stored = keys(['https://api.openai.com', 'sk-openai'])
     const page = createTestPage({ ai_api_key: stored }, { ai_endpoint: openai.endpoint })
     page.hostApi.protectedStorage.getAll.mockRejectedValue(new Error('locked'))
@@ -35,7 +35,7 @@ describe('the key of a model service', () => {
     expect(Object.fromEntries(page.secrets)).toEqual({ ai_api_key: stored })
   })
 
-  it('is removed when the user empties it', async () => {
+  it('is deleted when the user clears the field', async () => {
     const page = createTestPage({
       ai_api_key: keys(['https://api.openai.com', 'a'], ['https://other.test', 'b']),
     })
@@ -44,7 +44,7 @@ describe('the key of a model service', () => {
     expect(page.secrets.get('ai_api_key')).toBe(keys(['https://other.test', 'b']))
   })
 
-  it('moves out of plain storage, for the service that it was used with', async () => {
+  it('is moved to protected storage, for the service that it was used with', async () => {
     const page = createTestPage({}, { ai_api_key: 'sk-plain', ai_endpoint: openai.endpoint })
     const { ai } = await loadServices()
     ai.saveAiConfig({ endpoint: 'https://other.test', apiKey: '', model: 'm' })
@@ -55,7 +55,7 @@ describe('the key of a model service', () => {
   })
 })
 
-it('reads empty settings as the cloud service and its usual model', async () => {
+it('uses the cloud service and its default model without settings', async () => {
   createTestPage()
   const { ai, settings } = await loadServices()
   expect(ai.getAiConfig()).toEqual({ endpoint: SERVER, apiKey: '', model: 'deepseek-chat' })
@@ -68,7 +68,7 @@ it.each([
   ['a connected model', { ...openai, endpoint: 'https://api.openai.com/v1/' }, true],
   ['the cloud service itself', { ...openai, endpoint: SERVER }, false],
   ['no web address', { ...openai, endpoint: 'api.openai.com' }, false],
-])('lets the hosted chat answer with %s', async (_, config, isShared) => {
+])('shares a model with the cloud service only if it can use it: %s', async (_, config, isShared) => {
   const page = createTestPage()
   const { ai } = await loadServices()
   ai.connectHostedModel(config)
@@ -84,7 +84,7 @@ it.each([
   ['http://localhost:8080', false],
   ['http://[::1]:8080', false],
   ['api.test', false],
-])('knows whether a key could be read on its way to %s', async (endpoint, isExposed) => {
+])('detects whether a key would be sent unencrypted to %s', async (endpoint, isExposed) => {
   createTestPage()
   expect((await loadServices()).ai.isKeyExposed(endpoint)).toBe(isExposed)
 })

@@ -8,7 +8,7 @@ import {
   readProtectedStorage,
   setProtected,
 } from '../../storage/protectedStorage'
-import { leaveCustomModel } from './customModels'
+import { clearChosenCustomModel } from './customModels'
 import { isVendorEndpoint, SERVER_URL } from '../serverApi'
 
 const ENDPOINT = 'ai_endpoint'
@@ -43,8 +43,8 @@ export function getAiConfig(): AiConfig {
 
 /** Uses this model service from now on, instead of one of the user's custom models. */
 export function saveAiConfig({ endpoint, apiKey, model, provider = '' }: AiConfig): void {
-  leaveCustomModel()
-  takeFormerKey() // must run before the endpoint changes, because the old key belongs to it
+  clearChosenCustomModel()
+  migrateOldKey() // must run before the endpoint changes, because the old key belongs to it
   // An empty value stands for the cloud service, whose address may change between runs.
   setSetting(ENDPOINT, endpoint === SERVER_URL ? '' : endpoint)
   setSetting(MODEL, model)
@@ -64,7 +64,9 @@ export function connectHostedModel({ endpoint, apiKey, model, provider }: AiConf
  * Returns the model that the cloud service inside the program forwards requests to: the last connected one.
  */
 export function hostedModel(): { baseUrl: string; model: string; provider?: string } | undefined {
-  const { baseUrl, model, provider } = isServiceOwn() ? (parseRecord(getProtected(HOSTED_MODEL)) ?? {}) : {}
+  const { baseUrl, model, provider } = isServiceInProgram()
+    ? (parseRecord(getProtected(HOSTED_MODEL)) ?? {})
+    : {}
   if (typeof baseUrl !== 'string' || typeof model !== 'string') return undefined
   return { baseUrl, model, ...(typeof provider === 'string' && { provider }) }
 }
@@ -80,13 +82,14 @@ export function connectedService(): AiConfig {
   return { endpoint, apiKey: apiKeyFor(endpoint), model, provider }
 }
 
-export const isHostedModelMissing = () => isServiceOwn() && isProtectedStorageRead() && !hostedModel()
+export const isHostedModelMissing = () => isServiceInProgram() && isProtectedStorageRead() && !hostedModel()
 
 /** Returns whether the cloud service has a model. */
-export const canHostAnswer = () => SERVER_URL !== '' && (!isServiceOwn() || hostedModel() !== undefined)
+export const hasHostedModel = () =>
+  SERVER_URL !== '' && (!isServiceInProgram() || hostedModel() !== undefined)
 
 /** Returns whether the cloud service runs inside the program. */
-export const isServiceOwn = () => originOf(SERVER_URL) !== '' && isLoopbackAddress(SERVER_URL)
+export const isServiceInProgram = () => originOf(SERVER_URL) !== '' && isLoopbackAddress(SERVER_URL)
 
 export const getSystemPrompt = () => getSetting(SYSTEM_PROMPT) || DEFAULT_SYSTEM_PROMPT
 
@@ -100,7 +103,7 @@ export const setSystemPrompt = (text: string) => setSetting(SYSTEM_PROMPT, text)
 
 /** Returns the key that was entered for this service. Keys are never sent to another service. */
 export function apiKeyFor(endpoint: string): string {
-  takeFormerKey()
+  migrateOldKey()
   return storedKeys()[originOf(endpoint)] ?? ''
 }
 
@@ -129,7 +132,7 @@ export function saveApiKey(endpoint: string, apiKey: string): void {
 const storedKeys = () => (parseRecord(getProtected(API_KEY)) ?? {}) as Record<string, string>
 
 /** Moves the key of earlier versions, which stored only one, in plain storage. */
-function takeFormerKey(): void {
+function migrateOldKey(): void {
   const key = getSetting(API_KEY)
   if (!key || !isProtectedStorageRead()) return
   const origin = originOf(getSetting(ENDPOINT) || SERVER_URL)

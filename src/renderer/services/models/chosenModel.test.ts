@@ -43,7 +43,7 @@ async function openPage() {
 
 const model = (id: string) => builtInModels.find((each) => each.id === id)!
 
-it('reaches a model of the menu by its own service, with the key that was given for it', async () => {
+it('connects to a model of the menu through its own service and key', async () => {
   const { saveAiConfig, chooseModel, chosenModel, saveApiKey } = await openPage()
   saveAiConfig(deepseek)
   chooseModel(model('deepseek-reasoner'))
@@ -69,7 +69,7 @@ it('reaches a model of the menu by its own service, with the key that was given 
   })
 })
 
-it('reaches a model of the user’s own by its entry, also after a restart, until another is chosen', async () => {
+it('uses a custom model’s entry, also after a restart, until another model is chosen', async () => {
   const before = await openPage()
   before.saveAiConfig(deepseek)
   await before.addCustomModel(entry, 'sk-one')

@@ -4,16 +4,16 @@ import { builtInModels, type ModelPreset } from '../../../shared/models/modelMen
 import { sameOrigin, serviceById } from '../../../shared/models/services'
 import {
   apiKeyFor,
-  canHostAnswer,
+  hasHostedModel,
   connectedService,
   connectHostedModel,
   getAiConfig,
   isHostedModelMissing,
-  isServiceOwn,
+  isServiceInProgram,
   saveAiConfig,
   type AiConfig,
 } from './aiConfig'
-import { choiceOf, chosenCustomModel, chosenEntry, customModels } from './customModels'
+import { modelOfEntry, chosenCustomModel, chosenEntry, customModels } from './customModels'
 import { isVendorEndpoint, SERVER_URL } from '../serverApi'
 import { sendPageEvent } from '../../pageEvents'
 import { onProtectedChange } from '../../storage/protectedStorage'
@@ -22,17 +22,25 @@ import { subscribeSettings } from '../../storage/settingsDb'
 /** Returns the selected model and its connection; null if nothing is connected. */
 export function chosenModel(): ModelChoice | null {
   const own = chosenEntry()
-  if (own) return choiceOf(own)
+  if (own) return modelOfEntry(own)
   if (chosenCustomModel()) return null
   const connection = getAiConfig()
-  return isVendorEndpoint(connection.endpoint) && isHostedModelMissing() ? null : choiceOver(connection)
+  return isVendorEndpoint(connection.endpoint) && isHostedModelMissing()
+    ? null
+    : modelOfConnection(connection)
 }
 
 /** Returns whether the selected model's service can search the web. */
-export const canSearch = (): boolean => !isServiceOwn() && isVendorEndpoint(chosenModel()?.baseUrl ?? '')
+export const canSearch = (): boolean =>
+  !isServiceInProgram() && isVendorEndpoint(chosenModel()?.baseUrl ?? '')
 
 /** Returns the model of a connection. */
-export const choiceOver = ({ provider = 'openai', model, apiKey, endpoint }: AiConfig): ModelChoice => ({
+export const modelOfConnection = ({
+  provider = 'openai',
+  model,
+  apiKey,
+  endpoint,
+}: AiConfig): ModelChoice => ({
   provider,
   model,
   apiKey,
@@ -40,14 +48,14 @@ export const choiceOver = ({ provider = 'openai', model, apiKey, endpoint }: AiC
 })
 
 /** Returns the message that asks the user to connect a model. */
-export function whyNoModel(): string {
+export function noModelMessage(): string {
   const missing = chosenCustomModel()?.model
   const reason = missing ? `模型 ${missing} 已经删除` : '还没有连接模型'
   return `${reason}：选一个服务，粘贴它的 API Key，保存后就能发送。你写的内容还留在输入框里。`
 }
 
 /** Returns what the page shows about the selected model. */
-export function useChoice() {
+export function useChosenModel() {
   useSyncExternalStore(subscribe, () => JSON.stringify([chosenModel(), chosenCustomModel(), customModels()]))
   const chosen = chosenModel()
   const own = chosenCustomModel()
@@ -79,8 +87,8 @@ export function connectionTo({ id, provider, isBuiltIn }: ModelPreset): AiConfig
   if (!isBuiltIn || sameOrigin(baseUrl, connected.endpoint)) return { ...connected, model: id }
   const apiKey = apiKeyFor(baseUrl)
   if (apiKey) return { endpoint: baseUrl, apiKey, model: id, provider: protocol }
-  const isHosted = id === 'auto' || (service?.hostedPath !== undefined && !isServiceOwn())
-  return isHosted && canHostAnswer()
+  const isHosted = id === 'auto' || (service?.hostedPath !== undefined && !isServiceInProgram())
+  return isHosted && hasHostedModel()
     ? { endpoint: SERVER_URL, apiKey: '', model: id, provider: id === 'auto' ? id : undefined }
     : undefined
 }

@@ -21,8 +21,8 @@ export interface CustomModelEntry {
   /** The service's protocol, if it is known. */
   provider?: string
   /**
-   * Whether the service supports tool calls; otherwise they are written as text. Undefined in entries of
-   * earlier versions.
+   * Whether the service supports tool calls; otherwise they are
+   * written as text. Undefined in entries of earlier versions.
    */
   callsTools?: boolean
   imageInput: boolean
@@ -42,8 +42,8 @@ const keyName = (id: string) => `custom_model:${id}`
 let read: { text: string | null; entries: CustomModelEntry[] } = { text: null, entries: [] }
 
 /**
- * Returns the custom models in the order in which they were added. The same array is returned until something
- * changes.
+ * Returns the custom models in the order in which they were
+ * added. The same array is returned until something changes.
  */
 export function customModels(): CustomModelEntry[] {
   const text = getSetting(ENTRIES)
@@ -94,12 +94,12 @@ export function chooseCustomModel({ id, model }: CustomModelEntry): void {
 }
 
 /** Uses the connected model service again instead of a custom model. */
-export function leaveCustomModel(): void {
+export function clearChosenCustomModel(): void {
   if (getSetting(CHOSEN) !== null) removeSetting(CHOSEN)
 }
 
 /** Returns the entry as a model for requests. */
-export function choiceOf(entry: CustomModelEntry): ModelChoice {
+export function modelOfEntry(entry: CustomModelEntry): ModelChoice {
   const { provider = 'openai', model, apiUrl } = entry
   return { provider, model, apiKey: customModelKey(entry), baseUrl: apiUrl, facts: factsOf(entry) }
 }

@@ -21,10 +21,10 @@ const jwt = (claims: object) => {
 
 describe('signing in', () => {
   it.each([
-    ['the end that the token names', jwt({ exp: 7200, name: '名字？' }), 2 * HOUR],
-    ['a week for a token without an end', jwt({}), 168 * HOUR],
-    ['a week for a token whose end is past', jwt({ exp: -5 }), 168 * HOUR],
-    ['a week for any other token', 'plain', 168 * HOUR],
+    ['the token’s expiry time', jwt({ exp: 7200, name: '名字？' }), 2 * HOUR],
+    ['a week later for a token without expiry time', jwt({}), 168 * HOUR],
+    ['a week later for an expired token', jwt({ exp: -5 }), 168 * HOUR],
+    ['a week later for an unreadable token', 'plain', 168 * HOUR],
   ])('lasts until %s', async (_, token, lifetime) => {
     vi.useFakeTimers({ now: 0, toFake: ['Date'] })
     const page = createTestPage()
@@ -58,7 +58,7 @@ describe('signing in', () => {
       '无法连接登录服务，请检查网络后重试',
       1,
     ],
-  ])('says what is wrong: %s', async (_, name, password, answer, message, requests) => {
+  ])('reports what is wrong: %s', async (_, name, password, answer, message, requests) => {
     const page = createTestPage()
     page.answer('POST /api/auth/register', answer)
     const { auth } = await loadServices()
@@ -68,7 +68,7 @@ describe('signing in', () => {
     expect(page.secrets.has('auth_session')).toBe(false)
   })
 
-  it('takes over a session of earlier versions', async () => {
+  it('migrates a session of earlier versions', async () => {
     const plain = { auth_token: 'former', auth_user: JSON.stringify(mei) }
     const page = createTestPage({}, plain)
     const { auth } = await loadServices()
@@ -83,7 +83,7 @@ describe('signing in', () => {
 })
 
 describe('the profile', () => {
-  it('is merged into the session whose token asked for it', async () => {
+  it('is merged into the session that requested it', async () => {
     const page = createTestPage({ auth_session: session('t1', { ...mei, phone: '13800001111' }) })
     page.answer(PROFILE, accepted({ nickname: '梅', is_admin: true }))
     const { auth } = await loadServices()
@@ -97,7 +97,7 @@ describe('the profile', () => {
   it.each([
     ['another user signed in meanwhile', session('t2', li), 'u2'],
     ['the user signed out in another window', null, undefined],
-  ])('is dropped when %s', async (_, now, userId) => {
+  ])('is ignored when %s', async (_, now, userId) => {
     const page = createTestPage({ auth_session: session('t1', mei) })
     page.answer(PROFILE, () => {
       page.changeElsewhere('auth_session', now)
@@ -109,7 +109,7 @@ describe('the profile', () => {
     expect(page.secrets.get('auth_session') ?? null).toBe(now)
   })
 
-  it('brings a new token for a session that is older than a day', async () => {
+  it('renews the token of a session that is older than a day', async () => {
     const page = createTestPage({ auth_session: session('t1', mei) })
     page.answer(PROFILE, accepted({ ...mei, token: 't2' }))
     const { auth } = await loadServices()
@@ -118,7 +118,7 @@ describe('the profile', () => {
     expect([kept.token, kept.expiresAt > Date.now() + 24 * HOUR]).toEqual(['t2', true])
   })
 
-  it('is not asked for without a session', async () => {
+  it('isn’t requested without a session', async () => {
     const page = createTestPage()
     const { auth } = await loadServices()
     expect(await auth.refreshCurrentUser()).toBeNull()
@@ -126,7 +126,7 @@ describe('the profile', () => {
     expect(page.requests).toEqual([])
   })
 
-  it('passes on how long the service wants to wait', async () => {
+  it('reports how long the user has to wait', async () => {
     const page = createTestPage({ auth_session: session('t1', mei) })
     page.answer('POST /api/auth/phone/send-code', refused(429, '请稍后再试', { retryAfterSec: 42 }))
     const { auth } = await loadServices()

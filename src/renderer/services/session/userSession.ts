@@ -41,7 +41,7 @@ interface AuthSession {
 }
 
 /** The id of the user who is working in this page. Their session doesn't expire until the page is closed. */
-let workingId: string | undefined
+let activeUserId: string | undefined
 
 /** Returns the signed-in user. All windows share the session, so signing out in one ends it in all. */
 export function getCurrentUser(): UserProfile | null {
@@ -51,7 +51,7 @@ export function getCurrentUser(): UserProfile | null {
     clearSession()
     return null
   }
-  workingId = session.user.id
+  activeUserId = session.user.id
   return session.user
 }
 
@@ -67,8 +67,8 @@ export function clearSession(): void {
 }
 
 /**
- * Updates the profile in the session, if that still has the token of the request. Another user may have
- * signed in since.
+ * Updates the profile in the session, if that still has the
+ * token of the request. Another user may have signed in since.
  */
 export async function mergeProfile(token: string, given: ServiceUser): Promise<UserProfile | null> {
   const stored = getProtected(SESSION)
@@ -108,7 +108,7 @@ let parsed: { text: string; session: AuthSession | null } | null = null
 
 function readSession(): AuthSession | null {
   const text = getProtected(SESSION)
-  if (text === null) return takeFormerSession()
+  if (text === null) return migrateOldSession()
   if (parsed?.text !== text) parsed = { text, session: parseSession(text) }
   return parsed.session
 }
@@ -119,7 +119,7 @@ function parseSession(text: string): AuthSession | null {
 }
 
 /** Moves the session of earlier versions, which stored the token and the user separately in plain storage. */
-function takeFormerSession(): AuthSession | null {
+function migrateOldSession(): AuthSession | null {
   if (!isProtectedStorageRead()) return null
   const token = localStorage.getItem(FORMER_TOKEN)
   const user = localStorage.getItem(FORMER_USER)
@@ -140,7 +140,7 @@ function removeFormerEntries(): void {
   localStorage.removeItem(FORMER_USER)
 }
 
-const isLive = ({ expiresAt, user }: AuthSession) => Date.now() < expiresAt || user.id === workingId
+const isLive = ({ expiresAt, user }: AuthSession) => Date.now() < expiresAt || user.id === activeUserId
 
 function liveSession(): AuthSession | null {
   const session = readSession()

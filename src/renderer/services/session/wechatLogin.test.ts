@@ -5,7 +5,7 @@ afterEach(() => vi.unstubAllGlobals())
 
 const config = { enabled: true, configured: true, mode: 'subscribe', simulated: false }
 
-it('shows a code and signs in once the phone confirmed', async () => {
+it('returns a QR code and signs in after the confirmation', async () => {
   const page = createTestPage()
   page.hostApi.wechat.getConfig.mockResolvedValue({ success: true, data: config })
   page.hostApi.wechat.beginLogin.mockResolvedValue({ success: true, data: { qrUrl: 'https://qr.test' } })
@@ -40,7 +40,7 @@ it.each([
   ],
   ['a refusal', config, { success: false, error: '稍后再试', code: 'qr' }, 'qr', '稍后再试'],
   ['an empty answer', config, { success: true, data: {} }, 'error', '获取二维码失败，请稍后重试'],
-])('says why there is no code: %s', async (_, settings, start, reason, message) => {
+])('reports why there is no QR code: %s', async (_, settings, start, reason, message) => {
   const page = createTestPage()
   page.hostApi.wechat.getConfig.mockResolvedValue(
     'mode' in settings ? { success: true, data: settings } : settings,

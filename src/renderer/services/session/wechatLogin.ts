@@ -26,8 +26,8 @@ type Report = (event: WechatLoginEvent) => void
 let unsubscribe: Unsubscribe | null = null
 
 /**
- * Starts signing in with WeChat. Failures are sent to `onEvent` and returned as "unavailable" instead of
- * rejecting.
+ * Starts signing in with WeChat. Failures are sent to `onEvent`
+ * and returned as "unavailable" instead of rejecting.
  */
 export async function startWechatLogin({ onEvent }: { onEvent: Report }): Promise<WechatLoginStart> {
   dropListener()

@@ -29,7 +29,7 @@ async function startPage(): Promise<void> {
   await storage.written()
 }
 
-it('agents of earlier versions are taken over once, as soon as the settings can be read', async () => {
+it('imports agents of earlier versions once, as soon as the settings can be read', async () => {
   storage.failures.open = true
   await startPage()
   expect(agents).toHaveLength(1)

@@ -27,10 +27,10 @@ export async function loadAgents(): Promise<void> {
 }
 
 /**
- * Updates the list when an agent is changed here, in another window or in its file. Returns a function that
- * stops this.
+ * Updates the list when an agent is changed here, in another
+ * window or in its file. Returns a function that stops this.
  */
-export const followAgents = () =>
+export const watchAgents = () =>
   hostApi.agentManager.onChanged((id, changed) =>
     setState(({ agents }) => {
       if (!changed) return { agents: agents.filter((agent) => agent.id !== id) }

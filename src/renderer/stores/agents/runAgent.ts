@@ -1,14 +1,14 @@
 import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
 import type { Workspace } from '../../../shared/hostApi/workspace'
-import { beginAnother } from '../conversations/conversationStore'
+import { createConversation } from '../conversations/conversationStore'
 
 /** Sends a message in a conversation and starts the answer. Returns whether the message was accepted. */
-type Say = (conversationId: string, said: { text: string }) => Promise<boolean>
+type SendMessage = (conversationId: string, said: { text: string }) => Promise<boolean>
 
-let say: Say | undefined
+let sendMessage: SendMessage | undefined
 
 /** Registers the chat's function for sending messages, which `runAgent` needs. */
-export const startAgentRuns = (sendMessage: Say): void => void (say = sendMessage)
+export const startAgentRuns = (send: SendMessage): void => void (sendMessage = send)
 
 /**
  * Starts an agent's work on a goal in a new conversation and returns its id. Returns undefined if it couldn't
@@ -20,6 +20,6 @@ export async function runAgent(
   folder?: Workspace | null,
 ): Promise<string | undefined> {
   const place = { workspacePath: folder?.path, workspaceName: folder?.name }
-  const conversationId = beginAnother({ title, mode: 'craft', agentId, ...place })
-  return (await say?.(conversationId, { text: goal })) ? conversationId : undefined
+  const conversationId = createConversation({ title, mode: 'craft', agentId, ...place })
+  return (await sendMessage?.(conversationId, { text: goal })) ? conversationId : undefined
 }

@@ -6,11 +6,11 @@ const lockOf = (id: string) => `answer ${id}`
 /**
  * Holds a lock while this window writes an answer. The browser releases it when the window closes or crashes.
  */
-export const holdAnswer = (id: string, isWritten: Promise<unknown>): void =>
+export const lockAnswer = (id: string, isWritten: Promise<unknown>): void =>
   void navigator.locks.request(lockOf(id), () => isWritten)
 
 /** Returns whether an answer was interrupted: it is incomplete, and no window is writing it any more. */
-export function useCutOff({ id, isStreaming = false }: ChatMessage): boolean {
+export function useIsInterrupted({ id, isStreaming = false }: ChatMessage): boolean {
   const [isFree, setFree] = useState(false)
   useEffect(() => {
     if (!isStreaming) return undefined

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../../shared/conversation'
 import { changeMessageIn, useConversationStore } from '../conversations/conversationStore'
 import { nextFrame } from '../nextFrame'
-import { holdAnswer } from './answerLock'
+import { lockAnswer } from './answerLock'
 import { useAnswerStore } from './useAnswerStore'
 
 /** The interval for storing an unfinished answer, in case the program crashes. */
@@ -9,10 +9,10 @@ const KEEP_EVERY_MS = 2000
 
 export type EditMessage = (change: (message: ChatMessage) => ChatMessage) => void
 
-interface AnswerPaper {
+interface AnswerWriter {
   edit: EditMessage
   /** Shows a message while the answer has to wait. */
-  tell(status?: string): void
+  setStatus(status?: string): void
   /** Aborted when the user stops the answer. */
   signal: AbortSignal
 }
@@ -24,7 +24,7 @@ interface AnswerPaper {
 export async function writeAnswer(
   conversationId: string,
   message: ChatMessage,
-  write: (paper: AnswerPaper) => Promise<void>,
+  write: (paper: AnswerWriter) => Promise<void>,
 ): Promise<void> {
   const { id } = message
   const abort = new AbortController()
@@ -45,7 +45,7 @@ export async function writeAnswer(
     message = change(message)
     showSoon()
   }
-  const tell = (text?: string) => {
+  const setStatus = (text?: string) => {
     status = text
     showSoon()
   }
@@ -69,8 +69,8 @@ export async function writeAnswer(
     await untilNextFrame()
     useAnswerStore.setState(({ answers: { [id]: _ended, ...others } }) => ({ answers: others }))
   }
-  const written = write({ edit, tell, signal: abort.signal }).finally(end)
-  holdAnswer(id, written)
+  const written = write({ edit, setStatus, signal: abort.signal }).finally(end)
+  lockAnswer(id, written)
   await written
 }
 

@@ -9,8 +9,8 @@ type PlaceNow = (path: string) => string
 let read: { stored: string | null; placeNow: PlaceNow } | undefined
 
 /**
- * Returns a function that finds a document's current path, since the user may have moved it after it was
- * created.
+ * Returns a function that finds a document's current path,
+ * since the user may have moved it after it was created.
  */
 export function artifactPlaces(): PlaceNow {
   const stored = getSetting(SETTING)

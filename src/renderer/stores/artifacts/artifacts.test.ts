@@ -7,7 +7,7 @@ beforeEach(() => {
   openTestWindow()
 })
 
-it('lists a generated file once, as it was written last, and every image', async () => {
+it('lists each generated file once with its latest content, and every image', async () => {
   const { withArtifact } = await import('./artifacts')
   const generated = [
     { name: 'a.docx', path: '/w/a.docx', type: 'docx' },

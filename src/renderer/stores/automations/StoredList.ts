@@ -5,15 +5,15 @@ import { changeSetting, getSetting, setSetting } from '../../storage/settingsDb'
 interface Stored {
   id: string
   /**
-   * The user who owns the item. Items of older versions have none and are assigned to the first user who
-   * changes the list.
+   * The user who owns the item. Items of older versions have none
+   * and are assigned to the first user who changes the list.
    */
   userKey?: string
 }
 
 /**
- * A list that is stored in a setting. All users of this computer share the setting, but see only their own
- * items.
+ * A list that is stored in a setting. All users of this
+ * computer share the setting, but see only their own items.
  */
 export class StoredList<Item extends Stored> {
   private text: string | null = null

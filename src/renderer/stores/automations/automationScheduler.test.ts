@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createTestStorage, openTestWindow } from '../../storage/testStorage'
 import type { Automation } from './automation'
-import type { AutomationNews, AutomationRunner, RunOutcome } from './automationScheduler'
+import type { AutomationEvent, AutomationRunner, RunOutcome } from './automationScheduler'
 
 const DATABASE = 'quorvel_settings_db'
 let storage: ReturnType<typeof createTestStorage>
@@ -32,8 +32,8 @@ async function openPage({
       return new Promise((resolve) => runs.set(name, resolve))
     },
   }
-  const news: AutomationNews[] = []
-  scheduler.onNews((each) => void news.push(each))
+  const news: AutomationEvent[] = []
+  scheduler.onEvent((each) => void news.push(each))
   scheduler.start(runner)
   await vi.advanceTimersByTimeAsync(100)
   return {
@@ -60,7 +60,7 @@ const daily = (name: string): Omit<Automation, 'id' | 'status' | 'createdAt' | '
   ...{ name, prompt: name, type: 'cron', frequencyType: 'daily', dailyTime: '09:00' },
 })
 
-it('what is due in the same minute runs three at a time, each once, and stays on', async () => {
+it('runs automations that are due together three at a time, each once', async () => {
   const { scheduler, isRunning, end, named, told } = await openPage()
   const names = ['一', '二', '三', '四', '五', '六']
   for (const name of names) scheduler.create(daily(name))
@@ -83,7 +83,7 @@ it('what is due in the same minute runs three at a time, each once, and stays on
     expect(named(name)).toMatchObject({ status: 'active', lastRunStatus: 'success', runCount: 1 })
 })
 
-it('a failed run says so, and leaves the schedule as it is', async () => {
+it('reports a failed run and doesn’t change its schedule', async () => {
   const { scheduler, end, named, told } = await openPage()
   for (const name of ['甲', '乙', '丙']) scheduler.create(daily(name))
   await vi.advanceTimersByTimeAsync(0)
@@ -100,7 +100,7 @@ it('a failed run says so, and leaves the schedule as it is', async () => {
   expect(told()).toContainEqual(['乙', 'failed', '❌ 执行失败'])
 })
 
-it('three failed runs in a row stop a schedule, and every end of a run is news', async () => {
+it('three failed runs in a row stop a schedule, and every run is reported', async () => {
   const { scheduler, end, isRunning, news } = await openPage()
   scheduler.create({ ...daily('一'), frequencyType: 'interval', intervalNum: 1, intervalUnit: 'minutes' })
   const failed: RunOutcome = { status: 'failed', output: '❌ 429' }
@@ -125,7 +125,7 @@ it('three failed runs in a row stop a schedule, and every end of a run is news',
   ])
 })
 
-it('what was due while the program was closed is told once, and runs at its next time', async () => {
+it('reports once which runs were missed while the program was closed', async () => {
   const before = await openPage()
   before.scheduler.create(daily('日报'))
   before.scheduler.create({ ...daily('周报'), selectedDays: [1] })
@@ -145,7 +145,7 @@ it('what was due while the program was closed is told once, and runs at its next
   expect(again.named('日报')?.missedAt).toBeUndefined()
 })
 
-it('a run that ended with its page is taken up by the next one, and can be begun again when it was cut off', async () => {
+it('follows a run after a page reload, and allows restarting an interrupted one', async () => {
   const before = await openPage()
   for (const name of ['断了', '还在做']) before.scheduler.create(daily(name))
   await pass()
@@ -173,7 +173,7 @@ it('a run that ended with its page is taken up by the next one, and can be begun
   expect(after.told()).toContainEqual(['还在做', 'success', '做完了'])
 })
 
-it('examples stand in an empty list once, and never in place of the user’s own', async () => {
+it('adds examples to an empty list once, and never replaces the user’s list', async () => {
   const first = await openPage()
   expect(first.scheduler.getAutomations().map(({ status }) => status)).toEqual(['paused', 'paused', 'paused'])
   for (const { id } of first.scheduler.getAutomations()) first.scheduler.remove(id)
@@ -193,7 +193,7 @@ it('examples stand in an empty list once, and never in place of the user’s own
   expect(third.scheduler.getAutomations().map(({ name }) => name)).toEqual(['新的', '我的'])
 })
 
-it('a list that can’t be read is kept before another takes its place', async () => {
+it('backs up an unreadable list before replacing it', async () => {
   storage.put(DATABASE, 'settings', { quorvel_automations: '[{"id":"a"', quorvel_automations_seeded_v1: '1' })
   const page = await openPage()
   page.scheduler.create(daily('新的'))
@@ -220,7 +220,7 @@ it('users of the same machine don’t see each other’s automations', async () 
   vi.doUnmock('../../services/session/authSession')
 })
 
-it('another window than the main one runs nothing', async () => {
+it('only the main window runs automations', async () => {
   const { scheduler, isRunning } = await openPage({ address: '?mode=editor' })
   scheduler.create(daily('一'))
   await pass()

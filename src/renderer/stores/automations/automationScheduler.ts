@@ -42,7 +42,7 @@ export interface AutomationRunner {
 }
 
 /** Events that the user is notified of. */
-export type AutomationNews =
+export type AutomationEvent =
   | { kind: 'ended'; automation: Automation }
   /** Automations that were due while the program was closed. */
   | { kind: 'missed'; automations: Automation[] }
@@ -62,7 +62,7 @@ export class AutomationScheduler {
   private readonly due = new Set<string>()
   /** Automations that were due up to this time have been started. */
   private seenUntil = 0
-  private readonly listeners = new Set<(news: AutomationNews) => void>()
+  private readonly listeners = new Set<(news: AutomationEvent) => void>()
 
   /** Starts the scheduler. A lock lets only one window run automations. */
   start(runner: AutomationRunner): void {
@@ -71,7 +71,7 @@ export class AutomationScheduler {
     this.started = new AbortController()
     const { signal } = this.started
     // Aborted before the lock was free.
-    navigator.locks.request('automations', { signal }, () => this.passUntil(signal)).catch(() => {})
+    navigator.locks.request('automations', { signal }, () => this.runSchedulesUntil(signal)).catch(() => {})
   }
 
   /** Stops the scheduler. Running automations are completed. */
@@ -81,7 +81,7 @@ export class AutomationScheduler {
     this.due.clear()
   }
 
-  onNews(listener: (news: AutomationNews) => void): Unsubscribe {
+  onEvent(listener: (news: AutomationEvent) => void): Unsubscribe {
     this.listeners.add(listener)
     return () => void this.listeners.delete(listener)
   }
@@ -129,7 +129,7 @@ export class AutomationScheduler {
   }
 
   /** Returns the automation that the user has started manually as this task. */
-  runByHand(taskId: string): Automation | undefined {
+  manualRunOf(taskId: string): Automation | undefined {
     const log = this.getLogs().find((log) => log.taskId === taskId && log.trigger === 'manual')
     return log && this.getAutomation(log.autoId)
   }
@@ -148,12 +148,12 @@ export class AutomationScheduler {
     )
   }
 
-  private async passUntil(signal: AbortSignal): Promise<void> {
+  private async runSchedulesUntil(signal: AbortSignal): Promise<void> {
     while (!(await hydrateSettings())) await new Promise((resolve) => setTimeout(resolve, PASS_EVERY_MS))
     if (signal.aborted) return
     await this.seed()
-    await this.takeUpRuns()
-    await this.noteMissedRuns()
+    await this.resumeRuns()
+    await this.recordMissedRuns()
     this.seenUntil = Date.now() - 1 // runs that were due while the program was closed are skipped
     this.schedule()
     const timer = setInterval(() => this.schedule(), PASS_EVERY_MS)
@@ -169,10 +169,10 @@ export class AutomationScheduler {
   }
 
   /**
-   * Continues to follow runs that were started before the page was loaded, since their tasks may still be
-   * running.
+   * Continues to follow runs that were started before the
+   * page was loaded, since their tasks may still be running.
    */
-  private async takeUpRuns(): Promise<void> {
+  private async resumeRuns(): Promise<void> {
     const begun = this.getLogs().filter(
       ({ status, autoId }) => status === 'running' && !this.running.has(autoId),
     )
@@ -186,7 +186,7 @@ export class AutomationScheduler {
     )
   }
 
-  private async noteMissedRuns(): Promise<void> {
+  private async recordMissedRuns(): Promise<void> {
     const now = Date.now()
     const missed = this.getAutomations().flatMap((each) => {
       const { createdAt, activeSince = 0, lastRun = 0, missedAt: toldAt = 0 } = each
@@ -197,10 +197,10 @@ export class AutomationScheduler {
     await this.automations.change((list) =>
       list.map((each) => missed.find(({ id }) => id === each.id) ?? each),
     )
-    this.tell({ kind: 'missed', automations: missed })
+    this.notifyListeners({ kind: 'missed', automations: missed })
   }
 
-  private tell(news: AutomationNews): void {
+  private notifyListeners(news: AutomationEvent): void {
     for (const listener of this.listeners) listener(news)
   }
 
@@ -270,7 +270,7 @@ export class AutomationScheduler {
     })
     const automation = this.getAutomation(autoId)
     if (automation && this.started && !isQuiet && status !== 'cancelled')
-      this.tell({ kind: 'ended', automation })
+      this.notifyListeners({ kind: 'ended', automation })
     this.runDue()
   }
 

@@ -70,7 +70,7 @@ it.each<[string, Partial<Automation>, string | undefined]>([
   ['an interval', halfHours, '2026-12-25T09:30:00'],
   ['an interval of months', { intervalNum: 60, intervalUnit: 'days' }, '2026-12-01T10:00:00'],
   ['paused', { ...daily, status: 'paused' }, undefined],
-  ['once, which is made up for', once, undefined],
+  ['once, which runs later anyway', once, undefined],
 ])('the latest run missed: %s', (_, fields, expected) => {
   const since = at('2026-10-02T10:00')
   const missed = lastMissedRun(automationWith({ createdAt: since, ...fields }), since, at('10:00'))

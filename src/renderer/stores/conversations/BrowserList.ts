@@ -7,9 +7,9 @@ import {
   type ConversationSummary,
 } from '../../../shared/conversation'
 import { compareStores, type Stamp } from '../../storage/compareStores'
-import { answerOf } from '../../storage/indexedDb'
+import { resultOf } from '../../storage/indexedDb'
 import { pageDatabase } from '../../storage/pageDatabase'
-import type { FormerCopy } from './formerCopy'
+import type { OldCopy } from './oldCopy'
 
 type Edit = (list: Conversation[]) => Conversation[]
 
@@ -31,14 +31,14 @@ export class BrowserList {
   private pause = SHORTEST_PAUSE_MS
 
   /**
-   * Compares this copy with the user-data folder and removes deleted conversations. Returns what each side
-   * lacks.
+   * Compares this copy with the user-data folder and removes
+   * deleted conversations. Returns what each side lacks.
    */
   async compare(
     userKey: string,
     records: Stamp[],
     deleted: string[],
-    former: FormerCopy | null,
+    former: OldCopy | null,
   ): Promise<{ toGive: ConversationSummary[]; toTake: string[] }> {
     const gone = new Set(deleted)
     const list = await this.edit(userKey, (stored) => {
@@ -97,8 +97,8 @@ export class BrowserList {
   }
 
   /**
-   * Applies all pending edits and one more in a single transaction, so that windows don't overwrite each
-   * other's changes.
+   * Applies all pending edits and one more in a single transaction,
+   * so that windows don't overwrite each other's changes.
    */
   private edit(userKey: string, edit: Edit): Promise<Conversation[]> {
     const edits = [...(this.edits.get(userKey) ?? []), edit]
@@ -113,16 +113,16 @@ export class BrowserList {
 }
 
 async function readList(store: IDBObjectStore, userKey: string): Promise<Conversation[]> {
-  const own = asList(await answerOf(store.get(`all:${userKey}`)))
+  const own = asList(await resultOf(store.get(`all:${userKey}`)))
   if (own.length > 0) return own
-  const ownerless = asList(await answerOf(store.get(OWNERLESS)))
+  const ownerless = asList(await resultOf(store.get(OWNERLESS)))
   if (ownerless.length === 0) return own
   store.put(ownerless, `all:${userKey}`)
   store.delete(OWNERLESS)
   return ownerless
 }
 
-function withFormerCopy(stored: Conversation[], copy: FormerCopy | null): Conversation[] {
+function withFormerCopy(stored: Conversation[], copy: OldCopy | null): Conversation[] {
   if (!copy || (copy.isOwnerless && stored.length > 0)) return stored
   const kept = copy.removed.includes('*') ? [] : stored.filter(({ id }) => !copy.removed.includes(id))
   return withNewer(kept, copy.list)

@@ -107,7 +107,7 @@ const inBrowser = (userKey = 'ann') =>
     ),
   )
 
-it('what is said is stored at once, and found by another window and another browser', async () => {
+it('stores messages immediately, for other windows and browsers too', async () => {
   const window = await openWindow()
   window.say('a', 'one')
   window.say('a', 'two', 'three')
@@ -119,11 +119,11 @@ it('what is said is stored at once, and found by another window and another brow
   await until(() => expect(inBrowser()).toEqual({ a: 'one two three' }))
 })
 
-it('what is said is seen once it is safe, or when that takes too long', async () => {
+it('shows a message after it was stored, or after a time limit', async () => {
   const window = await openWindow()
   window.say('a', 'one')
   const say = (text: string) =>
-    window.sayInConversation('a', (one) => ({ ...one, messages: [...one.messages, message(text)] }))
+    window.changeOnceStored('a', (one) => ({ ...one, messages: [...one.messages, message(text)] }))
   const saying = say('two')
   expect(await window.said('a')).toBe('one')
   await saying
@@ -138,16 +138,16 @@ it('what is said is seen once it is safe, or when that takes too long', async ()
   await until(async () => expect(await inRecords('a')).toEqual(['one', 'two', 'three']))
 })
 
-it('a conversation is not taken for a new one while its first message is being stored', async () => {
+it('a conversation isn’t unused while its first message is being stored', async () => {
   const window = await openWindow()
   window.beginConversation(conversation('a'))
   expect(window.unusedConversation()?.id).toBe('a')
-  const saying = window.sayInConversation('a', (one) => ({ ...one, messages: [message('one')] }))
+  const saying = window.changeOnceStored('a', (one) => ({ ...one, messages: [message('one')] }))
   expect(window.unusedConversation()).toBeUndefined()
   await saying
 })
 
-it('two windows keep what the other one added, changed and deleted', async () => {
+it('two windows keep each other’s changes', async () => {
   const main = await openWindow()
   for (const id of ['a', 'b', 'c']) main.say(id, 'one')
   await until(async () => expect(await inRecords('c')).toBeDefined())
@@ -166,7 +166,7 @@ it('two windows keep what the other one added, changed and deleted', async () =>
     })
 })
 
-it('what was taken back stays away, though other windows and browsers still have it and go on', async () => {
+it('withdrawn messages stay withdrawn, even if other windows and browsers still have them', async () => {
   const visitor = await openWindow()
   visitor.say('a', 'one', 'two', 'three')
   visitor.say('b', 'only')
@@ -203,7 +203,7 @@ async function openLong() {
   return windows
 }
 
-it('a long conversation that was read in part is stored whole, whoever changes it and reads on', async () => {
+it('stores all of a long conversation that was only loaded in part', async () => {
   const [window, other] = await openLong()
   const found = window.findMessage('a', ({ id }) => id === 'm-60')
   other.say('a', 'from the other')
@@ -230,7 +230,7 @@ it('a long conversation that was read in part is stored whole, whoever changes i
   }
 })
 
-it('what a restored backup lacks comes back from the browser, though the window has read only the end', async () => {
+it('restores messages that a backup lacks from the browser’s list', async () => {
   const [window] = await openLong()
   const former = { ...conversation('a'), messages: LONG.slice(0, 120).map(message) }
   await new RecordStore(folder).collection('conversations').update('ann/a', { conversation: former })
@@ -238,7 +238,7 @@ it('what a restored backup lacks comes back from the browser, though the window 
   await until(async () => expect(await inRecords('a')).toEqual([...LONG, 'one']))
 })
 
-it('a conversation is stored once something was said in it', async () => {
+it('stores a conversation with its first message', async () => {
   const window = await openWindow()
   window.beginConversation(conversation('new'))
   window.changeConversation('new', (one) => ({ ...one, mode: 'craft' }))
@@ -248,7 +248,7 @@ it('a conversation is stored once something was said in it', async () => {
   expect(window.listed()).toEqual({ a: 'one' })
 })
 
-it('a deleted conversation stays so, though another browser had it and went on with it', async () => {
+it('a deleted conversation stays deleted, even if another browser has changed it', async () => {
   const visitor = await openWindow()
   visitor.say('a', 'one')
   await until(() => expect(inBrowser()).toEqual({ a: 'one' }))
@@ -263,7 +263,7 @@ it('a deleted conversation stays so, though another browser had it and went on w
   expect(inBrowser()).toEqual({})
 })
 
-it('of two versions the newer counts, also when the clock was set back', async () => {
+it('uses the newer of two versions, even if the clock was set back', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: 5000 })
   const window = await openWindow()
   window.say('a', 'one')
@@ -281,7 +281,7 @@ it('of two versions the newer counts, also when the clock was set back', async (
   await until(() => expect(inBrowser()).toEqual({ a: 'one two three' }))
 })
 
-it('what finds no room stays in the window and the browser, and is stored when there is some', async () => {
+it('keeps messages in the browser while the disk is full, and stores them later', async () => {
   const window = await openWindow()
   diskProblem = new Error('ENOSPC: no space left on device')
   window.say('a', 'one')
@@ -296,7 +296,7 @@ it('what finds no room stays in the window and the browser, and is stored when t
   await until(async () => expect(await inRecords('a')).toEqual(['one', 'two']))
 })
 
-it('works on when the browser has no database', async () => {
+it('works without IndexedDB', async () => {
   storage.failures.open = true
   const window = await openWindow()
   window.say('a', 'one')
@@ -311,7 +311,7 @@ it('works on when the browser has no database', async () => {
   expect((await openWindow()).listed()).toEqual({})
 })
 
-it('conversations stay with their user when somebody else signs in', async () => {
+it('conversations stay with their user when another user signs in', async () => {
   const window = await openWindow()
   window.say('a', 'one')
   user = null
@@ -337,7 +337,7 @@ it.each([
     'localStorage',
     () => void storage.plain.set('chat_conversations', JSON.stringify([conversation('old', 'hi')])),
   ],
-])('what earlier releases left becomes a record of the first user: %s', async (_, leave) => {
+])('moves conversations of earlier versions to the first user: %s', async (_, leave) => {
   leave()
   const window = await openWindow()
   expect(window.listed()).toEqual({ old: 'hi' })
@@ -348,14 +348,14 @@ it.each([
   expect((await openWindow()).listed()).toEqual({})
 })
 
-it('what the cloud service has joins what is here, but never what was deleted', async () => {
+it('adds conversations of the cloud service, except deleted ones', async () => {
   const window = await openWindow()
   window.say('a', 'one')
   window.say('b', 'two')
   await until(async () => expect(await inRecords('b')).toEqual(['two']))
   await window.deleteConversation('b')
   remote = [conversation('a', 'one', 'elsewhere'), conversation('b', 'two'), conversation('c', 'three')]
-  await window.takeRemoteConversations()
+  await window.importRemoteConversations()
   expect(window.listed()).toEqual({ a: 'elsewhere', c: 'three' })
   await until(async () => expect(await window.said('a')).toBe('one elsewhere'))
 })

@@ -11,9 +11,9 @@ import {
 } from '../../../shared/conversation'
 import { fetchRemoteConversations } from '../../services/hostedChat/fetchRemoteConversations'
 import { currentUserKey } from '../../services/session/currentUserKey'
-import { keepStored } from '../../storage/keepStored'
+import { storeWithRetry } from '../../storage/storeWithRetry'
 import { removeSetting } from '../../storage/settingsDb'
-import { forgetTasksOf, takeEnds } from '../tasks/useTaskStore'
+import { unloadTasksOf, updateEndedTasks } from '../tasks/useTaskStore'
 import { browserList } from './browserListClient'
 import { exchangeWithBrowser, onlyInBrowser } from './exchange'
 import { MESSAGES_AT_ONCE, takeFirstList, takeLastConversation } from './firstConversations'
@@ -68,7 +68,7 @@ export async function loadConversations(): Promise<void> {
 }
 
 /** Adds conversations that are stored in the cloud service. */
-export async function takeRemoteConversations(): Promise<void> {
+export async function importRemoteConversations(): Promise<void> {
   const userKey = currentUserKey()
   const remote = await fetchRemoteConversations()
   const taken = remote.length > 0 ? await hostApi.conversations.takeOver(userKey, remote) : []
@@ -88,9 +88,9 @@ export async function openConversation(id: string): Promise<ConversationPart | u
 
 /** Loads more of an opened conversation's earlier messages. Returns whether there were any. */
 export const readEarlier = (id: string, atOnce = MESSAGES_AT_ONCE): Promise<boolean> =>
-  inTurn(() => takeEarlier(id, atOnce))
+  enqueue(() => loadEarlier(id, atOnce))
 
-async function takeEarlier(id: string, atOnce: number): Promise<boolean> {
+async function loadEarlier(id: string, atOnce: number): Promise<boolean> {
   const end = conversationById(id)?.earlier ?? 0
   const start = Math.max(0, end - atOnce)
   const part = end > 0 && (await hostApi.conversations.readPart(ownerOf(id), id, start, end))
@@ -115,8 +115,8 @@ export async function readWhole(
 }
 
 /**
- * Yields all messages of an opened conversation in batches, from the beginning, without adding them to the
- * store.
+ * Yields all messages of an opened conversation in batches,
+ * from the beginning, without adding them to the store.
  */
 export async function* messagesOf(id: string): AsyncGenerator<ChatMessage[]> {
   const { earlier = 0, messages = [] } = conversationById(id) ?? {}
@@ -157,7 +157,7 @@ export const beginConversation = (conversation: Conversation): void => show({ ..
 /**
  * Creates a conversation and returns its id. Unlike the usual new conversation, there may be several of them.
  */
-export function beginAnother(fields: Omit<Conversation, 'id' | 'createdAt' | 'messages'>): string {
+export function createConversation(fields: Omit<Conversation, 'id' | 'createdAt' | 'messages'>): string {
   let createdAt = Date.now()
   while (conversationById(`conv-${createdAt}`)) createdAt++ // several may be created in the same millisecond
   const id = `conv-${createdAt}`
@@ -175,7 +175,7 @@ export function changeConversation(id: string, change: Edit): void {
   if (changed.messages.length === 0 && !changed.withdrawn) return
   owners.set(id, ownerOf(id))
   list(changed)
-  keepStored(`conversation ${id}`, async () => {
+  storeWithRetry(`conversation ${id}`, async () => {
     const latest = conversationById(id)
     if (latest) await store(latest)
   })
@@ -185,7 +185,7 @@ export function changeConversation(id: string, change: Edit): void {
  * Changes a conversation like `changeConversation`, but shows the change only after it has been stored, or
  * after a time limit.
  */
-export async function sayInConversation(id: string, change: Edit): Promise<void> {
+export async function changeOnceStored(id: string, change: Edit): Promise<void> {
   const before = conversationById(id)
   if (!before) return
   const changed = { ...change(before), updatedAt: nextChangeAt(before) }
@@ -240,12 +240,12 @@ async function store(conversation: ConversationPart): Promise<void> {
   if (answer === 'deleted') return forget([id])
   onlyInBrowser.delete(id)
   stored.set(id, conversation)
-  tellWindows({ userKey, changed: toConversationSummary(conversation) })
+  notifyWindows({ userKey, changed: toConversationSummary(conversation) })
 }
 
 /**
- * Adds messages that the user-data folder has lost and this window has not loaded. The browser's own list
- * usually has them.
+ * Adds messages that the user-data folder has lost and this
+ * window has not loaded. The browser's own list usually has them.
  */
 async function withAllKept(userKey: string, conversation: ConversationPart): Promise<ConversationPart> {
   const [kept] = await browserList.read(userKey, [conversation.id]).catch(() => [])
@@ -256,7 +256,7 @@ async function deleteAll(userKey: string, ids: string[]): Promise<void> {
   await hostApi.conversations.delete(userKey, ids)
   void browserList.remove(userKey, ids).catch(() => {})
   forget(ids)
-  tellWindows({ userKey, deleted: ids })
+  notifyWindows({ userKey, deleted: ids })
 }
 
 /** Reads the stored conversation from a message index on. */
@@ -276,20 +276,20 @@ async function read(id: string, from: number): Promise<ConversationPart | undefi
 let lastTurn: Promise<unknown> = Promise.resolve()
 
 /** Runs reads one after another, so that their results are added in the right order. */
-function inTurn<Answer>(take: () => Promise<Answer>): Promise<Answer> {
+function enqueue<Answer>(take: () => Promise<Answer>): Promise<Answer> {
   const turn = lastTurn.then(take)
   lastTurn = turn.catch(() => {}) // the caller handles the error
   return turn
 }
 
 const readAgain = (id: string): void => {
-  inTurn(() => takeLatest(id))
-    .then(() => takeEnds(conversationById(id)?.messages ?? []))
+  enqueue(() => mergeLatest(id))
+    .then(() => updateEndedTasks(conversationById(id)?.messages ?? []))
     .catch(() => {}) // the next change reads the conversation again
 }
 
 /** Merges changes of other windows with those that this window has not stored yet. */
-async function takeLatest(id: string): Promise<void> {
+async function mergeLatest(id: string): Promise<void> {
   const before = stored.get(id)
   let latest = await read(id, conversationById(id)?.earlier ?? 0)
   // All messages that were loaded here have been withdrawn.
@@ -313,7 +313,7 @@ function forget(ids: string[]): void {
     summaries: summaries?.filter(({ id }) => !gone.has(id)) ?? null,
     opened: Object.fromEntries(Object.entries(opened).filter(([id]) => !gone.has(id))),
   }))
-  forgetTasksOf(ids)
+  unloadTasksOf(ids)
   if (gone.has(getLastActiveConversationId() ?? '')) clearLastActiveConversationId()
 }
 
@@ -332,14 +332,14 @@ const withSummaries = (known: ConversationSummary[], newer: ConversationSummary[
   ...new Map([...known, ...newer].map((summary) => [summary.id, summary])).values(),
 ]
 
-type News = { userKey: string } & ({ changed: ConversationSummary } | { deleted: string[] })
+type WindowMessage = { userKey: string } & ({ changed: ConversationSummary } | { deleted: string[] })
 
 /** A channel to the program's other windows. */
 const windows =
   typeof BroadcastChannel === 'undefined' ? undefined : new BroadcastChannel('quorvel_conversations')
-const tellWindows = (news: News) => windows?.postMessage(news)
+const notifyWindows = (news: WindowMessage) => windows?.postMessage(news)
 
-windows?.addEventListener('message', ({ data }: MessageEvent<News>) => {
+windows?.addEventListener('message', ({ data }: MessageEvent<WindowMessage>) => {
   if ('deleted' in data) return forget(data.deleted)
   const { changed, userKey } = data
   if (userKey === currentUserKey()) listSummary(changed)

@@ -1,6 +1,6 @@
 import { changeOf, type Conversation, type ConversationSummary } from '../../../shared/conversation'
 import { browserList } from './browserListClient'
-import { dropFormerCopy, readFormerCopy } from './formerCopy'
+import { deleteOldCopy, readOldCopy } from './oldCopy'
 
 const AT_ONCE = 20
 /** Conversations with this many messages are copied one at a time, because copying blocks the page. */
@@ -9,8 +9,8 @@ const LONG = 500
 const PAUSE_MS = 50
 
 /**
- * Ids of conversations whose latest version is only in the browser's own list. They are removed when they are
- * stored.
+ * Ids of conversations whose latest version is only in the
+ * browser's own list. They are removed when they are stored.
  */
 export const onlyInBrowser = new Set<string>()
 
@@ -24,8 +24,8 @@ export async function exchangeWithBrowser(
   deleted: string[],
 ): Promise<ConversationSummary[]> {
   const stamps = records.map(({ id, changedAt }) => ({ id, changedAt }))
-  const { toGive, toTake } = await browserList.compare(userKey, stamps, deleted, readFormerCopy(userKey))
-  dropFormerCopy(userKey)
+  const { toGive, toTake } = await browserList.compare(userKey, stamps, deleted, readOldCopy(userKey))
+  deleteOldCopy(userKey)
   for (const { id } of toGive) onlyInBrowser.add(id)
   const move = async () => {
     await inPortions(

@@ -7,7 +7,7 @@ vi.mock('../../services/session/authSession', () => ({ getCurrentUser: () => ({ 
 createTestStorage()
 openTestWindow()
 const { beginConversation, conversationById } = await import('./conversationStore')
-const { bringBack, withdraw } = await import('./withdrawnParts')
+const { restoreWithdrawn, withdraw } = await import('./withdrawnParts')
 
 const message = (id: string): ChatMessage => ({
   ...{ id, role: id.startsWith('u') ? 'user' : 'assistant', content: id, timestamp: 1 },
@@ -40,38 +40,38 @@ beforeEach(() => {
   beginConversation({ id: 'c', title: '', createdAt: 1, mode: 'chat', messages })
 })
 
-it('an answer and the one in its place change places as often as that is wanted', async () => {
+it('an answer and its replacement can be swapped repeatedly', async () => {
   await withdraw('c', 'a2', [message('a3')])
   expect(said()).toEqual(['u1', 'a1', 'u2', 'a3'])
   for (const wanted of ['a2', 'a3', 'a2']) {
     expect(parts()).toMatchObject([{ after: 'u2', count: 1, isAnswer: true }])
-    await bringBack('c', parts()[0]!)
+    await restoreWithdrawn('c', parts()[0]!)
     expect(said()).toEqual(['u1', 'a1', 'u2', wanted])
   }
-  await bringBack('c', parts()[0]!, true)
+  await restoreWithdrawn('c', parts()[0]!, true)
   expect(parts()).toEqual([])
 })
 
 it('a task that was stopped can go on again once it has come back', async () => {
   await withdraw('c', 'u2')
   await vi.waitFor(() => expect(checkpoints.size).toBe(0))
-  await bringBack('c', parts()[0]!)
+  await restoreWithdrawn('c', parts()[0]!)
   await vi.waitFor(() => expect([...checkpoints.keys()]).toEqual(['a2']))
 })
 
-it('what was taken back before comes back after what it followed', async () => {
+it('restored messages return to their place after the previous message', async () => {
   await withdraw('c', 'u2')
   await withdraw('c', 'u1')
   expect(said()).toEqual([])
   const [later, earlier] = parts()
-  await bringBack('c', later!)
+  await restoreWithdrawn('c', later!)
   expect(said()).toEqual([])
-  await bringBack('c', earlier!)
-  await bringBack('c', later!)
+  await restoreWithdrawn('c', earlier!)
+  await restoreWithdrawn('c', later!)
   expect(said()).toEqual(['u1', 'a1', 'u2', 'a2'])
 })
 
-it('nothing goes that could not be stored, and a second press takes nothing more', async () => {
+it('withdraws nothing if storing fails, and only once for two clicks', async () => {
   diskProblem = new Error('磁盘已满')
   await expect(withdraw('c', 'u2')).rejects.toThrow('磁盘已满')
   expect(said()).toHaveLength(4)

@@ -8,7 +8,7 @@ import {
   type WithdrawnPart,
 } from '../../../shared/conversation'
 import { checkpointStore, type StoredCheckpoint } from '../tasks/checkpointStore'
-import { forgetTasks } from '../tasks/useTaskStore'
+import { unloadTasks } from '../tasks/useTaskStore'
 import { changeConversation, conversationById, readEarlier } from './conversationStore'
 
 const COLLECTION = 'withdrawn_messages'
@@ -32,7 +32,7 @@ export async function withdraw(
  * Restores withdrawn messages and returns them. The messages in their place are withdrawn; they can be
  * restored later unless `isWorthless` is set.
  */
-export async function bringBack(
+export async function restoreWithdrawn(
   conversationId: string,
   part: WithdrawnPart,
   isWorthless = false,
@@ -101,7 +101,7 @@ async function replace(
       ...(messages.length === 0 || isWorthless ? [] : [part]),
     ],
   }))
-  forgetTasks(taskIds)
+  unloadTasks(taskIds)
   void checkpointStore.exchange(conversationId, { gone, returning: checkpoints })
   return part
 }

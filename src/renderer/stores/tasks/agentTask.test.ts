@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import type { AgentEvent, AgentEventData, AgentStepMetadata } from '../../../shared/agent/events'
 import type { TurnEnding } from '../../../shared/agent/ending'
 import { addToolApproval, withEvent, type AgentTask } from './agentTask'
-import { openEnd } from './outcome'
+import { endMessage } from './outcome'
 
 const bare: AgentTask = {
   id: 'task-1',
@@ -40,7 +40,7 @@ const call = (type: 'tool_call' | 'tool_result') =>
 const after = (events: AgentEvent[], task = bare) => events.reduce(withEvent, task)
 const texts = ({ steps }: AgentTask) => steps.map(({ content }) => content)
 
-it('pieces of a text grow one step, and only new steps change the shape', () => {
+it('streamed text extends its step, and only new steps change the shape', () => {
   const begun = after([piece('a', '一'), line('写入'), piece('b', '甲')])
   const grown = after([piece('a', '二'), piece('b', '乙'), piece('a', '三')], begun)
   expect(texts(grown)).toEqual(['一二三', '写入', '甲乙'])
@@ -54,7 +54,7 @@ it('pieces of a text grow one step, and only new steps change the shape', () => 
   ])
 })
 
-it('a text that is sent whole stands in place of its pieces', () => {
+it('a complete text replaces its streamed pieces', () => {
   const whole = piece('a', '做好了。', { isStreaming: false, isDelta: undefined })
   expect(texts(after([piece('a', '做好了。\ntrue'), end('a'), line('写入'), whole]))).toEqual([
     '做好了。',
@@ -63,7 +63,7 @@ it('a text that is sent whole stands in place of its pieces', () => {
 })
 
 it.each([
-  ['a task that completes without a word on its status', [complete('好了')], 'completed'],
+  ['a task that completes without a status', [complete('好了')], 'completed'],
   ['a failure', [event('error', { error: '请求失败' }), status('error'), complete('请求失败')], 'error'],
   ['a stop', [status('cancelled'), complete('已取消'), status('thinking')], 'cancelled'],
   [
@@ -71,17 +71,17 @@ it.each([
     [status('completed'), status('verifying'), status('completed'), complete('好了')],
     'completed',
   ],
-])('%s ends as it was', (_, events, expected) => {
+])('sets the final status of %s', (_, events, expected) => {
   expect(after(events).status).toBe(expected)
 })
 
-it('a status alone ends no task', () => {
+it('a status event alone doesn’t end a task', () => {
   expect(after([status('completed')]).status).toBe('outputting')
   expect(after([status('error')]).status).toBe('outputting')
   expect(after([status('error'), complete('请重试')]).status).toBe('error')
 })
 
-it.each<[TurnEnding, string, ReturnType<typeof openEnd>]>([
+it.each<[TurnEnding, string, ReturnType<typeof endMessage>]>([
   [{ kind: 'done' }, 'completed', undefined],
   [{ kind: 'answered' }, 'answered', undefined],
   [
@@ -94,22 +94,22 @@ it.each<[TurnEnding, string, ReturnType<typeof openEnd>]>([
     'error',
     { status: 'error', title: '没有完成', reason: 'readme.md 没有改成\n测试没有通过' },
   ],
-])('tells a turn that ended as %o', (ending, expected, told) => {
+])('shows the outcome of a turn with the ending %o', (ending, expected, told) => {
   const { data } = complete('好了')
   const task = after([status('error'), event('complete', { ...data, ending } as AgentEventData['complete'])])
   expect(task.status).toBe(expected)
-  expect(openEnd(task)).toEqual(told)
+  expect(endMessage(task)).toEqual(told)
   expect(after([status('cancelled'), event('complete', { ...data, ending } as never)]).status).toBe(
     'cancelled',
   )
 })
 
-it('no text grows any more in a task that was stopped', () => {
+it('a stopped task has no streaming text', () => {
   const { steps } = after([piece('a', '一'), status('cancelled')])
   expect(steps).toMatchObject([{ content: '一', metadata: { isStreaming: false } }])
 })
 
-it('a question or approval is gone when it is closed, and with its task', () => {
+it('removes questions and approvals when they are closed or the task ends', () => {
   const approval = { approvalId: 'a', toolCallId: 'call-1', taskId: 'task-1' } as never
   const prompt = event('user_prompt', { promptId: 'p', type: 'workspace', question: '？', options: [] })
   const asking = addToolApproval(after([call('tool_call'), prompt, prompt]), approval)
@@ -120,7 +120,7 @@ it('a question or approval is gone when it is closed, and with its task', () => 
   expect(after([status('cancelled')], asking)).toMatchObject({ approvals: [], prompts: [] })
 })
 
-it('files that are being written are told one by one, and a write that failed ends with its task', () => {
+it('tracks files that are being written, and removes unfinished ones when the task ends', () => {
   const told = (name: string, path?: string) =>
     event('file_progress', { files: [{ name, path, type: 'ts', status: path ? 'done' : 'generating' }] })
   const written = ['a/index.ts', 'b/index.ts'].flatMap((path) => [told('index.ts'), told('index.ts', path)])
@@ -166,7 +166,7 @@ beforeEach(() => {
   })
 })
 
-it('a stored task that neither ended nor runs was cut off', async () => {
+it('a stored task that neither ended nor runs counts as interrupted', async () => {
   const { taskById, useTaskStore } = await import('./useTaskStore')
   await useTaskStore.getState().loadTasks(['task-1'])
   expect(taskById('task-1')).toMatchObject({
@@ -176,7 +176,7 @@ it('a stored task that neither ended nor runs was cut off', async () => {
   })
 })
 
-it('a question whose task was never stored can be asked again', async () => {
+it('restores a task that was never stored from its message', async () => {
   record = null
   told = []
   const { taskById, useTaskStore } = await import('./useTaskStore')
@@ -188,19 +188,19 @@ it('a question whose task was never stored can be asked again', async () => {
   expect(unansweredTask({ ...answer, content: '写好了' }, 'conv-1')).toBeUndefined()
 })
 
-it('a task that runs on while the page is loaded again says nothing twice', async () => {
+it('doesn’t repeat the text of a running task after a page reload', async () => {
   running = ['task-1']
   const { taskById, useTaskStore } = await import('./useTaskStore')
-  const { loadTasks, takeEvents } = useTaskStore.getState()
+  const { loadTasks, applyEvents } = useTaskStore.getState()
   const loading = loadTasks(['task-1'])
   const next = piece('a', '三')
-  takeEvents([...told, next]) // these were queued while the page was being loaded
+  applyEvents([...told, next]) // these were queued while the page was being loaded
   await loading
-  takeEvents([told[2]!, piece('a', '四')])
+  applyEvents([told[2]!, piece('a', '四')])
   expect(taskById('task-1')).toMatchObject({ status: 'executing', steps: [{ content: '一二三四' }] })
 })
 
-it('what an ended task did stays in memory only while its conversation is looked at', async () => {
+it('keeps the steps of an ended task only while its conversation is visible', async () => {
   const { keepInView, taskById, useTaskStore } = await import('./useTaskStore')
   const leave = keepInView('conv-1')
   record = { ...record, conversationId: 'conv-1' }
@@ -212,37 +212,37 @@ it('what an ended task did stays in memory only while its conversation is looked
   await vi.waitFor(() => expect(taskById('task-1')).toBeUndefined())
 })
 
-it('a task of another window ends here when its answer stands in the conversation', async () => {
+it('ends another window’s task when its answer is in the conversation', async () => {
   running = ['task-1']
-  const { taskById, takeEnds, useTaskStore } = await import('./useTaskStore')
+  const { taskById, updateEndedTasks, useTaskStore } = await import('./useTaskStore')
   await useTaskStore.getState().loadTasks(['task-1'])
   const answer = (status: string) => ({
     ...{ id: 'a-1', role: 'assistant' as const, content: '写好了', timestamp: 5 },
     agentPhaseData: { taskId: 'task-1', status, goal: '', steps: [] as [] },
   })
-  await takeEnds([answer('idle')])
+  await updateEndedTasks([answer('idle')])
   expect(taskById('task-1')?.status).toBe('executing')
   running = []
   told.push(complete('写好了'))
-  await takeEnds([answer('completed')])
+  await updateEndedTasks([answer('completed')])
   expect(taskById('task-1')).toMatchObject({ status: 'completed', result: '写好了' })
 })
 
-it('a task of another window is shown as it goes on, and kept here only once it has moved', async () => {
+it('follows another window’s task, and stores it only after it has moved here', async () => {
   isElsewhere = true // the program doesn't list the task as running yet
   const { taskById, useTaskStore } = await import('./useTaskStore')
-  const { loadTasks, takeEvents, takeOver } = useTaskStore.getState()
+  const { loadTasks, applyEvents, reloadMovedTask } = useTaskStore.getState()
   await loadTasks(['task-1'])
-  takeEvents([piece('a', '三')])
+  applyEvents([piece('a', '三')])
   expect(taskById('task-1')).toMatchObject({ status: 'executing', steps: [{ content: '一二三' }] })
   running = ['task-1']
-  await takeOver('task-1')
+  await reloadMovedTask('task-1')
   expect(update).not.toHaveBeenCalled()
-  takeEvents([complete('写好了')])
+  applyEvents([complete('写好了')])
   await vi.waitFor(() => expect(update).toHaveBeenCalled())
 })
 
-it('what can’t be read is told, and read when that is possible', async () => {
+it('reports tasks that can’t be read, and loads them later', async () => {
   const { taskById, useTaskStore } = await import('./useTaskStore')
   const { loadTasks, retryLoadTasks } = useTaskStore.getState()
   problem = '磁盘没有响应'

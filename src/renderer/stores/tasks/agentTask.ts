@@ -49,8 +49,8 @@ export interface AgentTask {
   approvals?: PendingToolApproval[]
   canSkip?: boolean
   /**
-   * Incremented with each change except to streaming text, so that lists of steps are only rendered again
-   * when needed.
+   * Incremented with each change except to streaming text, so
+   * that lists of steps are only rendered again when needed.
    */
   shape: number
 }
@@ -66,7 +66,7 @@ export const isOver = <Task extends { status: string }>(task: Task): task is Tas
   (END_STATES as readonly string[]).includes(task.status)
 
 /** Returns whether the task failed or was stopped, so that work may be left. */
-export const isLeftOpen = ({ status }: Pick<AgentTask, 'status'>): boolean =>
+export const hasFailedOrStopped = ({ status }: Pick<AgentTask, 'status'>): boolean =>
   status === 'error' || status === 'cancelled'
 
 const stateAfter: Record<TurnEnding['kind'], EndState> = {
@@ -77,7 +77,7 @@ const stateAfter: Record<TurnEnding['kind'], EndState> = {
 }
 
 /** Returns whether the task waits for an answer or approval from the user. */
-export const asksUser = ({ prompts = [], approvals = [] }: AgentTask): boolean =>
+export const isWaitingForUser = ({ prompts = [], approvals = [] }: AgentTask): boolean =>
   prompts.length + approvals.length > 0
 
 /** Returns the folder in which the task has worked. The user may have chosen it during the task. */
@@ -105,19 +105,19 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
     case 'tool_output':
       return withOutput(task, event.data)
     case 'error':
-      return updateTaskStatus(reshaped(task, { error: event.data.error }), 'error')
+      return updateTaskStatus(withNewShape(task, { error: event.data.error }), 'error')
     case 'complete': {
       const { result, answer, files, tokenUsage = task.tokenUsage, ending } = event.data
-      return withEnding(reshaped(task, { result, answer, files, tokenUsage }), ending)
+      return withEnding(withNewShape(task, { result, answer, files, tokenUsage }), ending)
     }
     case 'user_prompt': {
       const { prompts = [] } = withoutQuestion(task, event.data.promptId)
-      return reshaped(task, { prompts: [...prompts, event.data] })
+      return withNewShape(task, { prompts: [...prompts, event.data] })
     }
     case 'question_closed':
       return withoutQuestion(task, event.data.id)
     case 'file_progress':
-      return reshaped(task, {
+      return withNewShape(task, {
         generatingFiles: updateGeneratingFiles(task.generatingFiles ?? [], event.data.files),
       })
     case 'file_change':
@@ -132,22 +132,22 @@ export function updateTaskStatus(task: AgentTask, status: string, message?: stri
   if (task.status === 'error' || task.status === 'cancelled') return task
   const statusMessage = message || task.statusMessage
   if (status === task.status) return { ...task, statusMessage }
-  const next = reshaped(task, { status, statusMessage })
-  return isOver(next) ? atRest(next) : next
+  const next = withNewShape(task, { status, statusMessage })
+  return isOver(next) ? withoutOpenItems(next) : next
 }
 
 /**
- * Sets the final status. A task that the user has stopped stays "cancelled". Events of earlier versions have
- * no `ending`.
+ * Sets the final status. A task that the user has stopped stays
+ * "cancelled". Events of earlier versions have no `ending`.
  */
 export function withEnding(task: AgentTask, ending?: TurnEnding): AgentTask {
   if (!ending || task.status === 'cancelled')
     return updateTaskStatus(task, task.hasFailed ? 'error' : 'completed')
-  return atRest(reshaped(task, { ending, status: stateAfter[ending.kind] }))
+  return withoutOpenItems(withNewShape(task, { ending, status: stateAfter[ending.kind] }))
 }
 
 /** Removes open questions and unfinished files after a task has ended. */
-const atRest = (task: AgentTask): AgentTask => ({
+const withoutOpenItems = (task: AgentTask): AgentTask => ({
   ...task,
   prompts: [],
   approvals: [],
@@ -161,22 +161,22 @@ const endedStep = (step: AgentStep): AgentStep => ({
 })
 
 export const addToolApproval = (task: AgentTask, approval: PendingToolApproval): AgentTask =>
-  reshaped(task, { approvals: [...(task.approvals ?? []), approval] })
+  withNewShape(task, { approvals: [...(task.approvals ?? []), approval] })
 
 const withoutQuestion = (task: AgentTask, id: string): AgentTask =>
-  reshaped(task, {
+  withNewShape(task, {
     prompts: task.prompts?.filter(({ promptId }) => promptId !== id),
     approvals: task.approvals?.filter(({ approvalId }) => approvalId !== id),
   })
 
 export const resolveFileChange = (task: AgentTask, ...changes: readonly TaskFileChange[]): AgentTask =>
-  reshaped(task, {
+  withNewShape(task, {
     fileChanges: task.fileChanges?.map((each) =>
       changes.includes(each) ? { ...each, resolved: true } : each,
     ),
   })
 
-const reshaped = (task: AgentTask, fields: Partial<AgentTask>): AgentTask => ({
+const withNewShape = (task: AgentTask, fields: Partial<AgentTask>): AgentTask => ({
   ...task,
   ...fields,
   shape: task.shape + 1,
@@ -188,8 +188,8 @@ const reshaped = (task: AgentTask, fields: Partial<AgentTask>): AgentTask => ({
 function addStep(task: AgentTask, step: AgentStep): AgentTask {
   const at = task.steps.findLastIndex(({ id, type }) => id === step.id && type === step.type)
   const steps = at < 0 ? [...task.steps, step] : task.steps.with(at, step)
-  if (step.type === 'tool_call') return reshaped(task, { steps, toolCallsCount: task.toolCallsCount + 1 })
-  return reshaped(task, { steps })
+  if (step.type === 'tool_call') return withNewShape(task, { steps, toolCallsCount: task.toolCallsCount + 1 })
+  return withNewShape(task, { steps })
 }
 
 /** Appends streamed text to the step of its group, or starts a new step if others have followed. */
@@ -209,12 +209,12 @@ function updateStreamingStep(task: AgentTask, piece: AgentStep): AgentTask {
   }
   if (!piece.content) return task
   const step = { ...piece, metadata: { ...piece.metadata, streamGroupId: group, isStreaming } }
-  return reshaped(task, { steps: [...task.steps, step] })
+  return withNewShape(task, { steps: [...task.steps, step] })
 }
 
 /**
- * Updates the output of a running tool call. `shape` stays the same, because the call's row observes the
- * output itself.
+ * Updates the output of a running tool call. `shape` stays the
+ * same, because the call's row observes the output itself.
  */
 function withOutput(task: AgentTask, { id, output }: { id: string; output: string }): AgentTask {
   const at = task.steps.findLastIndex((step) => step.id === id && step.type === 'tool_call')
@@ -230,12 +230,12 @@ function addFileChange(task: AgentTask, info: FileChangeInfo): AgentTask {
     ({ toolCallId, filePath, resolved }) =>
       !resolved && toolCallId === info.toolCallId && filePath === info.filePath,
   )
-  return reshaped(task, { fileChanges: at < 0 ? [...changes, change] : changes.with(at, change) })
+  return withNewShape(task, { fileChanges: at < 0 ? [...changes, change] : changes.with(at, change) })
 }
 
 /**
- * Updates the files that are being written. Each event names only some of them, and has a path only for
- * finished ones.
+ * Updates the files that are being written. Each event names
+ * only some of them, and has a path only for finished ones.
  */
 const updateGeneratingFiles = (before: FileProgress[], reported: FileProgress[]): FileProgress[] =>
   reported.reduce(

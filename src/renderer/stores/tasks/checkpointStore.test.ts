@@ -42,7 +42,7 @@ it('keeps the newest fifty of the last seven days', async () => {
   for (const gone of ['new-50', 'old', 'undated']) expect(ids).not.toContain(gone)
 })
 
-it('takes over what earlier releases kept, but nothing older than what is there', async () => {
+it('imports checkpoints of earlier versions unless there is a newer one', async () => {
   await records.create({ id: 'c1', taskId: 'newer', savedAt: Date.now() })
   const former = [{ conversationId: 'c1', taskId: 'a' }, { taskId: 'b', goal: '写周报' }, { goal: '无主' }]
   storage.plain.set('agent_checkpoints', JSON.stringify(Object.fromEntries(former.entries())))
@@ -52,7 +52,7 @@ it('takes over what earlier releases kept, but nothing older than what is there'
   expect(storage.plain.has('agent_checkpoints')).toBe(false)
 })
 
-it('a conversation goes on with the newest, and what is taken back takes only its own along, and brings it back', async () => {
+it('returns the newest checkpoint, and deletes and restores only those of withdrawn tasks', async () => {
   for (const [at, taskId] of ['old', 'new'].entries())
     await records.create({ id: taskId, taskId, conversationId: 'c1', savedAt: at + 1 })
   await records.create({ id: 'c2', taskId: 'former', conversationId: 'c2', savedAt: 9 })

@@ -25,40 +25,40 @@ export function reasonOf(task: AgentTask): string {
 }
 
 /** Returns the message at the end of a task that wasn't completed or answered; undefined for other tasks. */
-export function openEnd(task: AgentTask) {
+export function endMessage(task: AgentTask) {
   if (!isOver(task) || task.status === 'completed' || task.status === 'answered') return undefined
   const { status } = task
   return { status, title: END_LABELS[status], reason: status === 'cancelled' ? '' : reasonOf(task) }
 }
 
 /** Returns whether a step only repeats the outcome or a file, which are shown at the end of the task. */
-export function isToldAtEnd(step: AgentStep, task: AgentTask): boolean {
+export function isRepeatedAtEnd(step: AgentStep, task: AgentTask): boolean {
   const line = step.content.trim()
   const isOutcome = line === '✅ 任务完成' || step === causeStep(task)
   return isOutcome || (task.files ?? []).some(({ path }) => line === `📄 ${path}`)
 }
 
-export function lastSaid({ steps }: AgentTask): string | undefined {
+export function lastText({ steps }: AgentTask): string | undefined {
   return steps.findLast(({ type, metadata }) => type === 'stream' && !metadata.isOperation)?.content.trim()
 }
 
 /** Returns a task's answer without the program's notes about its work. */
 export function answerOf(task: AgentTask): string {
   if (task.answer) return task.answer
-  const said = task.roleIds ? undefined : lastSaid(task)
+  const said = task.roleIds ? undefined : lastText(task)
   return said && task.result?.includes(said) ? said : (task.result ?? '')
 }
 
 /**
- * Returns the part of a result that isn't in the agent's last text: usually why the task is unfinished, or
- * warnings.
+ * Returns the part of a result that isn't in the agent's last
+ * text: usually why the task is unfinished, or warnings.
  */
-export function unsaidResult(task: AgentTask): string | undefined {
+export function unshownResult(task: AgentTask): string | undefined {
   const { status, error, result = '', steps, roleIds } = task
   if (roleIds) return undefined // a team's result consists of the texts of its roles
   if (!result.trim() || error || !isOver(task) || status === 'cancelled') return undefined
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
-  const said = lastSaid(task)
+  const said = lastText(task)
   if (!said || !(result.includes(said) || said.includes(result.trim()))) return withoutOutcome(result)
   const unsaid = result.includes(said) ? result.split(said).at(-1)! : ''
   if (status === 'error') return withoutOutcome(unsaid).replace(causeOf(task), '').trim()

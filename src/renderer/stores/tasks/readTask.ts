@@ -25,9 +25,9 @@ export function unansweredTask(message: ChatMessage, conversationId: string): Ag
 }
 
 /**
- * Reads a stored task. If it had not ended when it was stored, its state is restored from its events.
- * `unstored` is used if the program was closed before the task was stored. A task of another window continues
- * there.
+ * Reads a stored task. If it had not ended when it was stored, its state is
+ * restored from its events. `unstored` is used if the program was closed
+ * before the task was stored. A task of another window continues there.
  */
 export async function readTask(id: string, unstored?: AgentTask): Promise<AgentTask | undefined> {
   const record = await hostApi.database.findById('agent_tasks', id)
@@ -38,7 +38,7 @@ export async function readTask(id: string, unstored?: AgentTask): Promise<AgentT
   // Must come first, because a task may end while its events are read.
   const { taskIds } = await hostApi.agent.listRunning()
   const { events } = await hostApi.agent.trajectory.load(id)
-  const told = retold(stored, events)
+  const told = restoreFromEvents(stored, events)
   if (isOver(told)) return isOurs ? kept(told) : told
   if (isOurs && !taskIds.includes(id)) return kept(updateTaskStatus({ ...told, error: INTERRUPTED }, 'error'))
   readPieces.set(id, new Set(events.flatMap(({ type, data }) => (type === 'stream' ? data.id : []))))
@@ -46,8 +46,8 @@ export async function readTask(id: string, unstored?: AgentTask): Promise<AgentT
 }
 
 /**
- * Adds the changes of a stopped command. They are only known after the task was stopped, when the page may
- * have been closed.
+ * Adds the changes of a stopped command. They are only known
+ * after the task was stopped, when the page may have been closed.
  */
 async function withLateChanges(task: AgentTask): Promise<AgentTask> {
   const { events } = await hostApi.agent.trajectory.load(task.id)
@@ -65,7 +65,7 @@ function kept(task: AgentTask): AgentTask {
 }
 
 /** Restores a task from its events. */
-export function retold(stored: AgentTask, events: AgentEvent[]): AgentTask {
+export function restoreFromEvents(stored: AgentTask, events: AgentEvent[]): AgentTask {
   const bare = { ...stored, steps: [], fileChanges: [], prompts: [], toolCallsCount: 0 }
   const told = events.reduce(withEvent, bare)
   const lastHeard = told.steps.at(-1)?.timestamp ?? told.createdAt

@@ -23,12 +23,12 @@ function receiveEvents(): void {
     flushAgentEvents()
     useTaskStore.getState().changeTask(approval.taskId, (task) => addToolApproval(task, approval))
   })
-  hostApi.agent.onTaskMoved((id) => void useTaskStore.getState().takeOver(id))
-  void takeUpRunning().catch(() => {}) // the tasks are then loaded with their conversations
+  hostApi.agent.onTaskMoved((id) => void useTaskStore.getState().reloadMovedTask(id))
+  void loadRunningTasks().catch(() => {}) // the tasks are then loaded with their conversations
 }
 
 /** Loads the running tasks after the page has been reloaded. */
-async function takeUpRunning(): Promise<void> {
+async function loadRunningTasks(): Promise<void> {
   const { taskIds } = await hostApi.agent.listRunning()
   await useTaskStore.getState().loadTasks(taskIds)
 }
@@ -39,5 +39,5 @@ export function flushAgentEvents(): void {
   stopWaiting = undefined
   const events = gathered
   gathered = []
-  if (events.length > 0) useTaskStore.getState().takeEvents(events)
+  if (events.length > 0) useTaskStore.getState().applyEvents(events)
 }

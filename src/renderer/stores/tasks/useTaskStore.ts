@@ -5,7 +5,7 @@ import { isOver, withEvent, updateTaskStatus, type AgentTask } from './agentTask
 import { messageOf } from '../../../shared/result'
 import { isDuplicate, readTask } from './readTask'
 import { claimTask, isKeptElsewhere, releaseTask } from './taskOwner'
-import { isStored, keepStored } from '../../storage/keepStored'
+import { isStored, storeWithRetry } from '../../storage/storeWithRetry'
 
 type NewTask = Required<Pick<AgentTask, 'title' | 'goal' | 'modelId' | 'conversationId'>> &
   Pick<AgentTask, 'roleIds'>
@@ -20,27 +20,27 @@ interface TaskStore {
   setTaskError(id: string, error: string): void
   cancelTask(id: string): void
   /** Applies a batch of events. */
-  takeEvents(events: AgentEvent[]): void
+  applyEvents(events: AgentEvent[]): void
   /**
-   * Loads stored tasks that aren't in memory. `unstored` has replacements for those that may never have been
-   * stored.
+   * Loads stored tasks that aren't in memory. `unstored` has
+   * replacements for those that may never have been stored.
    */
   loadTasks(ids: string[], unstored?: AgentTask[]): Promise<void>
   /** Loads a task again that has moved here from another window. */
-  takeOver(id: string): Promise<void>
+  reloadMovedTask(id: string): Promise<void>
   /** Tries again to load the tasks that could not be read. */
   retryLoadTasks(): Promise<void>
 }
 
 /** Events that arrive while their tasks are being loaded. */
-const early = new Map<string, AgentEvent[]>()
+const earlyEvents = new Map<string, AgentEvent[]>()
 const loading = new Map<string, Promise<void>>()
 /** Tasks that could not be read, with replacements for those that may never have been stored. */
 const unread = new Map<string, { problem: string; instead?: AgentTask }>()
 
 /**
- * The agent's tasks. Steps of running tasks are not stored here, because the main process stores their
- * events.
+ * The agent's tasks. Steps of running tasks are not stored
+ * here, because the main process stores their events.
  */
 export const useTaskStore = create<TaskStore>()((set, get) => {
   const put = (changed: Map<string, AgentTask>) => {
@@ -49,7 +49,7 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
   }
 
   const load = async (ids: string[], unstored: AgentTask[]) => {
-    for (const id of ids) early.set(id, [])
+    for (const id of ids) earlyEvents.set(id, [])
     const read = async (id: string) => {
       const instead = unstored.find((task) => task.id === id)
       try {
@@ -66,12 +66,12 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       tasks: [...tasks, ...found].toSorted((a, b) => b.createdAt - a.createdAt),
       tasksLoadError: [...unread.values()][0]?.problem ?? null,
     }))
-    const events = ids.flatMap((id) => early.get(id) ?? [])
+    const events = ids.flatMap((id) => earlyEvents.get(id) ?? [])
     for (const id of ids) {
-      early.delete(id)
+      earlyEvents.delete(id)
       loading.delete(id)
     }
-    get().takeEvents(events)
+    get().applyEvents(events)
   }
 
   return {
@@ -84,7 +84,7 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       const task = { ...fields, ...times, id, status: 'idle', steps: [], toolCallsCount: 0, shape: 0 }
       set(({ tasks }) => ({ tasks: [task, ...tasks.filter(isWanted)] }))
       void claimTask(id)
-      keepStored(`task ${id}`, () => hostApi.database.create('agent_tasks', task))
+      storeWithRetry(`task ${id}`, () => hostApi.database.create('agent_tasks', task))
       return id
     },
     changeTask(id, change) {
@@ -98,11 +98,11 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       get().changeTask(id, (task) => updateTaskStatus({ ...task, error }, status))
     },
     cancelTask: (id) => get().changeTask(id, (task) => updateTaskStatus(task, 'cancelled')),
-    takeEvents(events) {
+    applyEvents(events) {
       const changed = new Map<string, AgentTask>()
       for (const event of events) {
         const task = changed.get(event.taskId) ?? taskById(event.taskId)
-        if (!task) early.get(event.taskId)?.push(event)
+        if (!task) earlyEvents.get(event.taskId)?.push(event)
         else if (!isDuplicate(event)) changed.set(task.id, withEvent(task, event))
       }
       const isDue = ([id, task]: [string, AgentTask]) =>
@@ -117,7 +117,7 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       for (const id of unknown) loading.set(id, reading!)
       await Promise.all(ids.map((id) => loading.get(id)))
     },
-    async takeOver(id) {
+    async reloadMovedTask(id) {
       await claimTask(id, true)
       set(({ tasks }) => ({ tasks: tasks.filter((task) => task.id !== id) }))
       await get().loadTasks([id])
@@ -132,7 +132,7 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
 export const taskById = (id: string | undefined): AgentTask | undefined =>
   useTaskStore.getState().tasks.find((task) => task.id === id)
 
-export function isUnderWay(id: string): boolean {
+export function isTaskRunning(id: string): boolean {
   const task = taskById(id)
   return task !== undefined && !isOver(task)
 }
@@ -140,7 +140,7 @@ export function isUnderWay(id: string): boolean {
 /**
  * Updates tasks of other windows after they have ended. This window only sees the answer in the conversation.
  */
-export async function takeEnds(messages: ChatMessage[]): Promise<void> {
+export async function updateEndedTasks(messages: ChatMessage[]): Promise<void> {
   for (const { agentPhaseData } of messages) {
     const known = taskById(agentPhaseData?.taskId)
     if (!known || isOver(known) || !agentPhaseData || !isOver(agentPhaseData)) continue
@@ -176,21 +176,21 @@ function timed(before: AgentTask, task: AgentTask = before): AgentTask {
 const waiting = (task?: AgentTask) => (task?.prompts?.length ?? 0) + (task?.approvals?.length ?? 0)
 
 /**
- * Removes tasks from memory after their messages were withdrawn. They are loaded again if the messages are
- * restored.
+ * Removes tasks from memory after their messages were withdrawn.
+ * They are loaded again if the messages are restored.
  */
-export const forgetTasks = (ids: string[]): void =>
+export const unloadTasks = (ids: string[]): void =>
   useTaskStore.setState(({ tasks }) => ({ tasks: tasks.filter(({ id }) => !ids.includes(id)) }))
 
 /** Removes the tasks of deleted conversations from memory. */
-export function forgetTasksOf(conversationIds: string[]): void {
+export function unloadTasksOf(conversationIds: string[]): void {
   const isGone = ({ conversationId = '' }: AgentTask) => conversationIds.includes(conversationId)
   useTaskStore.setState(({ tasks }) => ({ tasks: tasks.filter((task) => !isGone(task)) }))
 }
 
 function keepTask(id: string): void {
   if (isKeptElsewhere(id)) return
-  keepStored(`task ${id}`, async () => {
+  storeWithRetry(`task ${id}`, async () => {
     const task = taskById(id)
     if (!task) return
     const fields = { ...task }

@@ -3,7 +3,7 @@ import { keysLabel } from '../../../../bridge/menuBar/menuKeys'
 import { Icon } from '../../../theme/Icon'
 import { Badge } from '../../controls/Badge'
 import { Button } from '../../controls/buttons/Button'
-import { keepClear } from '../../controls/layout/keepClear'
+import { workAreaRef } from '../../controls/layout/workAreas'
 import { askIfSure } from '../../controls/overlays/ask'
 import { AgentIcon } from '../../AgentEditor/AgentIcon'
 import { lspStopWorkspace } from '../../LanguageClient/servers'
@@ -36,7 +36,7 @@ export function AgentFileEditor({ initialFileName, onClose }: AgentFileEditorPro
     if (await closeFile()) onClose()
   }
   return (
-    <section ref={keepClear} className="agent-files" aria-label="智能体代码编辑器">
+    <section ref={workAreaRef} className="agent-files" aria-label="智能体代码编辑器">
       <header>
         <Button kind="quiet" icon="ArrowLeft" title="返回智能体列表" onClick={close}>
           返回

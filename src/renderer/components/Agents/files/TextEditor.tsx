@@ -3,7 +3,7 @@ import { addToAiChatAction } from '../../CodeEditor/addToChat'
 import { editorOptions } from '../../CodeEditor/editorOptions'
 import { monaco } from '../../CodeEditor/monaco'
 import { Button } from '../../controls/buttons/Button'
-import { Nothing } from '../../controls/lists/Nothing'
+import { EmptyState } from '../../controls/lists/EmptyState'
 import { takeCurrent } from './openFile'
 import { useAgentFiles } from './useAgentFiles'
 import './completion'
@@ -44,7 +44,7 @@ export function TextEditor() {
       {/* The second class gives the editor's context menu its colours. */}
       <div ref={host} className="monaco-component" hidden={!model} />
       {!model && (
-        <Nothing
+        <EmptyState
           icon="FileCode"
           title="从左侧选择一个 .vesk 文件开始编辑"
           hint="支持语法高亮、字段自动补全、实时校验、保存时自动同步到智能体列表"

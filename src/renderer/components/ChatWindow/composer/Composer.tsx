@@ -4,13 +4,13 @@ import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { usePageEvent } from '../../../pageEvents'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button } from '../../controls/buttons/Button'
-import { keepClear } from '../../controls/layout/keepClear'
+import { workAreaRef } from '../../controls/layout/workAreas'
 import { showToast } from '../../controls/overlays/Toast'
 import { setDraft, takeFromDraft, useChatStore } from '../state/chatStore'
 import { sendMessage } from '../sending/sendMessage'
 import { stopRun } from '../sending/stopRun'
 import { useRun } from '../sending/useRun'
-import { modelOfAgent } from '../../../stores/agents/agentAtWork'
+import { modelOfAgent } from '../../../stores/agents/agentTaskOptions'
 import { useAgent } from '../../../stores/agents/customAgents'
 import { AttachmentBar } from './attachments/AttachmentBar'
 import { DropArea } from './attachments/DropArea'
@@ -84,7 +84,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
     if (picker && !currentTarget.contains(relatedTarget) && document.hasFocus()) setPicker(undefined)
   }
   return (
-    <div ref={keepClear} className="chat-input-area" onBlur={leave}>
+    <div ref={workAreaRef} className="chat-input-area" onBlur={leave}>
       <DropArea conversationId={id} />
       <AttachmentBar conversation={conversation} />
       {picker === 'references' && (

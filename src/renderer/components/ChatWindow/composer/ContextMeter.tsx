@@ -1,7 +1,7 @@
 import { taskIdOf, type ChatMessage, type ConversationPart } from '../../../../shared/conversation'
 import { factsOf } from '../../../services/models/customModels'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { useChoice } from '../../../services/models/chosenModel'
+import { useChosenModel } from '../../../services/models/chosenModel'
 import { contextLengthOf, tokensOf } from '../sending/contextLength'
 import './contextMeter.css'
 
@@ -9,7 +9,7 @@ const ROUND = 31 * Math.PI
 
 /** How much of what the model can read at once is taken up. */
 export function ContextMeter({ conversation }: { conversation: ConversationPart }) {
-  const { id, entry } = useChoice()
+  const { id, entry } = useChosenModel()
   const length = contextLengthOf(id, entry && factsOf(entry))
   const tokens = useTokensIn(conversation)
   const percent = Math.min(100, Math.round((tokens / length) * 100))

@@ -1,7 +1,7 @@
 import { useRef, type ReactNode } from 'react'
 import { IconButton } from '../../controls/buttons/Button'
 import { readAttachments } from './attachments/readAttachments'
-import { canSearch, useChoice } from '../../../services/models/chosenModel'
+import { canSearch, useChosenModel } from '../../../services/models/chosenModel'
 import { useSwitch, type ChatSwitch } from '../state/switches'
 
 interface ToolsBarProps {
@@ -16,7 +16,7 @@ interface ToolsBarProps {
 /** What can be added to the words. */
 export function ToolsBar({ conversationId, isQuestion, onReference, children }: ToolsBarProps) {
   const chooser = useRef<HTMLInputElement>(null)
-  useChoice() // which decides on the switches
+  useChosenModel() // which decides on the switches
   return (
     <div className="composer-tools">
       <IconButton icon="Plus" label="上传文件" onClick={() => chooser.current?.click()} />

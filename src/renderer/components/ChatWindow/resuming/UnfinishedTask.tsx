@@ -3,7 +3,7 @@ import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { Button } from '../../controls/buttons/Button'
 import { sendMessage } from '../sending/sendMessage'
 import { tryAgain } from '../sending/tryAgain'
-import { lastSaid, openEnd } from '../../../stores/tasks/outcome'
+import { lastText, endMessage } from '../../../stores/tasks/outcome'
 import { Unfinished } from './Unfinished'
 import { useResumable } from './useResumable'
 
@@ -11,12 +11,12 @@ import { useResumable } from './useResumable'
 export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: boolean }) {
   const { id, conversationId = '', roleIds } = task
   const resumable = useResumable(isLast ? conversationId : '')
-  const end = openEnd(task)
+  const end = endMessage(task)
   if (!end) return null
   if (end.status === 'waiting') {
     if (isLast) return <Unfinished {...end} isLast />
     // The reply to a question says nothing without it.
-    return lastSaid(task)?.includes(end.reason) ? null : (
+    return lastText(task)?.includes(end.reason) ? null : (
       <Unfinished {...end} title="当时在问" isLast={false} />
     )
   }

@@ -1,12 +1,12 @@
 import type { ChatMessage } from '../../../../shared/conversation'
-import { useCutOff } from '../../../stores/answers/answerLock'
+import { useIsInterrupted } from '../../../stores/answers/answerLock'
 import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
 
 /**
  * How an answer ended that is not whole: it failed, was stopped, was cut off with its window, or
  * is longer than the model may write at once.
  */
-export const useAnswerEnd = (message: ChatMessage) => answerEnd(message, useCutOff(message))
+export const useAnswerEnd = (message: ChatMessage) => answerEnd(message, useIsInterrupted(message))
 
 export function answerEnd({ error, isStopped, isCutShort }: ChatMessage, isCutOff = false) {
   if (error) return { status: 'error' as const, title: '请求失败', reason: withoutEmoji(error) }

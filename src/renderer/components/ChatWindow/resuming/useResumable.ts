@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { isLeftOpen, isOver } from '../../../stores/tasks/agentTask'
+import { hasFailedOrStopped, isOver } from '../../../stores/tasks/agentTask'
 import { checkpointStore, type ListedCheckpoint, useCheckpoint } from '../../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { mayAsk } from '../sending/mayAsk'
@@ -12,7 +12,7 @@ export function useResumable(conversationId: string): ListedCheckpoint | undefin
   const checkpoint = useCheckpoint(conversationId)
   // The snapshot of a finished task goes a moment after its end, and an open question is answered by a message.
   const isFinished = useTaskStore(({ tasks }) =>
-    tasks.some((task) => task.id === checkpoint?.taskId && isOver(task) && !isLeftOpen(task)),
+    tasks.some((task) => task.id === checkpoint?.taskId && isOver(task) && !hasFailedOrStopped(task)),
   )
   useEffect(() => {
     if (isResting && conversationId) void checkpointStore.look(conversationId)

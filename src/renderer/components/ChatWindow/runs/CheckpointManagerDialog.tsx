@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useConversationStore } from '../../../stores/conversations/conversationStore'
 import { checkpointStore, type ListedCheckpoint } from '../../../stores/tasks/checkpointStore'
 import { Button } from '../../controls/buttons/Button'
-import { Nothing } from '../../controls/lists/Nothing'
+import { EmptyState } from '../../controls/lists/EmptyState'
 import { askIfSure } from '../../controls/overlays/ask'
 import { Dialog } from '../../controls/overlays/Dialog'
 import { Spinner } from '../../controls/Spinner'
@@ -43,7 +43,7 @@ export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
     >
       {!checkpoints && <Spinner />}
       {checkpoints?.length === 0 && (
-        <Nothing title="暂无断点" hint="任务运行中崩溃或中断时才会留下断点，可从此处恢复或清理" />
+        <EmptyState title="暂无断点" hint="任务运行中崩溃或中断时才会留下断点，可从此处恢复或清理" />
       )}
       <ul className="checkpoints">
         {checkpoints?.map((checkpoint) => (

@@ -8,7 +8,7 @@ import { Icon } from '../../../theme/Icon'
 import { Button, IconButton } from '../../controls/buttons/Button'
 import { GrowingList } from '../../controls/lists/GrowingList'
 import { ListRow } from '../../controls/lists/ListRow'
-import { Nothing } from '../../controls/lists/Nothing'
+import { EmptyState } from '../../controls/lists/EmptyState'
 import { askIfSure } from '../../controls/overlays/ask'
 import { Dialog } from '../../controls/overlays/Dialog'
 import { showToast } from '../../controls/overlays/Toast'
@@ -66,7 +66,7 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
           />
         </nav>
         {runs?.length === 0 && (
-          <Nothing icon="History" title="暂无轨迹" hint="Agent 任务执行时会自动记录事件流" />
+          <EmptyState icon="History" title="暂无轨迹" hint="Agent 任务执行时会自动记录事件流" />
         )}
         {selected && (
           <Timeline
@@ -77,7 +77,7 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
           />
         )}
         {!selected && runs && runs.length > 0 && (
-          <Nothing
+          <EmptyState
             icon="History"
             title="选择一个轨迹查看时间线"
             hint="在任意步骤上点击「从此分叉」可从该点继续执行"
@@ -136,7 +136,7 @@ function Timeline({ run, onFork, onRemove }: TimelineProps) {
         <IconButton icon="Trash2" label="删除该轨迹" onClick={onRemove} />
       </header>
       {!entries && <Spinner />}
-      {entries?.length === 0 && <Nothing title="该轨迹暂无事件" />}
+      {entries?.length === 0 && <EmptyState title="该轨迹暂无事件" />}
       <ol>
         {entries?.map((entry, at) => (
           <Entry key={at} {...entry} number={at} onFork={() => onFork(entries, at)} />

@@ -3,8 +3,8 @@ import { toolCardStatus } from '../../../../shared/agent/toolCardStatus'
 import { parseCutRecord } from '../../../../shared/text/parseCutRecord'
 import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
 import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
-import { END_LABELS, reasonOf, unsaidResult } from '../../../stores/tasks/outcome'
-import { retold } from '../../../stores/tasks/readTask'
+import { END_LABELS, reasonOf, unshownResult } from '../../../stores/tasks/outcome'
+import { restoreFromEvents } from '../../../stores/tasks/readTask'
 import type { IconName } from '../../../theme/icons'
 import { toldAs } from '../transcript/run/toldAs'
 import { describeCall, detailsOf, statusTexts } from '../transcript/tools/toolTexts'
@@ -29,7 +29,7 @@ export function timelineOf(taskId: string, events: AgentEvent[]): TimelineEntry[
     ...{ id: taskId, title: '', goal: '', status: 'executing' },
     ...{ steps: [], createdAt: 0, updatedAt: 0, toolCallsCount: 0, shape: 0 },
   }
-  const task = retold(bare, events)
+  const task = restoreFromEvents(bare, events)
   const { steps } = task
   const byId = (type: AgentStep['type']) =>
     new Map(steps.filter((step) => step.type === type).map((step) => [step.id, step]))
@@ -57,7 +57,7 @@ function endOf(task: AgentTask, at: number): TimelineEntry[] {
   const label = END_LABELS[task.status]
   if (status === 'completed') return [entry('CheckCircle2', label, result, at)]
   if (status === 'cancelled') return [entry('XCircle', label, '', at)]
-  if (status === 'error') return [entry('XCircle', label, reasonOf(task) || unsaidResult(task) || '', at)]
+  if (status === 'error') return [entry('XCircle', label, reasonOf(task) || unshownResult(task) || '', at)]
   return [entry('MessageSquare', label, reasonOf(task) || result, at)]
 }
 

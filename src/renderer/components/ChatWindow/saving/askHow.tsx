@@ -1,6 +1,6 @@
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { askToChoose } from '../../controls/overlays/ask'
-import type { Way } from '../../Documents/bringToFolder'
+import type { Way } from '../../Documents/transferToFolder'
 import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
 import { isInOutputFolder, parentOf } from '../../../fileTypes/paths'
 import './saving.css'
@@ -23,7 +23,7 @@ export function askHow(files: MadeFile[], { name }: Workspace): Promise<Way | 'l
         {others.length > 0 && <FileNames label="只复制，原文件总会保留" files={others} />}
       </>
     ),
-    ways: [
+    explainedChoices: [
       { icon: 'Files', label: '仅保存', detail: '复制产物到主文件夹，原位置文件保留', answer: 'copyFile' },
       ...(movable.length > 0
         ? [

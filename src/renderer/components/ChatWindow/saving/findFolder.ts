@@ -1,7 +1,7 @@
 import type { ConversationPart } from '../../../../shared/conversation'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
-import { isThere } from '../../controls/files/isThere'
+import { pathExists } from '../../controls/files/pathExists'
 import { askToChoose } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
 import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
@@ -16,7 +16,7 @@ export async function findFolder(
   { workspacePath, workspaceName }: ConversationPart,
   files: readonly MadeFile[],
 ): Promise<Found | null> {
-  if (workspacePath && (await isThere(workspacePath)) !== false)
+  if (workspacePath && (await pathExists(workspacePath)) !== false)
     return { path: workspacePath, name: workspaceName || fileNameOf(workspacePath) }
   if (workspacePath) showToast(`文件夹已不存在：${workspacePath}`)
   const folders = foldersOfFiles(files.map(({ path }) => path))
@@ -29,7 +29,7 @@ async function askWhich(folders: string[]): Promise<Workspace | null> {
   const answer = await askToChoose<string | 'another'>({
     title: '选择保存文件夹',
     message: '任务产物分散在多个文件夹，请选择保存到哪个文件夹：',
-    ways: [
+    explainedChoices: [
       ...folders.slice(0, MOST_OFFERED).map((path) => ({
         icon: 'Folder' as const,
         label: fileNameOf(path),

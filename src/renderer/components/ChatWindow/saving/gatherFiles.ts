@@ -1,7 +1,7 @@
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { isInOutputFolder } from '../../../fileTypes/paths'
-import { bringToFolder, type Way } from '../../Documents/bringToFolder'
+import { transferToFolder, type Way } from '../../Documents/transferToFolder'
 import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
 import { mayBeMoved } from './askHow'
 
@@ -46,7 +46,7 @@ async function bringDocuments(files: MadeFile[], folder: string, way: Way) {
   const failed: Problem[] = []
   let [moved, kept] = [0, 0]
   for (const file of files) {
-    const brought = await bringToFolder(file.path, folder, mayBeMoved(file) ? way : 'copyFile')
+    const brought = await transferToFolder(file.path, folder, mayBeMoved(file) ? way : 'copyFile')
     if (!brought.success) failed.push({ path: file.path, error: brought.error })
     else if (brought.moved) moved++
     else if (brought.moved === false) kept++

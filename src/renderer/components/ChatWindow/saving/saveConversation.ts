@@ -3,7 +3,7 @@ import { messageOf } from '../../../../shared/result'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { pathIn } from '../../../fileTypes/paths'
 import { changeConversation, conversationById } from '../../../stores/conversations/conversationStore'
-import { isThere } from '../../controls/files/isThere'
+import { pathExists } from '../../controls/files/pathExists'
 import { showToast } from '../../controls/overlays/Toast'
 import { lookAgain } from '../sidePanel/onFilesChanged'
 import { placeOf } from '../state/chatStore'
@@ -43,7 +43,7 @@ async function save(id: string): Promise<void> {
   const way = outside.length > 0 ? await askHow(outside, folder) : 'leave'
   if (!way) return
 
-  if ((await isThere(folder.path)) === false) throw new Error(`文件夹已不存在：${folder.path}`) // writing would bring it back
+  if ((await pathExists(folder.path)) === false) throw new Error(`文件夹已不存在：${folder.path}`) // writing would bring it back
   await write(pathIn(folder.path, `${name}.md`), markdown, 'Markdown 写入失败')
   await write(pathIn(folder.path, `${name}.json`), json, 'JSON 写入失败')
   const gathered = way === 'leave' ? '' : await told(gatherFiles(outside, folder, way))

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../../../shared/conversation'
 import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
-import { openEnd } from '../../../stores/tasks/outcome'
+import { endMessage } from '../../../stores/tasks/outcome'
 import { answerEnd } from '../resuming/useAnswerEnd'
 import { readRequirements } from '../transcript/run/requirements/readRequirements'
 import { createTaskRows, type TaskRow } from '../transcript/run/taskRows'
@@ -14,7 +14,7 @@ export function seenText(message: ChatMessage, task?: AgentTask): string {
     return joined([attached, content])
   }
   return task
-    ? joined([...taskTexts(task), endText(openEnd(task))])
+    ? joined([...taskTexts(task), endText(endMessage(task))])
     : joined([content, endText(answerEnd(message))])
 }
 

@@ -1,5 +1,5 @@
 import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
-import { sayInConversation } from '../../../stores/conversations/conversationStore'
+import { changeOnceStored } from '../../../stores/conversations/conversationStore'
 import { NEW_TITLE, takeFromDraft } from '../state/chatStore'
 
 /** What stands for the words of a message that has only attachments. */
@@ -23,7 +23,7 @@ export async function addExchange(
 ): Promise<void> {
   const { timestamp } = answer
   const question = said === undefined ? [] : [newQuestion(timestamp, said, files)]
-  await sayInConversation(conversationId, (conversation) => ({
+  await changeOnceStored(conversationId, (conversation) => ({
     ...conversation,
     title: conversation.messages.length === 0 ? (title ?? titleFrom(said ?? '')) : conversation.title,
     messages: [...conversation.messages, ...question, answer],

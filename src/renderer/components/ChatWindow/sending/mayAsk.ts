@@ -1,9 +1,9 @@
 import { sendPageEvent } from '../../../pageEvents'
 import { ensureCredits } from '../../../services/creditsClient'
-import { modelFor } from '../../../stores/agents/agentAtWork'
+import { modelFor } from '../../../stores/agents/agentTaskOptions'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { showToast } from '../../controls/overlays/Toast'
-import { whyNoModel } from '../../../services/models/chosenModel'
+import { noModelMessage } from '../../../services/models/chosenModel'
 import { soon } from './soon'
 import { runIn } from './useRun'
 
@@ -11,7 +11,7 @@ import { runIn } from './useRun'
 export async function mayAsk(conversationId: string): Promise<boolean> {
   if (!isResting(conversationId)) return false
   if (modelFor(conversationById(conversationId)?.agentId)) return soon(ensureCredits(), true)
-  sendPageEvent('model:connect', { reason: whyNoModel() })
+  sendPageEvent('model:connect', { reason: noModelMessage() })
   return false
 }
 

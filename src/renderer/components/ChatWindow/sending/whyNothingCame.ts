@@ -1,5 +1,5 @@
 import { taskIdOf, type ChatMessage } from '../../../../shared/conversation'
-import { lastSaid, openEnd } from '../../../stores/tasks/outcome'
+import { lastText, endMessage } from '../../../stores/tasks/outcome'
 import { taskById } from '../../../stores/tasks/useTaskStore'
 import { answerEnd } from '../resuming/useAnswerEnd'
 
@@ -7,7 +7,7 @@ import { answerEnd } from '../resuming/useAnswerEnd'
 export function whyNothingCame(message: ChatMessage): string | undefined {
   if (message.role === 'user') return '' // nobody was asked
   const task = taskById(taskIdOf(message))
-  const hasSome = task ? task.toolCallsCount > 0 || lastSaid(task) : message.content
-  const end = task ? openEnd(task) : answerEnd(message)
+  const hasSome = task ? task.toolCallsCount > 0 || lastText(task) : message.content
+  const end = task ? endMessage(task) : answerEnd(message)
   return hasSome || !end ? undefined : (end.reason ?? '')
 }

@@ -1,6 +1,6 @@
 import type { ConversationPart } from '../../../../shared/conversation'
 import { Button } from '../../controls/buttons/Button'
-import { Nothing } from '../../controls/lists/Nothing'
+import { EmptyState } from '../../controls/lists/EmptyState'
 import { FileChangesList } from '../transcript/files/FileChangesPanel'
 import { useConversationTasks } from './useConversationTasks'
 
@@ -10,7 +10,7 @@ export function ChangesTab({ conversation }: { conversation: ConversationPart })
   const changing = tasks.filter(({ fileChanges = [] }) => fileChanges.length > 0)
   return (
     <div className="side-list">
-      {changing.length === 0 && <Nothing icon="Code" title="暂无变更" hint="智能体改动的文件会列在这里" />}
+      {changing.length === 0 && <EmptyState icon="Code" title="暂无变更" hint="智能体改动的文件会列在这里" />}
       {changing.map(({ id, title, goal, fileChanges }) => (
         <section key={id} aria-label={title}>
           <h2 title={goal}>{title}</h2>

@@ -3,7 +3,7 @@ import { failure } from '../../../../shared/result'
 import { pathIn } from '../../../fileTypes/paths'
 import { FileIcon } from '../../controls/files/FileIcon'
 import { moveFocus } from '../../controls/lists/moveFocus'
-import { Nothing } from '../../controls/lists/Nothing'
+import { EmptyState } from '../../controls/lists/EmptyState'
 import { backToList, readFile, useSidePanel } from '../state/sidePanel'
 import { LongList } from '../transcript/parts/LongList'
 import { FileView } from './FileView'
@@ -20,7 +20,7 @@ interface FilesTabProps {
 export function FilesTab({ conversationId, folder }: FilesTabProps) {
   const shown = useSidePanel(({ shown }) => shown.files)
   if (!folder)
-    return <Nothing icon="FolderOpen" title="暂无文件" hint="为对话选择文件夹后，可以在这里查看文件" />
+    return <EmptyState icon="FolderOpen" title="暂无文件" hint="为对话选择文件夹后，可以在这里查看文件" />
   return (
     <>
       {shown && (

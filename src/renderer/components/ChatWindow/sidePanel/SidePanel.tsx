@@ -4,8 +4,8 @@ import { usePageEvent } from '../../../pageEvents'
 import { getSetting, setSetting } from '../../../storage/settingsDb'
 import type { ChatArtifact } from '../../../stores/artifacts/artifacts'
 import { IconButton } from '../../controls/buttons/Button'
-import { Handle, within } from '../../controls/layout/Handle'
-import { keepClear } from '../../controls/layout/keepClear'
+import { ResizeHandle, clamp } from '../../controls/layout/ResizeHandle'
+import { workAreaRef } from '../../controls/layout/workAreas'
 import { Tabs } from '../../controls/layout/Tabs'
 import { chooseSideTab, closeSidePanel, useSidePanel } from '../state/sidePanel'
 import { ArtifactsTab } from './artifacts/ArtifactsTab'
@@ -32,7 +32,7 @@ export function SidePanel({ conversation, artifacts }: SidePanelProps) {
   const panel = useRef<HTMLElement>(null)
   const [width, resize] = useWidth()
   useFocusOnFile(panel)
-  useEffect(() => keepClear(panel.current), [])
+  useEffect(() => workAreaRef(panel.current), [])
   // Over the conversation it is in the way; beside it, only who works in it wants to leave it so.
   usePageEvent('global:escape', () => {
     const element = panel.current!
@@ -43,7 +43,7 @@ export function SidePanel({ conversation, artifacts }: SidePanelProps) {
   const folder = conversation.workspacePath
   return (
     <>
-      <Handle
+      <ResizeHandle
         direction="column"
         label="侧边栏宽度"
         onDrag={({ x }) => resize(panel.current!.getBoundingClientRect().right - x)}
@@ -80,7 +80,7 @@ function useWidth(): [width: number | undefined, resize: (width: number) => void
     const timer = setTimeout(() => setSetting('sidePanelWidth', String(width)), STORE_PAUSE_MS)
     return () => clearTimeout(timer)
   }, [width])
-  return [width, (width) => setWidth(Math.round(within(width, LEAST_WIDTH, MOST_WIDTH)))]
+  return [width, (width) => setWidth(Math.round(clamp(width, LEAST_WIDTH, MOST_WIDTH)))]
 }
 
 /** Whoever opens a file can scroll it with the keys, and leave it with Escape. */

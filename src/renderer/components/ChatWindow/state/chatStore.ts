@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { isEditorWindow } from '../../../editorWindow'
 import { sendPageEvent } from '../../../pageEvents'
-import { isServiceOwn } from '../../../services/models/aiConfig'
+import { isServiceInProgram } from '../../../services/models/aiConfig'
 import { hydrateSettings } from '../../../storage/settingsDb'
 import {
   beginConversation,
@@ -62,7 +62,7 @@ export function startNewConversation(folder?: Workspace | null): void {
   takeUnusedDraft()
   activate(id)
   leavePage()
-  if (!isServiceOwn()) hostApi.deepseek.newConversation().catch(() => {}) // it keeps one for each account
+  if (!isServiceInProgram()) hostApi.deepseek.newConversation().catch(() => {}) // it keeps one for each account
 }
 
 /** The one that was asked for last: reading it may take longer than the next click. */

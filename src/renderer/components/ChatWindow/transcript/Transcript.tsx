@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect } from 'react'
 import { messageCountOf, type ConversationPart } from '../../../../shared/conversation'
 import { keepInView } from '../../../stores/tasks/useTaskStore'
 import { IconButton } from '../../controls/buttons/Button'
-import { keepClear } from '../../controls/layout/keepClear'
+import { workAreaRef } from '../../controls/layout/workAreas'
 import { SearchSidebar } from './messages/sources/SearchSidebar'
 import { WithdrawalDialog } from './messages/WithdrawalDialog'
 import { RowWindow } from './RowWindow'
@@ -25,7 +25,7 @@ export function Transcript({ conversation }: { conversation: ConversationPart })
       <div className="chat-scroller" ref={scrollerRef}>
         <div>{rows && <RowWindow rows={rows} isAtEnd={isAtEnd} showEarlier={showEarlier} />}</div>
       </div>
-      <div className="chat-column" ref={keepClear} />
+      <div className="chat-column" ref={workAreaRef} />
       <WithdrawalDialog />
       <SearchSidebar />
       {!isAtEnd && <IconButton className="chat-to-end" icon="ArrowDown" label="回到最新" onClick={toEnd} />}

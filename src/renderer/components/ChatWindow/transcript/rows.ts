@@ -1,5 +1,5 @@
 import { lastingId, taskIdOf, type ChatMessage, type WithdrawnPart } from '../../../../shared/conversation'
-import { isLeftOpen, type AgentTask } from '../../../stores/tasks/agentTask'
+import { hasFailedOrStopped, type AgentTask } from '../../../stores/tasks/agentTask'
 import {
   avatarRow,
   footRows,
@@ -28,7 +28,7 @@ export function createRows(): (
       const before = messages[at - 1]
       const former = tasksById.get((before && taskIdOf(before)) ?? '')
       // A task that failed or was stopped has left the question open.
-      const isReply = before?.role === 'user' || (former !== undefined && isLeftOpen(former))
+      const isReply = before?.role === 'user' || (former !== undefined && hasFailedOrStopped(former))
       return [
         avatarRow(message),
         ...(task ? taskRows(task, isLast) : messageRows(message, isLast)),

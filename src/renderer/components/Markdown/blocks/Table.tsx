@@ -1,6 +1,6 @@
 import type { Tokens } from 'marked'
 import { memo, useLayoutEffect, useRef, useState, type RefObject } from 'react'
-import { inParts } from '../inParts'
+import { chunk } from '../chunk'
 import { Inline } from './Inline'
 import { isSame } from '../reading/isSame'
 
@@ -36,7 +36,7 @@ const MAX_ROWS = 100
 /** Splits a long part into shorter ones. */
 function inShortParts(part: Tokens.Table): Tokens.Table[] {
   if (part.rows.length <= MAX_ROWS) return [part]
-  return inParts(part.rows, MAX_ROWS).map((rows) => ({
+  return chunk(part.rows, MAX_ROWS).map((rows) => ({
     ...part,
     rows,
     raw: rows.flatMap((row) => row.map(({ text }) => text)).join('\n'),

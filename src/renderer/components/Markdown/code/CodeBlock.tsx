@@ -1,10 +1,10 @@
 import { memo, useId } from 'react'
 import { Button } from '../../controls/buttons/Button'
 import { CopyButton } from '../../controls/buttons/CopyButton'
-import { inParts } from '../inParts'
-import { offerDownload } from '../offerDownload'
+import { chunk } from '../chunk'
+import { downloadFile } from '../downloadFile'
 import { fileEnding } from './fileEnding'
-import { useColours, type ColourQuestion } from './useColours'
+import { useColours, type ColourRequest } from './useColours'
 import './codeBlock.css'
 
 interface CodeBlockProps {
@@ -30,7 +30,7 @@ export function CodeBlock({ parts, language, isStreaming, isPlain }: CodeBlockPr
               kind="quiet"
               icon="ArrowDown"
               className="code-download-btn"
-              onClick={() => offerDownload(`code.${ending}`, text())}
+              onClick={() => downloadFile(`code.${ending}`, text())}
             >
               下载
             </Button>
@@ -84,12 +84,12 @@ function ColouredLines({ parts, language }: { parts: string[]; language: string 
 function inPieces(text: string): string[] {
   const lines = text.split('\n')
   if (lines.length < 2 * LINES_A_PART) return [text]
-  return inParts(lines, LINES_A_PART).map((part) => part.join('\n'))
+  return chunk(lines, LINES_A_PART).map((part) => part.join('\n'))
 }
 
 const LINE_PX = 20
 
-interface ColouredPartProps extends ColourQuestion {
+interface ColouredPartProps extends ColourRequest {
   /** Whether the browser may skip rendering while the part isn't visible. */
   isSkipped: boolean
 }

@@ -3,8 +3,8 @@ import { createJavaScriptRawEngine } from '@shikijs/engine-javascript/raw'
 import githubLight from '@shikijs/themes/github-light-default'
 import oneDarkPro from '@shikijs/themes/one-dark-pro'
 import { keepLatest } from '../../../../shared/keepLatest'
-import { answerWith } from '../workerCalls'
-import type { ColourQuestion, Run } from './useColours'
+import { handleWorkerRequests } from '../workerCalls'
+import type { ColourRequest, Run } from './useColours'
 import { languages } from './languages'
 
 const MAX_BLOCKS = 200
@@ -25,7 +25,7 @@ const colours = {
  */
 const endsOfParts = new Map<string, (GrammarState | undefined)[]>()
 
-answerWith(async ({ text, language, block, part }: ColourQuestion): Promise<Run[]> => {
+handleWorkerRequests(async ({ text, language, block, part }: ColourRequest): Promise<Run[]> => {
   const load = languages[language]
   if (!load) return []
   const { codeToTokens, getLoadedLanguages, loadLanguage } = await highlighter

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { keepLatest } from '../../../../shared/keepLatest'
-import { askedOf } from '../workerCalls'
+import { createWorkerClient } from '../workerCalls'
 
 /** A piece of code in one colour. */
 export interface Run {
@@ -9,7 +9,7 @@ export interface Run {
   color?: string
 }
 
-export interface ColourQuestion {
+export interface ColourRequest {
   text: string
   language: string
   /** The id of the block, and the index of the part in it. */
@@ -17,7 +17,7 @@ export interface ColourQuestion {
   part: number
 }
 
-const colour = askedOf<ColourQuestion, Run[]>(
+const colour = createWorkerClient<ColourRequest, Run[]>(
   () => new Worker(new URL('./colour.worker.ts', import.meta.url), { type: 'module' }),
 )
 
@@ -30,15 +30,15 @@ interface Coloured {
 const latest = new Map<string, Coloured>()
 const MAX_KEPT = 500
 
-const keyOf = ({ text, language, part }: ColourQuestion) => `${language} ${part} ${text}`
+const keyOf = ({ text, language, part }: ColourRequest) => `${language} ${part} ${text}`
 
 /** Returns the code in its colours. While it grows or loads, the rest has no colours yet. */
-export function useColours(question: ColourQuestion): Run[] {
+export function useColours(question: ColourRequest): Run[] {
   const { text, language, block, part } = question
   const [coloured, setColoured] = useState<Coloured>(
     () => latest.get(keyOf(question)) ?? { text: '', runs: [] },
   )
-  const wanted = useRef<ColourQuestion>(undefined)
+  const wanted = useRef<ColourRequest>(undefined)
   const isAsking = useRef(false)
   useEffect(() => {
     if (!language) return
@@ -46,7 +46,7 @@ export function useColours(question: ColourQuestion): Run[] {
     if (isAsking.current) return
     isAsking.current = true
     void (async () => {
-      for (let asked: ColourQuestion | undefined; asked !== wanted.current;) {
+      for (let asked: ColourRequest | undefined; asked !== wanted.current;) {
         asked = wanted.current!
         const runs = await colour(asked).catch(() => []) // the code keeps its current colours
         if (runs.length === 0) continue

@@ -6,8 +6,8 @@ import { Tabs } from '../../controls/layout/Tabs'
 import { showToast } from '../../controls/overlays/Toast'
 import { NumberedLines } from '../code/CodeBlock'
 import { CopyButton } from '../../controls/buttons/CopyButton'
-import { offerDownload } from '../offerDownload'
-import { drawDiagram, drawnBefore } from './drawDiagram'
+import { downloadFile } from '../downloadFile'
+import { drawDiagram, cachedDiagram } from './drawDiagram'
 import { exportDiagramPng } from './exportDiagramPng'
 import { useZoom } from './useZoom'
 import './diagramBlock.css'
@@ -31,7 +31,7 @@ export function DiagramBlock({ source, sourceTab = '源码' }: DiagramBlockProps
     exportDiagramPng(svg).catch(() => showToast('PNG 导出失败'))
   }
   const saveSvg = () => {
-    if (drawn.svg) offerDownload('diagram.svg', drawn.svg, 'image/svg+xml;charset=utf-8')
+    if (drawn.svg) downloadFile('diagram.svg', drawn.svg, 'image/svg+xml;charset=utf-8')
   }
   return (
     <div className="mermaid-diagram-container">
@@ -71,11 +71,7 @@ export function DiagramBlock({ source, sourceTab = '源码' }: DiagramBlockProps
               <>
                 {isDrawn && <MenuItem icon="Image" label="SVG" onChoose={saveSvg} />}
                 {isDrawn && <MenuItem icon="Image" label="PNG" onChoose={savePng} />}
-                <MenuItem
-                  icon="FileCode"
-                  label="源码"
-                  onChoose={() => offerDownload('diagram.mmd', source)}
-                />
+                <MenuItem icon="FileCode" label="源码" onChoose={() => downloadFile('diagram.mmd', source)} />
               </>
             }
           >
@@ -115,7 +111,7 @@ interface Drawn {
 function useDiagram(source: string, view: RefObject<HTMLElement | null>): Drawn {
   const theme = useUiTheme()
   const [drawn, setDrawn] = useState<Drawn>(() => ({
-    svg: drawnBefore({ source, isLight: theme === 'light' }),
+    svg: cachedDiagram({ source, isLight: theme === 'light' }),
   }))
   useEffect(() => {
     let isWanted = true

@@ -1,9 +1,9 @@
 import { initialize, render } from 'mermaid'
 import { diagramAttempts } from '../../../../shared/text/diagramAttempts'
-import { answerWith } from '../workerCalls'
-import type { DiagramQuestion } from './drawDiagram'
+import { handleWorkerRequests } from '../workerCalls'
+import type { DiagramRequest } from './drawDiagram'
 
-answerWith(async ({ source, isLight }: DiagramQuestion): Promise<string> => {
+handleWorkerRequests(async ({ source, isLight }: DiagramRequest): Promise<string> => {
   initialize({
     startOnLoad: false,
     securityLevel: 'strict',

@@ -1,27 +1,27 @@
 import DOMPurify from 'dompurify'
 import { keepLatest } from '../../../../shared/keepLatest'
-import { askedOf } from '../workerCalls'
+import { createWorkerClient } from '../workerCalls'
 
-export interface DiagramQuestion {
+export interface DiagramRequest {
   source: string
   isLight: boolean
 }
 
-const ask = askedOf<DiagramQuestion, string>(
+const ask = createWorkerClient<DiagramRequest, string>(
   () => new Worker(new URL('./diagram.worker.ts', import.meta.url), { type: 'module' }),
 )
 
 const latest = new Map<string, string>()
 const MAX_KEPT = 50
 
-const keyOf = ({ source, isLight }: DiagramQuestion) => `${isLight} ${source}`
+const keyOf = ({ source, isLight }: DiagramRequest) => `${isLight} ${source}`
 
 /** Returns a diagram from the cache. */
-export const drawnBefore = (question: DiagramQuestion): string | undefined => latest.get(keyOf(question))
+export const cachedDiagram = (question: DiagramRequest): string | undefined => latest.get(keyOf(question))
 
 /** Returns a diagram as SVG. Rejects with the error in its source. */
-export async function drawDiagram(question: DiagramQuestion): Promise<string> {
-  const svg = drawnBefore(question) ?? sanitiseSvg(await ask(question))
+export async function drawDiagram(question: DiagramRequest): Promise<string> {
+  const svg = cachedDiagram(question) ?? sanitiseSvg(await ask(question))
   keepLatest(latest, keyOf(question), svg, MAX_KEPT)
   return svg
 }

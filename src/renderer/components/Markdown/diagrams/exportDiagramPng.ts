@@ -1,4 +1,4 @@
-import { offerDownload } from '../offerDownload'
+import { downloadFile } from '../downloadFile'
 
 const SCALE = 2
 
@@ -18,5 +18,5 @@ export async function exportDiagramPng(svg: SVGSVGElement): Promise<void> {
   context.fillStyle = getComputedStyle(svg.closest('.mermaid-diagram-container') ?? svg).backgroundColor
   context.fillRect(0, 0, canvas.width, canvas.height)
   context.drawImage(image, 0, 0, canvas.width, canvas.height)
-  offerDownload('diagram.png', await canvas.convertToBlob())
+  downloadFile('diagram.png', await canvas.convertToBlob())
 }

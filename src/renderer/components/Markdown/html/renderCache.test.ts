@@ -21,7 +21,7 @@ const written = async () => {
   await storage.written()
 }
 
-it('keeps finished texts over a restart, the last 120 of them, until the program changes', async () => {
+it('stores the last 120 complete texts until the program’s version changes', async () => {
   const first = await start()
   first.keepRender('s|m0|growing', 'x')
   for (let at = 0; at <= 300; at++) first.keepRender(`f|m0|${at}`, `<p>${at}</p>`)
@@ -36,14 +36,14 @@ it('keeps finished texts over a restart, the last 120 of them, until the program
   expect((await start('1.0.1')).cachedRender('f|m0|300')).toBeUndefined()
 })
 
-it('texts that grow push no finished one out', async () => {
+it('growing texts don’t displace complete ones', async () => {
   const cache = await start()
   cache.keepRender('f|m0|a', 'a')
   for (let at = 0; at < 1000; at++) cache.keepRender(`s|m0|${at}`, '')
   expect(cache.cachedRender('f|m0|a')).toBe('a')
 })
 
-it('without a database texts are drawn all the same', async () => {
+it('works without IndexedDB', async () => {
   storage.failures.open = true
   const cache = await start().catch(() => import('./renderCache'))
   cache.keepRender('f|m0|a', 'a')

@@ -1,4 +1,4 @@
-import { answerOf } from '../../../storage/indexedDb'
+import { resultOf } from '../../../storage/indexedDb'
 import { pageDatabase } from '../../../storage/pageDatabase'
 import { keepLatest } from '../../../../shared/keepLatest'
 
@@ -45,7 +45,7 @@ async function store(): Promise<void> {
     kept.push(entry)
   }
   await database.run('readwrite', async (renders) => {
-    await answerOf(renders.clear())
+    await resultOf(renders.clear())
     for (const [key, html] of [...kept, [VERSION_KEY, version()] as const]) renders.put(html, key)
   })
 }
@@ -54,7 +54,7 @@ async function store(): Promise<void> {
 export async function loadRenders(): Promise<void> {
   localStorage.removeItem('quorvel_markdown_cache_v1') // the storage of an earlier version
   const [keys, values] = await database.run('readonly', (renders) =>
-    Promise.all([answerOf(renders.getAllKeys()), answerOf<string[]>(renders.getAll())]),
+    Promise.all([resultOf(renders.getAllKeys()), resultOf<string[]>(renders.getAll())]),
   )
   const stored = new Map(keys.map((key, at) => [String(key), values[at]!]))
   if (stored.get(VERSION_KEY) !== version()) return

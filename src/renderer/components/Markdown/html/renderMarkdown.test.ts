@@ -30,10 +30,10 @@ it.each([
     '| | 价 |\n|---|---|\n| 苹果 |',
     '<table><thead><tr><th></th><th>价</th></tr></thead><tbody><tr><td>苹果</td><td></td></tr></tbody></table>',
   ],
-])('draws %j', (text, html) => {
+])('renders %j', (text, html) => {
   expect(renderMarkdown(text)).toBe(html)
 })
 
-it('leaves a table of a growing text as it is written', () => {
+it('doesn’t format tables in a growing text', () => {
   expect(renderMarkdown('| a |\n|---|', true)).toBe('<p>| a |</p>\n<p>|---|</p>')
 })

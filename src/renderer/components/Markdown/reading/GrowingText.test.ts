@@ -60,9 +60,9 @@ const atOnce = (text: string) =>
   shown(lexMarkdown(text).flatMap((token) => (/^(?:space|def)$/.test(token.type) ? [] : [[token]])))
 
 it.each([
-  ['of every kind', answer, [1, 3, 7, 40]],
-  ['of great length', long, [97, 1500]],
-])('a growing text %s reads as it would at once, whatever the pieces', (_, whole, lengths) => {
+  ['with all kinds of blocks', answer, [1, 3, 7, 40]],
+  ['with long blocks', long, [97, 1500]],
+])('parses a growing text %s like the complete text', (_, whole, lengths) => {
   for (const length of lengths) {
     const growing = new GrowingText()
     for (let end = length; end < whole.length; end += length) growing.blocksOf(whole.slice(0, end), true)
@@ -71,7 +71,7 @@ it.each([
 })
 
 it.each(['docx', 'exceljs', 'markdown-it', 'marked', 'undici', 'ws', 'zod', 'zustand'])(
-  'the README of %s reads the same in pieces of any length',
+  'parses the README of %s the same in pieces of any length',
   (name) => {
     const whole = readFileSync(`node_modules/${name}/README.md`, 'utf8')
     const growing = new GrowingText()
@@ -88,7 +88,7 @@ it.each([
   ['1. 先\n   ```sh\n   a\n   ``', ['a', true]],
   ['- > 先\n  > ```sh\n  > a\n  > ```', ['a', undefined]],
   ['- > 先\n  > ```sh\n  > a', ['a', true]],
-])('code that still grows is told from code that is complete, wherever it stands: %j', (text, wanted) => {
+])('detects whether the code at the end is complete: %j', (text, wanted) => {
   const inside = (tokens: ReadToken[]): ReadToken | undefined => {
     const last = tokens.at(-1)
     if (last?.type === 'list') return inside(last.items.at(-1)!.tokens as ReadToken[])
@@ -98,7 +98,7 @@ it.each([
   expect([code && 'text' in code && code.text, code?.isOpen]).toEqual(wanted)
 })
 
-it('another text in the same place is read anew', () => {
+it('parses another text from its start', () => {
   const growing = new GrowingText()
   growing.blocksOf(answer, true)
   expect(shown(growing.blocksOf('甲\n\n乙', true))).toEqual(atOnce('甲\n\n乙'))

@@ -15,8 +15,8 @@ const LONGEST = 3000
 const ends = { $$: '$$', '\\[': '\\]', '[': '\n]' }
 
 /**
- * Finds the first block formula that starts within the first characters of the text. Formulas can't contain
- * blank lines.
+ * Finds the first block formula that starts within the first
+ * characters of the text. Formulas can't contain blank lines.
  */
 export function findFormulaBlock(text: string, within: number): (Formula & { at: number }) | undefined {
   for (const { index: at, 0: head, 1: mark } of text

@@ -21,6 +21,6 @@ it.each([
     '见脚注[^1]<space \n\n>[^1]: 样本只有十二人，不能推广。',
   ],
   ['见 https://example.com/a，然后', '见 <link https://example.com/a>，然后'],
-])('reads Chinese as it is written: %s', (text, wanted) => {
+])('parses Chinese text: %s', (text, wanted) => {
   expect(marked(lexMarkdown(text))).toBe(wanted)
 })

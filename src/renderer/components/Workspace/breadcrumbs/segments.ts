@@ -7,8 +7,8 @@ export interface Segment {
 }
 
 /**
- * Returns the segments of a path, relative to the open folder if the file lies in it, else from the root of
- * the disk.
+ * Returns the segments of a path, relative to the open folder
+ * if the file lies in it, else from the root of the disk.
  */
 export function segmentsOf(path: string, folder: string): Segment[] {
   const way = pathFrom(folder, path) ?? path

@@ -4,8 +4,8 @@ import { showBottomTab, toggleBottom } from '../layout/useLayout'
 import { screenOf, useTerminals } from '../terminals/terminals'
 
 /**
- * Returns a command that shows a view and focuses its field before the next key press, so that the user can
- * type at once.
+ * Returns a command that shows a view and focuses its field
+ * before the next key press, so that the user can type at once.
  */
 
 export const showAndFocus = (show: () => void, field: string) => () => {

@@ -1,4 +1,4 @@
-import type { EditorWish } from '../../../pageEvents'
+import type { EditorRequest } from '../../../pageEvents'
 import { markedPart } from '../../CodeEditor/addToChat'
 import { activeEditor } from '../editor/editorActions'
 import { activeTab } from '../tabs/useTabs'
@@ -7,7 +7,7 @@ import { activeTerminal, screenOf } from '../terminals/terminals'
 const MAX_LINES = 300
 
 /** Passes the selected code, or the text of the active terminal, to the chat. */
-export function sendContextToChat({ part, give }: EditorWish): void {
+export function sendContextToChat({ part, give }: EditorRequest): void {
   if (part === 'code') {
     const editor = activeEditor()
     const tab = activeTab()

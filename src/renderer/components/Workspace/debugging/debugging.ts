@@ -142,8 +142,8 @@ async function handleEvent(event: DebugStateEvent): Promise<void> {
 }
 
 /**
- * Returns whether the program is paused at its first line only to wait for its breakpoints, and should
- * continue.
+ * Returns whether the program is paused at its first line
+ * only to wait for its breakpoints, and should continue.
  */
 async function shouldContinueAtStart({ callFrames }: PauseData): Promise<boolean> {
   const placed = await placedBreakpoints

@@ -90,8 +90,8 @@ async function load(): Promise<void> {
   let configs = own && 'configurations' in own ? own.configurations : []
   if (folder && configs.length === 0) configs = await hostApi.debug.generateBuiltin(folder, file)
   if (mine !== newest) return
-  // Keep the user's selection, even if its index has changed; else select the configuration for the active
-  // file.
+  // Keep the user's selection, even if its index has changed;
+  // else select the configuration for the active file.
   const { picked } = useLaunchConfigs.getState()
   const pickedAt = configs.findIndex(({ name }) => name === picked)
   const openAt = configs.findIndex(({ program }) => file !== undefined && program === file)

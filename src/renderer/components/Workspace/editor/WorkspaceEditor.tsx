@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { Handle, within } from '../../controls/layout/Handle'
+import { ResizeHandle, clamp } from '../../controls/layout/ResizeHandle'
 import { useTabs } from '../tabs/useTabs'
 import { EditorPanel } from './EditorPanel'
 import { EditorTabBar } from './EditorTabBar'
@@ -15,14 +15,18 @@ export function WorkspaceEditor() {
   const resize = ({ x, y }: { x: number; y: number }) => {
     const { left, top, width, height } = area.current!.getBoundingClientRect()
     const part = splitMode === 'vertical' ? (x - left) / width : (y - top) / height
-    setShare(within(part * 100, 15, 85))
+    setShare(clamp(part * 100, 15, 85))
   }
   return (
     <div ref={area} className="editor-area" data-split={splitMode}>
       <Pane share={splitMode === 'none' ? 100 : share} />
       {splitMode !== 'none' && (
         <>
-          <Handle direction={splitMode === 'vertical' ? 'column' : 'row'} label="拆分位置" onDrag={resize} />
+          <ResizeHandle
+            direction={splitMode === 'vertical' ? 'column' : 'row'}
+            label="拆分位置"
+            onDrag={resize}
+          />
           <Pane share={100 - share} />
         </>
       )}

@@ -32,8 +32,8 @@ const OWN_ACTIONS: { id: string; label: string; key?: number; run(editor: Editor
 for (const { key, ...action } of OWN_ACTIONS)
   monaco.editor.addEditorAction({ ...action, keybindings: key ? [key] : [] })
 
-// In a browser, Monaco also binds Ctrl+F12 to this action and would show that key in its menu, but Ctrl+F12
-// is 转到实现 here.
+// In a browser, Monaco also binds Ctrl+F12 to this action and
+// would show that key in its menu, but Ctrl+F12 is 转到实现 here.
 monaco.editor.addKeybindingRule({
   keybinding: KeyCode.F12,
   command: 'editor.action.revealDefinition',

@@ -19,8 +19,8 @@ const MIN_WITH_MINIMAP_PX = 560
 
 interface Pane {
   /**
-   * Shows a tab's text with its last scroll position and selection. The editor is empty for a tab without
-   * text.
+   * Shows a tab's text with its last scroll position and
+   * selection. The editor is empty for a tab without text.
    */
   show(tab?: EditorTab): void
   close(): void

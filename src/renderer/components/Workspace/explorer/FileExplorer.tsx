@@ -8,7 +8,7 @@ import {
   type RefObject,
 } from 'react'
 import { IconButton } from '../../controls/buttons/Button'
-import { Nothing } from '../../controls/lists/Nothing'
+import { EmptyState } from '../../controls/lists/EmptyState'
 import { scrollToRow, VirtualList } from '../../controls/lists/VirtualList'
 import { onFilesChanged } from '../folder/fileChanges'
 import { parentOf } from '../../../fileTypes/paths'
@@ -104,7 +104,7 @@ function Rows() {
   const [first] = rows
   if (!first) return null // the folder is still being read
   if (first.kind === 'note' && first.path === root)
-    return <Nothing icon="Inbox" title={first.text === '空目录' ? '空项目' : first.text} />
+    return <EmptyState icon="Inbox" title={first.text === '空目录' ? '空项目' : first.text} />
   return (
     <VirtualList
       ref={list}

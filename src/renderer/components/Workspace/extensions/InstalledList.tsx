@@ -1,12 +1,12 @@
 import type { InstalledExtension } from '../../../../shared/hostApi/extension'
 import { Switch } from '../../controls/Fields'
-import { Nothing } from '../../controls/lists/Nothing'
+import { EmptyState } from '../../controls/lists/EmptyState'
 import { setExtensionEnabled, useIsEnabled } from './enabled'
 import { ExtensionRow } from './ExtensionRow'
 
 export function InstalledList({ extensions }: { extensions: InstalledExtension[] }) {
   if (extensions.length === 0)
-    return <Nothing icon="Puzzle" title="还没有安装扩展" hint="在扩展市场中搜索并安装你需要的扩展" />
+    return <EmptyState icon="Puzzle" title="还没有安装扩展" hint="在扩展市场中搜索并安装你需要的扩展" />
   return (
     <ul className="extension-rows">
       {extensions.map((extension) => (

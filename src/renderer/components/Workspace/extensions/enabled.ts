@@ -6,8 +6,8 @@ import { changeSetting, getSetting, subscribeSettings } from '../../../storage/s
 const SETTING = 'extensions-enabled'
 
 /**
- * Compares ids without regard to case: the gallery and the package may write "<publisher>.<name>"
- * differently.
+ * Compares ids without regard to case: the gallery and
+ * the package may write "<publisher>.<name>" differently.
  */
 export const isSameId = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase()
 

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 
 /**
- * Returns the result of an asynchronous request; undefined until it has arrived. A new `question` sends a new
- * request.
+ * Returns the result of an asynchronous request; undefined
+ * until it has arrived. A new `question` sends a new request.
  */
 export function useAsyncResult<Answer>(question: string, ask: () => Promise<Answer>): Answer | undefined {
   const [last, setLast] = useState<{ question: string; answer: Answer }>()

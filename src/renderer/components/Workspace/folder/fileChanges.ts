@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import type { FileChange } from '../../../../shared/hostApi/workspace'
 import type { Unsubscribe } from '../../../../shared/result'
-import { isThere } from '../../controls/files/isThere'
+import { pathExists } from '../../controls/files/pathExists'
 import { useFolder } from './useFolder'
 
 const BURST_MS = 300
@@ -37,7 +37,7 @@ export function useFolderWatch(): void {
     const watch = async (wasGone = false) => {
       clearTimeout(again)
       const isWatched = await hostApi.workspace.watch(path)
-      const isGone = !isWatched && (await isThere(path)) === false
+      const isGone = !isWatched && (await pathExists(path)) === false
       if (isLeft) return
       if (isWatched && wasGone) addChanges([{ event: 'rename', filename: '' }])
       if (isGone) again = setTimeout(() => void watch(true), LOOK_AGAIN_MS)

@@ -3,7 +3,7 @@ import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { parseRecord } from '../../../../shared/record'
 import { isEditorWindow } from '../../../editorWindow'
 import { getSetting, hydrateSettings, removeSetting, setSetting } from '../../../storage/settingsDb'
-import { isThere } from '../../controls/files/isThere'
+import { pathExists } from '../../controls/files/pathExists'
 import { folderPath, openFolder, useFolder } from './useFolder'
 
 const SETTING = 'editor.folder'
@@ -17,9 +17,9 @@ interface FirstFolder {
 }
 
 /**
- * Opens a folder when the editor is shown: the one with unsaved text, else the chat's, else the last one. It
- * follows the chat's folder until the user opens another. A separate editor window takes its folder from its
- * address.
+ * Opens a folder when the editor is shown: the one with unsaved text, else
+ * the chat's, else the last one. It follows the chat's folder until the user
+ * opens another. A separate editor window takes its folder from its address.
  */
 export function useFirstFolder({ isShown, unsaved, chatFolder }: FirstFolder): void {
   /** The last folder that was opened automatically. */
@@ -49,5 +49,5 @@ async function lastFolder(): Promise<Workspace | null> {
   await hydrateSettings()
   const { path, name } = parseRecord(getSetting(SETTING)) ?? {}
   if (typeof path !== 'string' || typeof name !== 'string') return null
-  return (await isThere(path)) ? { path, name } : null
+  return (await pathExists(path)) ? { path, name } : null
 }

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { showBesideEditor, useBesideEditor } from '../../Documents/besideEditor'
 import { DocxPreview } from '../../Documents/DocxPreview'
-import { Handle, within } from '../../controls/layout/Handle'
+import { ResizeHandle, clamp } from '../../controls/layout/ResizeHandle'
 
 /** Shows the last Word document that was created while the editor was open. */
 export function WordPreview() {
@@ -10,10 +10,10 @@ export function WordPreview() {
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => hostApi.docx.onPreviewUpdate(showBesideEditor), [])
   if (!document) return null
-  const resize = (x: number) => setWidth(within(panel.current!.getBoundingClientRect().right - x, 200, 800))
+  const resize = (x: number) => setWidth(clamp(panel.current!.getBoundingClientRect().right - x, 200, 800))
   return (
     <>
-      <Handle direction="column" label="文档预览宽度" onDrag={({ x }) => resize(x)} />
+      <ResizeHandle direction="column" label="文档预览宽度" onDrag={({ x }) => resize(x)} />
       <div ref={panel} className="workspace-document" style={{ width }}>
         <DocxPreview {...document} onClose={() => showBesideEditor(null)} />
       </div>

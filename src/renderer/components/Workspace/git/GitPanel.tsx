@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { Button, IconButton } from '../../controls/buttons/Button'
-import { Nothing } from '../../controls/lists/Nothing'
+import { EmptyState } from '../../controls/lists/EmptyState'
 import { Spinner } from '../../controls/Spinner'
 import { Count } from '../../controls/lists/Count'
 import { SideHeader } from '../layout/SideHeader'
@@ -41,13 +41,13 @@ function NoRepository() {
   if (error)
     return (
       <div className="git-none">
-        <Nothing icon="AlertTriangle" title="Git 无法读取此文件夹" hint={error} />
+        <EmptyState icon="AlertTriangle" title="Git 无法读取此文件夹" hint={error} />
         <Button onClick={() => void refreshGit()}>重试</Button>
       </div>
     )
   return (
     <div className="git-none">
-      <Nothing icon="GitBranch" title="未检测到 Git 仓库" hint="此文件夹尚未初始化为 Git 仓库" />
+      <EmptyState icon="GitBranch" title="未检测到 Git 仓库" hint="此文件夹尚未初始化为 Git 仓库" />
       <Button kind="primary" onClick={() => void initRepository()}>
         初始化 Git 仓库
       </Button>

@@ -27,8 +27,8 @@ export function letterOf(file: GitFile): string {
 }
 
 /**
- * Returns the actions for a file. "more" stages the rest of a partly staged file; "settle" marks a conflict
- * as resolved.
+ * Returns the actions for a file. "more" stages the rest of a
+ * partly staged file; "settle" marks a conflict as resolved.
  */
 export function actionsFor(file: GitFile): FileAction[] {
   if (isConflicted(file)) return ['settle']

@@ -19,8 +19,8 @@ export const versionsNow = (): Versions =>
   new Map(Array.from(documents.values(), (document) => [document, document.model.getVersionId()]))
 
 /**
- * Applies a language server's changes to open and closed files, and tells the user which files could not be
- * changed.
+ * Applies a language server's changes to open and closed
+ * files, and tells the user which files could not be changed.
  */
 export async function applyWorkspaceEdit(edit: WorkspaceEdit, versions: Versions): Promise<void> {
   const changes = [...groupWorkspaceEdits(edit)].filter(([, edits]) => edits.length > 0)

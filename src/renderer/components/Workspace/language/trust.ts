@@ -38,7 +38,7 @@ export async function askForTrust(folder: string): Promise<void> {
       { label: '暂不信任', answer: false },
       { label: '信任', answer: true },
     ],
-    comesByItself: true,
+    isUnexpected: true,
   })
   if (isTrusted !== null) await setTrust(folder, isTrusted)
 }

@@ -6,8 +6,8 @@ export const toEditorEdits = (edits: readonly TextEdit[] | null | undefined) =>
   (edits ?? []).map(({ range, newText }) => ({ range: toEditorRange(range), text: newText }))
 
 /**
- * Returns the edits of each file, by path. Edits that the server sends in both of its formats are included
- * once.
+ * Returns the edits of each file, by path. Edits that the
+ * server sends in both of its formats are included once.
  */
 export function groupWorkspaceEdits({
   changes = {},

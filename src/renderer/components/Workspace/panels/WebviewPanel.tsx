@@ -19,8 +19,8 @@ export const WebviewPanel = ({ preview, onClose }: WebviewPanelProps) => (
 )
 
 /**
- * Loads an empty page from a separate origin and sends it the document, so that its scripts run as on the
- * web.
+ * Loads an empty page from a separate origin and sends it
+ * the document, so that its scripts run as on the web.
  */
 function PreviewFrame({ title, html, address, version }: WebPreview) {
   const frame = useRef<HTMLIFrameElement>(null)

@@ -16,8 +16,8 @@ export interface WebPreview {
   /** The whole document, including unsaved changes. */
   html: string
   /**
-   * The address of the empty page that receives the document. Relative links in the document start from
-   * there.
+   * The address of the empty page that receives the document.
+   * Relative links in the document start from there.
    */
   address: string
   /** Incremented when a file that the page may use has changed, such as a style sheet. */

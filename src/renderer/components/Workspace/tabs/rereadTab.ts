@@ -1,5 +1,5 @@
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
-import { isThere } from '../../controls/files/isThere'
+import { pathExists } from '../../controls/files/pathExists'
 import { loadFile, type LoadedFile } from './loadFile'
 import {
   createModel,
@@ -23,7 +23,7 @@ export function rereadTab(id: string, { discardChanges = false } = {}): Promise<
   return fileQueue.run(id, async () => {
     const { path, name } = tabById(id) ?? {}
     if (!path || !name) return
-    const isGone = (await isThere(path)) === false
+    const isGone = (await pathExists(path)) === false
     changeTab(id, { isGone })
     const loaded = isGone ? undefined : await loadFile(path, name).catch(() => undefined)
     if (!loaded) return

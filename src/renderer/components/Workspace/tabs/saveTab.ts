@@ -83,8 +83,8 @@ const isSavable = ({ path, readOnly, kind }: EditorTab): boolean =>
   path !== undefined && !readOnly && kind === 'text'
 
 /**
- * Writes a tab's text to its file. Fails if the file has been changed since it was read, unless `anyway` is
- * set.
+ * Writes a tab's text to its file. Fails if the file has
+ * been changed since it was read, unless `anyway` is set.
  */
 function write(id: string, { anyway = false } = {}) {
   return fileQueue.run(id, async () => {

@@ -14,8 +14,8 @@ export function updateTabPaths(from: string, to: string): void {
 }
 
 /**
- * Detaches the tab that had this file open, because another tab has it now. Unsaved changes stay as an
- * untitled text.
+ * Detaches the tab that had this file open, because another
+ * tab has it now. Unsaved changes stay as an untitled text.
  */
 export function detachTab(path: string, newId: string): void {
   const former = tabAt(path)

@@ -27,8 +27,8 @@ export function useRunStates(): RunStates {
 }
 
 /**
- * Returns the state to show for a closed list: "waiting" if any conversation waits for the user, else
- * "running".
+ * Returns the state to show for a closed list: "waiting"
+ * if any conversation waits for the user, else "running".
  */
 export function urgentState(conversations: { id: string }[], states: RunStates): RunState | undefined {
   const present = conversations.map(({ id }) => states[id])

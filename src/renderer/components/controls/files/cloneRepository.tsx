@@ -8,8 +8,8 @@ import { showToast } from '../overlays/Toast'
 const SHORT_MS = 400
 
 /**
- * Asks for a repository's URL and a folder, and clones it. Returns the new folder; null if it was cancelled
- * or failed.
+ * Asks for a repository's URL and a folder, and clones it.
+ * Returns the new folder; null if it was cancelled or failed.
  */
 export async function cloneRepository(): Promise<Workspace | null> {
   const url = await askForText({ title: '克隆 Git 仓库', placeholder: '输入 Git 仓库 URL...' })
@@ -35,7 +35,7 @@ export async function cloneRepository(): Promise<Workspace | null> {
 }
 
 /** Shows the progress. The user can stop cloning or let it continue in the background. */
-async function showProgress(url: string, until: Promise<unknown>): Promise<void> {
+async function showProgress(url: string, cloning: Promise<unknown>): Promise<void> {
   const choice = await askToChoose({
     title: '正在克隆仓库',
     message: url,
@@ -44,8 +44,8 @@ async function showProgress(url: string, until: Promise<unknown>): Promise<void>
       { label: '在后台继续', answer: 'hide' },
     ],
     children: <CloneProgress />,
-    comesByItself: true,
-    until,
+    isUnexpected: true,
+    closeWhen: cloning,
   })
   if (choice === 'stop') await hostApi.git.stopCloning()
 }

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { keepClear } from './keepClear'
+import { workAreaRef } from './workAreas'
 import './page.css'
 
 interface PageProps {
@@ -16,7 +16,7 @@ interface PageProps {
 export function Page({ title, back, beside, className, children }: PageProps) {
   return (
     <div className="page">
-      <div ref={keepClear} className={className ? `page-column ${className}` : 'page-column'}>
+      <div ref={workAreaRef} className={className ? `page-column ${className}` : 'page-column'}>
         <header>
           {back}
           <h1>{title}</h1>

@@ -18,16 +18,16 @@ interface Question<Answer> {
   /** The last one is the main action. */
   choices?: ChoiceOf<Answer>[]
   /** Choices with an explanation, shown as a list. */
-  ways?: (ChoiceOf<Answer> & { icon: IconName; detail?: string })[]
+  explainedChoices?: (ChoiceOf<Answer> & { icon: IconName; detail?: string })[]
   /** Content above the choices. */
   children?: ReactNode
   /**
    * Set if the question appears without an action of the user. A click that was meant for the page can't
    * close or answer it then.
    */
-  comesByItself?: boolean
+  isUnexpected?: boolean
   /** Closes the question when it settles. */
-  until?: Promise<unknown>
+  closeWhen?: Promise<unknown>
 }
 
 interface TextQuestion {
@@ -64,7 +64,7 @@ function ask<Answer>(asked: Asked): Promise<Answer | null> {
       resolve(value as Answer | null)
     }
     useQuestions.setState(({ open }) => ({ open: [...open, { ...asked, id, answer }] }))
-    if (asked.kind === 'choice') void asked.question.until?.finally(() => answer(null))
+    if (asked.kind === 'choice') void asked.question.closeWhen?.finally(() => answer(null))
   })
 }
 
@@ -76,15 +76,15 @@ export function Questions() {
 }
 
 function Choice({ question, answer }: { question: Question<unknown>; answer(value: unknown): void }) {
-  const { title, message, choices = [], ways = [], children, comesByItself } = question
+  const { title, message, choices = [], explainedChoices = [], children, isUnexpected } = question
   return (
     <Dialog
-      className={comesByItself ? 'dialog-by-itself' : undefined}
+      className={isUnexpected ? 'dialog-by-itself' : undefined}
       title={title}
       onClose={() => answer(null)}
       footer={
         <>
-          {!comesByItself && <Button onClick={() => answer(null)}>取消</Button>}
+          {!isUnexpected && <Button onClick={() => answer(null)}>取消</Button>}
           {choices.map((choice, index) => (
             <Button
               key={choice.label}
@@ -100,9 +100,9 @@ function Choice({ question, answer }: { question: Question<unknown>; answer(valu
     >
       {message && <p>{message}</p>}
       {children}
-      {ways.length > 0 && (
+      {explainedChoices.length > 0 && (
         <ul className="dialog-ways">
-          {ways.map((way) => (
+          {explainedChoices.map((way) => (
             <li key={`${way.label} ${way.detail}`}>
               <button
                 type="button"

@@ -29,7 +29,7 @@ export function notify({ id, title, text, onOpen }: Notice): void {
 }
 
 /**
- * Asks for permission to show notifications. The program's own window always has it; other browsers ask the
- * user once.
+ * Asks for permission to show notifications. The program's
+ * own window always has it; other browsers ask the user once.
  */
 export const allowNotifications = (): void => void Notification.requestPermission()

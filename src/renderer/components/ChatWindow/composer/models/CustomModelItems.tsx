@@ -5,12 +5,12 @@ import {
 } from '../../../../services/models/customModels'
 import { IconButton } from '../../../controls/buttons/Button'
 import { MenuItem } from '../../../controls/overlays/Menu'
-import { useChoice } from '../../../../services/models/chosenModel'
+import { useChosenModel } from '../../../../services/models/chosenModel'
 
 /** The models that the user has added, each by its own address and key. */
 export function CustomModelItems() {
   const entries = useCustomModels()
-  const { entry: chosen } = useChoice()
+  const { entry: chosen } = useChosenModel()
   return (
     <>
       {entries.length > 0 && <hr />}

@@ -5,7 +5,7 @@ import { hostedModel } from '../../../../services/models/aiConfig'
 import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
 import { Icon } from '../../../../theme/Icon'
 import { MenuItem } from '../../../controls/overlays/Menu'
-import { chooseModel, connectionTo, useChoice } from '../../../../services/models/chosenModel'
+import { chooseModel, connectionTo, useChosenModel } from '../../../../services/models/chosenModel'
 
 /** The models that can answer now, by who offers them. */
 export function ModelItems() {
@@ -41,7 +41,7 @@ export function OtherModelItems() {
 }
 
 function Providers({ models }: { models: ModelPreset[] }) {
-  const { isChosen } = useChoice()
+  const { isChosen } = useChosenModel()
   const providers = [...new Set(models.map(({ provider }) => provider))]
   return providers.map((provider, index) => {
     const ownModels = models.filter((model) => model.provider === provider)

@@ -5,7 +5,7 @@ import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
 import { MenuButton, MenuItem } from '../../../controls/overlays/Menu'
-import { useChoice } from '../../../../services/models/chosenModel'
+import { useChosenModel } from '../../../../services/models/chosenModel'
 import { CustomModelItems } from './CustomModelItems'
 import { listModelInUse, listServiceModels } from './listedModels'
 import { ModelItems, OtherModelItems } from './ModelItems'
@@ -15,7 +15,7 @@ const CustomModelDialog = lazyPart(async () => (await import('./CustomModelDialo
 
 /** Which model answers. While none can, the button leads to where one is connected. */
 export const ModelMenu = memo(function ModelMenu() {
-  const { id, label, isConnected, isMissing } = useChoice()
+  const { id, label, isConnected, isMissing } = useChosenModel()
   const [isAdding, setAdding] = useState(false)
   useEffect(() => {
     listModelInUse()

@@ -1,7 +1,7 @@
 import { FileTypeCode } from '../../../../../shared/hostApi/fsBridge'
 import type { ConversationPart } from '../../../../../shared/conversation'
 import { pathIn } from '../../../../fileTypes/paths'
-import { sendPageEvent, type EditorPart, type EditorWish } from '../../../../pageEvents'
+import { sendPageEvent, type EditorPart, type EditorRequest } from '../../../../pageEvents'
 import { showToast } from '../../../controls/overlays/Toast'
 import { attachFromEditor, readAttachments } from '../attachments/readAttachments'
 
@@ -61,7 +61,7 @@ export const mayRefer = ({ needsFolder }: Reference, { workspacePath }: Conversa
 const attachText = (id: string, name: string, content: string) =>
   attachFromEditor(id, { path: name, name, content })
 
-async function attachPart(id: string, part: EditorWish['part'], otherwise: string): Promise<void> {
+async function attachPart(id: string, part: EditorRequest['part'], otherwise: string): Promise<void> {
   const given: EditorPart[] = []
   sendPageEvent('ai-chat:ask-editor', { part, give: (part) => given.push(part) })
   if (!given[0]) return showToast(otherwise)

@@ -31,7 +31,7 @@ export async function answerAgain(conversationId: string, { id, content }: ChatM
 async function ask(conversationId: string, answer: ChatMessage, add?: () => Promise<void>): Promise<void> {
   const model = chosenModel()
   if (!model || runIn(conversationId)) return
-  await writeAnswer(conversationId, answer, async ({ edit, tell, signal }) => {
+  await writeAnswer(conversationId, answer, async ({ edit, setStatus, signal }) => {
     await add?.()
     try {
       const length = contextLengthOf(model.model, model.facts)
@@ -46,7 +46,7 @@ async function ask(conversationId: string, answer: ChatMessage, add?: () => Prom
       }
       const { messages = [] } = (await readWhole(conversationId, isEnough)) ?? {}
       const said = lastWithin(length, saidIn(messages))
-      await streamAnswer({ conversationId, said, model, edit, tell, signal })
+      await streamAnswer({ conversationId, said, model, edit, tell: setStatus, signal })
     } catch (error) {
       const end = signal.aborted ? { isStopped: true } : { error: messageOf(error) || '未知错误' }
       edit((message) => ({ ...message, ...end }))

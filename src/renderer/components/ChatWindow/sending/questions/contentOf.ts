@@ -1,7 +1,7 @@
 import { taskIdOf, type ChatMessage } from '../../../../../shared/conversation'
 import { isOver } from '../../../../stores/tasks/agentTask'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
-import { lastSaid } from '../../../../stores/tasks/outcome'
+import { lastText } from '../../../../stores/tasks/outcome'
 
 /** What a message tells a model that is asked later on. */
 export const contentOf = (message: ChatMessage): string =>
@@ -12,5 +12,5 @@ function unfinishedAnswer(taskId?: string): string {
   const task = taskById(taskId)
   if (!task || !isOver(task)) return ''
   const files = (task.files ?? []).map(({ path }) => path).join('、')
-  return ['（没有做完）', lastSaid(task), files && `已经改动：${files}`].filter(Boolean).join('\n')
+  return ['（没有做完）', lastText(task), files && `已经改动：${files}`].filter(Boolean).join('\n')
 }

@@ -117,10 +117,10 @@ it('the model decides that its answer needs no notification', async () => {
 
 it('one that the user has stopped is no failure', async () => {
   const page = await openPage()
-  const { takeEvents } = (await import('../../../../stores/tasks/useTaskStore')).useTaskStore.getState()
+  const { applyEvents } = (await import('../../../../stores/tasks/useTaskStore')).useTaskStore.getState()
   answers.set('写日报', () => {
     const data = { status: 'cancelled', message: '' }
-    queueMicrotask(() => takeEvents([{ type: 'status_change', taskId: requests[0]!.taskId, data }]))
+    queueMicrotask(() => applyEvents([{ type: 'status_change', taskId: requests[0]!.taskId, data }]))
     return { success: true, data: { success: false, result: '任务已被取消' } }
   })
   expect((await page.run()).outcome).toEqual({ status: 'cancelled', output: '已停止' })

@@ -3,13 +3,13 @@ import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { localTime, type Automation } from '../../../../stores/automations/automation'
 import type { AutomationRunner, RunOutcome } from '../../../../stores/automations/automationScheduler'
 import {
-  beginAnother,
+  createConversation,
   openConversation,
   sendingIn,
   useConversationStore,
 } from '../../../../stores/conversations/conversationStore'
 import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
-import { answerOf, lastSaid, reasonOf } from '../../../../stores/tasks/outcome'
+import { answerOf, lastText, reasonOf } from '../../../../stores/tasks/outcome'
 import { wasInterrupted } from '../../../../stores/tasks/readTask'
 import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { chosenModel } from '../../../../services/models/chosenModel'
@@ -64,7 +64,7 @@ async function conversationFor({ conversationId: id = '', name, workspace }: Aut
   const isInFolder = !workspace || last?.workspacePath === workspace
   if (last && isFree && isInFolder && messageCountOf(last) < MOST_MESSAGES) return id
   const workspaceName = workspace && fileNameOf(workspace)
-  return beginAnother({ title: name, mode: 'craft', workspacePath: workspace, workspaceName })
+  return createConversation({ title: name, mode: 'craft', workspacePath: workspace, workspaceName })
 }
 
 /** The task as it ended; nothing when its conversation was deleted before. */
@@ -91,7 +91,7 @@ function outcomeOf(task: AgentTask | undefined): RunOutcome | undefined {
     return { status: 'success', output: answer, ...(answer.endsWith(QUIET) && { isQuiet: true }) }
   // The answer stays, unless it says the same.
   const reason = reasonOf(task)
-  const said = lastSaid(task) ?? ''
+  const said = lastText(task) ?? ''
   const output = (said.includes(reason) ? said : [reason, said].filter(Boolean).join('\n\n')) || result
   if (status === 'waiting') return { status, output }
   return { status: 'failed', output: `❌ ${output || '未知错误'}` }

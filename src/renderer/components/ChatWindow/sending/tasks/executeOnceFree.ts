@@ -1,7 +1,7 @@
 import type { TaskRequest } from '../../../../../shared/agent/taskRequest'
 import type { AgentApi } from '../../../../../shared/hostApi/agent'
 import { onTaskEnd } from '../../../../stores/tasks/onTaskEnd'
-import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { isTaskRunning, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 
 const WITHIN_MS = 3_600_000
 const ASK_AGAIN_MS = 15_000
@@ -15,7 +15,7 @@ export async function executeOnceFree(
 ): Promise<Answer | undefined> {
   const { taskId } = request
   const latest = Date.now() + WITHIN_MS
-  while (isUnderWay(taskId)) {
+  while (isTaskRunning(taskId)) {
     const answer = await execute(request)
     if (answer.success || !answer.slotRefused || Date.now() > latest) return answer
     tellWaiting(taskId)
@@ -38,5 +38,5 @@ const anyTaskEnds = () =>
 
 function tellWaiting(taskId: string): void {
   const data = { status: taskById(taskId)!.status, message: '同时运行的任务已满，有空位时自动开始' }
-  useTaskStore.getState().takeEvents([{ type: 'status_change', taskId, data }])
+  useTaskStore.getState().applyEvents([{ type: 'status_change', taskId, data }])
 }

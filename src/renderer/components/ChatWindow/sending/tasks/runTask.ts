@@ -8,10 +8,10 @@ import { getCachedMemories } from '../../../../services/memoriesClient'
 import { currentUserKey } from '../../../../services/session/currentUserKey'
 import { switchedForTask } from '../../state/switches'
 import { flushAgentEvents } from '../../../../stores/tasks/useAgentEventBridge'
-import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { isTaskRunning, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { addTask } from './syncAgentPhaseData'
-import { modelFor, toldOfAgent } from '../../../../stores/agents/agentAtWork'
+import { modelFor, agentTaskOptions } from '../../../../stores/agents/agentTaskOptions'
 import { agentById } from '../../../../stores/agents/customAgents'
 import { asTeam, type TeamChoice } from '../../team/asTeam'
 import { executeOnceFree } from './executeOnceFree'
@@ -52,7 +52,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   const told = automation
     ? toldOfAutomation(conversation, automation)
     : await toldOf(conversation, { ...work, goal }, contextLengthOf(model.model, model.facts))
-  if (!isUnderWay(taskId)) return // stopped before it began
+  if (!isTaskRunning(taskId)) return // stopped before it began
   const execute = roleIds ? asTeam({ roleIds, mayBeAlone }) : hostApi.agent.execute
   const request = { ...model, ...told, taskId, userId: currentUserKey(), goal }
   const answer = await executeOnceFree(request, execute).catch(notBegun)
@@ -70,7 +70,7 @@ async function toldOf(conversation: ConversationPart, work: Work, length: number
   return {
     mode: conversation.mode === 'team' ? 'craft' : conversation.mode, // a team's work goes on with a single agent
     ...switchedForTask(),
-    ...toldOfAgent(agentById(conversation.agentId)),
+    ...agentTaskOptions(agentById(conversation.agentId)),
     memories: memories.map(({ title, content }) => ({ title, content })),
     context: {
       ...(await taskContext(withoutQuestion(conversation, work), length, files)),

@@ -1,6 +1,6 @@
 import type { TaskCheckpoint } from '../../../../../shared/agent/records'
 import { taskIdOf, type ConversationPart } from '../../../../../shared/conversation'
-import { isLeftOpen, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { hasFailedOrStopped, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { checkpointStore } from '../../../../stores/tasks/checkpointStore'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 
@@ -20,7 +20,7 @@ export async function taskToGoOnWith(
   const isReply = task?.ending?.kind === 'waiting'
   if (!last || !(isReply || resumeLabel.test(said.trim()))) return undefined
   // A team keeps no record of how far it has come: it begins anew, on what lies in the folder.
-  if (task?.roleIds && (isReply || isLeftOpen(task))) {
+  if (task?.roleIds && (isReply || hasFailedOrStopped(task))) {
     const { goal, roleIds } = task
     return { goal: isReply ? `${goal}\n\n（补充：${said}）` : goal, roleIds }
   }

@@ -5,7 +5,7 @@ import { useArtifactPlaces } from '../../../../stores/artifacts/artifactPlaces'
 import type { ChatArtifact } from '../../../../stores/artifacts/artifacts'
 import { Button } from '../../../controls/buttons/Button'
 import { ListRow } from '../../../controls/lists/ListRow'
-import { Nothing } from '../../../controls/lists/Nothing'
+import { EmptyState } from '../../../controls/lists/EmptyState'
 import { useNotedArtifacts } from './folderIndex'
 import { backToList, readFile, useSidePanel, type ShownFile } from '../../state/sidePanel'
 import { FileLangBadge } from '../../transcript/files/FileLangBadge'
@@ -45,7 +45,9 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
     )
   return (
     <div className="side-list">
-      {files.length === 0 && <Nothing icon="FileText" title="暂无产物" hint="智能体生成的文件会列在这里" />}
+      {files.length === 0 && (
+        <EmptyState icon="FileText" title="暂无产物" hint="智能体生成的文件会列在这里" />
+      )}
       {files.length > 0 && <h2>生成产物 ({files.length})</h2>}
       <LongList items={files} atOnce={FILES_AT_ONCE} unit="个文件">
         {(file) => (

@@ -3,7 +3,7 @@ import type { ConversationPart } from '../../../../../shared/conversation'
 import { isInFolder } from '../../../../../shared/isInFolder'
 import { useArtifactPlaces } from '../../../../stores/artifacts/artifactPlaces'
 import { ListRow } from '../../../controls/lists/ListRow'
-import { Nothing } from '../../../controls/lists/Nothing'
+import { EmptyState } from '../../../controls/lists/EmptyState'
 import { previewPage } from '../../state/sidePanel'
 import { madeFiles } from '../artifacts/madeFiles'
 import { useConversationTasks } from '../useConversationTasks'
@@ -27,7 +27,7 @@ export function PreviewStart({ conversation }: { conversation: ConversationPart 
     isInFolder(page, workspacePath) ? page.slice(workspacePath.length).replace(/^[\\/]/, '') : page
   return (
     <div className="side-list">
-      <Nothing icon="Globe" title="输入网址开始预览" hint="支持 HTTP/HTTPS 网页" />
+      <EmptyState icon="Globe" title="输入网址开始预览" hint="支持 HTTP/HTTPS 网页" />
       {pages.length > 0 && <h2>对话里的网页</h2>}
       {pages.map((page) => (
         <ListRow

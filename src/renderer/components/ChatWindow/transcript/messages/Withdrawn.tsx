@@ -1,6 +1,6 @@
 import type { WithdrawnPart } from '../../../../../shared/conversation'
 import { messageOf } from '../../../../../shared/result'
-import { bringBack } from '../../../../stores/conversations/withdrawnParts'
+import { restoreWithdrawn } from '../../../../stores/conversations/withdrawnParts'
 import { Button } from '../../../controls/buttons/Button'
 import { showToast } from '../../../controls/overlays/Toast'
 import { isResting } from '../../sending/mayAsk'
@@ -15,7 +15,7 @@ export function Withdrawn({ part }: { part: WithdrawnPart }) {
     const { activeId } = useChatStore.getState()
     if (!isResting(activeId)) return
     try {
-      const [first] = await bringBack(activeId, part)
+      const [first] = await restoreWithdrawn(activeId, part)
       if (first) unsay(activeId, first)
     } catch (error) {
       showToast(`没有恢复：${messageOf(error)}`)

@@ -1,7 +1,7 @@
 import { useEffect, useState, type ReactNode } from 'react'
 import { useShallow } from 'zustand/shallow'
 import { useConversationStore } from '../../../../stores/conversations/conversationStore'
-import { asksUser, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { isWaitingForUser, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
 import { Card } from '../../../controls/layout/Card'
@@ -13,7 +13,7 @@ const MOMENT_MS = 300
 
 /** What waits for the user and can't be seen in the open conversation: nothing runs out of time unseen. */
 export function OpenRequests({ activeId }: { activeId: string }) {
-  const waiting = useTaskStore(useShallow(({ tasks }) => tasks.filter(asksUser)))
+  const waiting = useTaskStore(useShallow(({ tasks }) => tasks.filter(isWaitingForUser)))
   const seen = useSeenApprovals()
   // The first to run out of time stands first, and a new one moves none under the pointer.
   const unseen = waiting

@@ -11,7 +11,8 @@ import './questions.css'
 /** What a tool call wants to do, and the user's say in it. The agent takes it away. */
 export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
   const { reason, subject, folder, deletes, isDestructive, isUndoable = false } = approval
-  const automation = isDestructive && !isUndoable ? automationScheduler.runByHand(approval.taskId) : undefined
+  const automation =
+    isDestructive && !isUndoable ? automationScheduler.manualRunOf(approval.taskId) : undefined
   const [isAnswered, answer] = useAnswer(approval, automation)
   const seconds = useSecondsLeft(approval)
   const call = (

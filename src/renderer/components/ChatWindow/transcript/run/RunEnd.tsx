@@ -1,5 +1,5 @@
 import type { FileProgress } from '../../../../../shared/agent/events'
-import { folderOf, isLeftOpen, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { folderOf, hasFailedOrStopped, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { UnfinishedTask } from '../../resuming/UnfinishedTask'
@@ -21,7 +21,7 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
       <ResultFilesCard
         files={filesLeft(task)}
         folder={folderOf(task) ?? conversationById(task.conversationId ?? '')?.workspacePath}
-        result={isLeftOpen(task) ? undefined : (task.result ?? '')}
+        result={hasFailedOrStopped(task) ? undefined : (task.result ?? '')}
       />
       <FileChangesPanel taskId={taskId} changes={task.fileChanges} />
       <UnfinishedTask task={task} isLast={isLast} />

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import { isLeftOpen, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
-import { openEnd } from '../../../../stores/tasks/outcome'
+import { hasFailedOrStopped, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { endMessage } from '../../../../stores/tasks/outcome'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import type { IconName } from '../../../../theme/icons'
@@ -32,7 +32,7 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
     toolCallsCount > 0 && `${toolCallsCount} 个工具调用`,
     rounds > 0 && `${rounds} 条过程消息`,
     status === 'answered' && fileChanges.length === 0 && '没有改动文件',
-    !isOpen && openEnd(task)?.title, // else it is said at the foot
+    !isOpen && endMessage(task)?.title, // else it is said at the foot
   ]
   return (
     <div className="run-header" data-status={isRunning ? 'running' : status}>
@@ -75,7 +75,7 @@ function RunMark({ status }: { status: string }) {
 function RunTime({ task, seconds }: { task: AgentTask; seconds: number }) {
   const { durationMs = 0 } = task
   if (!isOver(task)) return <time>{clock(seconds)}</time>
-  if (isLeftOpen(task)) return null
+  if (hasFailedOrStopped(task)) return null
   return <time title="任务总用时">总用时 {clock(Math.floor(durationMs / 1000))}</time>
 }
 

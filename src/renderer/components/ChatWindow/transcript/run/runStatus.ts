@@ -1,4 +1,4 @@
-import { asksUser, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { isWaitingForUser, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { withoutEmoji } from '../../../../../shared/text/withoutEmoji'
 
 const texts: Record<string, string> = {
@@ -23,7 +23,7 @@ const isVague = /正在执行任务|正在分析|正在思考|准备中/
 export function runStatus(task: AgentTask, seconds: number, isSilent: boolean): string {
   const { statusMessage, status } = task
   if (isOver(task)) return ''
-  if (asksUser(task)) return '等待用户确认…'
+  if (isWaitingForUser(task)) return '等待用户确认…'
   if (!statusMessage) return texts[status] ?? ''
   if (isSilent && seconds >= LONG_WAIT_S && isVague.test(statusMessage))
     return `已等待 ${clock(seconds)}，模型仍在响应（网络慢或深度思考中）…`

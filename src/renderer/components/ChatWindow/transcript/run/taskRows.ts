@@ -1,7 +1,7 @@
 import type { DecisionPrompt } from '../../../../../shared/agent/events'
 import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
-import { unsaidResult } from '../../../../stores/tasks/outcome'
+import { unshownResult } from '../../../../stores/tasks/outcome'
 import { StepRows, type StepRow } from './StepRows'
 import type { StepsRow } from './Stretch'
 
@@ -25,7 +25,7 @@ export function createTaskRows(): (task: AgentTask, isLast: boolean) => TaskRow[
     const steps = known.get(taskId) ?? new StepRows()
     known.set(taskId, steps)
     steps.follow(task)
-    const result = isOver(task) && unsaidResult(task)
+    const result = isOver(task) && unshownResult(task)
     const summary = task.summary && `### 任务总结\n\n${task.summary}`
     return [
       { kind: 'run', key: `${taskId}:run`, taskId, rounds: steps.roundCount },

@@ -1,6 +1,6 @@
 import type { AgentStep } from '../../../../../shared/agent/events'
 import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
-import { isBeforeFailure, isToldAtEnd } from '../../../../stores/tasks/outcome'
+import { isBeforeFailure, isRepeatedAtEnd } from '../../../../stores/tasks/outcome'
 import { readRequirements } from './requirements/readRequirements'
 
 type Told = { kind: 'text' | 'thinking' | 'requirements' } | { kind: 'note'; text: string }
@@ -10,7 +10,8 @@ export function toldAs(task: AgentTask, at: number): Told | undefined {
   const step = task.steps[at]!
   const text = step.content.trim()
   if (isLine(step)) {
-    const isNew = isForUser(step, task, at) && !isToldAtEnd(step, task) && !isRepeated(task, at, isLasting)
+    const isNew =
+      isForUser(step, task, at) && !isRepeatedAtEnd(step, task) && !isRepeated(task, at, isLasting)
     return isNew ? { kind: 'note', text } : undefined
   }
   // One that is still being written can't be read yet.

@@ -20,8 +20,8 @@ export const useDebugConsole = create<{ pieces: Piece[] }>()(() => ({ pieces: []
 let waiting: Piece[] = []
 
 /**
- * Adds output to the console. It is shown in batches, because a program may print faster than the page can
- * draw.
+ * Adds output to the console. It is shown in batches,
+ * because a program may print faster than the page can draw.
  */
 export function appendDebugOutput(text: string, type: Piece['type']): void {
   if (waiting.length === 0) setTimeout(show, drawnEveryMs)

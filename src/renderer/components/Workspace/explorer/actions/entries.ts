@@ -1,7 +1,7 @@
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { askIfSure } from '../../../controls/overlays/ask'
 import { showToast } from '../../../controls/overlays/Toast'
-import { liesInOneOf, parentOf, pathIn } from '../../../../fileTypes/paths'
+import { isInsideAny, parentOf, pathIn } from '../../../../fileTypes/paths'
 import { updateTabPaths } from '../../tabs/updateTabPaths'
 import { updateBreakpointPaths } from '../../debugging/breakpoints'
 import { openPathInTab } from '../../tabs/openFile'
@@ -100,6 +100,6 @@ function entryAfter(entries: EntryRow[]): string | undefined {
   const gone = new Set(entries.map(({ path }) => path))
   const shown = entriesShown().map(({ path }) => path)
   const at = shown.indexOf(entries.at(-1)!.path)
-  const stays = (path: string) => !gone.has(path) && !liesInOneOf(gone, path)
+  const stays = (path: string) => !gone.has(path) && !isInsideAny(gone, path)
   return shown.slice(at).find(stays) ?? shown.slice(0, at).findLast(stays)
 }

@@ -3,7 +3,7 @@ import type { OperationResult } from '../../../../../shared/result'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { askToChoose } from '../../../controls/overlays/ask'
 import { showToast } from '../../../controls/overlays/Toast'
-import { isThere } from '../../../controls/files/isThere'
+import { pathExists } from '../../../controls/files/pathExists'
 import { pathsOfFiles } from '../../folder/pathsOfFiles'
 import { isWithin, parentOf, pathIn } from '../../../../fileTypes/paths'
 import { showFailure, updateMovedPaths } from './entries'
@@ -45,8 +45,8 @@ export async function copyFromOutside(files: FileList, folder: string): Promise<
 }
 
 /**
- * Moves or copies entries into a folder, and asks first if names are taken. Returns the paths that were not
- * transferred.
+ * Moves or copies entries into a folder, and asks first if
+ * names are taken. Returns the paths that were not transferred.
  */
 export async function transferInto(folder: string, paths: string[], transfer: Transfer): Promise<string[]> {
   const wanted = transfer === 'move' ? paths.filter((path) => parentOf(path) !== folder) : paths
@@ -73,12 +73,12 @@ export async function transferInto(folder: string, paths: string[], transfer: Tr
 }
 
 /**
- * Returns the names that already exist in the folder. A copy beside its original gets a new name without a
- * question.
+ * Returns the names that already exist in the folder. A copy
+ * beside its original gets a new name without a question.
  */
 async function takenNames(folder: string, paths: string[]): Promise<string[]> {
   const others = paths.filter((path) => parentOf(path) !== folder).map(fileNameOf)
-  const found = await Promise.all(others.map((name) => isThere(pathIn(folder, name))))
+  const found = await Promise.all(others.map((name) => pathExists(pathIn(folder, name))))
   return others.filter((_, at) => found[at])
 }
 
@@ -121,6 +121,6 @@ async function freePath(path: string): Promise<string> {
   const start = path.slice(0, path.length - extension.length)
   for (let number = 1; ; number++) {
     const numbered = number === 1 ? path : `${start} (${number})${extension}`
-    if (!(await isThere(numbered))) return numbered
+    if (!(await pathExists(numbered))) return numbered
   }
 }

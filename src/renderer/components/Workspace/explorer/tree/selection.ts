@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { liesInOneOf } from '../../../../fileTypes/paths'
+import { isInsideAny } from '../../../../fileTypes/paths'
 import { isEntry, rowsOf, type EntryRow } from './rows'
 import { useTree } from './useTree'
 
@@ -50,14 +50,14 @@ export function selectTo(path: string): void {
 }
 
 /**
- * Returns the entries that a command on `path` applies to: all visible selected ones if `path` is selected,
- * else only that one. Entries inside a selected folder are left out, because the command on the folder
- * includes them.
+ * Returns the entries that a command on `path` applies to: all visible selected
+ * ones if `path` is selected, else only that one. Entries inside a selected
+ * folder are left out, because the command on the folder includes them.
  */
 export function entriesForCommand(path: string): EntryRow[] {
   const { selected } = useSelection.getState()
   const isMeant = selected.has(path)
-    ? (row: EntryRow) => selected.has(row.path) && !liesInOneOf(selected, row.path)
+    ? (row: EntryRow) => selected.has(row.path) && !isInsideAny(selected, row.path)
     : (row: EntryRow) => row.path === path
   return entriesShown().filter(isMeant)
 }

@@ -54,8 +54,8 @@ export async function refreshChanged(createdOrRemoved: Set<string>): Promise<voi
   if (createdOrRemoved.has('')) return readFolders([...read.keys()])
   const paths = new Set([...createdOrRemoved].map((path) => pathIn(root, path)))
   const parents = new Set([...paths].map(parentOf))
-  // A folder that was created again may have other entries than before, but the event names only the folder
-  // itself.
+  // A folder that was created again may have other entries
+  // than before, but the event names only the folder itself.
   const isNew = (folder: string): boolean => folder !== root && (paths.has(folder) || isNew(parentOf(folder)))
   await readFolders([...read.keys()].filter((folder) => parents.has(folder) || isNew(folder)))
 }

@@ -3,7 +3,7 @@ import type { GalleryExtension, InstalledExtension } from '../../../../../shared
 import { shortCount } from '../../../../../shared/text/shortCount'
 import { Icon } from '../../../../theme/Icon'
 import { Badge } from '../../../controls/Badge'
-import { Nothing } from '../../../controls/lists/Nothing'
+import { EmptyState } from '../../../controls/lists/EmptyState'
 import { Notice } from '../../../controls/Notice'
 import { Spinner } from '../../../controls/Spinner'
 import { Tabs } from '../../../controls/layout/Tabs'
@@ -18,8 +18,8 @@ import { useMarket } from './useMarket'
 import './extensionDetail.css'
 
 /**
- * The details of an extension from the gallery. If the gallery doesn't have it, the installed extension's own
- * data is shown.
+ * The details of an extension from the gallery. If the gallery
+ * doesn't have it, the installed extension's own data is shown.
  */
 export function ExtensionDetail({ id }: { id: string }) {
   useInstalledExtensions()
@@ -32,7 +32,7 @@ export function ExtensionDetail({ id }: { id: string }) {
   return (
     <div className="extension-detail">
       {shown && <Header extension={shown} offered={offered} />}
-      {!shown && (problem ? <Nothing icon="Puzzle" title={id} hint={problem} /> : <Loading />)}
+      {!shown && (problem ? <EmptyState icon="Puzzle" title={id} hint={problem} /> : <Loading />)}
       {offered ? (
         <div className="extension-body">
           <Texts key={offered.id} {...offered} />

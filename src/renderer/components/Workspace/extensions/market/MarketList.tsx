@@ -5,7 +5,7 @@ import { shortCount } from '../../../../../shared/text/shortCount'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
 import { TextField } from '../../../controls/Fields'
-import { Nothing } from '../../../controls/lists/Nothing'
+import { EmptyState } from '../../../controls/lists/EmptyState'
 import { Spinner } from '../../../controls/Spinner'
 import { showToast } from '../../../controls/overlays/Toast'
 import { ExtensionRow } from '../ExtensionRow'
@@ -59,11 +59,11 @@ function Problem() {
     <div className="extensions-problem">
       {gallery.address ? (
         <>
-          <Nothing icon="Blocks" title="扩展市场暂不可用" hint={problem} />
+          <EmptyState icon="Blocks" title="扩展市场暂不可用" hint={problem} />
           <Button onClick={() => void searchMarket()}>重试</Button>
         </>
       ) : (
-        <Nothing icon="Blocks" title="从哪个扩展市场安装？" hint="填入它的地址，例如公司内部的扩展市场" />
+        <EmptyState icon="Blocks" title="从哪个扩展市场安装？" hint="填入它的地址，例如公司内部的扩展市场" />
       )}
       {!gallery.isFixed && <GalleryAddress address={gallery.address ?? ''} onChosen={look} />}
     </div>
@@ -91,7 +91,7 @@ function GalleryAddress({ address, onChosen }: { address: string; onChosen(): vo
 
 function NothingFound() {
   const query = useMarket(({ query }) => query.trim())
-  return <Nothing icon="Puzzle" title={query ? `未找到 "${query}" 相关的扩展` : '暂无扩展数据'} />
+  return <EmptyState icon="Puzzle" title={query ? `未找到 "${query}" 相关的扩展` : '暂无扩展数据'} />
 }
 
 /** Loads the next page when the user scrolls near the end. */

@@ -54,8 +54,8 @@ function stepsOf(pattern: string, length: number): number {
 const unquoted = (text: string) => /^'(.*)'$/.exec(text)?.[1] ?? text
 
 /**
- * Returns whether an extension's menu condition is true. "&&" binds tighter than "||"; parentheses aren't
- * supported.
+ * Returns whether an extension's menu condition is true. "&&"
+ * binds tighter than "||"; parentheses aren't supported.
  */
 export function evaluateWhenClause(clause: string | undefined, context: WhenContext): boolean {
   if (!clause?.trim()) return true

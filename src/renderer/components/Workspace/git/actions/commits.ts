@@ -51,8 +51,8 @@ async function commitWith(message: string, isAmending = false, done?: string): P
     const added = paths.length > 0 && (await hostApi.git.add(folder, paths))
     if (added && !added.success) return added
     const made = await hostApi.git.commit(folder, message)
-    // If a hook has refused the commit, unstage the files, so that the next try includes the user's
-    // corrections.
+    // If a hook has refused the commit, unstage the files,
+    // so that the next try includes the user's corrections.
     if (!made.success && paths === EVERYTHING) await unstageNow(folder)
     return made
   }

@@ -1,7 +1,7 @@
 import type { CodeAction, Command, Diagnostic, WorkspaceEdit } from 'vscode-languageserver-protocol'
 import { monaco } from '../../../CodeEditor/monaco'
 import { applyWorkspaceEdit, versionsNow, type Versions } from '../applyWorkspaceEdit'
-import { askAbout } from '../../../LanguageClient/documents'
+import { requestForModel } from '../../../LanguageClient/documents'
 import { severityOf } from '../../../LanguageClient/markers'
 import { toLspRange } from '../../../LanguageClient/positions'
 
@@ -14,15 +14,15 @@ monaco.editor.registerCommand(
 )
 
 /**
- * Offers code actions only when the user asks for them. Monaco would otherwise request them at each move of
- * the cursor.
+ * Offers code actions only when the user asks for them. Monaco
+ * would otherwise request them at each move of the cursor.
  */
 export const codeActions: monaco.languages.CodeActionProvider = {
   async provideCodeActions(model, range, { markers, only, trigger }, token) {
     const none = { actions: [], dispose() {} }
     if (trigger === monaco.languages.CodeActionTriggerType.Auto) return none
     const versions = versionsNow()
-    const reply = await askAbout<(CodeAction | Command)[] | null>(model, 'codeAction', {
+    const reply = await requestForModel<(CodeAction | Command)[] | null>(model, 'codeAction', {
       params: {
         range: toLspRange(range),
         context: { diagnostics: markers.map(diagnosticOf), only: only && [only], triggerKind: 1 },

@@ -6,7 +6,7 @@ import type {
 } from 'vscode-languageserver-protocol'
 import { readCompletion } from '../../../../../shared/language/readReplies'
 import { monaco } from '../../../CodeEditor/monaco'
-import { askAbout, servedFile } from '../../../LanguageClient/documents'
+import { requestForModel, servedFile } from '../../../LanguageClient/documents'
 import { toEditorRange, toLspPosition } from '../../../LanguageClient/positions'
 import { sendLspRequest } from '../../../LanguageClient/requests'
 import { toEditorEdits } from '../workspaceEdits'
@@ -44,8 +44,8 @@ export const completion: monaco.languages.CompletionItemProvider = {
     const context = { triggerKind: (triggerKind + 1) as CompletionTriggerKind, triggerCharacter }
     let { items, isIncomplete } = await complete(model, position, context, token)
     const word = model.getWordAtPosition(position)
-    // The word may have been started after the trigger character, while the server was working; then ask
-    // again at its end.
+    // The word may have been started after the trigger character,
+    // while the server was working; then ask again at its end.
     if (items.length === 0 && triggerCharacter && word?.startColumn === position.column)
       ({ items, isIncomplete } = await complete(
         model,
@@ -82,7 +82,7 @@ async function complete(
   token: monaco.CancellationToken,
 ): Promise<Pick<CompletionList, 'items' | 'isIncomplete'>> {
   const params = { position: toLspPosition(position), context }
-  const reply = await askAbout<CompletionItem[] | CompletionList | null>(model, 'completion', {
+  const reply = await requestForModel<CompletionItem[] | CompletionList | null>(model, 'completion', {
     params,
     token,
   }).catch(() => null)

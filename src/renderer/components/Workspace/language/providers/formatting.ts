@@ -1,6 +1,6 @@
 import type { TextEdit } from 'vscode-languageserver-protocol'
 import type { monaco } from '../../../CodeEditor/monaco'
-import { askAbout } from '../../../LanguageClient/documents'
+import { requestForModel } from '../../../LanguageClient/documents'
 import { toLspRange } from '../../../LanguageClient/positions'
 import { toEditorEdits } from '../workspaceEdits'
 
@@ -18,8 +18,8 @@ export const rangeFormatting: monaco.languages.DocumentRangeFormattingEditProvid
 }
 
 /**
- * Requests formatting edits. They are dropped if the text has changed meanwhile, because their positions are
- * no longer right.
+ * Requests formatting edits. They are dropped if the text has
+ * changed meanwhile, because their positions are no longer right.
  */
 async function format(
   model: monaco.editor.ITextModel,
@@ -28,6 +28,6 @@ async function format(
   token: monaco.CancellationToken,
 ): Promise<monaco.languages.TextEdit[]> {
   const version = model.getVersionId()
-  const edits = await askAbout<TextEdit[] | null>(model, method, { params, token }).catch(() => null)
+  const edits = await requestForModel<TextEdit[] | null>(model, method, { params, token }).catch(() => null)
   return model.getVersionId() === version ? toEditorEdits(edits) : []
 }

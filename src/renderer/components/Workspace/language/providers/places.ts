@@ -3,7 +3,7 @@ import type { EditorSymbol } from '../../../../../shared/hostApi/editor'
 import { pathFromFileUri } from '../../../../../shared/language/fileUri'
 import { readSymbols } from '../../../../../shared/language/readReplies'
 import { monaco } from '../../../CodeEditor/monaco'
-import { askAbout } from '../../../LanguageClient/documents'
+import { requestForModel } from '../../../LanguageClient/documents'
 import { toEditorRange, toLspPosition } from '../../../LanguageClient/positions'
 import { uriOfPath } from '../targets'
 
@@ -11,7 +11,7 @@ const find =
   (method: string) =>
   async (model: monaco.editor.ITextModel, position: monaco.Position, token: monaco.CancellationToken) => {
     const params = { position: toLspPosition(position) }
-    return placesIn(await askAbout<Places>(model, method, { params, token }).catch(() => null))
+    return placesIn(await requestForModel<Places>(model, method, { params, token }).catch(() => null))
   }
 
 export const definition = { provideDefinition: find('definition') }
@@ -29,7 +29,7 @@ export const declaration: monaco.languages.DeclarationProvider = {
 export const references: monaco.languages.ReferenceProvider = {
   async provideReferences(model, position, context, token) {
     const params = { position: toLspPosition(position), context: { includeDeclaration: true } }
-    return placesIn(await askAbout<Places>(model, 'references', { params, token }).catch(() => null))
+    return placesIn(await requestForModel<Places>(model, 'references', { params, token }).catch(() => null))
   },
 }
 
@@ -52,7 +52,9 @@ function placeOf(place: Place): monaco.languages.LocationLink {
 
 export const symbols: monaco.languages.DocumentSymbolProvider = {
   async provideDocumentSymbols(model, token) {
-    return readSymbols(await askAbout(model, 'documentSymbol', { token }).catch(() => null)).map(symbolOf)
+    return readSymbols(await requestForModel(model, 'documentSymbol', { token }).catch(() => null)).map(
+      symbolOf,
+    )
   },
 }
 

@@ -3,7 +3,7 @@ import { messageOf } from '../../../../../shared/result'
 import type { monaco } from '../../../CodeEditor/monaco'
 import { showToast } from '../../../controls/overlays/Toast'
 import { applyWorkspaceEdit, versionsNow } from '../applyWorkspaceEdit'
-import { askAbout, servedFile } from '../../../LanguageClient/documents'
+import { requestForModel, servedFile } from '../../../LanguageClient/documents'
 import { toEditorRange, toLspPosition } from '../../../LanguageClient/positions'
 import { collectTyping } from './collectTyping'
 import { onlyAddsAlias, renameImported } from './renameImported'
@@ -30,7 +30,7 @@ export const rename: monaco.languages.RenameProvider = {
     if (!(await servedFile(model))) return refuse('当前文件没有可用的语言服务')
     try {
       const params = { position: toLspPosition(position) }
-      const prepared = await askAbout<Prepared>(model, 'prepareRename', { params, token })
+      const prepared = await requestForModel<Prepared>(model, 'prepareRename', { params, token })
       if (!prepared) return refuse('这里没有可以重命名的名称')
       const found = 'range' in prepared ? prepared.range : 'start' in prepared ? prepared : undefined
       const range = found ? toEditorRange(found) : atWord.range
@@ -45,7 +45,7 @@ export const rename: monaco.languages.RenameProvider = {
     const versions = versionsNow()
     const params = { position: toLspPosition(position), newName }
     try {
-      const edit = await askAbout<WorkspaceEdit | null>(model, 'rename', { params })
+      const edit = await requestForModel<WorkspaceEdit | null>(model, 'rename', { params })
       const everywhere =
         edit && onlyAddsAlias(edit, newName) && (await renameImported(model, position, newName))
       if (edit) await applyWorkspaceEdit(everywhere || edit, versions)

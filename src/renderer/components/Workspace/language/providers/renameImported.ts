@@ -5,7 +5,7 @@ import { fileNameOf, languageForFileName } from '../../../../fileTypes/fileTypes
 import type { monaco } from '../../../CodeEditor/monaco'
 import { folderPath } from '../../folder/useFolder'
 import { modelForPath, pathOfModel } from '../../tabs/models'
-import { askAbout, servedFile } from '../../../LanguageClient/documents'
+import { requestForModel, servedFile } from '../../../LanguageClient/documents'
 import { toLspPosition } from '../../../LanguageClient/positions'
 import { sendLspRequest } from '../../../LanguageClient/requests'
 import { groupWorkspaceEdits } from '../workspaceEdits'
@@ -15,8 +15,8 @@ export const onlyAddsAlias = (edit: WorkspaceEdit, newName: string): boolean =>
   [...groupWorkspaceEdits(edit).values()].flat().some(({ newText }) => newText.endsWith(` as ${newName}`))
 
 /**
- * Renames an imported name at its definition, and so in all files. Returns undefined if it isn't defined in
- * the project.
+ * Renames an imported name at its definition, and so in all
+ * files. Returns undefined if it isn't defined in the project.
  */
 export async function renameImported(
   model: monaco.editor.ITextModel,
@@ -25,7 +25,7 @@ export async function renameImported(
 ): Promise<WorkspaceEdit | undefined> {
   const file = await servedFile(model)
   const params = { position: toLspPosition(position) }
-  const [target] = (await askAbout<LocationLink[] | null>(model, 'definition', { params })) ?? []
+  const [target] = (await requestForModel<LocationLink[] | null>(model, 'definition', { params })) ?? []
   const path = target?.targetUri && pathFromFileUri(target.targetUri)
   if (!file || !path || !isInFolder(path, folderPath()) || /[\\/]node_modules[\\/]/.test(path))
     return undefined

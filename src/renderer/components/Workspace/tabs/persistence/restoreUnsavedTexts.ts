@@ -23,8 +23,8 @@ interface RestoredTexts {
 }
 
 /**
- * Restores unsaved text of pages that were closed, crashed or killed. A lock lets only one page do so at a
- * time.
+ * Restores unsaved text of pages that were closed, crashed
+ * or killed. A lock lets only one page do so at a time.
  */
 export const restoreUnsavedTexts = (): Promise<RestoredTexts> =>
   navigator.locks.request('unsaved texts', async () => {

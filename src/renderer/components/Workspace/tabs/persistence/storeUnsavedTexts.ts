@@ -1,6 +1,6 @@
 import type { StoredRecord } from '../../../../../shared/hostApi/database'
 import type { Workspace } from '../../../../../shared/hostApi/workspace'
-import { keepStored } from '../../../../storage/keepStored'
+import { storeWithRetry } from '../../../../storage/storeWithRetry'
 import { monaco } from '../../../CodeEditor/monaco'
 import { useFolder } from '../../folder/useFolder'
 import { fileVersionOf, modelOf, tabIdOf, textOf } from '../models'
@@ -11,8 +11,8 @@ export const RECORDS = 'unsaved_texts'
 /** The delay between typing and storing the text. */
 const DELAY_MS = 400
 /**
- * The prefix of the localStorage keys for text that was typed just before a page was closed. Followed by the
- * tab's id.
+ * The prefix of the localStorage keys for text that was typed
+ * just before a page was closed. Followed by the tab's id.
  */
 export const CLOSING_TEXT_KEY = 'unsavedText '
 /** For longer texts, only the last edits are put into localStorage. */
@@ -47,7 +47,7 @@ const unstoredEdits = new Map<string, Edits>()
 export function storeUnsavedTexts(): void {
   const typed = new Set<string>()
   let timer: ReturnType<typeof setTimeout> | undefined
-  const store = (id: string) => keepStored(storedName(id), () => storeText(id))
+  const store = (id: string) => storeWithRetry(storedName(id), () => storeText(id))
   const storeTyped = () => {
     timer = undefined
     for (const id of typed)
@@ -131,6 +131,6 @@ function storeClosingTexts(): void {
 
 function deleteStored(id: string): void {
   dropEdits(id)
-  keepStored(storedName(id), () => hostApi.database.delete(RECORDS, id))
+  storeWithRetry(storedName(id), () => hostApi.database.delete(RECORDS, id))
   localStorage.removeItem(CLOSING_TEXT_KEY + id)
 }

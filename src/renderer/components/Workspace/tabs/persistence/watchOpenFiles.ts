@@ -1,5 +1,5 @@
 import { onFilesChanged } from '../../folder/fileChanges'
-import { liesInOneOf, pathIn } from '../../../../fileTypes/paths'
+import { isInsideAny, pathIn } from '../../../../fileTypes/paths'
 import { folderPath, useFolder } from '../../folder/useFolder'
 import { rereadTab } from '../rereadTab'
 import { tabAt, useTabs } from '../useTabs'
@@ -11,7 +11,7 @@ export function watchOpenFiles(): void {
     if (!folder) return
     const changed = new Set([...names].map((name) => (name ? pathIn(folder, name) : folder)))
     for (const { id, path } of useTabs.getState().tabs)
-      if (path && (changed.has(path) || liesInOneOf(changed, path))) void rereadOnChange(id)
+      if (path && (changed.has(path) || isInsideAny(changed, path))) void rereadOnChange(id)
   })
   hostApi.workspace.onFollowedChanged((changed) => {
     const tab = tabAt(changed)

@@ -1,6 +1,6 @@
 import type { WithdrawnPart } from '../../../../../../shared/conversation'
 import { conversationById } from '../../../../../stores/conversations/conversationStore'
-import { bringBack } from '../../../../../stores/conversations/withdrawnParts'
+import { restoreWithdrawn } from '../../../../../stores/conversations/withdrawnParts'
 import { showToast } from '../../../../controls/overlays/Toast'
 import { mayAsk } from '../../../sending/mayAsk'
 import { answerLastMessage } from '../../../sending/sendMessage'
@@ -28,7 +28,7 @@ async function answerOrBringBack(
   const last = conversationById(conversationId)?.messages.at(-1)
   const problem = last && whyNothingCame(last)
   if (problem === undefined) return
-  await bringBack(conversationId, former, true)
+  await restoreWithdrawn(conversationId, former, true)
   const files = kept && `文件的修改已撤销，撤下的内容存在 ${kept}`
   showToast([`没有新的回答，原来的还在。${problem}`, files].filter(Boolean).join('\n'))
 }

@@ -9,7 +9,7 @@ interface HandleProps {
 }
 
 /** A separator that resizes two regions by dragging. */
-export function Handle({ direction, label, onDrag }: HandleProps) {
+export function ResizeHandle({ direction, label, onDrag }: HandleProps) {
   const isDragging = useRef(false)
   const hold = (event: React.PointerEvent<HTMLDivElement>, isHeld: boolean) => {
     isDragging.current = isHeld
@@ -33,5 +33,5 @@ export function Handle({ direction, label, onDrag }: HandleProps) {
 }
 
 /** Limits a number. If the bounds contradict each other, the lower one is used. */
-export const within = (size: number, least: number, most: number): number =>
+export const clamp = (size: number, least: number, most: number): number =>
   Math.min(Math.max(size, least), most)

@@ -2,8 +2,8 @@ import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
 import { ownSystemPrompt } from '../../services/models/aiConfig'
-import { choiceOver, chosenModel, connectionTo } from '../../services/models/chosenModel'
-import { choiceOf, customModels } from '../../services/models/customModels'
+import { modelOfConnection, chosenModel, connectionTo } from '../../services/models/chosenModel'
+import { modelOfEntry, customModels } from '../../services/models/customModels'
 import { allModels } from '../useModelPresetsStore'
 import { agentById } from './customAgents'
 
@@ -12,10 +12,10 @@ export function modelOfAgent(agent?: AgentDefinition): ModelChoice | undefined {
   if (!agent || agent.model === CHOSEN_MODEL) return undefined
   const { model } = agent
   const own = customModels().find((entry) => entry.model === model)
-  if (own) return choiceOf(own)
+  if (own) return modelOfEntry(own)
   const preset = allModels().find(({ id }) => id === model)
   const connection = preset && connectionTo(preset)
-  return connection && choiceOver(connection)
+  return connection && modelOfConnection(connection)
 }
 
 /** Returns the model for a conversation with this agent; null if no model is connected. */
@@ -23,7 +23,7 @@ export const modelFor = (agentId?: string): ModelChoice | null =>
   modelOfAgent(agentById(agentId)) ?? chosenModel()
 
 /** Returns the task options that follow from the user's system prompt and the selected agent. */
-export function toldOfAgent(agent?: AgentDefinition) {
+export function agentTaskOptions(agent?: AgentDefinition) {
   const own = ownSystemPrompt()
   if (!agent) return { agentSystemPrompt: own || undefined }
   const { systemPrompt, enabledTools, ...agentSettings } = agent.config

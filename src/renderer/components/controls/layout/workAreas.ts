@@ -11,13 +11,13 @@ export interface Box {
 const usePlaces = create<readonly Element[]>()(() => [])
 
 /** A `ref` callback that marks an element as a work area, which floating elements must not cover. */
-export function keepClear(element: Element | null): (() => void) | undefined {
+export function workAreaRef(element: Element | null): (() => void) | undefined {
   if (!element) return undefined
   usePlaces.setState((places) => [...places, element], true)
   return () => usePlaces.setState((places) => places.filter((place) => place !== element), true)
 }
 
-export const isClear = (box: Box): boolean =>
+export const coversNoWorkArea = (box: Box): boolean =>
   usePlaces.getState().every((place) => {
     const { left, top, right, bottom } = place.getBoundingClientRect()
     return left >= box.x + box.width || right <= box.x || top >= box.y + box.height || bottom <= box.y
@@ -27,11 +27,11 @@ export const isClear = (box: Box): boolean =>
  * Returns whether a box covers no work area, and updates when elements move or change. The caller must render
  * again when the window is resized.
  */
-export function useIsClear({ x, y, width, height }: Box): boolean {
+export function useCoversNoWorkArea({ x, y, width, height }: Box): boolean {
   const places = usePlaces()
   const [clear, setClear] = useState(true)
-  // The margins reduce the observed area to the box. One pixel is subtracted because touching edges count as
-  // an intersection.
+  // The margins reduce the observed area to the box. One pixel is
+  // subtracted because touching edges count as an intersection.
   const rootMargin = [y, innerWidth - x - width, innerHeight - y - height, x]
     .map((px) => `${-px - 1}px`)
     .join(' ')

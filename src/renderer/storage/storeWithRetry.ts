@@ -14,7 +14,7 @@ const listeners = new Set<() => void>()
  * Runs `write` to store the latest state of something. Only one write per name runs at a time, and a failed
  * one is repeated until it succeeds.
  */
-export function keepStored(name: string, write: () => Promise<unknown>): void {
+export function storeWithRetry(name: string, write: () => Promise<unknown>): void {
   wanted.set(name, write)
   if (!underWay.has(name)) void writeWanted(name)
 }

@@ -3,7 +3,7 @@ import { Icon } from '../../../theme/Icon'
 import type { IconName } from '../../../theme/icons'
 import '../layout/page.css'
 
-interface NothingProps {
+interface EmptyStateProps {
   icon?: IconName
   title: string
   /** Tells the user what to do. */
@@ -13,7 +13,7 @@ interface NothingProps {
 }
 
 /** Shown instead of an empty list. */
-export function Nothing({ icon, title, hint, children }: NothingProps) {
+export function EmptyState({ icon, title, hint, children }: EmptyStateProps) {
   return (
     <p className="page-nothing">
       {icon && <Icon name={icon} size={28} />}

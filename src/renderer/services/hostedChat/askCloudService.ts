@@ -1,13 +1,13 @@
 import type { SearchReference, ThinkingBlock } from '../../../shared/conversation'
 import type { ChatRequestMessage } from '../../../shared/hostApi/chat'
 import { isRecord, parseRecord, type JsonRecord } from '../../../shared/record'
-import { isServiceOwn } from '../models/aiConfig'
+import { isServiceInProgram } from '../models/aiConfig'
 import { API_ENDPOINTS, ensureServerToken } from '../serverApi'
 import type { HostedChatOptions } from './sendHostedChat'
-import { untilStopped } from './untilStopped'
+import { orAborted } from './orAborted'
 
 /** Sends a question to the cloud service's own chat over a new WebSocket. */
-export async function askBySocket(
+export async function askCloudService(
   messages: ChatRequestMessage[],
   options: HostedChatOptions,
 ): Promise<string> {
@@ -25,10 +25,10 @@ export async function askBySocket(
     search,
     files: question.files?.length ? question.files : undefined,
     // Other services store the conversation themselves.
-    earlier: isServiceOwn() ? messages.slice(0, at) : undefined,
+    earlier: isServiceInProgram() ? messages.slice(0, at) : undefined,
   }
   const answer = new HostedChatSocket(socket, { token, query, options })
-  return untilStopped(answer.whole, signal, () => closeSocket(socket, 3001, 'Aborted by client'))
+  return orAborted(answer.whole, signal, () => closeSocket(socket, 3001, 'Aborted by client'))
 }
 
 interface Asked {
@@ -123,8 +123,8 @@ class HostedChatSocket {
 const LONGEST_REASON = 123
 
 /**
- * Closes a socket. The reason is shortened, because the browser throws an error if it is longer than 123
- * bytes.
+ * Closes a socket. The reason is shortened, because the
+ * browser throws an error if it is longer than 123 bytes.
  */
 function closeSocket(socket: WebSocket, code: number, reason: string): void {
   const bytes = new Uint8Array(LONGEST_REASON)

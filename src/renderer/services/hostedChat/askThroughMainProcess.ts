@@ -3,17 +3,17 @@ import { type ChatSwitches, describeChatSwitches } from '../../../shared/models/
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import { serviceAt } from '../../../shared/models/services'
 import type { HostedChatOptions } from './sendHostedChat'
-import { untilStopped } from './untilStopped'
+import { orAborted } from './orAborted'
 
 /** Sends a chat request to a model service through the main process, which supports all protocols. */
-export async function askByClient(
+export async function askThroughMainProcess(
   messages: ChatRequestMessage[],
   model: ModelChoice,
   options: HostedChatOptions,
 ): Promise<string> {
   const { signal, onDelta, onThinking, onStatus, onUsage, onCutShort } = options
   const streamId = `stream_${Date.now()}_${Math.random().toString(36).slice(2)}`
-  const request = withWishes({ ...model, messages }, options)
+  const request = withSwitches({ ...model, messages }, options)
   let reasoning = ''
   const stopListening = hostApi.chat.onPiece((piece) => {
     if (piece.streamId !== streamId) return
@@ -24,7 +24,7 @@ export async function askByClient(
   })
   const stop = () => void hostApi.chat.stopStream(streamId)
   try {
-    const reply = await untilStopped(hostApi.chat.sendStream({ ...request, streamId }), signal, stop)
+    const reply = await orAborted(hostApi.chat.sendStream({ ...request, streamId }), signal, stop)
     if (!reply.success) throw new Error(reply.error)
     const { content, tokenUsage, isCutShort } = reply.data
     if (tokenUsage) onUsage?.(tokenUsage)
@@ -35,16 +35,16 @@ export async function askByClient(
   }
 }
 
-function withWishes(request: ChatRequest, wishes: ChatSwitches): ChatRequest {
+function withSwitches(request: ChatRequest, switches: ChatSwitches): ChatRequest {
   const { model, baseUrl = '', messages } = request
   const { usualModel, thinkingModel } = serviceAt(baseUrl) ?? {}
-  const wish = describeChatSwitches(wishes)
+  const instructions = describeChatSwitches(switches)
   return {
     ...request,
-    model: (wishes.deepThink && model === usualModel && thinkingModel) || model,
+    model: (switches.deepThink && model === usualModel && thinkingModel) || model,
     // Append the instructions to the first message, because some services accept only one system message.
     messages: messages.map((message, at) =>
-      at === 0 && wish ? { ...message, content: `${message.content}\n\n${wish}` } : message,
+      at === 0 && instructions ? { ...message, content: `${message.content}\n\n${instructions}` } : message,
     ),
   }
 }

@@ -1,5 +1,5 @@
 import { useEffect, useSyncExternalStore, type RefObject } from 'react'
-import { within } from '../../controls/layout/Handle'
+import { clamp } from '../../controls/layout/ResizeHandle'
 
 const FAR_PX = 400
 const EVERY_MS = 5000
@@ -11,7 +11,7 @@ const GESTURE_MS = { blink: 160, ears: 800, tail: 1300 }
  * Makes the mascot move now and then and look at the pointer. Only CSS attributes are changed, and nothing
  * runs while the page is hidden, so this uses almost no processor time.
  */
-export function useLiveliness(dog: RefObject<HTMLElement | null>): void {
+export function useGestures(dog: RefObject<HTMLElement | null>): void {
   const isSeen = useSyncExternalStore(onVisibilityChange, () => !document.hidden)
   useEffect(() => (isSeen ? follow(dog.current!) : undefined), [dog, isSeen])
   useEffect(() => (isSeen ? move(dog.current!) : undefined), [dog, isSeen])
@@ -43,7 +43,7 @@ function follow(dog: HTMLElement): () => void {
     frame ||= requestAnimationFrame(() => {
       frame = 0
       const { left, top, width, height } = dog.getBoundingClientRect()
-      const towards = (distance: number) => String(within(distance / FAR_PX, -1, 1))
+      const towards = (distance: number) => String(clamp(distance / FAR_PX, -1, 1))
       dog.style.setProperty('--look-x', towards(clientX - left - width / 2))
       dog.style.setProperty('--look-y', towards(clientY - top - height / 2))
     })

@@ -2,13 +2,13 @@ import type { Conversation } from '../../../shared/conversation'
 import { parseList } from '../../../shared/record'
 
 /** Conversations that earlier versions stored in localStorage when IndexedDB wasn't available. */
-export interface FormerCopy {
+export interface OldCopy {
   list: Conversation[]
   /** The ids of deleted conversations, or "*" for all. */
   removed: string[]
   /**
-   * Whether the list is from a version without user accounts. It is only used for a user without
-   * conversations.
+   * Whether the list is from a version without user accounts.
+   * It is only used for a user without conversations.
    */
   isOwnerless: boolean
 }
@@ -17,7 +17,7 @@ const OWNERLESS_KEY = 'chat_conversations'
 const keysOf = (userKey: string) =>
   [`${OWNERLESS_KEY}:${userKey}`, `${OWNERLESS_KEY}_removed:${userKey}`] as const
 
-export function readFormerCopy(userKey: string): FormerCopy | null {
+export function readOldCopy(userKey: string): OldCopy | null {
   try {
     const [own, removed] = keysOf(userKey).map((key) => localStorage.getItem(key))
     const list = own ?? localStorage.getItem(OWNERLESS_KEY)
@@ -33,6 +33,6 @@ export function readFormerCopy(userKey: string): FormerCopy | null {
 }
 
 /** Deletes the copy after it has been moved to the database. */
-export function dropFormerCopy(userKey: string): void {
+export function deleteOldCopy(userKey: string): void {
   for (const key of [...keysOf(userKey), OWNERLESS_KEY]) localStorage.removeItem(key)
 }

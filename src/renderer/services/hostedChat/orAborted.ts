@@ -1,5 +1,5 @@
 /** Returns the result of a promise. If the signal is aborted first, calls `stop` and rejects. */
-export async function untilStopped<Answer>(
+export async function orAborted<Answer>(
   answer: Promise<Answer>,
   signal: AbortSignal | undefined,
   stop: () => void,

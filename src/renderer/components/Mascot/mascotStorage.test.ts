@@ -4,7 +4,7 @@ import { createTestPage } from '../../services/testPage'
 createTestPage()
 vi.stubGlobal('innerWidth', 1400)
 vi.stubGlobal('innerHeight', 900)
-const { storedPlace, storedTip } = await import('./remembered')
+const { storedPlace, storedTip } = await import('./mascotStorage')
 const { inWindow } = await import('./place')
 const { pickLine } = await import('./lines')
 
@@ -16,7 +16,7 @@ test.each([
   ['7', 0],
   ['-1', 0],
   ['later', 0],
-])('the tip kept as "%s" is number %i', (text, index) => {
+])('the stored tip "%s" is number %i', (text, index) => {
   store('tip_index', text)
   expect(storedTip()).toBe(index)
 })
@@ -25,18 +25,18 @@ test.each([
   ['{"x":300,"y":200}', { x: 300, y: 200 }],
   ['{"x":"300","y":200}', undefined],
   ['{"x":3', undefined],
-])('the place kept as %s', (text, place) => {
+])('reads the stored position %s', (text, place) => {
   store('pos', text)
   expect(storedPlace()).toEqual(place)
 })
 
-test('it stays inside the window, by its upper left corner where that is too small', () => {
+test('the position stays inside the window', () => {
   expect(inWindow({ x: 1390, y: -50 })).toEqual({ x: 1312, y: 8 })
   vi.stubGlobal('innerHeight', 100)
   expect(inWindow({ x: 0, y: 700 })).toEqual({ x: 8, y: 8 })
 })
 
-test('no line comes twice in a row, unless there is no other', () => {
+test('never picks the same line twice in a row unless it is the only one', () => {
   const said = Array.from({ length: 50 }, () => pickLine(['汪', '嗷', '呜']))
   expect(said.filter((line, at) => line === said[at + 1])).toEqual([])
   expect([pickLine(['汪！']), pickLine(['汪！'])]).toEqual(['汪！', '汪！'])

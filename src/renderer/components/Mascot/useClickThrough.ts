@@ -4,7 +4,7 @@ const CONTROLS = `button, a, input, textarea, select, label, summary, [tabindex]
   :is([role='button'], [role='tab'], [role='menuitem'], [role='option'], [role='treeitem'], [role='separator'])`
 
 /** Returns whether the pointer is over a control behind the mascot. Clicks then go to that control. */
-export function useLettingThrough(mascot: RefObject<HTMLElement | null>): boolean {
+export function useClickThrough(mascot: RefObject<HTMLElement | null>): boolean {
   const [isLetting, setLetting] = useState(false)
   useEffect(() => {
     const look = ({ clientX, clientY, buttons }: PointerEvent) => {

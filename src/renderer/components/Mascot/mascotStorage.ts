@@ -6,7 +6,7 @@ const keyOf = (name: string) => `quorvel_mascot_${name}`
 
 type Fact = 'welcomed' | 'dragged'
 
-export const isTrue = (fact: Fact): boolean => localStorage.getItem(keyOf(fact)) === '1'
+export const wasRemembered = (fact: Fact): boolean => localStorage.getItem(keyOf(fact)) === '1'
 
 export const remember = (fact: Fact): void => localStorage.setItem(keyOf(fact), '1')
 

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { sendPageEvent } from '../../pageEvents'
 import type { Automation } from '../../stores/automations/automation'
-import { automationScheduler, type AutomationNews } from '../../stores/automations/automationScheduler'
+import { automationScheduler, type AutomationEvent } from '../../stores/automations/automationScheduler'
 import type { ViewId } from '../../views'
 import { notify } from '../controls/overlays/notify'
 import { formatTime } from './describeAutomation'
@@ -10,8 +10,8 @@ import { formatTime } from './describeAutomation'
 const LONGEST_TEXT = 300
 
 /** Notifies the user when an automation has run, or was skipped because the program was closed. */
-export function useAutomationNews(onNavigate: (view: ViewId) => void): void {
-  const tell = useEffectEvent((news: AutomationNews) => {
+export function useAutomationNotifications(onNavigate: (view: ViewId) => void): void {
+  const tell = useEffectEvent((news: AutomationEvent) => {
     if (news.kind === 'missed')
       return notify({
         id: 'missed',
@@ -28,7 +28,7 @@ export function useAutomationNews(onNavigate: (view: ViewId) => void): void {
         conversationId ? openConversation(conversationId, onNavigate) : onNavigate('automation'),
     })
   })
-  useEffect(() => automationScheduler.onNews((news) => tell(news)), [])
+  useEffect(() => automationScheduler.onEvent((news) => tell(news)), [])
 }
 
 export function openConversation(conversationId: string, onNavigate: (view: ViewId) => void): void {

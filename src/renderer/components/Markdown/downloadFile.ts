@@ -1,5 +1,5 @@
 /** Offers a file for download. */
-export function offerDownload(name: string, content: Blob | string, type = 'text/plain;charset=utf-8'): void {
+export function downloadFile(name: string, content: Blob | string, type = 'text/plain;charset=utf-8'): void {
   const link = document.createElement('a')
   link.href = URL.createObjectURL(typeof content === 'string' ? new Blob([content], { type }) : content)
   link.download = name

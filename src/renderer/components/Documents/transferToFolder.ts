@@ -8,7 +8,7 @@ export type Way = 'copyFile' | 'moveFile'
  * Copies or moves a file into a folder, together with the Markdown version of a Word file. Existing files
  * aren't replaced. The new path of a generated document is remembered.
  */
-export async function bringToFolder(
+export async function transferToFolder(
   path: string,
   folder: string,
   way: Way = 'copyFile',

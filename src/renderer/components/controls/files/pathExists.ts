@@ -1,5 +1,5 @@
 /** Returns whether something exists at the path; undefined if that can't be checked. */
-export async function isThere(path: string): Promise<boolean | undefined> {
+export async function pathExists(path: string): Promise<boolean | undefined> {
   const found = await hostApi.fsBridge.exists(path)
   return 'exists' in found ? found.exists : undefined
 }
