@@ -9,7 +9,7 @@ import { registerAgentManager } from './agentFiles/registerAgentManager'
 import type { Bridge } from './bridge/bridge'
 import { registerLanguageOperations } from './editor/language/registerLanguageOperations'
 import { registerChatOperations } from './chat/registerChatOperations'
-import { copySoon, finishCopies, removeCopy } from './chat/export'
+import { scheduleExport, finishExports, removeExport } from './chat/export'
 import { reportClientError } from './cloud/client/clientErrors'
 import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } from './cloud/client/taskSlots'
 import { runningTasks } from './agent/task/runningTasks'
@@ -131,11 +131,11 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   }
   const { discardTasks } = registerAgentOperations(bridge, shell.windows, agent)
   void conversations.setListener({
-    onStored: copySoon,
+    onStored: scheduleExport,
     onDeleted: (id, taskIds) =>
       Promise.all([
         discardTasks(taskIds).then(() => Promise.all([goalMemory.forget(id), turns.deleteAll(id)])),
-        removeCopy(id),
+        removeExport(id),
       ]),
   })
   onTasksRunning((running) => shell.setTaskRunning(running))
@@ -146,7 +146,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   return {
     changes: () => tracker.close(),
     tasks: () => stopAllTasks(agent),
-    copies: finishCopies,
+    copies: finishExports,
     ...ends,
     debugging: endDebugging,
     languageServers: languages.end,

@@ -28,7 +28,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-it('a new file has all that can be set', async () => {
+it('a new file contains all available settings', async () => {
   expect(await files.createFile('写作助手')).toMatchObject({ fileName: '写作助手.vesk' })
   expect(read('写作助手.vesk')).toBe(`---
 name: 写作助手
@@ -51,14 +51,14 @@ tags: []
   await expect(files.createFile('写作助手.VESK')).rejects.toThrow('文件已存在')
 })
 
-it('of two new files of one name, the first stays; looks that are not given are the usual ones', async () => {
+it('creating a file with an existing name fails, and missing properties get defaults', async () => {
   const first = files.createFile('a', { name: undefined, icon: '', color: '#112233' })
   await expect(files.createFile('a')).rejects.toThrow('文件已存在')
   expect(read('a.vesk')).toBe((await first).content)
   expect(await files.listFiles()).toMatchObject([{ name: 'a', icon: '🤖', color: '#112233' }])
 })
 
-it('a file that is kept elsewhere and linked here is saved there', async () => {
+it('saving a linked file writes to the link’s target', async () => {
   await files.listFiles()
   const elsewhere = join(folder, 'mine.vesk')
   writeFileSync(elsewhere, '---\nname: a\n---\n')
@@ -78,7 +78,7 @@ it.each([
   expect(readdirSync(join(folder, 'agents'))).toEqual([fileName])
 })
 
-it('a name that would lead elsewhere is refused, not written somewhere', async () => {
+it('rejects file names that lead to another folder', async () => {
   const text = '---\nname: a\n---\n'
   for (const name of ['NUL', 'com1.vesk', 'a:b'])
     await expect(files.saveFile(name, text)).rejects.toThrow('文件名不可用')
@@ -88,7 +88,7 @@ it('a name that would lead elsewhere is refused, not written somewhere', async (
   expect(await files.readFile('/etc/a.vesk')).toEqual({ content: text })
 })
 
-it('saving makes the agent of that name or changes it, with the names that tools and services have', async () => {
+it('saving creates or updates the agent with the given name, and converts tool and service names', async () => {
   const settings = 'provider: zhipu\ntools: [docx-gen, docx-generate, 3]\nstatus: idle'
   const text = `\uFEFF---\r\nname: 甲 # mine\r\n${settings}\r\n---\r\n\r\n只写文档\r\n`
   const saved = await files.saveFile('a', text)
@@ -111,14 +111,14 @@ it('saving makes the agent of that name or changes it, with the names that tools
   expect(await agents.listAgents()).toHaveLength(3)
 })
 
-it('what is no agent file is not saved', async () => {
+it('does not save an invalid agent file', async () => {
   const broken = '---\nname: a\ntags: [a\n---\n'
   await expect(files.saveFile('a', broken)).rejects.toThrow(/^YAML 语法错误: /)
   expect(existsSync(place('a.vesk'))).toBe(false)
   expect(await agents.listAgents()).toEqual([])
 })
 
-it('an agent gets its file once; later one hears when the two say different things', async () => {
+it('creates the file of an agent once, and warns if its content differs from the agent', async () => {
   const { id } = await agents.createAgent({
     ...{ name: 'My Agent/1', tags: ['x'] },
     config: { systemPrompt: '第一行\n---\n第二行', enabledTools: ['file-read'] },
@@ -147,7 +147,7 @@ it('an agent gets its file once; later one hears when the two say different thin
   await expect(files.ensureAgentFile('gone')).rejects.toThrow('智能体未找到')
 })
 
-it('lists every file, also one that can’t be read as an agent', async () => {
+it('lists all files, including those that can’t be parsed', async () => {
   expect(await files.listFiles()).toEqual([])
   writeFileSync(place('坏.vesk'), '---\n: [\n---\n')
   utimesSync(place('坏.vesk'), 0, 0)

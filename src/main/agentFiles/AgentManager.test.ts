@@ -9,7 +9,7 @@ beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), 'agents-'))))
 afterEach(() => rmSync(folder, { recursive: true }))
 const open = () => new AgentManager(join(folder, 'agents.json'))
 
-it('an agent is kept over a restart, and a change leaves all else as it was', async () => {
+it('an agent is still there after a restart, and an update keeps its other fields', async () => {
   const before = open()
   const agent = await before.createAgent({
     name: '审查',
@@ -27,7 +27,7 @@ it('an agent is kept over a restart, and a change leaves all else as it was', as
   expect(others).toHaveLength(1)
 })
 
-it('records without a name or of earlier versions are left out, and what is missing is filled in', async () => {
+it('ignores invalid and legacy records, and fills in missing fields', async () => {
   const records = [
     { id: 'agent-team', name: '团队' },
     { id: 'nameless' },
@@ -41,7 +41,7 @@ it('records without a name or of earlier versions are left out, and what is miss
   expect(agents[0]).not.toHaveProperty('status')
 })
 
-it('of two changes at once none is lost, and what can’t be stored has not happened', async () => {
+it('keeps both of two parallel changes, and reports a change that can’t be saved as failed', async () => {
   const agents = open()
   const { id } = await agents.createAgent({ name: '审查' })
   await Promise.all([
@@ -55,7 +55,7 @@ it('of two changes at once none is lost, and what can’t be stored has not happ
   expect(await agents.getAgent(id)).toMatchObject({ name: '审查' })
 })
 
-it('a name can’t be taken away', async () => {
+it('an agent’s name can’t be removed', async () => {
   const agents = open()
   const { id } = await agents.createAgent({ name: '审查' })
   await expect(agents.updateAgent(id, { name: '' })).rejects.toThrow('名称')
@@ -64,7 +64,7 @@ it('a name can’t be taken away', async () => {
   expect(await agents.deleteAgent('unknown')).toBe(false)
 })
 
-it('a damaged store is kept before the first change, and a change that can’t be stored is none', async () => {
+it('backs up a damaged file before the first change, and drops a change that can’t be saved', async () => {
   const file = join(folder, 'agents.json')
   writeFileSync(file, '[{"id": "a", "name": "助')
   const agents = open()
@@ -72,7 +72,7 @@ it('a damaged store is kept before the first change, and a change that can’t b
   const kept = readdirSync(folder).find((name) => name.startsWith('agents.json.corrupt'))!
   expect(readFileSync(join(folder, kept), 'utf8')).toContain('助')
 
-  mkdirSync(`${file}.tmp`) // stands in the way of each write
+  mkdirSync(`${file}.tmp`) // makes every write fail
   await expect(agents.createAgent({ name: '另一个' })).rejects.toThrow()
   await expect(agents.updateAgent(id, { name: '改名' })).rejects.toThrow()
   await expect(agents.deleteAgent(id)).rejects.toThrow()

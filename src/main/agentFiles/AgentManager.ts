@@ -4,7 +4,7 @@ import type { AgentDefinition, AgentFields } from '../../shared/hostApi/agentMan
 import { isRecord } from '../../shared/record'
 import { StoredList } from '../base/files/storedList'
 
-/** Earlier versions stored their built-in agents under these. */
+/** The ids of the built-in agents of earlier versions. */
 const LEGACY_AGENT_IDS = ['agent-cloud', 'agent-local', 'agent-test', 'agent-team']
 
 const textOr = (usual: string) => z.string().min(1).catch(usual)
@@ -37,7 +37,7 @@ const definition = z.object({
   updatedAt: time,
 })
 
-/** The agents that the user has made, kept in one file. */
+/** Manages the user's agents, which are stored in one file. */
 export class AgentManager {
   private readonly stored: StoredList<AgentDefinition>
 
@@ -58,7 +58,7 @@ export class AgentManager {
 
   async createAgent(fields: AgentFields): Promise<AgentDefinition> {
     const now = new Date().toISOString()
-    const agent = complete({ ...fields, id: randomUUID(), createdAt: now, updatedAt: now })
+    const agent = completeAgent({ ...fields, id: randomUUID(), createdAt: now, updatedAt: now })
     await this.stored.change((agents) => [...agents, agent])
     this.onChanged(agent.id, agent)
     return agent
@@ -72,14 +72,14 @@ export class AgentManager {
       const old = definition.parse(agents[at])
       const config = { ...old.config, ...fields.config }
       const times = { createdAt: old.createdAt, updatedAt: new Date().toISOString() }
-      agent = complete({ ...old, ...fields, config, id, ...times })
+      agent = completeAgent({ ...old, ...fields, config, id, ...times })
       return agents.with(at, agent)
     })
     if (agent) this.onChanged(id, agent)
     return agent
   }
 
-  /** Answers whether there was one. */
+  /** Returns whether the agent existed. */
   async deleteAgent(id: string): Promise<boolean> {
     if (!(await this.getAgent(id))) return false
     await this.stored.change((agents) => agents.filter((agent) => agent.id !== id))
@@ -89,7 +89,8 @@ export class AgentManager {
 
   private async all(): Promise<AgentDefinition[]> {
     const agents = (await this.stored.all()).map((agent) => definition.parse(agent))
-    return [...new Map(agents.map((agent) => [agent.id, agent])).values()] // who copies one by hand may keep its id
+    // Users who copy an agent in the file may keep its id.
+    return [...new Map(agents.map((agent) => [agent.id, agent])).values()]
   }
 }
 
@@ -98,8 +99,8 @@ const isDefinition = (value: unknown): value is AgentDefinition => {
   return success && !LEGACY_AGENT_IDS.includes(data.id)
 }
 
-/** What is missing or of a wrong kind takes its usual value. */
-export function complete(fields: unknown): AgentDefinition {
+/** Returns a complete agent. Missing and invalid fields get their defaults. Throws if there is no name. */
+export function completeAgent(fields: unknown): AgentDefinition {
   const { success, data } = definition.safeParse(fields)
   if (!success) throw new Error('智能体需要一个名称')
   return data

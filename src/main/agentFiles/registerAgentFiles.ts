@@ -5,7 +5,7 @@ import type { Bridge } from '../bridge/bridge'
 import { AgentFileService } from './AgentFileService'
 import type { AgentManager } from './AgentManager'
 
-/** Answers `agentFiles.*`. */
+/** Registers the handlers of `agentFiles.*`. */
 export function registerAgentFiles(bridge: Bridge, agents: AgentManager): void {
   const service = new AgentFileService(join(userDataFolder(), 'agents'), agents)
   const { agentsDir } = service

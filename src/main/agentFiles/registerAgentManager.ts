@@ -8,7 +8,7 @@ import { AgentManager } from './AgentManager'
 
 const notFound = failure('智能体未找到')
 
-/** Answers `agentManager.*`. */
+/** Registers the handlers of `agentManager.*`. */
 export function registerAgentManager(bridge: Bridge, windows: () => ShellWindow[]): AgentManager {
   const manager = new AgentManager(join(userDataFolder(), 'agent-definitions.json'), (id, agent) => {
     for (const window of windows()) bridge.send(window, 'agentManager', 'onChanged', id, agent)

@@ -19,11 +19,13 @@ export function serializeVesk(fields: JsonRecord, body = ''): string {
 
 export function agentToVesk({ config, ...agent }: AgentDefinition): string {
   const { systemPrompt, enabledTools, ...limits } = config
-  const body = systemPrompt.replace(/\r?\n$/, '') // the file ends its last line itself
+  const body = systemPrompt.replace(/\r?\n$/, '') // `serializeVesk` adds the final newline itself
   return serializeVesk({ ...agent, ...limits, tools: enabledTools }, body)
 }
 
-/** The agent that a file describes. Values of a wrong kind are left to the store of agents, which mends them. */
+/**
+ * Converts an agent file to the fields of an agent. Invalid values are kept, because `AgentManager` replaces them.
+ */
 export function veskToAgent(fields: JsonRecord, body: string): AgentFields {
   const { name, description, icon, color, provider, model, tags } = fields
   const { temperature, maxIterations, autoApproveTools, tools } = fields
@@ -33,11 +35,14 @@ export function veskToAgent(fields: JsonRecord, body: string): AgentFields {
     icon: icon || '🤖',
     color: color || '#8b5cf6',
     provider: serviceById(String(provider))?.id ?? provider,
-    config: { ...config, enabledTools: realToolNames([tools || []].flat()) },
+    config: { ...config, enabledTools: resolveToolNames([tools || []].flat()) },
   } as AgentFields
 }
 
-/** A single name is a list, too: an agent without one may use all tools. */
-const realToolNames = (names: unknown[]) => [
+/**
+ * Converts tool names to those used by the program. A single name is treated as a list, because an agent with an
+ * empty list may use all tools.
+ */
+const resolveToolNames = (names: unknown[]) => [
   ...new Set(names.map((name) => TOOL_ALIASES_IN_AGENTS[String(name)] ?? name)),
 ]

@@ -11,7 +11,7 @@ beforeAll(async () => void (service = await ModelService.start()))
 afterAll(() => service.stop())
 
 const bridge = new Bridge()
-bridge.handle('chat', new ChatStreams(bridge).answers as Handlers<ChatApi>)
+bridge.handle('chat', new ChatStreams(bridge).handlers as Handlers<ChatApi>)
 
 const picture = { name: 'dog.png', base64: 'data:image/png;base64,AAAA' }
 const question: ChatRequestMessage = { role: 'user', content: '你好' }
@@ -23,7 +23,7 @@ const ask = (window: TestWindow, messages = [question], model = 'scripted') =>
 const piecesOf = (window: TestWindow, kind: string) =>
   window.events.map(({ value }) => value[kind] ?? '').join('')
 
-it('hands on each piece, and then the whole with its count', async () => {
+it('forwards each part of an answer, then returns the whole answer with its token usage', async () => {
   service.play([{ reasoning: '打个招呼。', text: '你好，有什么可以帮忙？' }])
   const window = new TestWindow(bridge)
   const answer = await ask(window)
@@ -35,7 +35,7 @@ it('hands on each piece, and then the whole with its count', async () => {
   expect(piecesOf(window, 'content')).toBe('你好，有什么可以帮忙？')
 })
 
-it('what comes fast is handed on together', async () => {
+it('combines parts that arrive quickly', async () => {
   const text = '很长的回答。'.repeat(500)
   service.play([{ text, pieceLength: 1 }])
   const window = new TestWindow(bridge)
@@ -44,7 +44,7 @@ it('what comes fast is handed on together', async () => {
   expect(window.events.length).toBeLessThan(text.length / 10)
 })
 
-it('an answer ends with its own page or by its stop, not by another’s', async () => {
+it('stops an answer when its own page closes or stops it, not another one', async () => {
   service.play([{ text: '数数：一', stall: true }])
   const [first, second] = [new TestWindow(bridge, 1), new TestWindow(bridge, 2)]
   const ends: string[] = []
@@ -56,7 +56,7 @@ it('an answer ends with its own page or by its stop, not by another’s', async 
   await vi.waitFor(() => expect(ends).toEqual(['ended 1', 'ended 2']))
 })
 
-it('a model that sees no pictures says so, and is not held up by earlier ones', async () => {
+it('reports that a model doesn’t support images, but ignores earlier images', async () => {
   service.play([{ text: '好' }])
   const [asked, later] = [
     { ...question, files: [picture] },
@@ -72,7 +72,7 @@ it('a model that sees no pictures says so, and is not held up by earlier ones', 
   expect(JSON.stringify(service.asked[1]!.body.messages)).toContain(picture.base64)
 })
 
-it('a picture that the service refuses is named as the cause, and holds up no later question', async () => {
+it('reports an image that the service rejects, and leaves it out of later requests', async () => {
   service.play(({ body }) =>
     JSON.stringify(body.messages).includes('image_url')
       ? { status: 400, error: 'unknown variant `image_url`, expected `text`' }
@@ -86,12 +86,12 @@ it('a picture that the service refuses is named as the cause, and holds up no la
   expect(await ask(new TestWindow(bridge), [asked, question])).toMatchObject({ success: true })
 })
 
-it('says plainly what is wrong', async () => {
+it('explains errors of the model service', async () => {
   service.play([{ status: 401 }])
   expect(await ask(new TestWindow(bridge))).toMatchObject({ error: expect.stringContaining('「API 设置」') })
 })
 
-it('a conversation that is too long for the model goes on with what was said last', async () => {
+it('drops the older messages if a conversation is too long for the model', async () => {
   const longest = 3000
   service.play(({ body }) =>
     JSON.stringify(body.messages).length > longest

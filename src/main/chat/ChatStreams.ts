@@ -15,13 +15,13 @@ import { imageProblem } from '../models/request/imageProblem'
 import { imagesOf, textOf } from '../models/request/messageContent'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../models/request/types'
 
-/** Answers to conversations, without tools and without a task. */
+/** Answers chat messages without tools or a task. */
 export class ChatStreams {
   private readonly streams = new Map<string, AbortController>()
 
   constructor(private readonly bridge: Bridge) {}
 
-  readonly answers: Pick<ChatApi, 'send' | 'sendStream' | 'stopStream'> = {
+  readonly handlers: Pick<ChatApi, 'send' | 'sendStream' | 'stopStream'> = {
     send: (request) => answer(request),
     sendStream: (request) => this.stream(request),
     stopStream: async (streamId) => {
@@ -37,12 +37,12 @@ export class ChatStreams {
     const abort = new AbortController()
     this.streams.set(key, abort)
     const stopListening = window.onClosed(() => abort.abort())
-    const tell = (piece: Omit<AnswerPiece, 'streamId'>) => {
+    const sendToPage = (piece: Omit<AnswerPiece, 'streamId'>) => {
       const hasArrived = this.bridge.send(window, 'chat', 'onPiece', { streamId, ...piece })
-      if (!hasArrived) abort.abort() // the page was reloaded: nobody waits for the rest
+      if (!hasArrived) abort.abort() // the page was reloaded, so the rest of the answer isn't needed
     }
-    const pieces = new TextBatcher((text, kind) => tell({ [kind]: text }))
-    tell({ status: '正在等待模型响应…' })
+    const pieces = new TextBatcher((text, kind) => sendToPage({ [kind]: text }))
+    sendToPage({ status: '正在等待模型响应…' })
     try {
       return await answer(request, {
         signal: abort.signal,
@@ -51,7 +51,7 @@ export class ChatStreams {
         onThinking: (thinking) => pieces.add(thinking, 'thinking'),
         onRetryWait(wait) {
           pieces.flush()
-          tell({ status: explainRetryWait(wait) })
+          sendToPage({ status: explainRetryWait(wait) })
         },
       })
     } finally {
@@ -62,7 +62,7 @@ export class ChatStreams {
   }
 }
 
-/** Ids are the pages' own, so two windows may use the same one. */
+/** Returns a unique key. Ids are assigned by the page, so two windows can use the same one. */
 const keyOf = (window: ShellWindow, streamId: string): string => `${window.id}:${streamId}`
 
 async function answer(
@@ -71,16 +71,19 @@ async function answer(
 ): ReturnType<ChatApi['send']> {
   try {
     const client = modelRegistry.createProvider(choice)
-    const asked = readableBy(client, await withOwnFiles(messages, !imageProblem(client.config)))
-    const { content, tokenUsage, finishReason } = await chatWithNewest(client, asked, options)
+    const asked = removeUnsupportedImages(client, await withOwnFiles(messages, !imageProblem(client.config)))
+    const { content, tokenUsage, finishReason } = await chatWithRetry(client, asked, options)
     return { success: true, data: { content, tokenUsage, isCutShort: finishReason === 'length' } }
   } catch (error) {
     return failure(explainModelFailure(error) ?? error, '模型没有回答')
   }
 }
 
-/** Images of earlier questions don't keep a model that sees none from answering further ones. */
-function readableBy({ config }: LLMProvider, messages: LLMMessage[]): LLMMessage[] {
+/**
+ * Removes images from earlier messages if the model doesn't support images. Throws if the newest message contains
+ * one.
+ */
+function removeUnsupportedImages({ config }: LLMProvider, messages: LLMMessage[]): LLMMessage[] {
   const problem = imageProblem(config)
   if (!problem) return messages
   if (messages.slice(-1).some(hasImages)) throw new Error(problem)
@@ -90,8 +93,8 @@ function readableBy({ config }: LLMProvider, messages: LLMMessage[]): LLMMessage
 const hasImages = (message: LLMMessage): boolean => imagesOf(message).length > 0
 const withoutImages = (message: LLMMessage): LLMMessage => ({ ...message, content: textOf(message) })
 
-/** What can't be read gives way to the newest question. */
-async function chatWithNewest(
+/** Sends the messages. If the service rejects them, repeats the request without earlier images or older messages. */
+async function chatWithRetry(
   client: LLMProvider,
   messages: LLMMessage[],
   options: ChatOptions,
@@ -99,14 +102,17 @@ async function chatWithNewest(
   try {
     return await client.chat(messages, options)
   } catch (error) {
-    const fewer = error instanceof ModelError && withoutUnreadable(messages, error)
+    const fewer = error instanceof ModelError && reduceMessages(messages, error)
     if (!fewer) throw error
-    return chatWithNewest(client, fewer, options)
+    return chatWithRetry(client, fewer, options)
   }
 }
 
-/** The earlier images when the service refused the request, the older half when it is too long. */
-function withoutUnreadable(messages: LLMMessage[], error: ModelError): LLMMessage[] | undefined {
+/**
+ * Returns fewer messages for a repeated request: without earlier images if the service rejected the request, without
+ * the older half if it was too long. Returns undefined if nothing can be removed.
+ */
+function reduceMessages(messages: LLMMessage[], error: ModelError): LLMMessage[] | undefined {
   const earlier = messages.slice(0, -1)
   if ((error.failure === 'refused' || refusesImages(error)) && earlier.some(hasImages))
     return [...earlier.map(withoutImages), ...messages.slice(-1)]

@@ -15,7 +15,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true })
 })
 
-it('keeps one readable copy of each conversation, and none of a conversation that is gone', async () => {
+it('keeps one readable copy of each conversation, and deletes it with the conversation', async () => {
   const conversation = {
     id: 'c1',
     title: '../..\\计划: 第一版',
@@ -35,20 +35,20 @@ it('keeps one readable copy of each conversation, and none of a conversation tha
   expect((await files()).every((name) => name.startsWith('别的'))).toBe(true)
 })
 
-it('writes an answer as a Word file, with its text beside it, and tells the page', async () => {
-  const announce = vi.fn()
+it('saves an answer as a Word file with its Markdown source, and notifies the page', async () => {
+  const notifyPage = vi.fn()
   const services = {
     outputFolder: () => join(folder, 'output'),
     writeWordFile: async ({ markdown, path }: { markdown: string; path: string }) => {
       await writeFile(path, markdown)
       return { html: '<p>正文</p>', notes: [] }
     },
-    announce,
+    notifyPage,
   }
   const answer = await writeDocument(services, '正文', '周报/七月', 'docx', '../x')
   expect(answer).toMatchObject({ success: true, name: '周报_七月.docx', size: 6 })
   if (answer.success) expect(answer.path.startsWith(join(folder, 'output') + sep)).toBe(true)
-  expect(announce.mock.calls[0]?.[1]).toMatchObject({ source: 'auto-gen', html: '<p>正文</p>' })
+  expect(notifyPage.mock.calls[0]?.[1]).toMatchObject({ source: 'auto-gen', html: '<p>正文</p>' })
   const next = await writeDocument(services, '别的正文', '周报/七月', 'docx', '../x')
   expect(next).toMatchObject({ name: '周报_七月 (2).docx' })
   const broken = { ...services, writeWordFile: () => Promise.reject(new Error('磁盘已满')) }

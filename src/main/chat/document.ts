@@ -10,22 +10,22 @@ import { titleName } from './exportName'
 
 export interface DocumentServices {
   outputFolder: () => string
-  /** Writes a Word file from Markdown. Returns how it looks, and what isn't as it was written. */
+  /** Writes Markdown as a Word file. Returns an HTML preview, and notes about content that couldn't be written. */
   writeWordFile: (document: {
     markdown: string
     title: string
     path: string
   }) => Promise<{ html: string; notes: string[] }>
-  /** Tells the page of the new file. */
-  announce: (artifact: ArtifactInfo, preview: DocxPreviewUpdate) => void
+  /** Notifies the page about the new file. */
+  notifyPage: (artifact: ArtifactInfo, preview: DocxPreviewUpdate) => void
 }
 
-/** Two answers with one title must not choose the same free name. */
-const writing = new KeyedQueue()
+/** Writes one document at a time per folder, so that two with the same title can't choose the same free name. */
+const writeQueue = new KeyedQueue()
 
-/** Turns an answer of the chat into a Word file, with its Markdown beside it. */
+/** Saves a chat answer as a Word file, with its Markdown source next to it. */
 export async function writeDocument(
-  { outputFolder, writeWordFile, announce }: DocumentServices,
+  { outputFolder, writeWordFile, notifyPage }: DocumentServices,
   ...[markdown, title, format, subDir]: Parameters<ChatApi['genDocFromStream']>
 ): ReturnType<ChatApi['genDocFromStream']> {
   try {
@@ -33,18 +33,18 @@ export async function writeDocument(
     if (!markdown.trim()) return failure('没有可写入文档的内容')
     const folder = subDir ? join(outputFolder(), titleName(subDir)) : outputFolder()
     await mkdir(folder, { recursive: true })
-    const { path, mdPath, html, notes } = await writing.run(folder, async () => {
+    const { path, mdPath, html, notes } = await writeQueue.run(folder, async () => {
       const isTaken = (name: string) =>
         ['.md', '.docx'].some((ending) => entryAt(join(folder, name + ending)) !== undefined)
       const base = join(folder, freeName(titleName(title), isTaken))
       const [path, mdPath] = [`${base}.docx`, `${base}.md`]
       const written = await writeWordFile({ markdown, title, path })
-      await writeFile(mdPath, markdown) // a copy that is older than its document counts as outdated
+      await writeFile(mdPath, markdown) // written last, because an older copy counts as outdated
       return { path, mdPath, ...written }
     })
     const { size } = await stat(path)
     const name = basename(path)
-    announce(
+    notifyPage(
       { name, path, type: 'docx', html, size, conversationId: '' },
       { title, html, docxPath: path, size, source: 'auto-gen' },
     )

@@ -8,37 +8,37 @@ import { userDataFolder } from '../base/program/appFolders'
 import { readJson, writeJson } from '../base/files/jsonFile'
 import { KeyedQueue } from '../../shared/KeyedQueue'
 import { toFileName } from '../../shared/text/fileName'
-import { newName, titleName } from './exportName'
+import { uniqueName, titleName } from './exportName'
 
 type ExportedConversation = Parameters<ChatApi['exportConversation']>[0]
 
 const queue = new KeyedQueue()
-/** A conversation rests this long before it is copied. */
+/** The delay between the last change of a conversation and its export. */
 const DELAY_MS = 3000
-const waiting = new Map<string, { timer: NodeJS.Timeout; copy: () => Promise<unknown> }>()
+const pendingExports = new Map<string, { timer: NodeJS.Timeout; copy: () => Promise<unknown> }>()
 
-/** Renews the readable copy of a conversation once it has come to rest. */
-export function copySoon({ id, title, messages }: Conversation): void {
-  clearTimeout(waiting.get(id)?.timer)
+/** Exports a conversation after a delay without further changes. */
+export function scheduleExport({ id, title, messages }: Conversation): void {
+  clearTimeout(pendingExports.get(id)?.timer)
   const copy = () => {
-    waiting.delete(id)
+    pendingExports.delete(id)
     return exportConversation({ id, title, messages: messages.filter(({ content }) => content) })
   }
-  waiting.set(id, { timer: setTimeout(() => void copy(), DELAY_MS), copy })
+  pendingExports.set(id, { timer: setTimeout(() => void copy(), DELAY_MS), copy })
 }
 
-export async function removeCopy(id: string): Promise<void> {
-  clearTimeout(waiting.get(id)?.timer)
-  waiting.delete(id)
+export async function removeExport(id: string): Promise<void> {
+  clearTimeout(pendingExports.get(id)?.timer)
+  pendingExports.delete(id)
   await exportConversation({ id, title: '', messages: [] })
 }
 
-/** Before the program ends. */
-export async function finishCopies(): Promise<void> {
-  await Promise.all([...waiting.values()].map(({ copy }) => copy()))
+/** Completes all pending exports. Called before the program ends. */
+export async function finishExports(): Promise<void> {
+  await Promise.all([...pendingExports.values()].map(({ copy }) => copy()))
 }
 
-/** Keeps one readable copy of each conversation beside the program's own data; the newest replaces the last. */
+/** Saves a readable copy of a conversation in the program's data folder, replacing the previous copy. */
 export async function exportConversation(
   conversation: ExportedConversation,
 ): ReturnType<ChatApi['exportConversation']> {
@@ -50,12 +50,15 @@ export async function exportConversation(
   }
 }
 
-/** A file is named in the index as long as it exists, whenever the program may be killed. */
+/**
+ * Replaces the copy of a conversation. The index is written before new files and after deletions, so that it lists
+ * every existing file even if the program is killed.
+ */
 async function replaceCopy(folder: string, { id, title, messages }: ExportedConversation) {
   const index = join(folder, 'index.json')
   const names = new Map(Object.entries((await readJson(index, isTextRecord)) ?? {}))
   const before = names.get(id)
-  const name = before?.startsWith(`${titleName(title)}_`) ? before : newName(title)
+  const name = before?.startsWith(`${titleName(title)}_`) ? before : uniqueName(title)
   const isWanted = messages.length > 0
   if (before && !(isWanted && name === before))
     for (const ending of ['.json', '.md'])

@@ -1,11 +1,11 @@
 import { toFileName } from '../../shared/text/fileName'
 
-/** What is written from a conversation is named after its title. */
+/** Returns a file name based on the title of a conversation. */
 export function titleName(title: string): string {
   return toFileName(title, 50) || '对话'
 }
 
-/** The same with the time, so that nothing earlier is replaced. */
-export function newName(title: string): string {
+/** Returns a unique file name with the current time. */
+export function uniqueName(title: string): string {
   return `${titleName(title)}_${new Date().toISOString().replace(/[:.]/g, '-')}`
 }

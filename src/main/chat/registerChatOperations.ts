@@ -7,29 +7,29 @@ import { ChatStreams } from './ChatStreams'
 import { type DocumentServices, writeDocument } from './document'
 import { exportConversation } from './export'
 
-/** Answers `chat.*` and `deepseek.*`. */
+/** Registers the handlers of `chat.*` and `deepseek.*`. */
 export function registerChatOperations(
   bridge: Bridge,
-  { sendFeedback, ...documents }: Omit<DocumentServices, 'announce'> & Pick<ChatApi, 'sendFeedback'>,
+  { sendFeedback, ...documents }: Omit<DocumentServices, 'notifyPage'> & Pick<ChatApi, 'sendFeedback'>,
 ): void {
   bridge.handle('chat', {
-    ...new ChatStreams(bridge).answers,
+    ...new ChatStreams(bridge).handlers,
     exportConversation,
     sendFeedback,
     genDocFromStream: (...document) => {
       const window = bridge.callingWindow()
-      const announce: DocumentServices['announce'] = (artifact, preview) => {
+      const notifyPage: DocumentServices['notifyPage'] = (artifact, preview) => {
         if (!window) return
         bridge.send(window, 'artifact', 'onGenerated', artifact)
         bridge.send(window, 'docx', 'onPreviewUpdate', preview)
       }
-      return writeDocument({ ...documents, announce }, ...document)
+      return writeDocument({ ...documents, notifyPage }, ...document)
     },
   })
   bridge.handle('deepseek', { newConversation: beginHostedConversation })
 }
 
-/** The cloud service forgets what was said in its own chat so far. */
+/** Starts a new conversation in the cloud service's own chat, which then ignores all previous messages. */
 async function beginHostedConversation(): Promise<OperationResult> {
   const reply = await askCloud(cloudPaths.conversations, { method: 'POST', timeoutMs: 15_000 })
   if (reply.kind === 'answer') return { success: true }

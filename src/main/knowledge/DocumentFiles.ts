@@ -12,16 +12,16 @@ export interface KnowledgeDocument {
   id: string
   name: string
   content: string
-  /** What it was indexed with. */
+  /** The metadata given when the document was indexed. */
   metadata: JsonRecord
   indexedAt: number
   chunks: Chunk[]
-  /** Of the chunks. */
+  /** The embedding vectors of the chunks. */
   embedding: Embedding
 }
 
-/** The vectors are 32-bit floats in base64. */
-const storedForm = z
+/** The stored format of a document. Vectors are 32-bit floats in base64. */
+const storedSchema = z
   .object({
     id: z.string(),
     name: z.string(),
@@ -35,13 +35,13 @@ const storedForm = z
     ({ chunks, embedding: { dimension, vectors } }) =>
       Buffer.byteLength(vectors, 'base64') === chunks.length * dimension * Float32Array.BYTES_PER_ELEMENT,
   )
-type StoredDocument = z.output<typeof storedForm>
+type StoredDocument = z.output<typeof storedSchema>
 
-const isStoredDocument = (value: unknown): value is StoredDocument => storedForm.safeParse(value).success
+const isStoredDocument = (value: unknown): value is StoredDocument => storedSchema.safeParse(value).success
 
 /**
- * A file for each document, which holds its vectors too, so that neither is ever there without the other; and a list of
- * them, which only keeps their order.
+ * Stores each document in a file together with its vectors, so that they can't get out of sync. A separate list
+ * stores the order of the documents.
  */
 export class DocumentFiles {
   private readonly documents: RecordFolder
@@ -68,7 +68,7 @@ export class DocumentFiles {
   }
 
   async writeList(entries: KnowledgeIndexEntry[]): Promise<void> {
-    await writeJson(this.list, entries, { mode: 0o600 }).catch(() => {}) // the documents themselves are there
+    await writeJson(this.list, entries, { mode: 0o600 }).catch(() => {}) // only the order is lost
   }
 
   async remove(id: string): Promise<void> {
@@ -76,7 +76,7 @@ export class DocumentFiles {
   }
 }
 
-/** Nothing when it isn't one of ours, or is damaged. */
+/** Reads a document. Returns undefined if the file is damaged or isn't a document. */
 async function readDocument(path: string): Promise<KnowledgeDocument | undefined> {
   const stored = await readJson(path, isStoredDocument)
   if (!stored || basename(path, '.json') !== nameOf(stored.id)) return undefined
@@ -84,5 +84,5 @@ async function readDocument(path: string): Promise<KnowledgeDocument | undefined
   return { ...stored, embedding: { ...stored.embedding, vectors: new Float32Array(bytes.buffer) } }
 }
 
-/** Whatever the id is: systems give some names a meaning, and take others for the same. */
+/** Returns the file name for an id. It is a hash, because file systems treat some names specially or as equal. */
 const nameOf = (id: string) => createHash('sha256').update(id).digest('hex')

@@ -20,20 +20,23 @@ const data = [
   { index: 0, embedding: [1, 2] },
 ]
 
-test.each([0, 1])('vectors come in the order of their texts, on however many lines: %d', async (indent) => {
-  const embedded = await embed(JSON.stringify({ data }, null, indent))
-  expect(embedded).toEqual([
-    [1, 2],
-    [3, 4],
-  ])
-  expect(server.asked).toMatchObject([
-    {
-      path: '/v1/embeddings',
-      headers: { authorization: 'Bearer embedding-key' },
-      body: { input: ['a', 'b'] },
-    },
-  ])
-})
+test.each([0, 1])(
+  'returns the vectors in the order of their texts, with JSON indented by %d',
+  async (indent) => {
+    const embedded = await embed(JSON.stringify({ data }, null, indent))
+    expect(embedded).toEqual([
+      [1, 2],
+      [3, 4],
+    ])
+    expect(server.asked).toMatchObject([
+      {
+        path: '/v1/embeddings',
+        headers: { authorization: 'Bearer embedding-key' },
+        body: { input: ['a', 'b'] },
+      },
+    ])
+  },
+)
 
 test.each([
   [

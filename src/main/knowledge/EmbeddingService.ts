@@ -6,17 +6,17 @@ import { maskSecrets } from '../base/program/maskSecrets'
 import { environmentKey } from '../models/choice/environmentConnection'
 import { streamRequest } from '../models/request/streamRequest'
 
-/** Makes of texts lists of numbers that lie close together where the texts mean the same. */
+/** Converts texts to vectors. Texts with similar meanings have similar vectors. */
 export interface EmbeddingService {
   readonly model: string
-  /** One list for each text, with a single request. */
+  /** Returns one vector for each text. Sends a single request. */
   embed(texts: string[]): Promise<number[][]>
 }
 
 const missingSetting =
   '知识库需要嵌入服务：请设置环境变量 QUORVEL_EMBEDDING_API_KEY 或 OPENAI_API_KEY；使用本机的嵌入服务时，请设置它的地址 QUORVEL_EMBEDDING_BASE_URL'
 
-/** The one that the environment names. A service of one's own, named by its address, may need no key. */
+/** Creates the embedding service configured in the environment. A custom URL may need no key. */
 export function createEmbeddingService(): EmbeddingService {
   const {
     QUORVEL_EMBEDDING_BASE_URL: address,
@@ -29,9 +29,9 @@ export function createEmbeddingService(): EmbeddingService {
   return new OpenAIEmbeddingProvider(baseUrl, key, model || 'text-embedding-3-small')
 }
 
-const patience = { timeoutMs: 60_000, maxRetries: 3 }
+const retryOptions = { timeoutMs: 60_000, maxRetries: 3 }
 
-const answerForm = z.object({
+const responseSchema = z.object({
   data: z.array(z.object({ index: z.number().default(0), embedding: z.array(z.number()).min(1) })),
 })
 
@@ -43,8 +43,8 @@ class OpenAIEmbeddingProvider implements EmbeddingService {
   ) {}
 
   async embed(input: string[]): Promise<number[][]> {
-    const answer = await this.ask({ model: this.model, input })
-    const { success, data: found } = answerForm.safeParse(answer)
+    const answer = await this.sendRequest({ model: this.model, input })
+    const { success, data: found } = responseSchema.safeParse(answer)
     if (!success) {
       const said = maskSecrets(JSON.stringify(answer).slice(0, 200))
       throw new Error(`嵌入服务的回答里没有向量，请检查它的地址和模型：${said}`)
@@ -52,7 +52,7 @@ class OpenAIEmbeddingProvider implements EmbeddingService {
     return found.data.toSorted((a, b) => a.index - b.index).map(({ embedding }) => embedding)
   }
 
-  private async ask(body: object): Promise<unknown> {
+  private async sendRequest(body: object): Promise<unknown> {
     const lines: string[] = []
     let answer: unknown
     await streamRequest({
@@ -61,7 +61,7 @@ class OpenAIEmbeddingProvider implements EmbeddingService {
       headers: this.key ? { Authorization: `Bearer ${this.key}` } : {},
       body,
       signal: undefined,
-      ...patience,
+      ...retryOptions,
       onRetryWait: undefined,
       readLine(line) {
         lines.push(line)

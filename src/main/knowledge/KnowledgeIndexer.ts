@@ -10,15 +10,15 @@ import { capacity, type Hit, VectorStore } from './VectorStore'
 
 type NewDocument = Pick<KnowledgeDocument, 'id' | 'name' | 'content' | 'metadata'>
 
-/** Keeps documents, and finds in them what is close to a question. Nothing is read before the first operation. */
+/** Stores documents and searches them by meaning. Files are loaded at the first operation. */
 export class KnowledgeIndexer {
   private readonly files: DocumentFiles
   private readonly store = new VectorStore()
   private loaded: Promise<void> | undefined
-  /** What is done to one document happens one after another. */
-  private readonly turns = new KeyedQueue()
-  /** So that two documents don't take the same room. */
-  private readonly writes = new KeyedQueue()
+  /** Runs the operations on one document one at a time. */
+  private readonly documentQueue = new KeyedQueue()
+  /** Runs writes one at a time, so that two documents can't use the same remaining capacity. */
+  private readonly writeQueue = new KeyedQueue()
 
   constructor(
     userData: string,
@@ -27,20 +27,20 @@ export class KnowledgeIndexer {
     this.files = new DocumentFiles(userData)
   }
 
-  /** Answers in how many chunks it can be found. When it fails, what was there before is still found. */
+  /** Indexes a document and returns the number of its chunks. If that fails, the previous version is kept. */
   async indexDocument(document: NewDocument): Promise<number> {
     const service = this.connect()
     await this.load()
-    return this.turns.run(document.id, async () => {
+    return this.documentQueue.run(document.id, async () => {
       const chunks = chunkText(document.content)
-      await this.embedAndKeep({ ...document, chunks, indexedAt: Date.now() }, service)
+      await this.embedAndStore({ ...document, chunks, indexedAt: Date.now() }, service)
       return chunks.length
     })
   }
 
   async removeDocument(id: string): Promise<void> {
     await this.load()
-    await this.turns.run(id, async () => {
+    await this.documentQueue.run(id, async () => {
       await this.files.remove(id)
       this.store.remove(id)
       await this.files.writeList(this.entries())
@@ -56,36 +56,36 @@ export class KnowledgeIndexer {
     const service = this.connect()
     await this.load()
     const question = await embedTexts([query], service)
-    await this.renew(question, service)
+    await this.embedOutdated(question, service)
     return this.store.search(question.vectors, topK, minScore)
   }
 
-  /** Vectors of another model say nothing about this question. */
-  private async renew({ model, dimension }: Embedding, service: EmbeddingService): Promise<void> {
+  /** Embeds documents again whose vectors come from another model, because those can't be compared with the query. */
+  private async embedOutdated({ model, dimension }: Embedding, service: EmbeddingService): Promise<void> {
     const isOld = ({ chunks, embedding }: KnowledgeDocument) =>
       chunks.length > 0 && (embedding.model !== model || embedding.dimension !== dimension)
     for (const { id, name } of this.store.all().filter(isOld))
-      await this.turns.run(id, async () => {
+      await this.documentQueue.run(id, async () => {
         const document = this.store.find(id)
         if (!document || !isOld(document)) return
-        await this.embedAndKeep(document, service, dimension).catch((error: unknown) => {
+        await this.embedAndStore(document, service, dimension).catch((error: unknown) => {
           const reason = failure(error).error
           throw new Error(`「${name}」要用 ${model} 重新索引，但没有成功：${reason}`, { cause: error })
         })
       })
   }
 
-  private async embedAndKeep(
+  private async embedAndStore(
     document: Omit<KnowledgeDocument, 'embedding'>,
     service: EmbeddingService,
     dimension?: number,
   ): Promise<void> {
     const { id, content, chunks } = document
-    this.checkRoom(id, chunks.length) // before the service has its work
+    this.checkCapacity(id, chunks.length) // checked first to avoid unnecessary requests
     const texts = chunks.map((chunk) => contentOf(content, chunk))
     const embedding = await embedTexts(texts, service, dimension)
-    await this.writes.run('', async () => {
-      this.checkRoom(id, chunks.length)
+    await this.writeQueue.run('', async () => {
+      this.checkCapacity(id, chunks.length)
       const embedded = { ...document, embedding }
       await this.files.write(embedded)
       this.store.put(embedded)
@@ -93,8 +93,8 @@ export class KnowledgeIndexer {
     })
   }
 
-  private checkRoom(id: string, wanted: number): void {
-    const room = this.store.roomFor(id)
+  private checkCapacity(id: string, wanted: number): void {
+    const room = this.store.capacityFor(id)
     if (wanted > room)
       throw new Error(`知识库最多容纳 ${capacity} 个片段，还能放 ${room} 个，这份文档有 ${wanted} 个`)
   }
@@ -107,13 +107,16 @@ export class KnowledgeIndexer {
 
   private load(): Promise<void> {
     this.loaded ??= this.readFiles().catch((error: unknown) => {
-      this.loaded = undefined // tried again next time
+      this.loaded = undefined // so that the next call tries again
       throw error
     })
     return this.loaded
   }
 
-  /** Files that others have put there may be too many: the oldest go. */
+  /**
+   * Loads all documents. If they exceed the capacity, which can only happen if files were copied there, deletes the
+   * oldest ones.
+   */
   private async readFiles(): Promise<void> {
     const documents = await this.files.readAll()
     let room = capacity

@@ -4,16 +4,16 @@ import type { Embedding } from './embedTexts'
 
 export interface Hit {
   document: KnowledgeDocument
-  /** Which of its chunks. */
+  /** The index of the matching chunk. */
   index: number
-  /** The cosine of the angle between question and chunk. */
+  /** The cosine similarity of the query and the chunk. */
   score: number
 }
 
-/** Of chunks, which are all held in memory. */
+/** The maximum number of chunks. All of them are kept in memory. */
 export const capacity = 10_000
 
-/** All documents, in the order in which they came, and what lies closest to a question. */
+/** Holds all documents in memory, in the order in which they were added, and searches them. */
 export class VectorStore {
   private readonly documents = new Map<string, KnowledgeDocument>()
 
@@ -25,7 +25,7 @@ export class VectorStore {
     return this.documents.get(id)
   }
 
-  /** In place of the one with the same id. */
+  /** Adds a document, or replaces the one with the same id. */
   put(document: KnowledgeDocument): void {
     this.documents.set(document.id, document)
   }
@@ -34,12 +34,15 @@ export class VectorStore {
     this.documents.delete(id)
   }
 
-  /** How many chunks a document of this id may have. */
-  roomFor(id: string): number {
+  /** Returns the maximum number of chunks that a document with this id can have. */
+  capacityFor(id: string): number {
     return this.all().reduce((room, other) => (other.id === id ? room : room - other.chunks.length), capacity)
   }
 
-  /** The closest first. The question's vector has length 1, like all others, and comes from the same model. */
+  /**
+   * Returns the most similar chunks, best first. The query's vector has to be normalized and come from the same model
+   * as the others.
+   */
   async search(question: Float32Array, topK: number, minScore: number): Promise<Hit[]> {
     const hits: Hit[] = []
     const yieldToOthers = yieldRegularly()
@@ -50,7 +53,7 @@ export class VectorStore {
         await yieldToOthers()
       }
     return hits
-      .filter(({ document }) => this.find(document.id) === document) // it may have gone meanwhile
+      .filter(({ document }) => this.find(document.id) === document) // it could have been removed during the search
       .toSorted((a, b) => b.score - a.score)
       .slice(0, Math.max(0, topK))
   }

@@ -1,15 +1,15 @@
-/** A piece of a text, by its bounds. */
+/** The start and end position of a part of a text. */
 export interface Chunk {
   startPos: number
   endPos: number
 }
 
-const longestChunk = 1000
+const maxChunkLength = 1000
 const overlap = 150
-/** Where a piece may end: the first of these that the text offers. */
+/** The separators at which a text can be split, in order of preference. */
 const separators = ['\n\n', '\n', '.', '!', '?', ';', ',', ' ']
 
-/** Overlapping pieces of a text, each short enough to have one meaning. */
+/** Splits a text into overlapping chunks that are short enough for one embedding each. */
 export function chunkText(text: string): Chunk[] {
   const chunks: Chunk[] = []
   let startPos = 0
@@ -27,16 +27,16 @@ export const contentOf = (text: string, { startPos, endPos }: Chunk): string =>
   text.slice(startPos, endPos).trim()
 
 function findSplitPoint(text: string, start: number): number {
-  if (start + longestChunk >= text.length) return text.length
-  const window = text.slice(start, start + longestChunk)
+  if (start + maxChunkLength >= text.length) return text.length
+  const window = text.slice(start, start + maxChunkLength)
   for (const separator of separators) {
     const at = window.lastIndexOf(separator)
     if (at > 0) return start + at + separator.length
   }
-  return wholeCharacterAt(text, start + longestChunk)
+  return wholeCharacterAt(text, start + maxChunkLength)
 }
 
-/** Emoji and rare characters take two places, and half of one is no text. */
+/** Moves a position that is in the middle of a surrogate pair, such as an emoji, to its beginning. */
 function wholeCharacterAt(text: string, position: number): number {
   return /^[\uDC00-\uDFFF]/.test(text.charAt(position)) ? position - 1 : position
 }

@@ -1,24 +1,27 @@
 import type { EmbeddingService } from './EmbeddingService'
 
-/** Vectors of length 1, one after another. Only those of the same model can be compared. */
+/** Normalized vectors, stored one after another. Only vectors of the same model can be compared. */
 export interface Embedding {
   model: string
   dimension: number
   vectors: Float32Array
 }
 
-/** Some services take no more in one request. */
-const textsTogether = 10
+/** The maximum number of texts that all services accept in one request. */
+const batchSize = 10
 
-/** `dimension`: of the vectors with which these are to be compared, if there are any. */
+/**
+ * Converts texts to vectors.
+ * @param dimension the required dimension if the vectors will be compared with existing ones
+ */
 export async function embedTexts(
   texts: string[],
   service: EmbeddingService,
   dimension = 0,
 ): Promise<Embedding> {
   let vectors = new Float32Array()
-  for (let at = 0; at < texts.length; at += textsTogether) {
-    const batch = texts.slice(at, at + textsTogether)
+  for (let at = 0; at < texts.length; at += batchSize) {
+    const batch = texts.slice(at, at + batchSize)
     const embedded = await service.embed(batch)
     if (at === 0) {
       dimension ||= embedded[0]?.length ?? 0
@@ -32,7 +35,7 @@ export async function embedTexts(
   return { model: service.model, dimension, vectors }
 }
 
-/** What counts is where a vector points. */
+/** Scales a vector to length 1, because only its direction matters. */
 function toUnit(vector: number[]): number[] {
   const length = Math.sqrt(vector.reduce((sum, value) => sum + value * value, 0)) || 1
   return vector.map((value) => value / length)

@@ -13,7 +13,7 @@ let folder: string
 let service: ModelService
 let knowledge: KnowledgeApi
 
-/** As at a new start of the program. */
+/** Registers the operations as at the start of the program. */
 function start(): void {
   const bridge = new Bridge()
   registerKnowledgeOperations(bridge, folder)
@@ -58,7 +58,7 @@ async function listed(): Promise<[string, number][]> {
   return answer.success ? answer.data.map(({ id, chunkCount }) => [id, chunkCount]) : []
 }
 
-test('what was indexed is found after a restart, and gone from memory and disk once removed', async () => {
+test('finds a document after a restart, and deletes it from memory and disk when it is removed', async () => {
   expect(await knowledge.index({ ...holidays, metadata: { type: 'rule', year: 2026 } })).toEqual({
     success: true,
     data: { chunks: 1, documentId: 'holidays' },
@@ -89,7 +89,7 @@ test('what was indexed is found after a restart, and gone from memory and disk o
   expect(readdirSync(join(folder, 'knowledge/docs'))).toHaveLength(1)
 })
 
-test('a new version replaces the old one whole, or not at all', async () => {
+test('replaces a document completely or not at all', async () => {
   const text = (sign: string, pieces: number) => sign.repeat(850 * pieces)
   await knowledge.index({ ...travel, content: text('旧', 12) })
   await knowledge.index(holidays)
@@ -109,7 +109,7 @@ test('a new version replaces the old one whole, or not at all', async () => {
   ])
 })
 
-test('what is done to one document at the same time happens one after another', async () => {
+test('runs simultaneous operations on one document one after another', async () => {
   service.play([{ wait: 50 }, { wait: 0 }])
   const content = '字'.repeat(9000)
   await Promise.all([
@@ -122,7 +122,7 @@ test('what is done to one document at the same time happens one after another', 
   expect(await found('字', 0)).toEqual([travel.content])
 })
 
-test('with another model, documents are embedded anew before they are searched', async () => {
+test('embeds documents again before a search if the model has changed', async () => {
   await knowledge.index(holidays)
   vi.stubEnv('QUORVEL_EMBEDDING_MODEL', 'better')
   start()
@@ -139,7 +139,7 @@ test('with another model, documents are embedded anew before they are searched',
   ])
 })
 
-test('one odd answer of the service hides no document', async () => {
+test('an invalid response of the service doesn’t hide any document', async () => {
   let length = 3
   const embed = (texts: string[]) => Promise.resolve(texts.map(() => Array<number>(length).fill(1)))
   const indexer = new KnowledgeIndexer(folder, () => ({ model: 'm', embed }))
@@ -148,11 +148,11 @@ test('one odd answer of the service hides no document', async () => {
   const later = new KnowledgeIndexer(folder, () => service)
   await expect(later.search('年假', 5, 0)).rejects.toThrow('长短不一')
   expect(await later.search('年假', 5, 0)).toHaveLength(1)
-  length = 4 // another model of the same name
+  length = 4 // as if another model had the same name
   expect(await later.search('年假', 5, 0)).toHaveLength(1)
 })
 
-test('while nothing can be written, what was there is still found, and the rest says why', async () => {
+test('if the disk can’t be written, existing documents are still found and changes report the reason', async () => {
   await knowledge.index(holidays)
   const docs = join(folder, 'knowledge/docs')
   const inTheWay = join(docs, `${readdirSync(docs)[0]}.tmp`)
@@ -166,7 +166,7 @@ test('while nothing can be written, what was there is still found, and the rest 
   expect(await found('年假有几天？')).toEqual([holidays.content])
 })
 
-test('without a service, what needs one names the setting that is missing, and the rest works', async () => {
+test('without an embedding service, names the missing setting and supports all other operations', async () => {
   await knowledge.index(holidays)
   vi.stubEnv('QUORVEL_EMBEDDING_BASE_URL', '')
   const missing = { success: false, error: expect.stringContaining('QUORVEL_EMBEDDING_API_KEY') as string }
@@ -178,7 +178,7 @@ test('without a service, what needs one names the setting that is missing, and t
   expect(await listed()).toEqual([])
 })
 
-test('the key of another service stays at home', async () => {
+test('doesn’t send the key of another service to a custom URL', async () => {
   const sent = async () => {
     await found('年假')
     return service.asked.at(-1)!.headers.authorization
@@ -191,7 +191,7 @@ test('the key of another service stays at home', async () => {
   expect(await sent()).toBe('Bearer own-key')
 })
 
-test('a damaged list is made again from the documents, and a damaged document hides no other', async () => {
+test('restores a damaged list from the documents, and ignores a damaged document', async () => {
   await knowledge.index(travel)
   await knowledge.index(holidays)
   writeFileSync(join(folder, 'knowledge/index-meta.json'), '[{"id":')
@@ -211,7 +211,7 @@ test('a damaged list is made again from the documents, and a damaged document hi
   ])
 })
 
-test('an id is a plain name, whatever systems make of it', async () => {
+test('accepts ids that are special names for the file system', async () => {
   const ids = ['Doc', 'doc', 'con', 'a:b', '…'.repeat(200)]
   for (const id of ids) expect(await knowledge.index({ ...holidays, id })).toMatchObject({ success: true })
   start()
@@ -223,14 +223,14 @@ test('an id is a plain name, whatever systems make of it', async () => {
   expect(await listed()).toHaveLength(ids.length)
 })
 
-test('a document that has no room is refused before the service has its work', async () => {
+test('rejects a document that exceeds the capacity before it requests embeddings', async () => {
   const answer = await knowledge.index({ ...holidays, content: 'x'.repeat(850 * 10_001) })
   expect(answer).toMatchObject({ success: false, error: expect.stringContaining('10000') as string })
   expect(service.asked).toEqual([])
   expect(await listed()).toEqual([])
 })
 
-test('a context for a model holds as many passages as fit', async () => {
+test('the context for a model contains as many passages as fit', async () => {
   await knowledge.index({ ...holidays, content: '假' })
   await knowledge.index({ ...travel, name: '', content: '假假' })
   const heading = '以下是相关知识库内容，请根据这些信息回答问题：\n\n'

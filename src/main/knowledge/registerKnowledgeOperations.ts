@@ -23,7 +23,7 @@ const question = z.object({
 })
 type Question = z.output<typeof question>
 
-/** Answers `knowledge.*`. */
+/** Registers the handlers of `knowledge.*`. */
 export function registerKnowledgeOperations(bridge: Bridge, userData: string): void {
   const indexer = new KnowledgeIndexer(userData, createEmbeddingService)
   const retrieve = async ({ query, topK, minScore }: Question) =>

@@ -3,7 +3,7 @@ import type { RetrievalResult } from '../../shared/hostApi/knowledge'
 const heading = '以下是相关知识库内容，请根据这些信息回答问题：'
 const charactersPerToken = 2
 
-/** Passages as a text for a model: as many as fit, the closest first. */
+/** Joins passages to a text for a model. Uses the best matches that fit into the token limit. */
 export function writeContext(passages: RetrievalResult[], maxTokens: number): string {
   if (passages.length === 0) return ''
   let room = maxTokens * charactersPerToken

@@ -13,43 +13,45 @@ import { unpackPackage } from './packages/unpackPackage'
 import type { PluginManager } from './PluginManager'
 import { readInstallable } from './readManifest'
 
-/** What the user is told before anything is installed. */
+/** Information about a plugin, shown to the user before the installation. */
 export interface Candidate {
   name: string
   version: string
   publisher: string
-  /** A folder or a registry. */
+  /** The path of a folder or the URL of a registry. */
   from: string
-  /** The plugin that gives way: another may have the same id. */
+  /** The name of the installed plugin with the same id, which will be replaced. */
   replaces?: string
 }
 
-/** Brings plugins into the manager's folder. Each is made ready beside it, and put there once all is well. */
+/**
+ * Installs plugins into the manager's folder. Each is prepared in a temporary folder and moved once it is complete.
+ */
 export class PluginInstaller {
   private readonly queue = new KeyedQueue()
 
   constructor(
     private readonly manager: PluginManager,
-    private readonly isWanted: (candidate: Candidate) => Promise<boolean>,
+    private readonly confirm: (candidate: Candidate) => Promise<boolean>,
   ) {}
 
-  /** Nothing when the user declines. */
+  /** Installs a plugin from a folder. Returns undefined if the user declines. */
   installPlugin(source: string): Promise<PluginRecord | undefined> {
-    return this.inWorkFolder(async (work) => {
+    return this.withTempFolder(async (work) => {
       const manifest = await readInstallable(source, '无效的插件: 缺少 plugin.json')
-      if (!(await this.isWanted({ ...readCandidate(manifest, source), replaces: this.replacedBy(manifest) })))
+      if (!(await this.confirm({ ...readCandidate(manifest, source), replaces: this.replacedBy(manifest) })))
         return undefined
-      const copy = join(work, 'extracted', 'package') // too deep for a scan to find it
+      const copy = join(work, 'extracted', 'package') // nested deeper than `scanPlugins` searches
       await copyPlugin(source, copy)
       await installDependencies(copy)
-      return this.putInPlace(manifest, copy)
+      return this.moveToPlugins(manifest, copy)
     })
   }
 
-  /** The same with a package of an npm registry. */
+  /** Installs a plugin from an npm registry. Returns undefined if the user declines. */
   async installFromNpm(packageName: string, registry?: string): Promise<PluginRecord | undefined> {
     try {
-      return await this.inWorkFolder(async (work) => {
+      return await this.withTempFolder(async (work) => {
         const from = await registryAddress(registry)
         const folder = await unpackPackage(packageName, from, work)
         const missingText = `"${packageName}" 不是有效的 Quorvel 插件（缺少 plugin.json）`
@@ -59,9 +61,9 @@ export class PluginInstaller {
           from,
           replaces: this.replacedBy(manifest),
         }
-        if (!(await this.isWanted(candidate))) return undefined
+        if (!(await this.confirm(candidate))) return undefined
         await installDependencies(folder, from)
-        return this.putInPlace(manifest, folder)
+        return this.moveToPlugins(manifest, folder)
       })
     } catch (error) {
       throw error instanceof NpmFailure
@@ -75,14 +77,14 @@ export class PluginInstaller {
     return installed && `${textOr(installed.name, id)} ${textOr(installed.version, '')}`.trim()
   }
 
-  private async putInPlace(manifest: PluginManifest, folder: string): Promise<PluginRecord> {
+  private async moveToPlugins(manifest: PluginManifest, folder: string): Promise<PluginRecord> {
     const target = join(this.manager.folder, manifest.id)
     await replaceFolder(target, folder)
     return this.manager.add(manifest, target)
   }
 
-  /** One install at a time: all use the same folder. */
-  private inWorkFolder<Answer>(action: (folder: string) => Promise<Answer>): Promise<Answer> {
+  /** Runs an installation in the temporary folder, one at a time. */
+  private withTempFolder<Answer>(action: (folder: string) => Promise<Answer>): Promise<Answer> {
     const folder = join(this.manager.folder, '.npm-install-tmp')
     return this.queue.run('install', async () => {
       await rm(folder, { recursive: true, force: true })
@@ -90,7 +92,7 @@ export class PluginInstaller {
       try {
         return await action(folder)
       } finally {
-        await rm(folder, { recursive: true, force: true }).catch(() => {}) // the next install tries again
+        await rm(folder, { recursive: true, force: true }).catch(() => {}) // deleted before the next installation
       }
     })
   }

@@ -6,26 +6,28 @@ import { isRecord, listOf } from '../../shared/record'
 import { messageOf } from '../../shared/result'
 import { TIMED_OUT, withTimeout } from '../base/processes/withTimeout'
 import type { ToolRegistry } from '../tools/registry/ToolRegistry'
-import { beginCode, hasBrokenProgram } from './beginCode'
+import { activateCode, hasCrashedProgram } from './activateCode'
 import { createPluginApi, type Disposable } from './createPluginApi'
 import { replaceFolder } from '../base/files/replaceFolder'
 import { PluginTools } from './PluginTools'
 import { readManifest } from './readManifest'
 
 interface Plugin extends PluginRecord {
-  /** What its `activate` returned: the subscriptions in it end with the plugin. */
+  /**
+   * The result of the plugin's `activate` function. Its subscriptions are disposed when the plugin is deactivated.
+   */
   context?: { subscriptions: Disposable[] }
-  /** While it starts. */
+  /** Set while the plugin is being activated. */
   start?: Promise<boolean>
 }
 
-/** The next plugins wait for it. */
-const startMs = 15_000
+/** The time limit for activating a plugin, because plugins are activated one after another. */
+const startTimeoutMs = 15_000
 
-/** Knows every plugin, starts and ends it. A plugin's code runs in this process, with all of its rights. */
+/** Manages all plugins. A plugin's code runs in this process with all of its permissions. */
 export class PluginManager {
   private readonly plugins = new Map<string, Plugin>()
-  /** By plugin; they outlast its record when it is installed anew. */
+  /** The tools of each plugin by its id. They are kept when the plugin is installed again. */
   private readonly tools = new Map<string, PluginTools>()
   private readonly contributions = new Map<string, Contribution[]>([
     ['agent:tools', []],
@@ -39,19 +41,19 @@ export class PluginManager {
     mkdirSync(folder, { recursive: true })
   }
 
-  /** Takes in what lies in the user's own folder. */
+  /** Adds the plugins in the user's folder. */
   async scanPlugins(): Promise<PluginRecord[]> {
     const found = await readFolders(this.folder, 'scanPlugins')
     return found.map(({ manifest, path }) => {
       const known = this.plugins.get(manifest.id)
       if (known) return Object.assign(known, { manifest, path })
       const plugin = this.add(manifest, path)
-      if (!hasBrokenProgram(path)) return plugin
+      if (!hasCrashedProgram(path)) return plugin
       return Object.assign(plugin, { status: 'error', error: '上次启动它时程序中断了，所以没有自动启动' })
     })
   }
 
-  /** The same for the plugins that come with the program; the user's own go before them. */
+  /** Adds the plugins that come with the program, except those that the user has installed, too. */
   async scanDirectory(folder: string): Promise<PluginRecord[]> {
     const found = await readFolders(folder, 'scanDirectory')
     return found.flatMap(({ manifest, path }) =>
@@ -59,7 +61,7 @@ export class PluginManager {
     )
   }
 
-  /** One of the same id gives way, and the new one is listed last. */
+  /** Adds a plugin at the end of the list. Replaces one with the same id. */
   add(manifest: PluginManifest, path: string): PluginRecord {
     const plugin: Plugin = { manifest, path, status: 'installed', installedAt: new Date().toISOString() }
     this.plugins.delete(manifest.id)
@@ -83,7 +85,7 @@ export class PluginManager {
     return this.contributions.get(point) ?? []
   }
 
-  /** Who asks while it starts waits for the same start. */
+  /** Activates a plugin. Calls during the activation wait for its result. */
   async activatePlugin(id: string): Promise<boolean> {
     const plugin = this.plugins.get(id)
     if (!plugin) {
@@ -122,7 +124,10 @@ export class PluginManager {
     for (const id of this.plugins.keys()) this.deactivatePlugin(id)
   }
 
-  /** False when there is no such plugin. One whose folder can't be deleted would be back after the next start: it stays. */
+  /**
+   * Uninstalls a plugin. Returns false if it doesn't exist. Throws if its folder can't be deleted, because it would
+   * be loaded again at the next start.
+   */
   async uninstallPlugin(id: string): Promise<boolean> {
     const plugin = this.plugins.get(id)
     if (!plugin) return false
@@ -138,10 +143,13 @@ export class PluginManager {
     const tools = this.toolsOf(manifest.id)
     tools.open()
     try {
-      const context = await withTimeout(beginCode(plugin, createPluginApi(manifest.id, tools)), startMs)
+      const context = await withTimeout(
+        activateCode(plugin, createPluginApi(manifest.id, tools)),
+        startTimeoutMs,
+      )
       if (context === TIMED_OUT) throw new Error('插件迟迟没有启动完，已停用')
       plugin.context = (context || undefined) as Plugin['context']
-      this.takeContributions(manifest, tools)
+      this.addContributions(manifest, tools)
       Object.assign(plugin, { status: 'activated', error: undefined })
       return true
     } catch (error) {
@@ -158,7 +166,7 @@ export class PluginManager {
     return tools
   }
 
-  private takeContributions({ id, contributes }: PluginManifest, tools: PluginTools): void {
+  private addContributions({ id, contributes }: PluginManifest, tools: PluginTools): void {
     if (!isRecord(contributes)) return
     for (const tool of listOf(contributes.tools)) {
       if (!isRecord(tool) || typeof tool.name !== 'string') continue
@@ -175,13 +183,13 @@ function endSubscriptions(plugin: Plugin): void {
     try {
       subscription.dispose()
     } catch {
-      // the others end all the same
+      // dispose the others anyway
     }
   }
   delete plugin.context
 }
 
-/** The plugins in a folder, one to a sub-folder. */
+/** Reads the plugins in a folder. Each has its own subfolder. */
 async function readFolders(
   folder: string,
   scan: string,

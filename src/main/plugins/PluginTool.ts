@@ -5,15 +5,18 @@ import type { ToolArgs, ToolResult } from '../tools/registry/types'
 
 export type ToolHandler = (args: ToolArgs) => unknown
 
-/** What a plugin says of its tool; it may have put anything into the fields. */
+/** The description that a plugin gives of its tool. The fields can contain any value. */
 export interface ToolDeclaration {
   description?: unknown
   inputSchema?: unknown
-  /** As in the Model Context Protocol. Without them the tool counts as one that may write. */
+  /**
+   * Annotations as defined by the Model Context Protocol. Without them, the tool is treated as if it could write any
+   * file.
+   */
   annotations?: unknown
 }
 
-/** A tool whose code a plugin brings. */
+/** A tool that is implemented by a plugin. */
 export class PluginTool extends ForeignTool {
   readonly description: string
   readonly securityLevel = 'medium'
@@ -28,26 +31,26 @@ export class PluginTool extends ForeignTool {
     const { description, inputSchema, annotations } = declaration
     super(isRecord(annotations) ? annotations : {}, '插件的这个工具可能删除或覆盖内容')
     this.description = typeof description === 'string' ? description : ''
-    this.inputSchema = toValidSchema(writable(inputSchema))
+    this.inputSchema = toValidSchema(copyOrUndefined(inputSchema))
     this.display = { icon: 'Puzzle', label: name.split(':').at(-1) ?? name }
   }
 
   async execute(args: ToolArgs): Promise<ToolResult> {
-    const result = plainCopy(await this.handler(args))
+    const result = jsonCopy(await this.handler(args))
     return typeof result === 'string' || isRecord(result) ? result : { result }
   }
 }
 
-/** A copy, which can go into every request; nothing of what refers to itself. */
-function writable(value: unknown): unknown {
+/** Returns a copy that can be converted to JSON, or undefined if that is impossible, as with circular references. */
+function copyOrUndefined(value: unknown): unknown {
   try {
-    return plainCopy(value)
+    return jsonCopy(value)
   } catch {
     return undefined
   }
 }
 
-/** What can't be written down fails here, as the tool's own fault. */
-function plainCopy(value: unknown): unknown {
+/** Copies a value by converting it to JSON. Throws if that is impossible. */
+function jsonCopy(value: unknown): unknown {
   return value === undefined ? undefined : JSON.parse(JSON.stringify(value) ?? 'null')
 }

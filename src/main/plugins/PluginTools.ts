@@ -1,7 +1,7 @@
 import type { ToolRegistry } from '../tools/registry/ToolRegistry'
 import { PluginTool, type ToolDeclaration, type ToolHandler } from './PluginTool'
 
-/** The tools of one plugin. They go with it: one that has ended can register no more. */
+/** Manages the tools of one plugin. They are removed with the plugin, which can't register any more after that. */
 export class PluginTools {
   private readonly names = new Set<string>()
   private isOpen = true
@@ -33,12 +33,12 @@ export class PluginTools {
     if (this.names.delete(name)) this.registry.unregisterTool(name)
   }
 
-  /** Whether there is a tool of this very name, whoever registered it. */
+  /** Whether a tool with this full name exists, whoever registered it. */
   isKnown(name: string): boolean {
     return this.registry.getTool(name) !== undefined
   }
 
-  /** A manifest tells of a tool what its code leaves out. */
+  /** Adds the information in the manifest to a tool. Values given by the plugin's code take precedence. */
   declare(toolName: string, declared: ToolDeclaration): void {
     const own = this.registry.getTool(this.fullName(toolName))
     const registered = own instanceof PluginTool ? own : undefined

@@ -9,10 +9,13 @@ import type { PluginApi } from './createPluginApi'
 
 type Activate = (api: PluginApi) => unknown
 
-/** How often each file has failed to load: a failure is remembered for the address, so the next one differs. */
+/** The number of failed imports of each file. Node caches failures by URL, so the next attempt needs another URL. */
 const failures = new Map<string, number>()
 
-/** What starts a plugin's code; undefined when it has none. Throws the reason when the code can't be loaded. */
+/**
+ * Loads a plugin's code and returns its `activate` function. Returns undefined if the plugin has no code. Throws if
+ * the code can't be loaded.
+ */
 export async function loadActivate({ manifest, path }: PluginRecord): Promise<Activate | undefined> {
   const main = manifest.main || manifest.browser
   if (typeof main !== 'string') return undefined
@@ -23,22 +26,25 @@ export async function loadActivate({ manifest, path }: PluginRecord): Promise<Ac
   try {
     const module = (await import(/* @vite-ignore */ address.href)) as Record<string, unknown>
     const { default: exported } = module
-    const inner = isRecord(exported) ? exported.default : undefined // of a module that was translated
+    const inner = isRecord(exported) ? exported.default : undefined // of a module that was compiled to CommonJS
     return activateOf(module) ?? activateOf(exported) ?? activateOf(inner)
   } catch (error) {
     failures.set(file, (tries ?? 0) + 1)
-    const [reason] = messageOf(error).split('\n') // then come the files that wanted to load it
+    const [reason] = messageOf(error).split('\n') // the other lines list the importing files
     throw new Error(`它的代码无法加载：${reason}`, { cause: error })
   }
 }
 
-/** The file that a manifest names; as everywhere in Node, its ending may be left out, or it is a folder. */
+/**
+ * Returns the path of the file given in the manifest. As usual in Node, the extension can be omitted, or the path can
+ * be a folder.
+ */
 function findProgram(folder: string, main: string): string {
   const named = resolve(folder, main)
   try {
     if (isSubPath(folder, named)) return createRequire(join(folder, 'plugin.json')).resolve(named)
   } catch {
-    // told below
+    // reported below
   }
   throw new Error(`找不到它的代码：${main}`)
 }

@@ -6,7 +6,7 @@ import type { PluginSummary } from '../../shared/hostApi/plugin'
 import { Bridge } from '../bridge/bridge'
 import { TestWindow } from '../bridge/testWindow'
 import { ToolRegistry } from '../tools/registry/ToolRegistry'
-import { hasBrokenProgram } from './beginCode'
+import { hasCrashedProgram } from './activateCode'
 import { PluginManager } from './PluginManager'
 import { registerPluginOperations } from './registerPluginOperations'
 import { filesOf, startRegistry, type TestPackage } from './testRegistry'
@@ -90,7 +90,7 @@ const messageBox = vi.fn()
 let folder: string
 let tools: ToolRegistry
 let call: TestWindow['call']
-/** As after a start of the program. */
+/** Registers the operations as at the start of the program. */
 function start(): void {
   const bridge = new Bridge()
   tools = new ToolRegistry()
@@ -116,7 +116,7 @@ function write(name: string, files: Record<string, string | object>): string {
   return place
 }
 
-test('a plugin comes from a registry once the user agrees, and takes its tool with it when it goes', async () => {
+test('installs a plugin from a registry after the user agrees, and removes its tool when it is uninstalled', async () => {
   expect(await call('searchNpm', 'greeter', registry.address)).toEqual({
     success: true,
     results: [
@@ -145,19 +145,19 @@ test('a plugin comes from a registry once the user agrees, and takes its tool wi
   await call('deactivate', 'greeter')
   expect(toolNames()).toEqual([])
   start()
-  await vi.waitFor(greet) // it starts with the program
+  await vi.waitFor(greet) // it is activated automatically at the start
   expect(await call('uninstall', 'greeter')).toEqual({ success: true })
   expect([toolNames(), readdirSync(folder), existsSync(ranScript)]).toEqual([[], [], false])
 })
 
-test('the packages that a plugin loads are installed with it, without running their scripts', async () => {
+test('installs a plugin’s dependencies without executing their scripts', async () => {
   expect(await call('installNpm', 'shouter', registry.address)).toMatchObject({ success: true })
   expect(await call('activate', 'shouter')).toEqual({ success: true })
   expect(await tools.executeTool('plugin:shouter:shout', { text: 'hey' })).toBe('HEY')
   expect(existsSync(ranScript)).toBe(false)
 })
 
-test.each(hostile)('the package $name writes nothing outside', async ({ name }) => {
+test.each(hostile)('unpacking the package $name writes nothing outside of its folder', async ({ name }) => {
   writeFileSync(join(outside, 'kept'), 'x')
   expect(await call('installNpm', name, registry.address)).toMatchObject({ success: false })
   expect([readdirSync(folder), readdirSync(outside)]).toEqual([[], ['kept']])
@@ -172,7 +172,7 @@ test.each(['../outside', '.npm-install-tmp', 'con', 'a/b', '..', 'x.', ''])(
   },
 )
 
-test('npm is given names of packages only', async () => {
+test('only passes package names to npm', async () => {
   const trap = write('trap', { 'package.json': { name: 'trap', version: '1.0.0', scripts }, ...greeter('x') })
   registry.asked.length = 0
   for (const text of [trap, `file:${trap}`, `x@file:${trap}`, 'lin/greeter', '--global', 'x@..', 'a.tgz', ''])
@@ -189,7 +189,7 @@ test.each([
   expect(await call('installNpm', name, registry.address)).toEqual({ success: false, error })
 })
 
-test('a plugin from a folder takes the place of an older one, whole or not at all', async () => {
+test('replaces an older version from a folder completely or not at all', async () => {
   const source = write('source', { ...greeter('早'), '.git/x': '', 'lib/.env': '', 'lib/a.js': '' })
   symlinkSync(join(source, 'lib'), join(source, 'linked'))
   symlinkSync(source, join(source, 'lib/self'))
@@ -207,7 +207,7 @@ test('a plugin from a folder takes the place of an older one, whole or not at al
   expect([installed(), readdirSync(folder)]).toEqual([files, ['greeter']])
 })
 
-test('code of both kinds starts once, may fail, and is read again after it was mended', async () => {
+test('loads ES modules and CommonJS once, reports errors, and loads fixed code again', async () => {
   write(`${folder.slice(root.length)}/a`, {
     'package.json': { name: 'a', main: 'a.mjs' },
     'a.mjs': `export default { async activate(api) {
@@ -239,7 +239,7 @@ test('code of both kinds starts once, may fail, and is read again after it was m
   expect(await tools.executeTool('plugin:b:t', {})).toBe('b')
 })
 
-test('a plugin with which the program broke off is not started unasked', async () => {
+test('doesn’t automatically activate a plugin during whose activation the program ended', async () => {
   const place = write(`${folder.slice(root.length)}/d`, {
     ...{ 'plugin.json': { id: 'd', main: 'd.js' }, '.starting': '' },
     'd.js': `exports.default = { activate: (api) => { api.registerTool('t', () => 'd') } }`,
@@ -253,22 +253,22 @@ test('a plugin with which the program broke off is not started unasked', async (
   expect(readdirSync(place).sort()).toEqual(['d.js', 'plugin.json'])
 })
 
-test('a plugin that ends the program later is not started unasked either', async () => {
+test('doesn’t automatically activate a plugin that ended the program later', async () => {
   const place = write(`${folder.slice(root.length)}/e`, {
     'plugin.json': { id: 'e', main: 'e.js' },
     'e.js': `exports.activate = (api) => { api.registerTool('end', () => globalThis.endProgram()) }`,
   })
   await call('scan')
   await call('activate', 'e')
-  const atEnd = process.listeners('exit').find(({ name }) => name === 'noteWhoEnds') as () => void
+  const atEnd = process.listeners('exit').find(({ name }) => name === 'markCrashingPlugin') as () => void
   vi.stubGlobal('endProgram', atEnd)
   atEnd()
-  expect(hasBrokenProgram(place)).toBe(false)
+  expect(hasCrashedProgram(place)).toBe(false)
   await tools.executeTool('plugin:e:end', {})
-  expect(hasBrokenProgram(place)).toBe(true)
+  expect(hasCrashedProgram(place)).toBe(true)
 })
 
-test('no plugin breaks the requests to models, or keeps tools after it failed', async () => {
+test('a plugin can’t break requests to models, and has no tools after it failed', async () => {
   write(`${folder.slice(root.length)}/f`, {
     'plugin.json': { id: 'f', main: 'f.js' },
     'f.js': `exports.activate = (api) => {
@@ -292,7 +292,7 @@ test('no plugin breaks the requests to models, or keeps tools after it failed', 
   expect(toolNames()).toEqual([])
 })
 
-test('a plugin that can’t be deleted stays in the list', async () => {
+test('keeps a plugin in the list if it can’t be deleted', async () => {
   const manager = new PluginManager(folder, tools)
   manager.add({ id: 'fixed' }, '/dev/null/fixed')
   await expect(manager.uninstallPlugin('fixed')).rejects.toThrow()

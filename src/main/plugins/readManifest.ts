@@ -6,7 +6,10 @@ import { messageOf } from '../../shared/result'
 import { ignoreMissing } from '../base/files/fileEntry'
 import { toFileName } from '../../shared/text/fileName'
 
-/** Nothing when there is no plugin in the folder. A plain package counts, too: its name is its id. */
+/**
+ * Reads the manifest of a plugin. Returns undefined if the folder contains none. For a folder with only a
+ * `package.json`, the package name is the id.
+ */
 export async function readManifest(folder: string): Promise<PluginManifest | undefined> {
   const manifest = (await readJson(folder, 'plugin.json')) ?? (await readJson(folder, 'package.json'))
   if (!isRecord(manifest)) return undefined
@@ -14,7 +17,7 @@ export async function readManifest(folder: string): Promise<PluginManifest | und
   return typeof id === 'string' && id ? { ...manifest, id } : undefined
 }
 
-/** What is to be installed must say whole what it is; its id becomes the name of its folder. */
+/** Reads the manifest of a plugin to install. It has to contain an id that can be used as a folder name. */
 export async function readInstallable(folder: string, missingText: string): Promise<PluginManifest> {
   const manifest = await readJson(folder, 'plugin.json')
   if (manifest === undefined) throw new Error(missingText)
@@ -24,7 +27,7 @@ export async function readInstallable(folder: string, missingText: string): Prom
   return { ...(manifest as object), id }
 }
 
-/** Undefined when the folder has no `package.json` that can be read. */
+/** Returns undefined if the folder has no valid `package.json`. */
 export async function readPackageFile(folder: string): Promise<JsonRecord | undefined> {
   const found = await readJson(folder, 'package.json').catch(() => undefined)
   return isRecord(found) ? found : undefined

@@ -14,11 +14,11 @@ import { readPackageFile } from './readManifest'
 interface Surroundings {
   shell: Pick<DesktopShell, 'messageBox'>
   toolRegistry: ToolRegistry
-  /** Holds the user's plugins, a folder each. */
+  /** The folder that contains a subfolder for each of the user's plugins. */
   folder: string
 }
 
-/** Answers `plugin.*`, and starts every plugin that is there. */
+/** Registers the handlers of `plugin.*`, and activates all plugins. */
 export function registerPluginOperations(
   bridge: Bridge,
   { shell, toolRegistry, folder }: Surroundings,
@@ -96,7 +96,7 @@ async function installed(install: () => Promise<PluginRecord | undefined>) {
   return { success: true as const, plugin: plainRecord(plugin) }
 }
 
-/** Without what belongs to the running plugin, which can't be sent. */
+/** Returns only the fields that can be sent to the page. */
 function plainRecord({ manifest, path, status, installedAt, error }: PluginRecord): PluginRecord {
   return { manifest, path, status, installedAt, error }
 }

@@ -3,10 +3,10 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { gzipSync } from 'node:zlib'
 
-/** An entry of an archive: a file with its text, or a link to somewhere. */
+/** An entry of an archive: a text file or a link. */
 export type Entry = { path: string; text: string } | { path: string; linkTo: string; isHard?: boolean }
 
-/** A package as npm packs it, or as nobody should. */
+/** A package in the test registry. It can contain entries that npm would never pack. */
 export interface TestPackage {
   name: string
   version?: string
@@ -15,14 +15,14 @@ export interface TestPackage {
   entries: Entry[]
 }
 
-/** The files of a package, by their paths in it. */
+/** Converts an object with paths and contents to the entries of a package. */
 export const filesOf = (files: Record<string, string | object>): Entry[] =>
   Object.entries(files).map(([path, content]) => ({
     path: `package/${path}`,
     text: typeof content === 'string' ? content : JSON.stringify(content),
   }))
 
-/** An npm registry on the loopback that holds a few packages. */
+/** Starts a local npm registry with the given packages. */
 export async function startRegistry(packages: TestPackage[]) {
   const asked: string[] = []
   const server = createServer((request, response) => {

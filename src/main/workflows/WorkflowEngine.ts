@@ -10,13 +10,13 @@ import type { NodeServices } from './nodeExecutors'
 import { schedule, validate } from './schedule'
 import { WorkflowExecution } from './WorkflowExecution'
 
-const endedRunsKept = 200
-/** Whichever the cloud service answers with: the one inside the program asks the model that was connected last. */
+const maxEndedRuns = 200
+/** The default model. The cloud service uses the one that the user has connected last. */
 const connectedModel: ModelChoice = { provider: 'auto', model: 'auto' }
 
-/** Runs workflows, and remembers those under way and the latest that have ended. */
+/** Runs workflows. Keeps all current runs and the latest completed ones. */
 export class WorkflowEngine {
-  /** In the order in which they began. */
+  /** All runs by id, in the order in which they started. */
   private readonly executions = new Map<string, WorkflowExecution>()
 
   constructor(
@@ -24,7 +24,7 @@ export class WorkflowEngine {
     private readonly onEvent: (event: WorkflowEvent) => void,
   ) {}
 
-  /** Returns as soon as the run has begun. */
+  /** Starts a workflow and returns its run without waiting for the end. */
   execute(
     definition: WorkflowDefinition,
     input: Record<string, unknown> = {},
@@ -39,7 +39,7 @@ export class WorkflowEngine {
       ...{ services: this.services, onEvent: this.onEvent },
     })
     this.executions.set(execution.run.id, execution)
-    void execution.begin().finally(() => this.forgetOldest())
+    void execution.begin().finally(() => this.removeOldestRuns())
     return execution.run
   }
 
@@ -52,8 +52,8 @@ export class WorkflowEngine {
     return workflowId ? runs.filter((run) => run.workflowId === workflowId) : runs
   }
 
-  private forgetOldest(): void {
+  private removeOldestRuns(): void {
     const ended = [...this.executions.values()].filter(({ hasEnded }) => hasEnded)
-    for (const { run } of ended.slice(0, -endedRunsKept)) this.executions.delete(run.id)
+    for (const { run } of ended.slice(0, -maxEndedRuns)) this.executions.delete(run.id)
   }
 }

@@ -21,24 +21,24 @@ interface ExecutionOptions extends Pick<NodeContext, 'services' | 'model' | 'wor
   onEvent: (event: WorkflowEvent) => void
 }
 
-/** One run of a workflow: group after group, in each all nodes at once that something leads to. */
+/** A single run of a workflow. Executes one group of nodes after another; the nodes of a group run in parallel. */
 export class WorkflowExecution {
   readonly run: WorkflowRun
   private readonly nodes: Map<string, WorkflowNode>
-  /** How many edges into each node can still bring a run there. */
+  /** The number of edges into each node that aren't excluded by a condition. */
   private readonly liveEdges: Map<string, number>
-  /** Answer the nodes that wait for the user's input. */
-  private readonly waiting: ((input: unknown) => void)[] = []
+  /** Callbacks of the nodes that wait for the user's input. */
+  private readonly pendingInputs: ((input: unknown) => void)[] = []
   private readonly earlierCalls: EarlierCall[] = []
   private readonly permissions: Permissions = { reads: [], changes: [], hosts: [] }
-  private readonly stop = new AbortController()
-  private goOn = () => {}
+  private readonly abortController = new AbortController()
+  private resumeGroups = () => {}
 
   constructor(private readonly options: ExecutionOptions) {
     const { definition, plan, input } = options
     this.nodes = new Map(definition.nodes.map((node) => [node.id, node]))
     this.liveEdges = new Map([...plan.dependencies].map(([id, sources]) => [id, sources.length]))
-    const nodeStates = Object.create(null) as WorkflowRun['nodeStates'] // an id may be any name
+    const nodeStates = Object.create(null) as WorkflowRun['nodeStates'] // an id can be any name
     for (const { id } of definition.nodes) nodeStates[id] = { status: 'pending', retryCount: 0 }
     this.run = {
       id: `wf-run-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`,
@@ -60,49 +60,49 @@ export class WorkflowExecution {
     return this.run.completedAt !== undefined
   }
 
-  /** Never fails: how it went stands in the run. */
+  /** Executes the workflow. Never rejects; the result is stored in `run`. */
   async begin(): Promise<void> {
     try {
-      this.tell('run_start')
+      this.emit('run_start')
       await this.runGroups()
       if (this.hasEnded) return
       this.end('completed')
-      this.tell('run_complete', { data: { output: undefined } })
+      this.emit('run_complete', { data: { output: undefined } })
     } catch (error) {
-      if (this.hasEnded) return // cancelled while its last nodes were at work
+      if (this.hasEnded) return // cancelled while the last nodes were running
       this.run.error = messageOf(error)
       this.end('failed')
-      this.tell('run_failed', { data: { error: this.run.error } })
+      this.emit('run_failed', { data: { error: this.run.error } })
     }
   }
 
   cancel(): void {
     if (this.hasEnded) return
     this.end('cancelled')
-    this.goOn()
-    this.waiting.length = 0
-    this.stop.abort()
+    this.resumeGroups()
+    this.pendingInputs.length = 0
+    this.abortController.abort()
   }
 
   pause(): boolean {
-    return this.change('running', 'paused')
+    return this.changeStatus('running', 'paused')
   }
 
   resume(): boolean {
-    const isResumed = this.change('paused', 'running')
-    this.goOn()
+    const isResumed = this.changeStatus('paused', 'running')
+    this.resumeGroups()
     return isResumed
   }
 
   provideInput(input: unknown): boolean {
-    const answer = this.waiting.shift()
+    const answer = this.pendingInputs.shift()
     if (!answer) return false
     answer(input)
-    this.tell('human_input_received', { workflowId: '', data: input })
+    this.emit('human_input_received', { workflowId: '', data: input })
     return true
   }
 
-  private change(from: WorkflowRun['status'], to: WorkflowRun['status']): boolean {
+  private changeStatus(from: WorkflowRun['status'], to: WorkflowRun['status']): boolean {
     if (this.run.status !== from) return false
     this.run.status = to
     return true
@@ -118,7 +118,7 @@ export class WorkflowExecution {
     for (const group of groupsOf(this.options.plan)) {
       await this.runGroup(group)
       await yieldToOthers()
-      while (this.run.status === 'paused') await new Promise<void>((resume) => (this.goOn = resume))
+      while (this.run.status === 'paused') await new Promise<void>((resume) => (this.resumeGroups = resume))
       if (this.hasEnded) return
     }
   }
@@ -132,7 +132,7 @@ export class WorkflowExecution {
       const result = results[index]!
       this.run.completedNodes.push(id)
       if (result.status === 'rejected') throw result.reason
-      if (result.value?.branch) this.follow(id, result.value.branch)
+      if (result.value?.branch) this.followBranch(id, result.value.branch)
     }
   }
 
@@ -141,20 +141,20 @@ export class WorkflowExecution {
     if (type === 'start' || type === 'end') return undefined
     const state: WorkflowNodeState = { status: 'running', retryCount: 0, startedAt: now() }
     this.run.nodeStates[nodeId] = state
-    this.tell('node_start', { nodeId })
-    const result = await this.resultOf(node)
+    this.emit('node_start', { nodeId })
+    const result = await this.executeSafely(node)
     const { success, output, error } = result
     const status = success ? 'completed' : 'failed'
     Object.assign(state, { status, result: output, error, completedAt: now() })
     if (success) this.keepOutput(node, output)
-    this.tell(success ? 'node_complete' : 'node_failed', { nodeId, data: result })
+    this.emit(success ? 'node_complete' : 'node_failed', { nodeId, data: result })
     if (!success) throw new Error(`节点 ${label} 执行失败: ${error}`)
     return result
   }
 
-  /** Never fails. A node whose run is cancelled is told to stop, and not waited for. */
-  private async resultOf(node: WorkflowNode): Promise<NodeResult> {
-    const { signal } = this.stop
+  /** Executes a node and returns its result. Never rejects. If the run is cancelled, it doesn't wait for the node. */
+  private async executeSafely(node: WorkflowNode): Promise<NodeResult> {
+    const { signal } = this.abortController
     const cancelled = { success: false, output: undefined, error: '工作流已取消' }
     try {
       const result = this.execute(node)
@@ -173,7 +173,7 @@ export class WorkflowExecution {
     const { services, model, workspacePath } = this.options
     return executor(config, {
       ...{ variables, services, model, workspacePath },
-      ...{ runId: this.run.id, nodeId: id, signal: this.stop.signal },
+      ...{ runId: this.run.id, nodeId: id, signal: this.abortController.signal },
       ...{ earlierCalls: this.earlierCalls, permissions: this.permissions },
       waitForHumanInput: (prompt) => this.waitForHumanInput(id, prompt),
     })
@@ -182,35 +182,35 @@ export class WorkflowExecution {
   private keepOutput({ id: nodeId, outputKey: key }: WorkflowNode, value: unknown): void {
     if (!key || !value) return
     this.run.variables[key] = value
-    this.tell('variable_changed', { nodeId, data: { key, value } })
+    this.emit('variable_changed', { nodeId, data: { key, value } })
   }
 
   private waitForHumanInput(nodeId: string, prompt: string): Promise<unknown> {
     return new Promise((answer) => {
-      this.waiting.push(answer)
-      this.tell('human_input_request', { nodeId, data: { prompt } })
+      this.pendingInputs.push(answer)
+      this.emit('human_input_request', { nodeId, data: { prompt } })
     })
   }
 
-  private follow(nodeId: string, branch: string): void {
+  private followBranch(nodeId: string, branch: string): void {
     const edges = this.options.plan.outgoing.get(nodeId)!
     const chosen = edges.find(({ label, condition }) => label === branch || condition === branch)
-    this.skipBehind(edges.filter((edge) => edge !== chosen))
+    this.excludeEdges(edges.filter((edge) => edge !== chosen))
   }
 
-  /** A node is skipped once no edge into it is left that a run can come over. */
-  private skipBehind(deadEdges: WorkflowEdge[]): void {
+  /** Marks edges as excluded. A node is skipped once all edges into it are excluded. */
+  private excludeEdges(deadEdges: WorkflowEdge[]): void {
     for (const { target } of deadEdges) {
       const left = this.liveEdges.get(target)! - 1
       this.liveEdges.set(target, left)
       if (left > 0) continue
       this.run.nodeStates[target] = { status: 'skipped', retryCount: 0 }
       this.run.completedNodes.push(target)
-      for (const edge of this.options.plan.outgoing.get(target)!) deadEdges.push(edge) // and come to it later
+      for (const edge of this.options.plan.outgoing.get(target)!) deadEdges.push(edge) // extends this loop
     }
   }
 
-  private tell(type: WorkflowEvent['type'], more?: Partial<WorkflowEvent>): void {
+  private emit(type: WorkflowEvent['type'], more?: Partial<WorkflowEvent>): void {
     const { id: runId, workflowId } = this.run
     this.options.onEvent({ type, runId, workflowId, timestamp: now(), ...more })
   }

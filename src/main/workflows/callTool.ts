@@ -18,32 +18,35 @@ export interface ToolServices {
   shell: Pick<DesktopShell, 'messageBox'>
 }
 
-/** The run and the node that a tool is called for. */
-export interface CallPlace {
+/** The run and node that call a tool. */
+export interface CallSite {
   runId: string
   nodeId: string
   workspacePath: string
   signal: AbortSignal
-  /** The calls of the run so far: what they have made may be deleted without a question. */
+  /** The previous calls of the run. Files that they have created can be deleted without asking. */
   earlierCalls: EarlierCall[]
-  /** What the user has allowed in this run. */
+  /** What the user has allowed for this run. */
   permissions: Permissions
 }
 
 export interface ToolOutcome {
   result: ToolResult
-  /** What the call has changed beside the file that its result names, as `agent.undoChanges` takes it. */
+  /** Further changes in addition to the file in the result, in the format of `agent.undoChanges`. */
   changes: { filePath: string; backupId?: string }[]
-  /** Why it has failed. */
+  /** The reason if the call has failed. */
   error?: string
 }
 
-/** Calls a tool as the agent does: with the user's consent, within its time, and so that its changes can be undone. */
+/**
+ * Calls a tool like the agent does: after asking for consent if needed, with a time limit, and with a backup of its
+ * changes.
+ */
 export async function callTool(
   name: string,
   parameters: ToolArgs,
   { toolRegistry, shell }: ToolServices,
-  { runId, nodeId, workspacePath, signal, earlierCalls, permissions }: CallPlace,
+  { runId, nodeId, workspacePath, signal, earlierCalls, permissions }: CallSite,
 ): Promise<ToolOutcome> {
   const tool = toolRegistry.getTool(name)
   if (!tool) throw new Error(`工具 "${name}" 不存在`)

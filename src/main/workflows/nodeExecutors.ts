@@ -1,33 +1,33 @@
 import type { ModelChoice } from '../../shared/hostApi/models'
 import { isRecord } from '../../shared/record'
 import type { LLMMessage, LLMProvider } from '../models/request/types'
-import { callTool, type CallPlace, type ToolServices } from './callTool'
-import { fillIn, interpolate, textOf, type Variables } from './variables'
+import { callTool, type CallSite, type ToolServices } from './callTool'
+import { interpolateAll, interpolate, textOf, type Variables } from './variables'
 
 export interface NodeResult {
-  /** Without it the node has failed, and its run with it. */
+  /** If false, the whole run fails. */
   success: boolean
   output: unknown
   error?: string
-  /** Of the edges behind it, only the first one that bears this name is followed. */
+  /** If set, only the first outgoing edge with this name is followed. */
   branch?: 'true' | 'false'
 }
 
-/** What nodes work with. */
+/** The services that nodes use. */
 export interface NodeServices extends ToolServices {
   createProvider(choice: ModelChoice): LLMProvider
 }
 
-export interface NodeContext extends CallPlace {
-  /** Those of the whole run. */
+export interface NodeContext extends CallSite {
+  /** The variables of the run. */
   variables: Variables
   services: NodeServices
-  /** The model that the user has chosen. */
+  /** The model selected by the user. */
   model: ModelChoice
   waitForHumanInput(prompt: string): Promise<unknown>
 }
 
-/** What the nodes of a type do. One that fails ends its run. */
+/** Executes a node of a certain type. If it fails, the whole run fails. */
 export type NodeExecutor = (config: Variables, context: NodeContext) => Promise<NodeResult> | NodeResult
 
 const done = (output: unknown): NodeResult => ({ success: true, output })
@@ -37,7 +37,7 @@ export const nodeExecutors: ReadonlyMap<string, NodeExecutor> = new Map<string, 
   [
     'tool_call',
     async ({ toolName, parameters = {} }, context) => {
-      const filled = fillIn(parameters, context.variables)
+      const filled = interpolateAll(parameters, context.variables)
       if (!isRecord(filled)) throw new TypeError(`工具的参数应是一个对象: ${textOf(parameters)}`)
       const { error, ...outcome } = await callTool(textOf(toolName), filled, context.services, context)
       return { success: error === undefined, output: { toolName, parameters: filled, ...outcome }, error }
@@ -72,7 +72,7 @@ export const nodeExecutors: ReadonlyMap<string, NodeExecutor> = new Map<string, 
   ],
 ])
 
-/** Asks the service that the user has connected, for the node's own model if it names one. */
+/** Sends a request to the user's model service. The node can select another model. */
 async function askModel(config: Variables, { variables, services, model, signal }: NodeContext) {
   const { prompt, systemPrompt, temperature, maxTokens } = config
   const messages: LLMMessage[] = [{ role: 'user', content: interpolate(prompt, variables) }]
@@ -87,7 +87,10 @@ async function askModel(config: Variables, { variables, services, model, signal 
   return done({ response: content, content, model: modelName, tokenUsage })
 }
 
-/** The code finds the run's variables in `variables`. Put into its text, they could become code themselves. */
+/**
+ * Runs code, which can read the run's variables from `variables`. They aren't inserted into the code, because their
+ * content could be executed.
+ */
 async function runCode({ code, language }: Variables, context: NodeContext): Promise<NodeResult> {
   if (typeof code !== 'string' || !code.trim()) throw new TypeError('没有要运行的代码')
   const args = {
@@ -99,7 +102,10 @@ async function runCode({ code, language }: Variables, context: NodeContext): Pro
   return { success: error === undefined, output: { code, language, result: printed, changes }, error }
 }
 
-/** Nothing is calculated: every text but "false" and the empty one is true. */
+/**
+ * Evaluates a condition. It is false if the text is empty or "false" after inserting variables; there are no
+ * operators.
+ */
 function evaluateCondition(expression: unknown, variables: Variables): boolean {
   if (typeof expression !== 'string') return false
   return !['', 'false'].includes(interpolate(expression, variables))

@@ -9,7 +9,10 @@ interface WorkflowServices extends NodeServices {
   shell: Pick<DesktopShell, 'messageBox' | 'windows'>
 }
 
-/** Answers `workflow.*`. Every window is told how runs go: whichever is open may have to answer one. */
+/**
+ * Registers the handlers of `workflow.*`. Events are sent to all windows, because any of them can answer a request
+ * for input.
+ */
 export function registerWorkflowOperations(bridge: Bridge, services: WorkflowServices): void {
   const engine = new WorkflowEngine(services, (event) => {
     for (const window of services.shell.windows()) bridge.send(window, 'workflow', 'onEvent', event)

@@ -1,18 +1,18 @@
 import type { WorkflowDefinition, WorkflowEdge } from '../../shared/hostApi/workflow'
 
-const mostGroupsListed = 1001
+const maxListedGroups = 1001
 
 export interface WorkflowSchedule {
-  /** Every node after all that lead to it. */
+  /** The ids of all nodes, each after the nodes that lead to it. */
   executionOrder: string[]
-  /** The sources of the edges into each node. */
+  /** The ids of the source nodes of each node. */
   dependencies: Map<string, string[]>
   outgoing: Map<string, WorkflowEdge[]>
-  /** Names the nodes that lie on or behind a circle. */
+  /** The error message if the workflow contains a cycle, with the affected nodes. */
   error?: string
 }
 
-/** What is wrong with a workflow's shape. Circles show in its schedule. */
+/** Returns the errors in a workflow's structure. Cycles are reported by `schedule`. */
 export function validate({ nodes, edges, entryNodeId }: WorkflowDefinition): string[] {
   const ids = new Set(nodes.map(({ id }) => id))
   const connected = new Set(edges.flatMap(({ source, target }) => [source, target]))
@@ -43,7 +43,7 @@ export function schedule({ nodes, edges }: WorkflowDefinition): WorkflowSchedule
   const missing = new Map([...dependencies].map(([id, sources]) => [id, sources.length]))
   const executionOrder = [...missing.keys()].filter((id) => missing.get(id) === 0)
   for (const id of executionOrder)
-    // grows meanwhile
+    // the array grows during the loop
     for (const { target } of outgoing.get(id) ?? []) {
       const left = missing.get(target)! - 1
       missing.set(target, left)
@@ -56,7 +56,7 @@ export function schedule({ nodes, edges }: WorkflowDefinition): WorkflowSchedule
   return { executionOrder, dependencies, outgoing, error }
 }
 
-/** Nodes that can run at the same time, once all groups before theirs are done. */
+/** Groups the nodes that can run in parallel after the previous groups have finished. */
 export function groupsOf({ executionOrder, dependencies }: WorkflowSchedule): string[][] {
   const groups: string[][] = []
   const places = new Map<string, number>()
@@ -68,9 +68,12 @@ export function groupsOf({ executionOrder, dependencies }: WorkflowSchedule): st
   return groups
 }
 
-/** For looking at: the first ones of a very long workflow, none where it has a circle. */
+/**
+ * Returns the groups to show on the page: only the first ones of a very long workflow, and none if it contains a
+ * cycle.
+ */
 export function getParallelGroups(plan: WorkflowSchedule): string[][] {
-  return plan.error === undefined ? groupsOf(plan).slice(0, mostGroupsListed) : []
+  return plan.error === undefined ? groupsOf(plan).slice(0, maxListedGroups) : []
 }
 
 function append<Item>(lists: Map<string, Item[]>, id: string, item: Item): void {

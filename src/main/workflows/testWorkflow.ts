@@ -1,14 +1,14 @@
 import type { WorkflowDefinition, WorkflowNode } from '../../shared/hostApi/workflow'
 
 interface Details {
-  /** All of them, where the edges don't tell. */
+  /** The ids of all nodes, needed if some have no edges. */
   nodes?: string
-  /** What nodes do, by id; the others turn nothing into nothing. */
-  does?: Record<string, Partial<WorkflowNode>>
+  /** The configuration of nodes by id. Others return an empty text. */
+  configs?: Record<string, Partial<WorkflowNode>>
 }
 
-/** A workflow from s to e, drawn as in "s-a a-e", or "c-a:true" for a branch. */
-export function workflow(drawn: string, { nodes, does = {} }: Details = {}): WorkflowDefinition {
+/** Creates a workflow from the node "s" to "e". Its edges are written as "s-a a-e", or "c-a:true" for a branch. */
+export function workflow(drawn: string, { nodes, configs = {} }: Details = {}): WorkflowDefinition {
   const edges = drawn.split(' ').flatMap((edge) => {
     const [, source = '', target = '', label] = /^(.+?)-(.+?)(?::(.+))?$/.exec(edge) ?? []
     return source ? [{ id: edge, source, target, label }] : []
@@ -24,7 +24,7 @@ export function workflow(drawn: string, { nodes, does = {} }: Details = {}): Wor
       type: id === 's' ? 'start' : id === 'e' ? 'end' : 'transform',
       label: id.toUpperCase(),
       config: { expression: '' },
-      ...(Object.hasOwn(does, id) ? does[id] : undefined),
+      ...(Object.hasOwn(configs, id) ? configs[id] : undefined),
     })),
   }
 }

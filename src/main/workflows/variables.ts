@@ -1,10 +1,10 @@
 export type Variables = Record<string, unknown>
 
-/** Without a prototype: a workflow may name its variables as it likes. */
+/** Merges variables into an object without a prototype, because their names can be any text. */
 export const variablesOf = (...sources: (Variables | undefined)[]): Variables =>
   Object.assign(Object.create(null) as Variables, ...sources)
 
-/** Puts in the variables that a template names, as in "${user.name}". Unknown ones stay as they are written. */
+/** Inserts variables into a template such as "${user.name}". Unknown names stay unchanged. */
 export function interpolate(template: unknown, variables: Variables): string {
   if (typeof template !== 'string') throw new TypeError(`模板应是一段文字: ${textOf(template)}`)
   return template.replace(/\$\{([^}]+)\}/g, (written, path: string) => {
@@ -13,16 +13,21 @@ export function interpolate(template: unknown, variables: Variables): string {
   })
 }
 
-/** The same for all texts in a value. A text that is nothing but one variable becomes its value, whatever that is. */
-export function fillIn(value: unknown, variables: Variables): unknown {
+/**
+ * Inserts variables into all texts in a value. A text that consists of a single variable is replaced by its value,
+ * which can have any type.
+ */
+export function interpolateAll(value: unknown, variables: Variables): unknown {
   if (typeof value === 'string') {
     const [, path] = /^\$\{([^}]+)\}$/.exec(value) ?? []
     const whole = path === undefined ? undefined : valueAt(path, variables)
     return whole === undefined ? interpolate(value, variables) : whole
   }
-  if (Array.isArray(value)) return value.map((item) => fillIn(item, variables))
+  if (Array.isArray(value)) return value.map((item) => interpolateAll(item, variables))
   if (typeof value !== 'object' || value === null) return value
-  return Object.fromEntries(Object.entries(value).map(([name, item]) => [name, fillIn(item, variables)]))
+  return Object.fromEntries(
+    Object.entries(value).map(([name, item]) => [name, interpolateAll(item, variables)]),
+  )
 }
 
 const valueAt = (path: string, variables: Variables) => path.trim().split('.').reduce(ownValue, variables)

@@ -20,7 +20,7 @@ let other: TestWindow
 let model: ReturnType<typeof scriptedProvider>
 const messageBox = vi.fn()
 
-/** Does what its arguments say. */
+/** A tool whose arguments control what it does. */
 class TestTool extends BaseTool {
   readonly name = 'test'
   readonly description = ''
@@ -92,7 +92,7 @@ const idsOf = (run: WorkflowRun, status: string) =>
 
 const asks = (prompt?: string) => ({ type: 'human_input', config: { prompt } })
 
-describe('which nodes run', () => {
+describe('node execution', () => {
   const choice = (expression?: string) => ({ c: { type: 'condition', config: { expression } } })
   const flag = choice('${flag}')
 
@@ -104,15 +104,18 @@ describe('which nodes run', () => {
     { input: {}, runs: 'a' },
     { does: choice(), runs: 'b' },
     { does: choice('3 > 5'), runs: 'a' },
-  ])('one branch of two, and what follows both: $input $does', async ({ input, does = flag, runs }) => {
-    const went = await run(workflow('s-c c-a:true c-b:false a-j b-j j-e', { does }), input)
-    expect(went.status).toBe('completed')
-    expect(idsOf(went, 'completed')).toEqual(['c', runs, 'j'])
-    expect(idsOf(went, 'skipped')).toEqual([runs === 'a' ? 'b' : 'a'])
-    expect(went.completedNodes.toSorted()).toEqual(['a', 'b', 'c', 'e', 'j', 's'])
-  })
+  ])(
+    'one branch of two, and what follows both: $input $does',
+    async ({ input, does: configs = flag, runs }) => {
+      const went = await run(workflow('s-c c-a:true c-b:false a-j b-j j-e', { configs }), input)
+      expect(went.status).toBe('completed')
+      expect(idsOf(went, 'completed')).toEqual(['c', runs, 'j'])
+      expect(idsOf(went, 'skipped')).toEqual([runs === 'a' ? 'b' : 'a'])
+      expect(went.completedNodes.toSorted()).toEqual(['a', 'b', 'c', 'e', 'j', 's'])
+    },
+  )
 
-  it('those to which a live way leads, in any graph', async () => {
+  it('runs exactly the nodes that can be reached, in any graph', async () => {
     let seed = 7
     const below = (limit: number) => (seed = (seed * 48_271) % 2_147_483_647) % limit
     for (let round = 0; round < 300; round++) {
@@ -126,10 +129,10 @@ describe('which nodes run', () => {
           return `${ids[below(index)]}-${target}${label}`
         }),
       )
-      const does = Object.fromEntries(
+      const configs = Object.fromEntries(
         [...branches].map(([id, expression]) => [id, { type: 'condition', config: { expression } }]),
       )
-      const definition = workflow(edges.join(' '), { nodes: ids.join(' '), does })
+      const definition = workflow(edges.join(' '), { nodes: ids.join(' '), configs })
 
       const reached = new Set(['s'])
       for (const id of ids) {
@@ -144,18 +147,18 @@ describe('which nodes run', () => {
     }
   })
 
-  it('many diamonds behind a dead branch are passed over at once', async () => {
+  it('quickly skips many nodes after an excluded branch', async () => {
     const diamonds = Array.from(
       { length: 60 },
       (_, at) => `${at}-${at}a ${at}-${at}b ${at}a-${at + 1} ${at}b-${at + 1}`,
     )
-    const does = { c: { type: 'condition', config: { expression: 'false' } } }
-    const went = await run(workflow(`s-c c-0:true c-e:false ${diamonds.join(' ')} 60-e`, { does }))
+    const configs = { c: { type: 'condition', config: { expression: 'false' } } }
+    const went = await run(workflow(`s-c c-0:true c-e:false ${diamonds.join(' ')} 60-e`, { configs }))
     expect(idsOf(went, 'skipped')).toHaveLength(181)
     expect(went.completedNodes).toHaveLength(184)
   })
 
-  it('all of a very long line, while others get their turns', async () => {
+  it('runs all nodes of a very long workflow without blocking other work', async () => {
     const length = 50_000
     const line = Array.from({ length }, (_, at) => `${at || 's'}-${at + 1}`)
     let turns = 0
@@ -185,7 +188,7 @@ describe('variables', () => {
     },
     { template: '${given}', text: 'by the caller' },
   ])('are put into $template', async ({ template, text }) => {
-    const definition = workflow('s-a a-e', { does: greeting(template) })
+    const definition = workflow('s-a a-e', { configs: greeting(template) })
     definition.variables = {
       user: { name: 'Ada', age: 36 },
       none: null,
@@ -196,19 +199,19 @@ describe('variables', () => {
     expect(variables.said).toEqual({ result: text })
   })
 
-  it('come from templates of a node, under its name', async () => {
-    const does = { a: { inputMapping: { q: '${x}!' } } }
-    const { variables } = await run(workflow('s-a a-e', { does }), { x: 'Ada' })
+  it('can be set by a node’s templates, with its id as a prefix', async () => {
+    const configs = { a: { inputMapping: { q: '${x}!' } } }
+    const { variables } = await run(workflow('s-a a-e', { configs }), { x: 'Ada' })
     expect(variables).toEqual({ x: 'Ada', 'a.q': 'Ada!' })
   })
 
-  it('and nodes may have any name', async () => {
-    const does = {
+  it('can have any name, and so can nodes', async () => {
+    const configs = {
       ['__proto__']: { outputKey: '__proto__' },
       constructor: { outputKey: 'constructor', config: { expression: '${__proto__.result}' } },
     }
     const went = await run(
-      workflow('s-__proto__ __proto__-constructor constructor-toString toString-e', { does }),
+      workflow('s-__proto__ __proto__-constructor constructor-toString toString-e', { configs }),
     )
     expect(idsOf(went, 'completed')).toEqual(['__proto__', 'constructor', 'toString'])
     expect(Object.keys(went.variables)).toEqual(['__proto__', 'constructor'])
@@ -218,8 +221,8 @@ describe('variables', () => {
 })
 
 describe('events', () => {
-  it('tell every window how it goes', async () => {
-    await run(workflow('s-a a-e', { does: { a: { outputKey: 'x' } } }))
+  it('are sent to every window', async () => {
+    await run(workflow('s-a a-e', { configs: { a: { outputKey: 'x' } } }))
     expect(told()).toEqual([
       'run_start',
       'node_start a',
@@ -230,7 +233,7 @@ describe('events', () => {
     expect(other.events).toEqual(page.events)
   })
 
-  it('a start and an end alone have little to tell', async () => {
+  it('of a workflow without other nodes are only its start and end', async () => {
     const went = await run(workflow('s-e'))
     expect(idsOf(went, 'pending')).toEqual(['s', 'e'])
     expect(told()).toEqual(['run_start', 'run_complete'])
@@ -238,8 +241,8 @@ describe('events', () => {
 })
 
 describe('nodes', () => {
-  it('ask the model, and hand its answer to a tool', async () => {
-    const does = {
+  it('request an answer from the model and pass it to a tool', async () => {
+    const configs = {
       a: {
         type: 'llm_call',
         config: { systemPrompt: '简短回答', prompt: '${city}的天气？' },
@@ -249,7 +252,7 @@ describe('nodes', () => {
     }
     const answer = await call(
       'execute',
-      workflow('s-a a-b b-e', { does }),
+      workflow('s-a a-b b-e', { configs }),
       { city: '杭州', days: [1, 2] },
       {
         workspacePath: '/shop',
@@ -268,9 +271,9 @@ describe('nodes', () => {
     })
   })
 
-  it('run a tool only with the consent that it needs', async () => {
+  it('run a tool only after the required consent', async () => {
     messageBox.mockResolvedValueOnce(0)
-    const deletes = workflow('s-a a-e', { does: { a: calls({ deletes: true }) } })
+    const deletes = workflow('s-a a-e', { configs: { a: calls({ deletes: true }) } })
     expect(await run(deletes)).toMatchObject({
       status: 'failed',
       error: '节点 A 执行失败: 没有得到同意：会删除 a.txt',
@@ -290,14 +293,14 @@ describe('failures', () => {
     { does: { type: 'magic' }, error: '未注册的节点类型: magic' },
     { does: { type: 'constructor' }, error: '未注册的节点类型: constructor' },
     { does: { inputMapping: { q: 5 as unknown as string } }, error: '模板应是一段文字: 5' },
-  ])('end the run: $error', async ({ does, error }) => {
-    const went = await run(workflow('s-a a-b b-e', { does: { a: does } }))
+  ])('end the run: $error', async ({ does: configs, error }) => {
+    const went = await run(workflow('s-a a-b b-e', { configs: { a: configs } }))
     expect(went).toMatchObject({ status: 'failed', error: `节点 A 执行失败: ${error}` })
     expect(went.nodeStates).toMatchObject({ a: { status: 'failed', error }, b: { status: 'pending' } })
     expect(told()).toEqual(['run_start', 'node_start a', 'node_failed a', 'run_failed'])
   })
 
-  it('of the shape are told before anything runs', async () => {
+  it('in the structure are reported before anything runs', async () => {
     const open = workflow('s-a')
     const problem = '工作流缺少 end 类型节点'
     expect(await call('validate', open)).toEqual({ valid: false, errors: [problem] })
@@ -310,11 +313,11 @@ describe('failures', () => {
   })
 })
 
-describe('a run that waits', () => {
+describe('a run waiting for input', () => {
   const inputs = { a: asks('name?'), b: asks('age?') }
 
-  it('gets its answers in the order of its questions', async () => {
-    const id = await begin(workflow('s-a s-b a-e b-e', { does: inputs }))
+  it('gets the answers in the order of its questions', async () => {
+    const id = await begin(workflow('s-a s-b a-e b-e', { configs: inputs }))
     await expect.poll(told).toContain('human_input_request b')
     expect(events().at(-1)?.data).toEqual({ prompt: 'age?' })
     expect(await call('provideInput', id, 'Ada')).toEqual({ success: true })
@@ -327,9 +330,9 @@ describe('a run that waits', () => {
     expect(received).toMatchObject({ runId: id, workflowId: '', data: 'Ada' })
   })
 
-  it('is ended by cancelling', async () => {
-    const does = { ...inputs, a: asks(), c: calls({ waits: true }) }
-    const id = await begin(workflow('s-a s-c a-b c-b b-e', { does }))
+  it('ends when it is cancelled', async () => {
+    const configs = { ...inputs, a: asks(), c: calls({ waits: true }) }
+    const id = await begin(workflow('s-a s-c a-b c-b b-e', { configs }))
     await expect.poll(told).toContain('human_input_request a')
     expect(events().find(({ type }) => type === 'human_input_request')?.data).toEqual({ prompt: '' })
     expect(await call('cancel', id)).toEqual({ success: true })
@@ -343,7 +346,7 @@ describe('a run that waits', () => {
     { edges: 's-a a-b b-e', then: 'resume', status: 'completed', next: 'completed' },
     { edges: 's-a a-b b-e', then: 'cancel', status: 'cancelled', next: 'pending' },
   ] as const)('holds while it is paused, until $then', async ({ edges, then, status, next }) => {
-    const id = await begin(workflow(edges, { does: { a: asks('name?') } }))
+    const id = await begin(workflow(edges, { configs: { a: asks('name?') } }))
     await expect.poll(told).toContain('human_input_request a')
     expect([await call('pause', id), await call('pause', id)]).toEqual([
       { success: true },
@@ -359,8 +362,8 @@ describe('a run that waits', () => {
   })
 })
 
-it('remembers the latest runs', async () => {
-  const waiting = await begin(workflow('s-a a-e', { does: { a: asks('?') } }))
+it('keeps the latest runs', async () => {
+  const waiting = await begin(workflow('s-a a-e', { configs: { a: asks('?') } }))
   const runs: string[] = []
   for (let count = 0; count < 203; count++) runs.push((await run({ ...workflow('s-e'), id: `w${count}` })).id)
   const kept = await call('listRuns')

@@ -11,7 +11,7 @@ let cloud: TestCloud
 beforeAll(async () => void (cloud = await TestCloud.start()))
 afterAll(() => cloud.stop())
 
-/** The operations as after a start of the program. */
+/** Registers the handlers as at the start of the program. */
 function startAccounts() {
   const bridge = new Bridge()
   registerAccountOperations(bridge, { accounts: new LocalAccounts(cloud.folder), secrets: cloud.secrets })
@@ -19,7 +19,7 @@ function startAccounts() {
     bridge.dispatch({} as ShellWindow, `account.${name}`, args) as Promise<Answer>
 }
 
-it('signs in to accounts of this machine and remembers it until the sign-out', async () => {
+it('signs in to a local account and remembers it until sign-out', async () => {
   const credentials = { username: ' lin ', password: 'secret-1' }
   const call = startAccounts()
   expect(await call('loginLocal', credentials)).toEqual({ success: false, error: '用户名或密码错误' })

@@ -9,12 +9,15 @@ import type { LocalAccounts } from './localAccounts'
 const secretName = 'account_session'
 const lifetimeMs = 7 * 24 * 60 * 60_000
 
-/** Signs in to an account of this machine or of the cloud service, and remembers it over restarts. */
+/**
+ * Registers the handlers of `account.*`, which sign in to a local or cloud account. The session is kept over
+ * restarts.
+ */
 export function registerAccountOperations(
   bridge: Bridge,
   { accounts, secrets }: { accounts: LocalAccounts; secrets: SecretStore },
 ): void {
-  const begin = async (
+  const startSession = async (
     user: { id: string; username: string },
     type: UserSession['type'],
   ): Promise<OperationResult<UserSession>> => {
@@ -35,17 +38,17 @@ export function registerAccountOperations(
   bridge.handle('account', {
     loginLocal: async ({ username, password }) => {
       const account = await accounts.signIn(username.trim(), password)
-      return account ? begin(account, 'local') : failure('用户名或密码错误')
+      return account ? startSession(account, 'local') : failure('用户名或密码错误')
     },
     registerLocal: async ({ username, password }) => {
-      const refusal = refuseCredentials({ username, password })
+      const refusal = validateCredentials({ username, password })
       if (refusal) return refusal
       const account = await accounts.register(username.trim(), password)
-      return account ? begin(account, 'local') : failure('用户名已存在')
+      return account ? startSession(account, 'local') : failure('用户名已存在')
     },
     loginSaaS: async (credentials) => {
       const user = await signInToCloud(credentials)
-      return 'error' in user ? user : begin(user, 'saas')
+      return 'error' in user ? user : startSession(user, 'saas')
     },
     logout: async () => {
       await secrets.remove(secretName)
@@ -58,8 +61,8 @@ export function registerAccountOperations(
   })
 }
 
-/** The rules for a new account; undefined when they are met. */
-export function refuseCredentials({ username, password }: Credentials): Failure | undefined {
+/** Validates the credentials of a new account. Returns undefined if they are valid. */
+export function validateCredentials({ username, password }: Credentials): Failure | undefined {
   const name = username.trim()
   if ([...name].length < 2) return failure('用户名至少需要 2 个字符')
   if (name.length > 64) return failure('用户名最多 64 个字符')

@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { hashPassword, passwordFits, type PasswordHash } from './passwordHash'
+import { hashPassword, isPasswordCorrect, type PasswordHash } from './passwordHash'
 import { StoredList } from '../../base/files/storedList'
 
 export interface LocalAccount {
-  /** Conversations are stored under it, so no outside service may ever give the same one. */
+  /**
+   * The key of the account's conversations. It starts with "local-", so that it can't be equal to an id from an
+   * external service.
+   */
   id: string
   username: string
   nickname: string
@@ -12,13 +15,13 @@ export interface LocalAccount {
   loginMethod: 'password' | 'wechat'
   phone?: string
   createdAt: number
-  /** Absent for accounts that are never signed in to with a password. */
+  /** Undefined for accounts that don't use a password. */
   password?: PasswordHash
-  /** The account whose invitation code came with the registration. */
+  /** The id of the account whose invitation code was used for the registration. */
   invitedBy?: string
 }
 
-/** The accounts kept on this machine. */
+/** Manages the accounts that are stored on this machine. */
 export class LocalAccounts {
   private readonly accounts: StoredList<LocalAccount>
 
@@ -34,14 +37,14 @@ export class LocalAccounts {
     return (await this.all()).find((account) => account.id === id)
   }
 
-  /** The account, when name and password fit. */
+  /** Returns the account if the name and password are correct. */
   async signIn(username: string, password: string): Promise<LocalAccount | undefined> {
     const account = (await this.all()).find((account) => account.username === username)
-    const fits = account?.password && (await passwordFits(password, account.password))
+    const fits = account?.password && (await isPasswordCorrect(password, account.password))
     return fits ? account : undefined
   }
 
-  /** Undefined when the name is taken. */
+  /** Creates an account. Returns undefined if the name is already used. */
   async register(
     username: string,
     password: string,

@@ -16,7 +16,7 @@ export async function hashPassword(password: string): Promise<PasswordHash> {
   return { salt: salt.toString('base64'), rounds: currentRounds, hash: hash.toString('base64') }
 }
 
-export async function passwordFits(password: string, stored: PasswordHash): Promise<boolean> {
+export async function isPasswordCorrect(password: string, stored: PasswordHash): Promise<boolean> {
   const expected = Buffer.from(stored.hash, 'base64')
   const salt = Buffer.from(stored.salt, 'base64')
   const hash = await derive(password, salt, stored.rounds, expected.length, 'sha256')

@@ -4,16 +4,16 @@ import type { ClientErrorReport } from '../../../shared/hostApi/shell'
 import { maskSecrets } from '../../base/program/maskSecrets'
 import { askCloud, hasCloudToken } from './cloudClient'
 
-const mostReports = 300
-const longestMessage = 4_000
-const longestStack = 20_000
+const maxReports = 300
+const maxMessageLength = 4_000
+const maxStackLength = 20_000
 
 let sentReports = 0
 let appVersion = 'unknown'
 
-/** Tells the cloud service about a failure. Never fails and never logs, or it would report itself for ever. */
+/** Reports an error to the cloud service. Never throws or logs, because that would be reported again. */
 export function reportClientError(report: ClientErrorReport): void {
-  if (!hasCloudToken() || sentReports >= mostReports) return
+  if (!hasCloudToken() || sentReports >= maxReports) return
   sentReports++
   void sendReport(report).then((accepted) => {
     if (!accepted) sentReports--
@@ -25,7 +25,7 @@ async function sendReport(report: ClientErrorReport): Promise<boolean> {
     const reply = await askCloud('/api/error-log/report', { method: 'POST', body: reportBody(report) })
     return reply.kind === 'answer'
   } catch {
-    return false // details that can't be written as JSON
+    return false // the details can't be converted to JSON
   }
 }
 
@@ -41,8 +41,8 @@ function reportBody({
     level,
     source,
     scope,
-    message: maskSecrets(String(message)).slice(0, longestMessage),
-    stack: stack ? maskSecrets(stack).slice(0, longestStack) : null,
+    message: maskSecrets(String(message)).slice(0, maxMessageLength),
+    stack: stack ? maskSecrets(stack).slice(0, maxStackLength) : null,
     meta: meta && (JSON.parse(JSON.stringify(meta, maskField)) as unknown),
     appVersion,
     os: `${platform()} ${release()}`,
@@ -52,10 +52,10 @@ function reportBody({
 function maskField(name: string, value: unknown): unknown {
   if (typeof value !== 'string') return value
   if (/key|token|secret|passw|authorization|cookie/i.test(name)) return '***'
-  return maskSecrets(value).slice(0, longestMessage)
+  return maskSecrets(value).slice(0, maxMessageLength)
 }
 
-/** From here on warnings and errors of this process also become reports, and plain log lines are silent. */
+/** Reports all further warnings and errors of this process, and disables `console.log`, `info` and `debug`. */
 export function installErrorCapture(options: { appVersion: string }): void {
   appVersion = options.appVersion
   console.log = console.info = console.debug = () => {}

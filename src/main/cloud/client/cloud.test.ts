@@ -29,7 +29,7 @@ afterEach(() => {
   Object.assign(serverConfig, { SERVER_URL: cloud.url, EXTERNAL_API_KEY: cloud.clientKey })
 })
 
-describe('what a request carries', () => {
+describe('request headers', () => {
   const given = { 'X-API-Key': 'key', Authorization: 'Bearer token', 'X-Task-Id': 't1' }
 
   it.each([
@@ -49,7 +49,7 @@ describe('what a request carries', () => {
     expect(cloudHeaders(url, 't1')).toEqual(expected)
   })
 
-  it('holds no token after it was withdrawn', () => {
+  it('contain no token after it was removed', () => {
     setCloudToken('token')
     setCloudToken(null)
     expect(cloudHeaders(cloud.url)).not.toHaveProperty('Authorization')
@@ -60,7 +60,7 @@ describe('task slots', () => {
   const take = (...ids: string[]) => Promise.all(ids.map(acquireTaskSlot))
   const giveBack = (...ids: string[]) => Promise.all(ids.map(releaseTaskSlot))
 
-  it('are four, and each comes back once', async () => {
+  it('are limited to four, and can be released only once', async () => {
     const running: boolean[] = []
     onTasksRunning((isRunning) => running.push(isRunning))
     await take('a', 'b', 'c', 'd')
@@ -74,7 +74,7 @@ describe('task slots', () => {
     await settleAgentTask('a', '写一个网页')
   })
 
-  it('are local ones while the service is out of reach', async () => {
+  it('are counted locally while the service is unreachable', async () => {
     serverConfig.SERVER_URL = 'http://127.0.0.1:1'
     await take('a', 'b', 'c', 'd')
     await expect(acquireTaskSlot('e')).rejects.toThrow(SlotRefusedError)
@@ -100,7 +100,7 @@ describe('error reports', () => {
   })
   afterAll(() => void server.close())
 
-  it('are made of warnings and errors', async () => {
+  it('are sent for warnings and errors', async () => {
     serverConfig.SERVER_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
     setCloudToken(token)
     const { log, info, debug, warn, error } = console
@@ -113,7 +113,7 @@ describe('error reports', () => {
     expect(JSON.parse(received.pop()!)).toMatchObject(report)
   })
 
-  it('wait for a token, hide secrets, and stop at 300 accepted ones', async () => {
+  it('are only sent with a token, contain no secrets, and stop after 300 accepted ones', async () => {
     serverConfig.SERVER_URL = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
     reportClientError({ message: 'nobody signed in' })
     setCloudToken(token)
@@ -130,7 +130,7 @@ describe('error reports', () => {
   })
 })
 
-it('leaves a report in the log of the own service', async () => {
+it('the local service writes a report to the log', async () => {
   vi.stubEnv('QUORVEL_USER_DATA', cloud.folder)
   const body = { scope: 'feedback', message: '很好用' }
   expect(await cloud.ask('/api/error-log/report', { token, body })).toMatchObject({ success: true })

@@ -1,7 +1,7 @@
 import { isSafeForSecrets } from '../../../shared/addresses'
 import { isCloudAddress, serverConfig } from '../../../shared/serverConfig'
 
-/** What came of a request to the cloud service. */
+/** The result of a request to the cloud service. */
 export type CloudReply =
   | { kind: 'answer'; data: unknown }
   | { kind: 'refused'; status: number; error: string | undefined; data: unknown }
@@ -11,18 +11,18 @@ interface CloudRequest {
   method?: 'GET' | 'POST' | 'DELETE'
   body?: unknown
   timeoutMs?: number
-  /** Who asks: this installation with its token, the program with its client key alone, or nobody in particular. */
+  /** The credentials to send: this installation's token and the client key, only the client key, or none. */
   as?: 'device' | 'program' | 'nobody'
 }
 
-/** A service that has just kept somebody waiting in vain is not waited for as long again. */
-const IMPATIENT_MS = 60_000
-const SHORT_WAIT_MS = 1500
+/** After a timeout, further requests use a shorter time limit for a while. */
+const SHORT_TIMEOUT_PERIOD_MS = 60_000
+const SHORT_TIMEOUT_MS = 1500
 
 let deviceToken = ''
-let impatientUntil = 0
+let shortTimeoutUntil = 0
 
-/** The page signs this installation in and hands over the token; anything but a text withdraws it. */
+/** Sets this installation's token, which the page gets by signing in. Any other value than a text removes it. */
 export function setCloudToken(token: unknown): void {
   deviceToken = typeof token === 'string' ? token.trim() : ''
 }
@@ -31,7 +31,7 @@ export function hasCloudToken(): boolean {
   return deviceToken !== ''
 }
 
-/** What a request to this address carries to be let in by the cloud service. Nothing for any other address. */
+/** Returns the headers that authenticate a request to the cloud service. Returns none for other URLs. */
 export function cloudHeaders(url: string, taskId?: string): Record<string, string> {
   if (!isCloudAddress(url) || !isSafeForSecrets(url)) return {}
   return {
@@ -41,21 +41,21 @@ export function cloudHeaders(url: string, taskId?: string): Record<string, strin
   }
 }
 
-/** One JSON request to the cloud service; never rejects. */
+/** Sends a JSON request to the cloud service. Never rejects. */
 export async function askCloud(path: string, request: CloudRequest = {}): Promise<CloudReply> {
   const { method = 'GET', body, timeoutMs = 10_000, as = 'device' } = request
   const url = serverConfig.SERVER_URL + path
   try {
     const response = await fetch(url, {
       method,
-      headers: { 'Content-Type': 'application/json', ...introduce(url, as) },
+      headers: { 'Content-Type': 'application/json', ...credentialHeaders(url, as) },
       body: body === undefined ? undefined : JSON.stringify(body),
       redirect: 'error',
       signal: AbortSignal.timeout(
-        Date.now() < impatientUntil ? Math.min(timeoutMs, SHORT_WAIT_MS) : timeoutMs,
+        Date.now() < shortTimeoutUntil ? Math.min(timeoutMs, SHORT_TIMEOUT_MS) : timeoutMs,
       ),
     })
-    impatientUntil = 0
+    shortTimeoutUntil = 0
     const { success, data, error } = readEnvelope(await response.text())
     if (response.ok && success === true) return { kind: 'answer', data }
     return {
@@ -66,12 +66,12 @@ export async function askCloud(path: string, request: CloudRequest = {}): Promis
     }
   } catch (error) {
     const timedOut = error instanceof Error && error.name === 'TimeoutError'
-    if (timedOut) impatientUntil = Date.now() + IMPATIENT_MS
+    if (timedOut) shortTimeoutUntil = Date.now() + SHORT_TIMEOUT_PERIOD_MS
     return { kind: 'unreachable', timedOut }
   }
 }
 
-function introduce(url: string, as: CloudRequest['as']): Record<string, string> {
+function credentialHeaders(url: string, as: CloudRequest['as']): Record<string, string> {
   if (as === 'nobody') return {}
   const { Authorization, ...program } = cloudHeaders(url)
   return as === 'device' && Authorization ? { ...program, Authorization } : program

@@ -19,5 +19,5 @@ export function registerCloudOperations(bridge: Bridge): void {
     report: (level, message) =>
       writeStartupLog(`RENDERER_${String(level || 'log').toUpperCase()}`, String(message)),
   })
-  bridge.handle('wechat', new WechatLogin(bridge).answers)
+  bridge.handle('wechat', new WechatLogin(bridge).handlers)
 }

@@ -8,13 +8,13 @@ import { registerCloudOperations } from './registerCloudOperations'
 const bridge = new Bridge()
 registerCloudOperations(bridge)
 
-describe('sign-in by QR code', () => {
+describe('WeChat sign-in by QR code', () => {
   let cloud: TestCloud
   beforeAll(async () => void (cloud = await TestCloud.start({ simulatedPayment: true })))
   afterAll(() => cloud.stop())
   const statuses = (window: TestWindow) => window.events.map(({ value }) => value.status)
 
-  it('hands the account to the page that asked, once the code was scanned', async () => {
+  it('sends the account to the calling page once the code was scanned', async () => {
     const window = new TestWindow(bridge)
     const { data } = await window.call<{ data: WechatQr }>('wechat.beginLogin')
     expect(statuses(window)).toEqual(['waiting'])
@@ -27,7 +27,7 @@ describe('sign-in by QR code', () => {
     expect(me.data).toMatchObject({ id: account.id, loginMethod: 'wechat', nickname: '微信用户' })
   })
 
-  it('ends with a word to the page when it is cancelled, and silently when it begins anew', async () => {
+  it('notifies the page when it is cancelled, but not when it is restarted', async () => {
     const window = new TestWindow(bridge)
     await window.call('wechat.beginLogin')
     await window.call('wechat.beginLogin')

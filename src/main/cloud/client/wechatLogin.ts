@@ -4,8 +4,8 @@ import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import { askCloud, type CloudReply } from './cloudClient'
 
-const pollEveryMs = 2_000
-const usualLifetimeSeconds = 300
+const pollIntervalMs = 2_000
+const defaultLifetimeSeconds = 300
 
 interface PendingLogin {
   state: string
@@ -14,21 +14,26 @@ interface PendingLogin {
   nextPoll?: NodeJS.Timeout
 }
 
-/** What the cloud service says of a QR code; any other status than the named ones means "still waiting". */
-interface PollAnswer {
+/**
+ * The status of a QR code, as returned by the cloud service. A status that isn't handled below means "still waiting".
+ */
+interface PollResult {
   status?: string
   message?: string
   token?: string
   user?: { id: string; username: string; nickname?: string; avatar?: string; createdAt?: unknown }
 }
 
-/** One sign-in by QR code at a time: shown by a page, confirmed on the phone, watched here. */
+/**
+ * Handles sign-in by QR code: the page shows the code, the user confirms on the phone, and this class polls the
+ * result. Only one sign-in runs at a time.
+ */
 export class WechatLogin {
   private pending: PendingLogin | undefined
 
   constructor(private readonly bridge: Bridge) {}
 
-  readonly answers: Handlers<HostApi['wechat']> = {
+  readonly handlers: Handlers<HostApi['wechat']> = {
     getConfig: async () => {
       const reply = await askCloud('/api/auth/wechat/config', { as: 'nobody' })
       if (reply.kind === 'answer') return { success: true, data: loginConfig(reply.data) }
@@ -36,59 +41,59 @@ export class WechatLogin {
     },
     beginLogin: () => this.begin(),
     cancel: async () => {
-      const cancelled = this.drop()
-      if (cancelled) this.tell(cancelled.window, { status: 'canceled', message: '已取消登录' })
+      const cancelled = this.cancelPending()
+      if (cancelled) this.notifyPage(cancelled.window, { status: 'canceled', message: '已取消登录' })
       return { success: true }
     },
   }
 
   private async begin() {
     const window = this.bridge.callingWindow()
-    this.drop()
+    this.cancelPending()
     const reply = await askCloud('/api/auth/wechat/qr', { as: 'program' })
     if (reply.kind !== 'answer') return qrFailure(reply)
     const qr = reply.data as Partial<WechatQr> | null
     if (!window || !qr?.qrUrl || !qr.state)
       return { success: false as const, error: '服务端未返回二维码，请稍后重试', code: 'qr' }
-    this.drop() // of a login that another call began meanwhile
-    const seconds = Number(qr.expiresIn) > 0 ? Number(qr.expiresIn) : usualLifetimeSeconds
+    this.cancelPending() // another call may have started a sign-in in the meantime
+    const seconds = Number(qr.expiresIn) > 0 ? Number(qr.expiresIn) : defaultLifetimeSeconds
     const login: PendingLogin = { state: qr.state, deadline: Date.now() + seconds * 1000, window }
     this.pending = login
-    this.tell(window, { status: 'waiting' })
+    this.notifyPage(window, { status: 'waiting' })
     this.pollLater(login)
     return { success: true as const, data: qr as WechatQr }
   }
 
   private pollLater(login: PendingLogin): void {
-    login.nextPoll = setTimeout(() => void this.poll(login), pollEveryMs)
+    login.nextPoll = setTimeout(() => void this.poll(login), pollIntervalMs)
     login.nextPoll.unref()
   }
 
   private async poll(login: PendingLogin): Promise<void> {
-    if (login.window.isClosed) return void this.drop()
-    const outcome = Date.now() > login.deadline ? expired() : pollOutcome(await askAbout(login, 'poll'))
+    if (login.window.isClosed) return void this.cancelPending()
+    const outcome = Date.now() > login.deadline ? expired() : pollOutcome(await requestStatus(login, 'poll'))
     if (this.pending !== login) return
     if (!outcome) return this.pollLater(login)
     this.pending = undefined
-    this.tell(login.window, outcome)
+    this.notifyPage(login.window, outcome)
   }
 
-  /** Ends a login that is under way, without a word to the page. */
-  private drop(): PendingLogin | undefined {
+  /** Cancels the current sign-in without notifying the page. */
+  private cancelPending(): PendingLogin | undefined {
     const login = this.pending
     if (!login) return undefined
     this.pending = undefined
     clearTimeout(login.nextPoll)
-    void askAbout(login, 'cancel')
+    void requestStatus(login, 'cancel')
     return login
   }
 
-  private tell(window: ShellWindow, status: WechatLoginStatus): void {
+  private notifyPage(window: ShellWindow, status: WechatLoginStatus): void {
     if (!window.isClosed) this.bridge.send(window, 'wechat', 'onStatus', status)
   }
 }
 
-function askAbout(login: PendingLogin, question: 'poll' | 'cancel'): Promise<CloudReply> {
+function requestStatus(login: PendingLogin, question: 'poll' | 'cancel'): Promise<CloudReply> {
   return askCloud(`/api/auth/wechat/${question}?state=${encodeURIComponent(login.state)}`, { as: 'program' })
 }
 
@@ -112,10 +117,10 @@ function qrFailure(reply: Exclude<CloudReply, { kind: 'answer' }>) {
   return { success: false as const, error, code: 'network' }
 }
 
-/** Undefined while nobody has decided yet. */
+/** Returns undefined while the user hasn't confirmed yet. */
 function pollOutcome(reply: CloudReply): WechatLoginStatus | undefined {
   if (reply.kind !== 'answer') return undefined
-  const { status, message, token, user } = (reply.data ?? {}) as PollAnswer
+  const { status, message, token, user } = (reply.data ?? {}) as PollResult
   if (status === 'expired') return expired(message)
   if (status === 'error') return { status: 'error', message: message || '微信登录失败，请重试' }
   if (status !== 'confirmed') return undefined

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { openEventStream, Refusal, sendHtml, type Route } from './routes'
+import { openEventStream, HttpError, sendHtml, type Route } from './routes'
 
 interface Pack {
   id: string
@@ -22,7 +22,10 @@ const providers = new Map([
   ['alipay', '支付宝'],
 ])
 
-/** For trying out the purchase dialog: no money moves, and its credits last as long as the program runs. */
+/**
+ * Simulates the purchase of credits, to test the dialogs. No money is charged, and the credits are lost when the
+ * program ends.
+ */
 export class SimulatedPayment {
   readonly packs: readonly Pack[] = [
     { id: 'small', credits: 1000, bonus: 0, priceFen: 990 },
@@ -46,11 +49,11 @@ export class SimulatedPayment {
       method: 'POST',
       path: '/api/payment/credits/create',
       access: 'account',
-      answer: async (call) => {
+      handle: async (call) => {
         const { packId, provider } = await call.readBody()
         const pack = this.packs.find(({ id }) => id === packId)
         const providerLabel = providers.get(String(provider))
-        if (!pack || !providerLabel) throw new Refusal(400, '没有这个积分包或支付方式')
+        if (!pack || !providerLabel) throw new HttpError(400, '没有这个积分包或支付方式')
         const order: Order = { id: randomUUID(), accountId: call.account.id, pack, onPaid: new Set() }
         this.orders.set(order.id, order)
         const redirectUrl = `http://${call.request.headers.host}/pay.html/${order.id}`
@@ -63,7 +66,7 @@ export class SimulatedPayment {
       access: 'account',
       serve: (call) => {
         const order = this.order(call.params.id)
-        if (order.accountId !== call.account.id) throw new Refusal(404, '没有这个订单')
+        if (order.accountId !== call.account.id) throw new HttpError(404, '没有这个订单')
         const send = openEventStream(call.response)
         const tell = () => send('paid', { status: 'paid' })
         if (order.paidAt) return tell()
@@ -97,7 +100,7 @@ export class SimulatedPayment {
 
   private order(id: string | undefined): Order {
     const order = this.orders.get(id ?? '')
-    if (!order) throw new Refusal(404, '没有这个订单')
+    if (!order) throw new HttpError(404, '没有这个订单')
     return order
   }
 }

@@ -15,7 +15,9 @@ interface Grant {
   createdAt: number
 }
 
-/** Nothing is charged here, so an account has what it was granted, and its model calls are never held back. */
+/**
+ * Routes for credits. Nothing is charged here, so an account keeps all granted credits and can always use the model.
+ */
 export function creditRoutes(accounts: LocalAccounts, payment: SimulatedPayment): Route[] {
   const grantsOf = async (account: LocalAccount): Promise<Grant[]> => {
     const grants = [...earnedGrants(account, await accounts.all()), ...payment.grantsOf(account.id)]
@@ -27,7 +29,7 @@ export function creditRoutes(accounts: LocalAccounts, payment: SimulatedPayment)
       method: 'GET',
       path: '/api/credits/balance',
       access: 'account',
-      answer: async ({ account }) => ({
+      handle: async ({ account }) => ({
         balance: (await grantsOf(account)).reduce((sum, { amount }) => sum + amount, 0),
         config: { CREDITS_PER_1K_TOKENS: 0 },
         refreshedAt: Date.now(),
@@ -37,7 +39,7 @@ export function creditRoutes(accounts: LocalAccounts, payment: SimulatedPayment)
       method: 'GET',
       path: '/api/credits/transactions',
       access: 'account',
-      answer: async ({ account, query }) => ({
+      handle: async ({ account, query }) => ({
         transactions: (await grantsOf(account))
           .map(({ id, amount, refType, reason, createdAt }) => ({
             id,
@@ -53,7 +55,7 @@ export function creditRoutes(accounts: LocalAccounts, payment: SimulatedPayment)
       method: 'GET',
       path: '/api/credits/grants',
       access: 'account',
-      answer: async ({ account }) => ({
+      handle: async ({ account }) => ({
         grants: (await grantsOf(account)).map(({ id, amount, refType, reason }) => ({
           id,
           amount,
@@ -68,7 +70,7 @@ export function creditRoutes(accounts: LocalAccounts, payment: SimulatedPayment)
       method: 'GET',
       path: '/api/credits/invite',
       access: 'account',
-      answer: async ({ account }) => ({
+      handle: async ({ account }) => ({
         code: inviteCodeOf(account),
         config: { INVITE_REWARD: inviteReward, NEW_USER_BONUS: newUserBonus },
         invitedCount: (await accounts.all()).filter(({ invitedBy }) => invitedBy === account.id).length,
@@ -78,7 +80,7 @@ export function creditRoutes(accounts: LocalAccounts, payment: SimulatedPayment)
       method: 'GET',
       path: '/api/credits/packs',
       access: 'account',
-      answer: () => ({ packs: payment.packs }),
+      handle: () => ({ packs: payment.packs }),
     },
   ]
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { StoredList } from '../../base/files/storedList'
-import { Refusal, type Call, type Route } from './routes'
+import { HttpError, type Call, type Route } from './routes'
 
 interface StoredMemory {
   id: string
@@ -13,16 +13,16 @@ interface StoredMemory {
   updated_at: number
 }
 
-/** What users want the agent to remember about them. */
+/** Opens the stored memories, which users save for the agent. */
 export const openMemories = (folder: string) => new StoredList(join(folder, 'memories.json'), isMemory)
 
 export function memoryRoutes(memories: StoredList<StoredMemory>): Route[] {
   const isOwn = (call: Call) => (memory: StoredMemory) => memory.accountId === call.account.id
-  const isMeant = (call: Call) => (memory: StoredMemory) =>
+  const isRequested = (call: Call) => (memory: StoredMemory) =>
     isOwn(call)(memory) && memory.id === call.params.id
-  const demand = async (call: Call) => {
-    const memory = (await memories.all()).find(isMeant(call))
-    if (!memory) throw new Refusal(404, '没有这条记忆')
+  const findOrThrow = async (call: Call) => {
+    const memory = (await memories.all()).find(isRequested(call))
+    if (!memory) throw new HttpError(404, '没有这条记忆')
     return memory
   }
 
@@ -31,7 +31,7 @@ export function memoryRoutes(memories: StoredList<StoredMemory>): Route[] {
       method: 'GET',
       path: '/api/memories',
       access: 'account',
-      answer: async (call) => ({
+      handle: async (call) => ({
         memories: (await memories.all()).filter(isOwn(call)).map(asSent),
       }),
     },
@@ -39,7 +39,7 @@ export function memoryRoutes(memories: StoredList<StoredMemory>): Route[] {
       method: 'POST',
       path: '/api/memories',
       access: 'account',
-      answer: async (call) => {
+      handle: async (call) => {
         const text = await readMemory(call)
         const now = Date.now()
         const memory = { id: randomUUID(), ...text, created_at: now, updated_at: now }
@@ -51,11 +51,11 @@ export function memoryRoutes(memories: StoredList<StoredMemory>): Route[] {
       method: 'PUT',
       path: '/api/memories/:id',
       access: 'account',
-      answer: async (call) => {
-        const memory = asSent(await demand(call))
+      handle: async (call) => {
+        const memory = asSent(await findOrThrow(call))
         const changed = { ...memory, ...(await readMemory(call)), updated_at: Date.now() }
         await memories.change((before) =>
-          before.map((memory) => (isMeant(call)(memory) ? { ...memory, ...changed } : memory)),
+          before.map((memory) => (isRequested(call)(memory) ? { ...memory, ...changed } : memory)),
         )
         return changed
       },
@@ -64,18 +64,18 @@ export function memoryRoutes(memories: StoredList<StoredMemory>): Route[] {
       method: 'DELETE',
       path: '/api/memories/:id',
       access: 'account',
-      answer: async (call) => {
-        await demand(call)
-        await memories.change((before) => before.filter((memory) => !isMeant(call)(memory)))
+      handle: async (call) => {
+        await findOrThrow(call)
+        await memories.change((before) => before.filter((memory) => !isRequested(call)(memory)))
       },
     },
     {
       method: 'DELETE',
       path: '/api/memories',
       access: 'account',
-      answer: async (call) => {
+      handle: async (call) => {
         const category = call.query.get('category')
-        if (category === '') throw new Refusal(400, '请指定要清空的分类')
+        if (category === '') throw new HttpError(400, '请指定要清空的分类')
         const goes = (memory: StoredMemory) =>
           isOwn(call)(memory) && (category === null || memory.category === category)
         await memories.change((before) => before.filter((memory) => !goes(memory)))
@@ -91,7 +91,7 @@ function asSent(stored: StoredMemory) {
 
 async function readMemory(call: Call) {
   const { title, content, category } = await call.readBody()
-  if (typeof content !== 'string' || !content.trim()) throw new Refusal(400, '请填写记忆内容')
+  if (typeof content !== 'string' || !content.trim()) throw new HttpError(400, '请填写记忆内容')
   return {
     title: typeof title === 'string' ? title : '',
     content,

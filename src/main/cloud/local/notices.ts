@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { StoredList } from '../../base/files/storedList'
-import { openEventStream, Refusal, type Call, type Route } from './routes'
+import { openEventStream, HttpError, type Call, type Route } from './routes'
 
-/** A browser keeps six connections to one host, over all its windows, and each window holds a stream. */
-const mostStreams = 3
+/** A browser allows only six connections to one host for all windows, and each window opens a stream. */
+const maxStreams = 3
 
 interface StoredNotice {
   id: string
@@ -22,7 +22,7 @@ interface OpenStream {
   end: () => void
 }
 
-/** What the service has to tell an account: kept to be read, and sent at once to the pages that listen. */
+/** Stores the notifications of each account, and sends new ones to the connected pages. */
 export class Notices {
   private readonly notices: StoredList<StoredNotice>
   private readonly streams = new Set<OpenStream>()
@@ -47,7 +47,7 @@ export class Notices {
       method: 'GET',
       path: '/api/notifications',
       access: 'account',
-      answer: async ({ account, query }) => {
+      handle: async ({ account, query }) => {
         const own = (await this.notices.all()).filter(({ accountId }) => accountId === account.id)
         const unread = own.filter(({ isRead }) => !isRead)
         const wanted = query.get('unread') === '1' ? unread : own
@@ -61,15 +61,15 @@ export class Notices {
       method: 'PUT',
       path: '/api/notifications/read-all',
       access: 'account',
-      answer: ({ account }) => this.markRead((notice) => notice.accountId === account.id),
+      handle: ({ account }) => this.markRead((notice) => notice.accountId === account.id),
     },
     {
       method: 'PUT',
       path: '/api/notifications/:id/read',
       access: 'account',
-      answer: async ({ account, params }) => {
+      handle: async ({ account, params }) => {
         const isMeant = (notice: StoredNotice) => notice.id === params.id && notice.accountId === account.id
-        if (!(await this.notices.all()).some(isMeant)) throw new Refusal(404, '没有这条消息')
+        if (!(await this.notices.all()).some(isMeant)) throw new HttpError(404, '没有这条消息')
         await this.markRead(isMeant)
       },
     },
@@ -89,7 +89,7 @@ export class Notices {
 
   private listen({ account, response, signal }: Call): void {
     const [oldest] = this.streams
-    if (oldest && this.streams.size >= mostStreams) {
+    if (oldest && this.streams.size >= maxStreams) {
       this.streams.delete(oldest)
       oldest.end()
     }

@@ -24,7 +24,7 @@ const open = () =>
     pageOrigins: [],
   })
 
-it('starts its own service, at another port when the last one is taken', async () => {
+it('starts the local service, on another port if the last one is in use', async () => {
   vi.stubEnv('QUORVEL_SERVER_URL', '')
   await (await open()).close()
   const first = serverConfig.SERVER_URL
@@ -35,10 +35,10 @@ it('starts its own service, at another port when the last one is taken', async (
   other.close()
 })
 
-it('takes the service that the environment names, and leaves its key to no child process', async () => {
+it('uses the service from the environment, and hides its key from child processes', async () => {
   vi.stubEnv('QUORVEL_SERVER_URL', 'https://service.example/')
   vi.stubEnv('QUORVEL_CLIENT_KEY', 'abc-def-0')
-  expect(await open()).toMatchObject({ isForeign: true })
+  expect(await open()).toMatchObject({ isExternal: true })
   expect(serverConfig).toMatchObject({ SERVER_URL: 'https://service.example', EXTERNAL_API_KEY: 'abc-def-0' })
   expect(process.env).not.toHaveProperty('QUORVEL_CLIENT_KEY')
   vi.stubEnv('QUORVEL_SERVER_URL', 'http://service.example')

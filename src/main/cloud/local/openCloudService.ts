@@ -3,18 +3,18 @@ import { serverConfig } from '../../../shared/serverConfig'
 import { startLocalCloud, type LocalCloudOptions } from './startLocalCloud'
 
 interface CloudService {
-  /** Somebody else's, which knows nothing of this program's page. */
-  isForeign: boolean
+  /** Whether it is an external service, which doesn't know the origin of this program's page. */
+  isExternal: boolean
   close(): Promise<void>
 }
 
 /**
- * Settles which cloud service the program uses: the one that the environment names, else the small one of its
- * own. Runs before the first window, whose page reads the address from `serverConfig`.
+ * Selects the cloud service: the one from the environment, or else the local one. Has to run before the first window
+ * opens, because its page reads the URL from `serverConfig`.
  */
 export async function openCloudService(options: LocalCloudOptions): Promise<CloudService> {
   const { QUORVEL_SERVER_URL: address, QUORVEL_CLIENT_KEY: key = '' } = process.env
-  delete process.env.QUORVEL_CLIENT_KEY // every command that the agent runs inherits the rest
+  delete process.env.QUORVEL_CLIENT_KEY // otherwise every command that the agent runs would inherit it
   if (!address) {
     const service = await startLocalCloud(options)
     Object.assign(serverConfig, {
@@ -22,11 +22,11 @@ export async function openCloudService(options: LocalCloudOptions): Promise<Clou
       EXTERNAL_API_KEY: service.clientKey,
       IS_PRIVATE: !options.simulatedPayment,
     })
-    return { isForeign: false, close: service.close }
+    return { isExternal: false, close: service.close }
   }
   const url = address.replace(/\/+$/, '')
   if (!URL.canParse(url) || !isSafeForSecrets(url))
     throw new Error(`QUORVEL_SERVER_URL 必须以 https:// 开头：${url}`)
   Object.assign(serverConfig, { SERVER_URL: url, EXTERNAL_API_KEY: key })
-  return { isForeign: true, close: async () => {} }
+  return { isExternal: true, close: async () => {} }
 }

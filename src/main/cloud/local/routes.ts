@@ -1,39 +1,42 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { LocalAccount } from '../accounts/localAccounts'
 
-/** One path of the service. Each says who may ask; the server checks that before it reads anything else. */
+/** A route of the service. The server checks `access` before it reads the request's body. */
 export type Route = {
   method: 'GET' | 'POST' | 'PUT' | 'DELETE'
-  /** A segment such as ":id" stands for any text but an empty one. */
+  /** The path. A segment such as ":id" matches any non-empty text. */
   path: string
   access: Access
 } & (
-  | { /** What it gives back is sent as `data`. */ answer(call: Call): unknown }
+  | { /** Handles the request. The returned value is sent as `data`. */ handle(call: Call): unknown }
   | {
-      /** Writes the reply itself. */
+      /** Handles the request and writes the response itself. */
       serve(call: Call): Promise<void> | void
-      /** The form of a refusal, where it isn't the usual one. */
-      errorBody?(refusal: Refusal): unknown
+      /** Returns the response body for an error if it differs from the default. */
+      errorBody?(refusal: HttpError): unknown
     }
 )
 
-/** "open": everybody on this machine; "key": the program; "account": who is signed in; "both": needs the two. */
+/**
+ * Who may use a route. "open": everybody on this machine; "key": the program, with its client key; "account":
+ * signed-in accounts; "both": needs the key and an account.
+ */
 export type Access = 'open' | 'key' | 'account' | 'both'
 
 export interface Call {
   params: Record<string, string>
   query: URLSearchParams
-  /** Who asks. Only where the route asks for an account. */
+  /** The calling account. Throws if the route's access doesn't require one. */
   account: LocalAccount
   readBody(): Promise<Record<string, unknown>>
-  /** Ends when nobody waits for the reply any more. */
+  /** Aborted when the client disconnects. */
   signal: AbortSignal
   request: IncomingMessage
   response: ServerResponse
 }
 
-/** A request that is answered with a no, and why. */
-export class Refusal extends Error {
+/** An error response with a status and message. */
+export class HttpError extends Error {
   constructor(
     readonly status: number,
     message: string,
@@ -54,14 +57,14 @@ export function sendHtml(response: ServerResponse, html: string, frameAncestors 
   response.end(html)
 }
 
-/** Keeps a reply open and answers a function that sends one event over it. */
+/** Starts an event stream and returns a function that sends one event. */
 export function openEventStream(response: ServerResponse): (name: string, data: unknown) => void {
   response.writeHead(200, { 'Content-Type': 'text/event-stream; charset=utf-8' })
   response.flushHeaders()
   return (name, data) => response.write(`event: ${name}\ndata: ${JSON.stringify(data)}\n\n`)
 }
 
-/** The values behind the ":name" segments, or undefined when the path is another one. */
+/** Returns the values of the ":name" segments, or undefined if the path doesn't match. */
 export function matchPath(pattern: string, path: string): Record<string, string> | undefined {
   const wanted = pattern.split('/')
   const given = path.split('/')

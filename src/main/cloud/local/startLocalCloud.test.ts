@@ -7,7 +7,7 @@ let cloud: TestCloud
 beforeAll(async () => void (cloud = await TestCloud.start({ simulatedPayment: true })))
 afterAll(() => cloud.stop())
 
-describe('who is let in', () => {
+describe('access control', () => {
   const own = (headers: Record<string, string>) => ({ host: new URL(cloud.url).host, ...headers })
 
   it.each([
@@ -22,7 +22,7 @@ describe('who is let in', () => {
     expect(answer.headers).not.toHaveProperty('access-control-allow-origin')
   })
 
-  it('lets the own page read its answers, after a preflight', async () => {
+  it('allows the program’s page to read responses after a preflight request', async () => {
     const answer = await cloud.raw('/api/auth/wechat/config', own({ origin: pageOrigin }))
     expect(answer.headers['access-control-allow-origin']).toBe(pageOrigin)
     const preflight = await cloud.fetch('/api/memories', {
@@ -33,7 +33,7 @@ describe('who is let in', () => {
     expect(preflight.headers.get('access-control-allow-methods')).toContain('DELETE')
   })
 
-  it('asks for the client key and a valid token', async () => {
+  it('requires the client key and a valid token', async () => {
     const token = await cloud.register('gate-keeper')
     const wrongKey = { headers: { 'X-API-Key': 'qrv-app-00000000000000000000' } }
     const body = { username: 'gate-keeper', password: 'secret-1' }
@@ -50,7 +50,7 @@ describe('who is let in', () => {
 })
 
 describe('accounts', () => {
-  it('keeps account, sign-in and address over a restart, and no password in the clear', async () => {
+  it('keeps accounts, sign-ins and its URL over a restart, and stores no plain passwords', async () => {
     const { url } = cloud
     const token = await cloud.register('lin')
     await cloud.ask('/api/auth/profile', { method: 'PUT', token, body: { nickname: '小林' } })
@@ -70,13 +70,13 @@ describe('accounts', () => {
       expect(await readFile(join(cloud.folder, 'auth', file), 'utf8')).not.toContain('secret-1')
   })
 
-  it('refuses a name that is taken, also by a registration at the same moment', async () => {
+  it('rejects a name that is already used, also for simultaneous registrations', async () => {
     const body = { username: 'twin', password: 'secret-1' }
     const replies = await Promise.all([1, 2].map(() => cloud.ask('/api/auth/register', { body })))
     expect(replies.map(({ status }) => status).sort()).toEqual([200, 409])
   })
 
-  it('binds a phone with the code it gave out, once', async () => {
+  it('binds a phone number with the issued code, but only once', async () => {
     const token = await cloud.register('caller')
     const phone = '13800000000'
     const send = () => cloud.ask('/api/auth/phone/send-code', { token, body: { phone } })
@@ -89,7 +89,7 @@ describe('accounts', () => {
   })
 })
 
-describe('for this machine alone', () => {
+describe('without simulated payment', () => {
   let own: TestCloud
   beforeAll(async () => void (own = await TestCloud.start()))
   afterAll(() => own.stop())
@@ -104,7 +104,7 @@ describe('for this machine alone', () => {
     expect((await own.ask('/api/notifications', { token })).data.list).toEqual([])
   })
 
-  it('gives a new password to who forgot the old one, and forgets a deleted account', async () => {
+  it('resets a forgotten password, and deletes all data of a deleted account', async () => {
     await own.register('小林')
     const body = { username: '小林', password: 'secret-2' }
     expect((await own.ask('/api/auth/accounts')).data.usernames).toContain('小林')
@@ -123,7 +123,7 @@ describe('for this machine alone', () => {
 })
 
 describe('credits', () => {
-  it('never leaves an account without credits, and rewards an invitation', async () => {
+  it('grants credits at registration and for an invitation', async () => {
     const token = await cloud.register('host')
     const before = (await cloud.ask('/api/credits/balance', { token })).data.balance
     expect(before).toBeGreaterThan(0)
@@ -139,7 +139,7 @@ describe('credits', () => {
 })
 
 describe('memories', () => {
-  it('belong to one account, and an empty id or category never means all', async () => {
+  it('belong to one account, and an empty id or category never matches all', async () => {
     const [token, other] = [await cloud.register('writer'), await cloud.register('reader')]
     const list = async (token: string) => (await cloud.ask('/api/memories', { token })).data.memories
     for (const category of ['fact', 'note'])
@@ -159,7 +159,7 @@ describe('memories', () => {
 })
 
 describe('notices', () => {
-  it('reach the page that listens, and leave the browser connections for other requests', async () => {
+  it('are sent to connected pages, and leave connections for other requests', async () => {
     const token = await cloud.register('listener')
     const listen = async () => (await cloud.fetch('/api/notifications/stream', { token })).body!.getReader()
     const [oldest, ...others] = [await listen(), await listen(), await listen(), await listen()]
@@ -181,7 +181,7 @@ describe('notices', () => {
 })
 
 describe('simulated payment', () => {
-  it('tells the waiting dialog, adds the credits, and belongs to who ordered', async () => {
+  it('notifies the dialog, adds the credits, and only shows an order to its own account', async () => {
     const shop = await TestCloud.start({ simulatedPayment: true })
     const token = await shop.register('buyer')
     const balance = async () => (await shop.ask('/api/credits/balance', { token })).data.balance

@@ -13,23 +13,28 @@ import { invitationRoute } from './accounts/invitationRoute'
 import { memoryRoutes, openMemories } from './memoryRoutes'
 import { Notices } from './notices'
 import { SimulatedPayment } from './SimulatedPayment'
-import { createCloudServer, type Gate } from './server'
+import { createCloudServer, type AccessControl } from './server'
 import { phoneRoutes } from './accounts/phoneRoutes'
-import { refusingRoutes } from './refusingRoutes'
+import { unsupportedRoutes } from './unsupportedRoutes'
 import { taskRoutes } from './taskRoutes'
 import { Tokens } from './accounts/tokens'
 import { wechatRoutes } from './accounts/wechatRoutes'
 
 export interface LocalCloudOptions {
-  /** The same ones that `account.*` signs in to. */
+  /** The accounts that `account.*` uses, too. */
   accounts: LocalAccounts
   secrets: SecretStore
   userDataFolder: string
-  /** Models lie above this service: how to ask one is handed in. */
+  /** Sends a request to a model. Passed in, because this folder can't import from `models`. */
   completeChat: CompleteChat
-  /** Origins of the program's own page, which alone may read the answers. One may be added later. */
+  /**
+   * The origins of the program's own page, which are the only ones that can read responses. Can be extended later.
+   */
   pageOrigins: readonly string[]
-  /** Plays the company that others run it for, to try out its dialogs: text messages, WeChat, credits, invitations. */
+  /**
+   * Whether to simulate the services of a company, to test their dialogs: text messages, WeChat, credits and
+   * invitations.
+   */
   simulatedPayment?: boolean
 }
 
@@ -39,13 +44,17 @@ export interface LocalCloud {
   close(): Promise<void>
 }
 
-/** The cloud service of an installation that has no other: on this machine, for this program alone. */
+/** Starts the local cloud service, which only this program uses. */
 export async function startLocalCloud(options: LocalCloudOptions): Promise<LocalCloud> {
   const { accounts, secrets, userDataFolder, pageOrigins } = options
   const folder = join(userDataFolder, 'local-cloud')
-  const tokens = new Tokens(await keptSecret(secrets, 'local_cloud_signing_key', () => randomHex(32)))
-  const clientKey = await keptSecret(secrets, 'local_cloud_client_key', () => `qrv-app-${randomHex(10)}`)
-  const gate: Gate = { accounts, tokens, clientKey, pageOrigins }
+  const tokens = new Tokens(await loadOrCreateSecret(secrets, 'local_cloud_signing_key', () => randomHex(32)))
+  const clientKey = await loadOrCreateSecret(
+    secrets,
+    'local_cloud_client_key',
+    () => `qrv-app-${randomHex(10)}`,
+  )
+  const gate: AccessControl = { accounts, tokens, clientKey, pageOrigins }
   const notices = new Notices(folder)
   const memories = openMemories(folder)
   const removeRecordsOf = (id: string) =>
@@ -68,7 +77,7 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
             ...payment.routes,
             invitationRoute,
           ]
-        : refusingRoutes),
+        : unsupportedRoutes),
       ...notices.routes,
       ...memoryRoutes(memories),
       ...taskRoutes(),
@@ -92,7 +101,7 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
   }
 }
 
-async function keptSecret(secrets: SecretStore, name: string, make: () => string): Promise<string> {
+async function loadOrCreateSecret(secrets: SecretStore, name: string, make: () => string): Promise<string> {
   const kept = await secrets.get(name)
   if (kept) return kept
   const fresh = make()

@@ -1,9 +1,9 @@
 import { cloudPaths } from '../../../shared/deployment'
-import { Refusal, type Call, type Route } from './routes'
+import { HttpError, type Call, type Route } from './routes'
 
-const mostTasks = 4
+const maxTasks = 4
 
-/** How many tasks may run at once, and what they owe: nothing. */
+/** Routes that limit the number of parallel tasks and settle their costs, which are always 0. */
 export function taskRoutes(): Route[] {
   const running = new Set<string>()
   return [
@@ -11,10 +11,10 @@ export function taskRoutes(): Route[] {
       method: 'POST',
       path: cloudPaths.taskSlots,
       access: 'key',
-      answer: async (call) => {
+      handle: async (call) => {
         const taskId = await readTaskId(call)
-        if (!running.has(taskId) && running.size >= mostTasks)
-          throw new Refusal(429, `同时运行的任务已达 ${mostTasks} 个，请等其中一个结束后再试`)
+        if (!running.has(taskId) && running.size >= maxTasks)
+          throw new HttpError(429, `同时运行的任务已达 ${maxTasks} 个，请等其中一个结束后再试`)
         running.add(taskId)
       },
     },
@@ -22,19 +22,19 @@ export function taskRoutes(): Route[] {
       method: 'DELETE',
       path: `${cloudPaths.taskSlots}/:taskId`,
       access: 'key',
-      answer: ({ params }) => void running.delete(params.taskId ?? ''),
+      handle: ({ params }) => void running.delete(params.taskId ?? ''),
     },
     {
       method: 'POST',
       path: cloudPaths.settleTask,
       access: 'key',
-      answer: async (call) => ({ taskId: await readTaskId(call), credits: 0 }),
+      handle: async (call) => ({ taskId: await readTaskId(call), credits: 0 }),
     },
   ]
 }
 
 async function readTaskId(call: Call): Promise<string> {
   const { taskId } = await call.readBody()
-  if (typeof taskId !== 'string' || !taskId) throw new Refusal(400, '缺少任务编号')
+  if (typeof taskId !== 'string' || !taskId) throw new HttpError(400, '缺少任务编号')
   return taskId
 }

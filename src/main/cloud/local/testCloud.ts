@@ -10,7 +10,7 @@ import { startLocalCloud, type LocalCloud, type LocalCloudOptions } from './star
 
 export const pageOrigin = 'http://quorvel.localhost'
 
-interface Question {
+interface TestRequest {
   method?: string
   body?: unknown
   token?: string
@@ -23,7 +23,7 @@ interface Reply {
   data: ReplyData
 }
 
-/** The fields that tests look at, whichever path answers them. */
+/** All response fields that the tests use, for any route. */
 interface ReplyData {
   id: string
   token: string
@@ -41,7 +41,7 @@ interface ReplyData {
   redirectUrl: string
 }
 
-/** A running service with a folder of its own, and the questions that a page would ask it. */
+/** A running service with its own folder, and methods that send requests as the page does. */
 export class TestCloud {
   private constructor(
     readonly folder: string,
@@ -74,18 +74,18 @@ export class TestCloud {
     await rm(this.folder, { recursive: true })
   }
 
-  /** Registers an account and answers its token. */
+  /** Registers an account and returns its token. */
   async register(username: string): Promise<string> {
     const reply = await this.ask('/api/auth/register', { body: { username, password: 'secret-1' } })
     return reply.data.token
   }
 
-  async ask(path: string, question: Question = {}) {
+  async ask(path: string, question: TestRequest = {}) {
     const response = await this.fetch(path, question)
     return { status: response.status, ...((await response.json()) as Reply) }
   }
 
-  fetch(path: string, { method, body, token, headers }: Question = {}): Promise<Response> {
+  fetch(path: string, { method, body, token, headers }: TestRequest = {}): Promise<Response> {
     return fetch(this.url + path, {
       method: method ?? (body ? 'POST' : 'GET'),
       headers: {
@@ -98,7 +98,7 @@ export class TestCloud {
     })
   }
 
-  /** With headers that `fetch` keeps for itself. */
+  /** Sends a GET request with headers that `fetch` doesn't allow, such as `Host`. */
   raw(path: string, headers: Record<string, string>) {
     return new Promise<{ status?: number; headers: IncomingHttpHeaders; text: string }>((resolve, reject) => {
       request(this.url + path, { headers }, async (response) => {

@@ -1,6 +1,6 @@
 import { type ModelPrice, priceOf } from '../../../shared/models/models'
 
-/** Costs are estimates in dollars, and budgets too: an exchange rate to the day would make them no better. */
+/** Costs and budgets are estimates in US dollars, so a fixed exchange rate is precise enough. */
 const dollarsIn: Record<ModelPrice['currency'], number> = { USD: 1, CNY: 0.14 }
 
 export function calculateCost(
@@ -13,7 +13,7 @@ export function calculateCost(
   return { cost: Math.round(cost * dollarsIn[currency] * 10_000) / 10_000, currency: 'USD' }
 }
 
-/** Counts come from pages and model services: anything but a finite number above 0 counts as none. */
+/** Validates a token count from a page or model service. Returns 0 unless it is a finite number above 0. */
 export function countOf(value: unknown): number {
   return typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : 0
 }

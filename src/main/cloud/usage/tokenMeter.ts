@@ -4,7 +4,7 @@ import type { Bridge } from '../../bridge/bridge'
 import { readJson, writeJson } from '../../base/files/jsonFile'
 import { calculateCost, countOf } from './costCalculator'
 
-const keptRecords = 2000
+const maxRecords = 2000
 
 interface Counts {
   promptTokens: number
@@ -17,14 +17,14 @@ interface Counts {
 interface UserUsage {
   userId: string
   total: Counts
-  /** The local date that `today` counts for. */
+  /** The local date to which `today` applies. */
   date: string
   today: Counts
 }
 
-const nothing: Counts = { promptTokens: 0, completionTokens: 0, cacheRead: 0, totalTokens: 0, requests: 0 }
+const noUsage: Counts = { promptTokens: 0, completionTokens: 0, cacheRead: 0, totalTokens: 0, requests: 0 }
 
-/** Counts the tokens that each user's requests took. */
+/** Counts the tokens used by each user. */
 export class TokenMeter {
   private readonly file: string
   private loaded: Promise<{ users: Map<string, UserUsage>; records: UsageRecord[] }> | undefined
@@ -38,7 +38,7 @@ export class TokenMeter {
     const record = completeRecord(entry)
     const { userId } = record
     usage.users.set(userId, addRecord(usage.users.get(userId), record))
-    usage.records = [...usage.records, record].slice(-keptRecords)
+    usage.records = [...usage.records, record].slice(-maxRecords)
     await this.write(usage)
     return record
   }
@@ -50,7 +50,7 @@ export class TokenMeter {
     await this.write(usage)
   }
 
-  /** All users together when no id is given. */
+  /** Returns the usage of a user today, or of all users without an id. */
   async today(userId?: string): Promise<Counts> {
     const date = localDate(Date.now())
     return sum((await this.users(userId)).filter((user) => user.date === date).map(({ today }) => today))
@@ -118,9 +118,9 @@ function addRecord(before: UserUsage | undefined, record: UsageRecord): UserUsag
   const counts: Counts = { promptTokens, completionTokens, cacheRead, totalTokens, requests: 1 }
   return {
     userId: record.userId,
-    total: sum([before?.total ?? nothing, counts]),
+    total: sum([before?.total ?? noUsage, counts]),
     date,
-    today: sum([before?.date === date ? before.today : nothing, counts]),
+    today: sum([before?.date === date ? before.today : noUsage, counts]),
   }
 }
 
@@ -133,7 +133,7 @@ function sum(parts: Counts[]): Counts {
       totalTokens: total.totalTokens + part.totalTokens,
       requests: total.requests + part.requests,
     }),
-    nothing,
+    noUsage,
   )
 }
 

@@ -15,7 +15,7 @@ it.each([
   expect(calculateCost(model, prompt, completion)).toEqual({ cost, currency: 'USD' })
 })
 
-it('counts by user and day, over a restart', async () => {
+it('counts by user and day, also after a restart', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quorvel-usage-'))
   const entry = { modelId: 'm', promptTokens: 10, completionTokens: 5, cacheReadTokens: 3, userId: 'lin' }
   vi.useFakeTimers({ now: new Date(2025, 0, 1, 23, 59), toFake: ['Date'] })

@@ -33,7 +33,7 @@ export interface BrowserWindowsOptions {
   bridge: Bridge
   appVersion: string
   /** Resolves once the service has started. Pages wait for it, because they need its address. */
-  cloudService: () => Promise<{ isForeign: boolean }>
+  cloudService: () => Promise<{ isExternal: boolean }>
   /** Shows the address at which a browser can open the window, and why the program can't open it itself. */
   announceAddress: (address: string, reason: string) => void
 }
@@ -263,8 +263,8 @@ export class BrowserWindows {
     this.targets.set(targetId, window)
     window.onClosed(() => this.targets.delete(targetId))
     session.on('Page.windowOpen', ({ url }) => void openAddress(url).catch(() => {})) // errors are ignored
-    const { isForeign } = await this.options.cloudService()
-    if (isForeign)
+    const { isExternal } = await this.options.cloudService()
+    if (isExternal)
       await addCorsHeaders(session, new URL(serverConfig.SERVER_URL).origin, `http://${PAGE_HOST}`)
     await window.giveKey()
     return window

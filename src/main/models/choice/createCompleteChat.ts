@@ -1,7 +1,7 @@
 import { connectionDialog } from '../../../shared/models/connectionDialog'
 import { messageOf } from '../../../shared/result'
 import type { CompleteChat, Connection } from '../../cloud/local/chat/connectedModel'
-import { Refusal } from '../../cloud/local/routes'
+import { HttpError } from '../../cloud/local/routes'
 import { readCompletionRequest } from '../protocols/readCompletionRequest'
 import { chunkCallbacks, lastChunk, wholeCompletion } from '../protocols/writeCompletion'
 import { imageProblem } from '../request/imageProblem'
@@ -29,14 +29,14 @@ export function createCompleteChat(): CompleteChat {
     try {
       const client = clientFor(connection)
       const problem = messages.some((message) => imagesOf(message).length > 0) && imageProblem(client.config)
-      if (problem) throw new Refusal(400, problem)
+      if (problem) throw new HttpError(400, problem)
       const streaming = onChunk && chunkCallbacks(model, onChunk)
       const result = await client.chat(messages, { ...options, ...streaming, signal })
       onChunk?.(lastChunk(result))
       return wholeCompletion(result)
     } catch (error) {
       signal.throwIfAborted()
-      if (error instanceof Refusal) throw error
+      if (error instanceof HttpError) throw error
       throw refusalOf(error, connection)
     }
   }
@@ -49,16 +49,16 @@ const ownStatuses: Partial<Record<ModelFailure, number>> = { timeout: 504, lengt
  * Converts an error. A rejected key of the model service gets another status, since 401 would mean a lost sign-in
  * here.
  */
-function refusalOf(error: unknown, { baseUrl }: Connection): Refusal {
-  if (!(error instanceof ModelError)) return new Refusal(424, messageOf(error))
+function refusalOf(error: unknown, { baseUrl }: Connection): HttpError {
+  if (!(error instanceof ModelError)) return new HttpError(424, messageOf(error))
   const { failure, status, retryAfter, message } = error
   const detail = error.detail || message
-  if (status === undefined && message.includes(connectionDialog)) return new Refusal(424, message) // no request sent
+  if (status === undefined && message.includes(connectionDialog)) return new HttpError(424, message) // no request sent
   if (failure === 'key')
-    return new Refusal(424, `模型服务拒绝了密钥，请在${connectionDialog}里检查：${detail}`)
+    return new HttpError(424, `模型服务拒绝了密钥，请在${connectionDialog}里检查：${detail}`)
   if (status === undefined && failure === 'unreachable')
-    return new Refusal(502, `无法连接模型服务 ${new URL(baseUrl).host}：${detail}`)
-  if (status === undefined) return new Refusal(ownStatuses[failure] ?? 502, detail)
+    return new HttpError(502, `无法连接模型服务 ${new URL(baseUrl).host}：${detail}`)
+  if (status === undefined) return new HttpError(ownStatuses[failure] ?? 502, detail)
   const wait = retryAfter === undefined ? undefined : { retryAfterSec: Math.ceil(retryAfter / 1000) }
-  return new Refusal(status, `模型服务返回错误（HTTP ${status}）：${detail}`, wait)
+  return new HttpError(status, `模型服务返回错误（HTTP ${status}）：${detail}`, wait)
 }

@@ -1,7 +1,7 @@
 import { copyFile, mkdir, readdir, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 
-/** Copies a folder without its hidden entries. Links are followed, but not back to where they lie in. */
+/** Copies a folder without its hidden entries. Links are followed, except those to a parent folder. */
 export async function copyPlugin(from: string, to: string, above: readonly string[] = []): Promise<void> {
   const place = await realpath(from)
   if (above.includes(place)) return

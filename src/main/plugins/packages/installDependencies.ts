@@ -7,10 +7,10 @@ import { readPackageFile } from '../readManifest'
 import { registryAddress } from './registry'
 import { runNpm } from './runNpm'
 
-const installMs = 300_000
+const installTimeoutMs = 300_000
 const dependencyFields = ['dependencies', 'optionalDependencies', 'peerDependencies'] as const
 
-/** Installs the packages that a plugin's code loads, beside that code. None of their scripts run. */
+/** Installs the dependencies of a plugin in its folder. Install scripts aren't executed. */
 export async function installDependencies(folder: string, registry?: string): Promise<void> {
   const own = await readPackageFile(folder)
   if (!own) return
@@ -18,13 +18,17 @@ export async function installDependencies(folder: string, registry?: string): Pr
   if (needed.every((name) => isFile(join(folder, 'node_modules', name, 'package.json')))) return
 
   const packageFile = join(folder, 'package.json')
-  // npm would also resolve the packages that only the plugin's author needs, and follow settings in its folder.
+  // Without these changes, npm would also resolve development dependencies, and use the settings in the folder.
   const { devDependencies: _, workspaces: __, ...used } = own
   await rm(join(folder, '.npmrc'), { force: true })
   await writeFile(packageFile, JSON.stringify(used, null, 2))
   const options = ['--omit=dev', '--no-package-lock', '--no-audit', '--no-fund', '--quiet']
   try {
-    await runNpm(['install', ...options, '--registry', await registryAddress(registry)], folder, installMs)
+    await runNpm(
+      ['install', ...options, '--registry', await registryAddress(registry)],
+      folder,
+      installTimeoutMs,
+    )
   } catch (error) {
     throw new Error(`没能安装它依赖的包：${messageOf(error)}`, { cause: error })
   }

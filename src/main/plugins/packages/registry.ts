@@ -5,26 +5,29 @@ import { isRecord, listOf, type JsonRecord } from '../../../shared/record'
 import { requestProblem } from '../../base/text/networkProblem'
 import { runNpm } from './runNpm'
 
-const longestWaitMs = 10_000
-const mostResults = 30
+const timeoutMs = 10_000
+const maxResults = 30
 
-/** Where packages come from, without a "/" at its end: as wished, or else as npm is set up. */
+/**
+ * Returns the URL of the package registry without a trailing slash: the given one, or else the one configured for the
+ * program or npm.
+ */
 export async function registryAddress(wished = ''): Promise<string> {
   const address =
     wished.trim() ||
     deployment.pluginRegistryUrl ||
-    (await runNpm(['config', 'get', 'registry'], tmpdir(), longestWaitMs))
+    (await runNpm(['config', 'get', 'registry'], tmpdir(), timeoutMs))
   if (!/^https?:\/\/[^/]/i.test(address) || !URL.canParse(address))
     throw new Error('Registry 地址必须以 http:// 或 https:// 开头')
   return address.replace(/\/+$/, '')
 }
 
-/** Packages for this program where the registry has any; else whatever it found. */
+/** Searches the registry. Returns only plugins for this program, or all results if there are none. */
 export async function searchPackages(query: string, registry?: string): Promise<NpmPackageInfo[]> {
   try {
     const address = await registryAddress(registry)
-    const found = await askRegistry(
-      `${address}/-/v1/search?text=${encodeURIComponent(query)}&size=${mostResults}`,
+    const found = await requestJson(
+      `${address}/-/v1/search?text=${encodeURIComponent(query)}&size=${maxResults}`,
     )
     const packages = listOf(found.objects).flatMap((each) =>
       isRecord(each) ? readPackage(each.package) : [],
@@ -38,12 +41,15 @@ export async function searchPackages(query: string, registry?: string): Promise<
   }
 }
 
-/** What the registry itself says of a package: the package can write any name into its own files. */
+/**
+ * Returns a package's name, version and publisher according to the registry. The package's own files could contain
+ * anything.
+ */
 export async function publicationOf(packageName: string, registry: string) {
   const versionAt = packageName.indexOf('@', 1)
   const name = versionAt > 0 ? packageName.slice(0, versionAt) : packageName
   const wanted = versionAt > 0 ? packageName.slice(versionAt + 1) : 'latest'
-  const found = await askRegistry(`${registry}/${name.replace('/', '%2f')}/${wanted}`).catch(() => ({}))
+  const found = await requestJson(`${registry}/${name.replace('/', '%2f')}/${wanted}`).catch(() => ({}))
   const { version, _npmUser } = found as JsonRecord
   return {
     name,
@@ -52,8 +58,8 @@ export async function publicationOf(packageName: string, registry: string) {
   }
 }
 
-async function askRegistry(url: string): Promise<JsonRecord> {
-  const answer = await fetch(url, { signal: AbortSignal.timeout(longestWaitMs) })
+async function requestJson(url: string): Promise<JsonRecord> {
+  const answer = await fetch(url, { signal: AbortSignal.timeout(timeoutMs) })
   if (!answer.ok) throw new Error(`搜索请求失败 (HTTP ${answer.status})`)
   const body: unknown = await answer.json()
   return isRecord(body) ? body : {}

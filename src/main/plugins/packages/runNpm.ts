@@ -1,12 +1,13 @@
 import { isMissing } from '../../base/files/fileEntry'
 import { runProgram, type RunResult } from '../../base/processes/childProcess'
 
-/** A usual failure, told in full. */
+/** An error whose message is complete and can be shown as it is. */
 export class NpmFailure extends Error {}
 
-/** Runs npm in a folder and returns what it prints. No package can have it run a script. */
+/** Runs npm in a folder and returns its output. Package scripts are disabled. */
 export async function runNpm(args: string[], folder: string, timeoutMs: number): Promise<string> {
-  const env = { npm_config_ignore_scripts: 'true', npm_config_fetch_retry_mintimeout: '1000' } // else it waits a minute
+  // By default, npm can wait for a minute before it retries a request.
+  const env = { npm_config_ignore_scripts: 'true', npm_config_fetch_retry_mintimeout: '1000' }
   const result = await runProgram('npm', args, { cwd: folder, env, timeoutMs }).catch((error: unknown) => {
     throw isMissing(error)
       ? new NpmFailure('未找到 npm 命令，请确保已安装 Node.js (https://nodejs.org)')
@@ -16,7 +17,7 @@ export async function runNpm(args: string[], folder: string, timeoutMs: number):
   throw failureOf(result)
 }
 
-/** npm repeats names and addresses in its words, so its error code tells what failed. */
+/** Returns an error based on npm's error code, because its messages vary. */
 function failureOf({ ended, stderr }: RunResult): Error {
   const code = /^npm (?:error|ERR!) code (\S+)/m.exec(stderr)?.[1]
   if (code === 'E404') return new NpmFailure(`未找到 npm 包 "${missingPackage(stderr)}"，请检查包名是否正确`)
@@ -27,7 +28,7 @@ function failureOf({ ended, stderr }: RunResult): Error {
   return new Error(words?.slice(0, 300) ?? `npm: ${ended}`)
 }
 
-/** npm names it with the wanted version: 404 … 'left-pad@^1.0.0' …. */
+/** Extracts the name from a message such as "404 … 'left-pad@^1.0.0' …". */
 function missingPackage(stderr: string): string {
   return /^npm (?:error|ERR!) 404 .*'(@?[^@'\s]+)(?:@[^']*)?'/m.exec(stderr)?.[1] ?? ''
 }

@@ -25,7 +25,7 @@ export class MCPServerManager {
   private servers: McpServer[] = []
   private latestLoad = 0
 
-  /** `onTools` is called whenever the available tools change. */
+  /** `onToolsChanged` is called whenever the available tools change. */
   constructor(private readonly onToolsChanged: () => void) {}
 
   /**

@@ -23,7 +23,7 @@ export async function loadAllSkills(project: string): Promise<SkillMeta[]> {
 }
 
 /**
- * Returns the enabled skills that the agent may use. Those that need the user's consent (`mayBeUsed`) come last and
+ * Returns the enabled skills that the agent may use. Those that need the user's consent (`isSkillAllowed`) come last and
  * don't replace others with the same slug.
  */
 export async function loadUsableSkills(project: string): Promise<SkillMeta[]> {

@@ -1,24 +1,24 @@
-import { refuseCredentials } from '../../accounts/accountSession'
+import { validateCredentials } from '../../accounts/accountSession'
 import type { LocalAccount, LocalAccounts } from '../../accounts/localAccounts'
 import { accountInvitedBy, signUpGrant } from '../credits'
 import type { Notices } from '../notices'
-import { Refusal, type Call, type Route } from '../routes'
+import { HttpError, type Call, type Route } from '../routes'
 import type { Tokens } from './tokens'
 
 interface Services {
   accounts: LocalAccounts
   tokens: Tokens
   notices: Notices
-  /** Whether it plays a company that grants credits. */
+  /** Whether the service simulates a company that grants credits. */
   isSimulation: boolean
-  /** Deletes what the service keeps of an account beside its profile. */
+  /** Deletes all data of an account except its profile. */
   removeRecordsOf(accountId: string): Promise<unknown>
 }
 
-/** The page makes one for each installation by itself. */
-const isOfDevice = ({ username }: LocalAccount) => /^local_\w{8}$/.test(username)
+/** Whether the account was created automatically by the page for this installation. */
+const isDeviceAccount = ({ username }: LocalAccount) => /^local_\w{8}$/.test(username)
 
-/** Registration, sign-in and profile: of the people who sign in, and of the installation itself. */
+/** Routes for registration, sign-in and profiles, both for users and for the installation's own account. */
 export function accountRoutes(services: Services): Route[] {
   const { accounts, tokens, notices, isSimulation, removeRecordsOf } = services
   const signedIn = (account: LocalAccount) => ({
@@ -35,10 +35,10 @@ export function accountRoutes(services: Services): Route[] {
       method: 'POST',
       path: '/api/auth/login',
       access: 'key',
-      answer: async (call) => {
+      handle: async (call) => {
         const { username, password } = await readCredentials(call)
         const account = await accounts.signIn(username, password)
-        if (!account) throw new Refusal(401, '用户名或密码错误')
+        if (!account) throw new HttpError(401, '用户名或密码错误')
         return signedIn(account)
       },
     },
@@ -46,14 +46,14 @@ export function accountRoutes(services: Services): Route[] {
       method: 'POST',
       path: '/api/auth/register',
       access: 'key',
-      answer: async (call) => {
+      handle: async (call) => {
         const { username, password, inviteCode } = await readCredentials(call)
-        const refusal = refuseCredentials({ username, password })
-        if (refusal) throw new Refusal(400, refusal.error)
+        const refusal = validateCredentials({ username, password })
+        if (refusal) throw new HttpError(400, refusal.error)
         const inviter = accountInvitedBy(inviteCode, await accounts.all())
         const account = await accounts.register(username, password, { invitedBy: inviter?.id })
-        if (!account) throw new Refusal(409, '用户名已存在')
-        if (isSimulation) await welcome(account, inviter, notices)
+        if (!account) throw new HttpError(409, '用户名已存在')
+        if (isSimulation) await addWelcomeNotices(account, inviter, notices)
         return signedIn(account)
       },
     },
@@ -61,20 +61,23 @@ export function accountRoutes(services: Services): Route[] {
       method: 'GET',
       path: '/api/auth/accounts',
       access: 'key',
-      answer: async () => ({
-        usernames: (await accounts.all()).filter((each) => !isOfDevice(each)).map(({ username }) => username),
+      handle: async () => ({
+        usernames: (await accounts.all())
+          .filter((each) => !isDeviceAccount(each))
+          .map(({ username }) => username),
       }),
     },
     {
-      // Whoever sits at this machine may read its files anyway: a forgotten password shuts nobody out.
+      // No old password is required, because anyone at this machine could read the files anyway. So a forgotten
+      // password can be reset.
       method: 'PUT',
       path: '/api/auth/password',
       access: 'key',
-      answer: async (call) => {
+      handle: async (call) => {
         const { username, password } = await readCredentials(call)
         const account = (await accounts.all()).find((each) => each.username === username)
-        if (!account) throw new Refusal(404, '这台电脑上没有这个账号')
-        if (password.length < 6) throw new Refusal(400, '密码至少需要 6 个字符')
+        if (!account) throw new HttpError(404, '这台电脑上没有这个账号')
+        if (password.length < 6) throw new HttpError(400, '密码至少需要 6 个字符')
         await accounts.setPassword(account.id, password)
         return signedIn(account)
       },
@@ -83,14 +86,14 @@ export function accountRoutes(services: Services): Route[] {
       method: 'GET',
       path: '/api/auth/me',
       access: 'both',
-      // With a new token, so that a sign-in that is used never ends.
-      answer: ({ account }) => ({ ...profileOf(account), token: tokens.issue(account.id) }),
+      // Returns a new token each time, so that a sign-in never expires while it is used.
+      handle: ({ account }) => ({ ...profileOf(account), token: tokens.issue(account.id) }),
     },
     {
       method: 'DELETE',
       path: '/api/auth/me',
       access: 'both',
-      answer: async ({ account }) => {
+      handle: async ({ account }) => {
         await removeRecordsOf(account.id)
         await accounts.remove(account.id)
       },
@@ -99,9 +102,9 @@ export function accountRoutes(services: Services): Route[] {
       method: 'PUT',
       path: '/api/auth/profile',
       access: 'both',
-      answer: async (call) => {
+      handle: async (call) => {
         const nickname = textOf((await call.readBody()).nickname)
-        if (!nickname || nickname.length > 32) throw new Refusal(400, '昵称需要 1 到 32 个字符')
+        if (!nickname || nickname.length > 32) throw new HttpError(400, '昵称需要 1 到 32 个字符')
         return changed(call.account.id, { nickname })
       },
     },
@@ -109,9 +112,9 @@ export function accountRoutes(services: Services): Route[] {
       method: 'POST',
       path: '/api/auth/profile/sync-wechat',
       access: 'both',
-      answer: ({ account }) => {
+      handle: ({ account }) => {
         if (account.loginMethod !== 'wechat')
-          throw new Refusal(400, '当前账号不是用微信登录的，没有可同步的资料')
+          throw new HttpError(400, '当前账号不是用微信登录的，没有可同步的资料')
         return { user: profileOf(account) }
       },
     },
@@ -120,11 +123,11 @@ export function accountRoutes(services: Services): Route[] {
 
 async function readCredentials(call: Call) {
   const { username, password, inviteCode } = await call.readBody()
-  if (typeof password !== 'string' || !textOf(username)) throw new Refusal(400, '请输入用户名和密码')
+  if (typeof password !== 'string' || !textOf(username)) throw new HttpError(400, '请输入用户名和密码')
   return { username: textOf(username), password, inviteCode: textOf(inviteCode) }
 }
 
-async function welcome(account: LocalAccount, inviter: LocalAccount | undefined, notices: Notices) {
+async function addWelcomeNotices(account: LocalAccount, inviter: LocalAccount | undefined, notices: Notices) {
   await notices.add(account.id, {
     type: 'credits_grant',
     title: `已赠送 ${signUpGrant} 积分`,

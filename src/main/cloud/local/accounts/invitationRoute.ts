@@ -1,6 +1,6 @@
 import { sendHtml, type Route } from '../routes'
 
-/** Where an invitation link leads: the code works here, but the link reaches nobody else. */
+/** The page behind an invitation link. It explains that the link only works on this machine. */
 export const invitationRoute: Route = {
   method: 'GET',
   path: '/invite.html',

@@ -1,13 +1,13 @@
 import { randomInt } from 'node:crypto'
 import type { LocalAccounts } from '../../accounts/localAccounts'
-import { Refusal, type Route } from '../routes'
+import { HttpError, type Route } from '../routes'
 import { profileOf, textOf } from './accountRoutes'
 
-const codeLastsMs = 5 * 60_000
-const nextCodeAfterSeconds = 60
-const mostTries = 5
+const codeLifetimeMs = 5 * 60_000
+const resendDelaySeconds = 60
+const maxTries = 5
 
-/** Binds a phone number by a code, for trying out the dialog: no text message is sent. */
+/** Simulates binding a phone number, to test the dialog. No text message is sent. */
 export function phoneRoutes(accounts: LocalAccounts): Route[] {
   const phoneCodes = new PhoneCodes()
   return [
@@ -15,13 +15,13 @@ export function phoneRoutes(accounts: LocalAccounts): Route[] {
       method: 'POST',
       path: '/api/auth/phone/send-code',
       access: 'both',
-      answer: async (call) => phoneCodes.issue(call.account.id, textOf((await call.readBody()).phone)),
+      handle: async (call) => phoneCodes.issue(call.account.id, textOf((await call.readBody()).phone)),
     },
     {
       method: 'POST',
       path: '/api/auth/phone/bind',
       access: 'both',
-      answer: async (call) => {
+      handle: async (call) => {
         const { phone, code } = await call.readBody()
         phoneCodes.redeem(call.account.id, textOf(phone), textOf(code))
         await accounts.update(call.account.id, { phone: textOf(phone) })
@@ -31,27 +31,29 @@ export function phoneRoutes(accounts: LocalAccounts): Route[] {
   ]
 }
 
-/** Codes that would be sent by text message; here the reply carries them. */
+/**
+ * Creates and checks the codes that a real service would send by text message. Here they are part of the response.
+ */
 class PhoneCodes {
   private readonly codes = new Map<string, { phone: string; code: string; sentAt: number; tries: number }>()
 
   issue(accountId: string, phone: string) {
-    if (!/^1\d{10}$/.test(phone)) throw new Refusal(400, '请输入 11 位手机号')
+    if (!/^1\d{10}$/.test(phone)) throw new HttpError(400, '请输入 11 位手机号')
     const sentAt = this.codes.get(accountId)?.sentAt ?? -Infinity
-    const waitSeconds = nextCodeAfterSeconds - Math.floor((Date.now() - sentAt) / 1000)
+    const waitSeconds = resendDelaySeconds - Math.floor((Date.now() - sentAt) / 1000)
     if (waitSeconds > 0)
-      throw new Refusal(429, `请在 ${waitSeconds} 秒后再获取验证码`, { retryAfterSec: waitSeconds })
+      throw new HttpError(429, `请在 ${waitSeconds} 秒后再获取验证码`, { retryAfterSec: waitSeconds })
     const code = String(randomInt(100_000, 1_000_000))
     this.codes.set(accountId, { phone, code, sentAt: Date.now(), tries: 0 })
-    return { retryAfterSec: nextCodeAfterSeconds, devCode: code }
+    return { retryAfterSec: resendDelaySeconds, devCode: code }
   }
 
   redeem(accountId: string, phone: string, code: string): void {
     const sent = this.codes.get(accountId)
-    if (!sent || sent.phone !== phone || Date.now() - sent.sentAt > codeLastsMs || sent.tries >= mostTries)
-      throw new Refusal(400, '验证码已失效，请重新获取')
+    if (!sent || sent.phone !== phone || Date.now() - sent.sentAt > codeLifetimeMs || sent.tries >= maxTries)
+      throw new HttpError(400, '验证码已失效，请重新获取')
     sent.tries++
-    if (sent.code !== code) throw new Refusal(400, '验证码错误')
+    if (sent.code !== code) throw new HttpError(400, '验证码错误')
     this.codes.delete(accountId)
   }
 }

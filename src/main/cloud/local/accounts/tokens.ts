@@ -4,7 +4,7 @@ import { isSameSecret } from '../../../base/program/isSameSecret'
 const lifetimeSeconds = 30 * 24 * 60 * 60
 const header = encode({ alg: 'HS256', typ: 'JWT' })
 
-/** Signs accounts in: a token names the account and the time until which it counts. */
+/** Creates and verifies the tokens of signed-in accounts, which are JSON Web Tokens. */
 export class Tokens {
   constructor(private readonly signingKey: string) {}
 
@@ -14,7 +14,7 @@ export class Tokens {
     return `${signed}.${this.sign(signed)}`
   }
 
-  /** The account's id, when the token is one of ours and still counts. */
+  /** Returns the account's id if the token is valid and hasn't expired. */
   accountId(token: string): string | undefined {
     const end = token.lastIndexOf('.')
     const signed = token.slice(0, end)

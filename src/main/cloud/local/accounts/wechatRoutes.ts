@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { LocalAccount, LocalAccounts } from '../../accounts/localAccounts'
-import { Refusal, sendHtml, type Call, type Route } from '../routes'
+import { HttpError, sendHtml, type Call, type Route } from '../routes'
 import type { Tokens } from './tokens'
 
 const lifetimeSeconds = 300
@@ -10,7 +10,7 @@ interface Login {
   account?: LocalAccount
 }
 
-/** Sign-in by QR code without WeChat: the page that takes the code's place has a button for the scan. */
+/** Simulates sign-in by QR code without WeChat: the page behind the code's URL has a button to confirm. */
 export function wechatRoutes(services: {
   accounts: LocalAccounts
   tokens: Tokens
@@ -45,7 +45,7 @@ export function wechatRoutes(services: {
       method: 'GET',
       path: '/api/auth/wechat/config',
       access: 'open',
-      answer: () => ({
+      handle: () => ({
         enabled: true,
         configured: true,
         appId: '',
@@ -56,9 +56,9 @@ export function wechatRoutes(services: {
       }),
     },
     ...(['GET', 'POST'] as const).flatMap((method): Route[] => [
-      { method, path: '/api/auth/wechat/qr', access: 'key', answer: qr },
-      { method, path: '/api/auth/wechat/poll', access: 'key', answer: poll },
-      { method, path: '/api/auth/wechat/cancel', access: 'key', answer: cancel },
+      { method, path: '/api/auth/wechat/qr', access: 'key', handle: qr },
+      { method, path: '/api/auth/wechat/poll', access: 'key', handle: poll },
+      { method, path: '/api/auth/wechat/cancel', access: 'key', handle: cancel },
     ]),
     {
       method: 'GET',
@@ -78,7 +78,7 @@ export function wechatRoutes(services: {
       access: 'open',
       serve: async (call) => {
         const login = find(call.params.state)
-        if (!login) throw new Refusal(410, '二维码已失效')
+        if (!login) throw new HttpError(410, '二维码已失效')
         login.account = await wechatAccount(accounts)
         show(call, '<p>已确认，正在登录…</p>')
       },
@@ -86,7 +86,7 @@ export function wechatRoutes(services: {
   ]
 }
 
-/** One for this machine, made at the first scan. */
+/** Returns this machine's simulated WeChat account, which is created at the first sign-in. */
 async function wechatAccount(accounts: LocalAccounts): Promise<LocalAccount | undefined> {
   const isIt = ({ loginMethod }: LocalAccount) => loginMethod === 'wechat'
   const existing = (await accounts.all()).find(isIt)

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { scannedPdf } from '../../../base/documents/testScan'
 import { withOwnFiles } from './attachments'
 
-it('shows a scanned PDF to a model that sees, and tells any other that it is one', async () => {
+it('sends pages of a scanned PDF to a model that supports images, and a note to others', async () => {
   const file = { name: '发票.pdf', base64: `data:application/pdf;base64,${scannedPdf().toString('base64')}` }
   const asked = [{ role: 'user' as const, content: '金额是多少？', files: [file] }]
   const [seen] = await withOwnFiles(asked, true)

@@ -14,7 +14,7 @@ export function readFiles(value: unknown): AttachedFile[] {
   return Array.isArray(value) ? value.filter(isFile) : []
 }
 
-/** The messages with the files in the newest question: pictures as such, texts in full, of unreadable ones the name. */
+/** Adds files to the newest question: images as such, documents as text, other files only by name. */
 export async function attachFiles(messages: unknown, files: readonly AttachedFile[]): Promise<Message[]> {
   const all = Array.isArray(messages) ? (messages as Message[]) : []
   const at = all.findLastIndex(({ role }) => role === 'user')
@@ -23,8 +23,8 @@ export async function attachFiles(messages: unknown, files: readonly AttachedFil
 }
 
 /**
- * A conversation in which each question has brought its own files.
- * @param seesPages whether the model can be shown the scanned pages of a PDF
+ * Adds the files of each message to its content.
+ * @param seesPages whether the model supports images and can be sent the pages of a scanned PDF
  */
 export const withOwnFiles = (
   messages: readonly ChatRequestMessage[],
@@ -48,7 +48,7 @@ async function withFiles(
   const heading = `\n用户上传了 ${others.length} 个文件，内容如下：\n`
   const texts = others.length > 0 ? heading + (await Promise.all(others.map(describeFile))).join('') : ''
   const { content } = message
-  // Models that see no pictures often take nothing but plain text.
+  // Many models without image support only accept content as plain text.
   if (pictures.length === 0 && typeof content === 'string') return { ...message, content: content + texts }
   const own: Block[] = typeof content === 'string' ? [{ type: 'text', text: content }] : content
   return {
@@ -65,12 +65,12 @@ async function describeFile(file: AttachedFile): Promise<string> {
   return `\n=== 文件: ${file.name} ===\n${(await textOfFile(file)) ?? '（二进制/无法读取内容）'}\n`
 }
 
-/** In characters. Of a whole book no model reads more at once. */
-const longestDocument = 100_000
+/** The maximum length of a document's text, because models can't read a whole book at once. */
+const maxDocumentLength = 100_000
 
 const bytesOf = ({ base64 }: AttachedFile) => Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64')
 
-/** As addresses that hold the whole picture. */
+/** Returns the scanned pages of a PDF as data URIs. */
 async function scannedPages(file: AttachedFile): Promise<string[]> {
   const { name } = file
   if (!/\.pdf$/i.test(name)) return []
@@ -87,8 +87,8 @@ async function textOfFile(file: AttachedFile): Promise<string | undefined> {
     const text = await readDocumentBytes(name, new Uint8Array(bytes)).catch(
       (error: Error) => `（${error.message}）`,
     )
-    const left = text.length - longestDocument
-    return left > 0 ? `${text.slice(0, longestDocument)}\n（后面还有 ${left} 字，这里没有附上）` : text
+    const left = text.length - maxDocumentLength
+    return left > 0 ? `${text.slice(0, maxDocumentLength)}\n（后面还有 ${left} 字，这里没有附上）` : text
   }
   try {
     const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes)

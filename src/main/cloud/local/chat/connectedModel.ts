@@ -1,16 +1,16 @@
 import { connectionDialog } from '../../../../shared/models/connectionDialog'
 import type { SecretStore } from '../../../storage/secrets/secretStore'
-import { Refusal } from '../routes'
+import { HttpError } from '../routes'
 
 export interface Connection {
-  /** How the service is spoken to, where its address doesn't tell. */
+  /** The protocol to use if the URL doesn't determine it. */
   provider: string
   baseUrl: string
   apiKey: string
   model: string
 }
 
-/** A stretch of an answer, in the wire format of chat completions. */
+/** A part of an answer, in the streaming format of the chat completions API. */
 export interface Chunk {
   model: string
   choices: { index: number; delta: Delta; finish_reason: string | null }[]
@@ -24,8 +24,8 @@ interface Delta {
 }
 
 /**
- * Answers a request for a chat completion, in whatever protocol the model's service speaks: piece by piece, and
- * at the end as a whole. Throws a `Refusal`.
+ * Sends a chat completion request in the protocol of the model's service. Calls `onChunk` with each part and resolves
+ * to the whole answer. Throws an `HttpError` if that fails.
  */
 export type CompleteChat = (
   connection: Connection,
@@ -33,9 +33,12 @@ export type CompleteChat = (
   call: { signal: AbortSignal; onChunk?: (chunk: Chunk) => void },
 ) => Promise<object>
 
-/** The model that the user connected. It answers every request, whatever model that names. */
+/** The model that the user has connected. It is used for all requests, whatever model they name. */
 export class ConnectedModel {
-  /** `ownPort` is this service's: its own address would ask it again, without end. */
+  /**
+   * `ownPort` returns the port of this service, so that a connection to itself can be rejected instead of causing
+   * endless requests.
+   */
   constructor(
     private readonly secrets: SecretStore,
     private readonly completeChat: CompleteChat,
@@ -49,10 +52,10 @@ export class ConnectedModel {
   private async connection(): Promise<Connection> {
     const connection = parseConnection(await this.secrets.get('hosted_model'))
     if (!connection)
-      throw new Refusal(424, `还没有连接模型：请在${connectionDialog}里填写模型服务的地址、密钥和模型名`)
+      throw new HttpError(424, `还没有连接模型：请在${connectionDialog}里填写模型服务的地址、密钥和模型名`)
     const { hostname, port } = new URL(connection.baseUrl)
     if (['127.0.0.1', 'localhost'].includes(hostname) && Number(port) === this.ownPort())
-      throw new Refusal(424, `连接的模型地址是本机服务自己，请在${connectionDialog}里填写模型服务的地址`)
+      throw new HttpError(424, `连接的模型地址是本机服务自己，请在${connectionDialog}里填写模型服务的地址`)
     return connection
   }
 }

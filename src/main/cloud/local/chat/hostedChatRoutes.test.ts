@@ -29,7 +29,7 @@ describe('chat completions', () => {
   const path = '/api/glm/chat/completions'
   const body = { model: 'GLM-4.7-Flash', stream: true, messages: [{ role: 'user', content: '你好' }] }
 
-  it('streams what the connected model answers, and gives it neither token nor client key', async () => {
+  it('streams the answer of the connected model without sending it the token or client key', async () => {
     const calls = [{ name: 'list', args: { path: '.' } }]
     model.play([{ text: '你好，有什么可以帮忙？', calls }])
     const tools = [{ type: 'function', function: { name: 'list' } }]
@@ -45,13 +45,13 @@ describe('chat completions', () => {
     expect(JSON.stringify(asked!.headers)).not.toContain(cloud.clientKey)
   })
 
-  it('answers in one piece where no stream is asked for', async () => {
+  it('returns the whole answer if no stream is requested', async () => {
     model.play([{ text: '好' }])
     const response = await cloud.fetch(path, { token, body: { ...body, stream: false } })
     expect(await response.json()).toMatchObject({ choices: [{ message: { content: '好' } }] })
   })
 
-  it('puts attached pictures into the newest question', async () => {
+  it('adds attached images to the newest question', async () => {
     model.play([{ text: '一只狗' }])
     const files = [{ name: 'dog.png', base64: 'data:image/png;base64,AAAA' }]
     await (await cloud.fetch(path, { token, body: { ...body, files } })).text()
@@ -92,7 +92,7 @@ describe('chat completions', () => {
     expect(await response.json()).toEqual({ error: { message: expect.stringMatching(message) } })
   })
 
-  it('speaks to each service in its own protocol', async () => {
+  it('uses the protocol of each service', async () => {
     const reply = { type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: '你好' } }
     const end = { type: 'message_delta', delta: { stop_reason: 'end_turn' }, usage: { output_tokens: 2 } }
     const service = await startTestServer(events([reply, end]))
@@ -106,7 +106,7 @@ describe('chat completions', () => {
     await service.stop()
   })
 
-  it('passes on how long to wait, and no key that the service repeats', async () => {
+  it('forwards the retry delay, but removes keys from the service’s error messages', async () => {
     const service = await startTestServer(refusal(429, 'user-key must wait', { 'retry-after': '8' }))
     await connect(service.url)
     const reply = await cloud.fetch(path, { token, body })
@@ -116,7 +116,7 @@ describe('chat completions', () => {
     await service.stop()
   })
 
-  it('breaks off when the model does, so that half an answer is not taken for a whole one', async () => {
+  it('closes the connection when the model’s connection breaks, so that a partial answer isn’t taken as complete', async () => {
     const slow = await SlowModel.start()
     await connect(slow.baseUrl)
     const response = await cloud.fetch(path, { token, body })
@@ -128,7 +128,7 @@ describe('chat completions', () => {
   })
 })
 
-describe('the chunks of an answer', () => {
+describe('answer chunks', () => {
   const data = (...chunks: object[]) => chunks.map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`).join('')
   const finished = { choices: [{ delta: {}, finish_reason: 'stop' }] }
   const usage = { total_tokens: 7 }
@@ -173,7 +173,7 @@ describe('the chat socket', () => {
   }
   const askedMessages = () => model.asked.at(-1)!.body.messages
 
-  it('answers a question with what the page says was said before', async () => {
+  it('sends the earlier messages along with a question', async () => {
     model.play([{ reasoning: '打招呼', text: '你好，小林' }])
     const replies = await ask('我叫小林')
     const deltas = replies.filter(({ type }) => type === 'delta').map(({ choices }) => choices![0]!.delta)
@@ -210,7 +210,7 @@ describe('the chat socket', () => {
     expect(askedMessages()).toEqual([{ role: 'user', content: '我叫什么？' }])
   })
 
-  it('refuses a bad token and a foreign page, and reports a missing model', async () => {
+  it('rejects an invalid token and other pages, and reports a missing model', async () => {
     expect(await ask('?', { token: 'bad' })).toEqual([{ type: 'auth_error', error: expect.any(String) }])
     await cloud.secrets.remove('hosted_model')
     expect((await ask('?')).at(-1)).toMatchObject({
@@ -221,7 +221,7 @@ describe('the chat socket', () => {
     await expect(new Promise((open, fail) => foreign.on('open', open).on('error', fail))).rejects.toThrow()
   })
 
-  it('stops the model when the page stops listening', async () => {
+  it('stops the model when the page disconnects', async () => {
     const slow = await SlowModel.start()
     await connect(slow.baseUrl)
     const socket = new WebSocket(`${cloud.url.replace('http', 'ws')}/ws`)
@@ -241,7 +241,7 @@ describe('the chat socket', () => {
   })
 })
 
-/** Says one word and then takes its time. */
+/** A model service that sends one word and never finishes. */
 class SlowModel {
   readonly answers: ServerResponse[] = []
   private readonly server = createServer((_, response) => {

@@ -1,15 +1,15 @@
 import { cloudPaths } from '../../../../shared/deployment'
 import { attachFiles, readFiles } from './attachments'
 import type { ConnectedModel } from './connectedModel'
-import { Refusal, sendJson, type Call, type Route } from '../routes'
+import { HttpError, sendJson, type Call, type Route } from '../routes'
 
-/** Chat completions under the paths of the hosted models, all answered by the model that the user connected. */
+/** Routes for chat completions of the hosted models. All of them use the model that the user has connected. */
 export function hostedChatRoutes(model: ConnectedModel): Route[] {
   const complete = async ({ response, signal, readBody }: Call) => {
     const { files, ...body } = await readBody()
     const request = { ...body, messages: await attachFiles(body.messages, readFiles(files)) }
     if (!body.stream) return sendJson(response, 200, await model.ask(request, { signal }))
-    /** The reply begins with the first piece: what is refused before it gets a status that says so. */
+    /** Sends the response headers with the first part, so that errors before that get an HTTP error status. */
     const send = (event: object) => {
       if (!response.headersSent)
         response.writeHead(200, { 'Content-Type': 'text/event-stream; charset=utf-8' })
@@ -19,8 +19,8 @@ export function hostedChatRoutes(model: ConnectedModel): Route[] {
       await model.ask(request, { signal, onChunk: send })
       response.end('data: [DONE]\n\n')
     } catch (error) {
-      // Where the model's connection broke, this one just breaks as well.
-      if (response.headersSent && error instanceof Refusal && error.status !== 502)
+      // If the connection to the model breaks, this connection is closed without an error message.
+      if (response.headersSent && error instanceof HttpError && error.status !== 502)
         send({ error: { message: error.message, code: error.status } })
       throw error
     }
@@ -34,16 +34,16 @@ export function hostedChatRoutes(model: ConnectedModel): Route[] {
       serve: complete,
       errorBody: ({ message }) => ({ error: { message } }),
     })),
-    /** Conversations are the page's own: none are kept here, to be begun or fetched back. */
-    { method: 'POST', path: cloudPaths.conversations, access: 'account', answer: () => undefined },
-    { method: 'GET', path: cloudPaths.conversations, access: 'account', answer: () => [] },
-    { method: 'GET', path: `${cloudPaths.conversations}/:id/messages`, access: 'account', answer: () => [] },
+    /** The page stores its conversations itself, so this service has none. */
+    { method: 'POST', path: cloudPaths.conversations, access: 'account', handle: () => undefined },
+    { method: 'GET', path: cloudPaths.conversations, access: 'account', handle: () => [] },
+    { method: 'GET', path: `${cloudPaths.conversations}/:id/messages`, access: 'account', handle: () => [] },
     {
       method: 'POST',
       path: '/api/deepseek/mermaid-png',
       access: 'key',
-      answer: () => {
-        throw new Refusal(501, '本机服务不绘制图表')
+      handle: () => {
+        throw new HttpError(501, '本机服务不绘制图表')
       },
     },
   ]

@@ -6,34 +6,34 @@ import { failure } from '../../../../shared/result'
 import type { LocalAccount } from '../../accounts/localAccounts'
 import { readFiles, withOwnFiles, type Message } from './attachments'
 import type { Chunk, ConnectedModel } from './connectedModel'
-import { accountOf, mayAsk, type Gate } from '../server'
+import { accountOf, isAllowedCaller, type AccessControl } from '../server'
 
-/** Attached files come inside the question. */
-const largestMessage = 512 * 1024 * 1024
+/** Large, because attached files are part of the message. */
+const maxMessageBytes = 512 * 1024 * 1024
 
 interface Question extends ChatSwitches {
   type?: string
   token?: string
   message?: string
-  /** What was said before it. */
+  /** The previous messages of the conversation. */
   earlier?: ChatRequestMessage[]
   files?: unknown
 }
 
-/** `/ws`: a page signs in, asks one question and gets the answer piece by piece. */
+/** Opens the WebSocket `/ws`. A page authenticates, sends one question and receives the answer in parts. */
 export function openChatSocket(
   server: Server,
-  services: { gate: Gate; model: ConnectedModel },
+  services: { gate: AccessControl; model: ConnectedModel },
 ): WebSocketServer {
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage })
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: maxMessageBytes })
   server.on('upgrade', (request, socket, head) => {
-    if (request.url !== '/ws' || !mayAsk(request, services.gate)) return void socket.destroy()
-    sockets.handleUpgrade(request, socket, head, (client) => converse(client, services))
+    if (request.url !== '/ws' || !isAllowedCaller(request, services.gate)) return void socket.destroy()
+    sockets.handleUpgrade(request, socket, head, (client) => handleConnection(client, services))
   })
   return sockets
 }
 
-function converse(client: WebSocket, services: Parameters<typeof openChatSocket>[1]): void {
+function handleConnection(client: WebSocket, services: Parameters<typeof openChatSocket>[1]): void {
   let account: LocalAccount | undefined
   const left = new AbortController()
   const send = (message: object) => client.send(JSON.stringify(message))
