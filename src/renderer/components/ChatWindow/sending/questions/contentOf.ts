@@ -12,5 +12,6 @@ function unfinishedAnswer(taskId?: string): string {
   const task = taskById(taskId)
   if (!task || !isOver(task)) return ''
   const files = (task.files ?? []).map(({ path }) => path).join('、')
-  return ['（没有做完）', lastText(task), files && `已经改动：${files}`].filter(Boolean).join('\n')
+  const parts = [lastText(task), files && `已经改动：${files}`].filter(Boolean)
+  return parts.length > 0 ? ['（没有做完）', ...parts].join('\n') : ''
 }
