@@ -143,7 +143,7 @@ export interface ConversationSummary {
   taskStatus?: string
 }
 
-const LONGEST_PREVIEW = 80
+const MAX_PREVIEW_LENGTH = 80
 
 export function toConversationSummary(conversation: LoadedConversation): ConversationSummary {
   const { id, title, mode, createdAt, workspacePath, workspaceName, messages } = conversation
@@ -166,7 +166,7 @@ function previewOf(messages: ChatMessage[]): string {
   const shown = messages.findLast((message) => message.role !== 'system' && message.content?.trim())
   if (!shown) return '(无内容)'
   const text = shown.content.replace(/[\r\n]+/g, ' ').trim()
-  return text.length > LONGEST_PREVIEW ? `${text.slice(0, LONGEST_PREVIEW)}…` : text
+  return text.length > MAX_PREVIEW_LENGTH ? `${text.slice(0, MAX_PREVIEW_LENGTH)}…` : text
 }
 
 /** Returns the number of all messages, including those that weren't loaded. */

@@ -14,7 +14,7 @@ import { backToList, closeSidePanel, useSidePanel, type ShownFile } from './stat
 import { Composer } from './composer/Composer'
 import { ResumeBanner } from './resuming/ResumeBanner'
 import { useFolderIndex } from './sidePanel/artifacts/folderIndex'
-import { fileNow } from './sidePanel/artifacts/madeFiles'
+import { fileNow } from './sidePanel/artifacts/createdFiles'
 import { startChat } from './startChat'
 import { StartScreen } from './startScreen/StartScreen'
 import { TaskLoadProblem } from './topBar/TaskLoadProblem'
@@ -31,11 +31,11 @@ const SidePanel = lazyPart(async () => (await import('./sidePanel/SidePanel')).S
 type ChatWindowProps = Pick<ViewProps, 'chatWorkspace' | 'onSetWorkspace' | 'artifacts' | 'onOpenSettings'> &
   (
     | ({ isDocked?: false } & Pick<ViewProps, 'sidebarVisible' | 'onToggleSidebar'>)
-    /** Beside the code editor, without a side bar. */
+    /** Set for the chat beside the code editor, which has no side bar. */
     | { isDocked: true }
   )
 
-/** The chat: a conversation with the agent, the composer under it, and beside it what is being read. */
+/** The chat view: a conversation with the agent, the composer below it, and the side panel. */
 export function ChatWindow(props: ChatWindowProps) {
   const { chatWorkspace, onSetWorkspace, onOpenSettings, artifacts } = props
   const conversation = useActiveConversation(props.isDocked ? chatWorkspace : null)
@@ -82,7 +82,7 @@ export function ChatWindow(props: ChatWindowProps) {
   )
 }
 
-/** Documents have more of it there than beside a docked chat. */
+/** Opens the documents of a docked chat in the editor's area, which has more room. */
 function useRoomBesideEditor(isDocked: boolean, artifacts: ChatArtifact[]): void {
   const file = useSidePanel(({ shown }) => shown.artifacts)
   const show = useEffectEvent((file: ShownFile) => {
@@ -96,7 +96,7 @@ function useRoomBesideEditor(isDocked: boolean, artifacts: ChatArtifact[]): void
   }, [isDocked, file])
 }
 
-/** One that is deleted makes way for a new one. */
+/** Returns the active conversation, and starts a new one if it was deleted. */
 function useActiveConversation(folder: Workspace | null): ConversationPart | undefined {
   const activeId = useChatStore(({ activeId }) => activeId)
   const conversation = useConversationStore(({ opened }) => opened[activeId])

@@ -13,13 +13,16 @@ import { loadTeamRunSettings } from './team/teamRunSettings'
 import { settleInterrupted } from './sending/tasks/settleInterrupted'
 import { syncAgentPhaseData } from './sending/tasks/syncAgentPhaseData'
 
-/** Shows the conversation that was open last, or the folder's; what it can do without comes afterwards. Answers how to end. */
+/**
+ * Shows the last conversation, or the folder's, and loads everything else afterwards. Returns a function that stops the
+ * chat.
+ */
 export function startChat(folder?: Workspace | null): () => void {
   let hasEnded = false
   void openChat(folder).then(() => {
     if (!hasEnded) automationScheduler.start(automationRunner)
     syncAgentPhaseData(useTaskStore.getState().tasks)
-    void importRemoteConversations().catch(() => {}) // the next start is another occasion
+    void importRemoteConversations().catch(() => {}) // tried again at the next start
     void checkpointStore.init()
     void loadSearchDefault()
     void loadTeamRunSettings()
@@ -31,7 +34,7 @@ export function startChat(folder?: Workspace | null): () => void {
   const stopKeeping = useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))
   return () => {
     hasEnded = true
-    useConversationStore.setState({ summaries: null }) // the next user has others
+    useConversationStore.setState({ summaries: null }) // the next user has other conversations
     automationScheduler.stop()
     stopFollowing()
     stopKeeping()

@@ -3,34 +3,38 @@ import type { ConversationPart } from '../../../shared/conversation'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { startNewConversation } from './state/chatStore'
 
-/** The chat's folder is that of the other views, too. One that is opened there begins a new conversation here. */
+/**
+ * Keeps the chat's folder and that of the other views in sync. Opening a folder in another view starts a new
+ * conversation.
+ */
 export function useSharedFolder(
   conversation: ConversationPart | undefined,
   chatWorkspace: Workspace | null,
   onSetWorkspace: (workspace: Workspace | null) => void,
 ): void {
   const path = conversation?.workspacePath
-  // By the time that one comes back, the conversation may have gone on to another: each would chase the other for ever.
-  const [told] = useState(() => new WeakSet<Workspace>())
+  // The folders that this hook has reported to the other views. They are ignored when they come back, because the
+  // active conversation may have changed meanwhile and the two sides would keep switching.
+  const [reportedFolders] = useState(() => new WeakSet<Workspace>())
   const [first] = useState(chatWorkspace)
-  /** Opened before the first conversation was read. */
-  const early = useRef<Workspace>(undefined)
-  const tell = useEffectEvent((path: string | undefined) => {
-    const wanted = early.current
-    early.current = undefined
+  /** A folder that was opened before the first conversation had been loaded. */
+  const earlyFolder = useRef<Workspace>(undefined)
+  const reportFolder = useEffectEvent((path: string | undefined) => {
+    const wanted = earlyFolder.current
+    earlyFolder.current = undefined
     if (wanted && wanted.path !== path) return startNewConversation(wanted)
     if (!path || path === chatWorkspace?.path) return
     const folder = { path, name: conversation?.workspaceName ?? path }
-    told.add(folder)
+    reportedFolders.add(folder)
     onSetWorkspace(folder)
   })
   const follow = useEffectEvent((folder: Workspace) => {
-    if (!conversation) early.current = folder.path === first?.path ? undefined : folder
-    else if (!told.has(folder) && folder.path !== path) startNewConversation(folder)
+    if (!conversation) earlyFolder.current = folder.path === first?.path ? undefined : folder
+    else if (!reportedFolders.has(folder) && folder.path !== path) startNewConversation(folder)
   })
   const hasBegun = conversation !== undefined
   useEffect(() => {
-    if (hasBegun) tell(path)
+    if (hasBegun) reportFolder(path)
   }, [hasBegun, path])
   useEffect(() => {
     if (chatWorkspace) follow(chatWorkspace)

@@ -10,11 +10,11 @@ import './agentItems.css'
 
 interface AgentItemsProps {
   conversation: ConversationPart
-  /** Without an agent, a new one. */
+  /** Opens the agent editor; without an agent, for a new one. */
   onEdit(agent?: AgentDefinition): void
 }
 
-/** The agents that the user has made. */
+/** Menu items for the agents that the user has created. */
 export function AgentItems({ conversation, onEdit }: AgentItemsProps) {
   const agents = useCustomAgents(({ agents }) => agents)
   return (

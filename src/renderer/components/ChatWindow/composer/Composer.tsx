@@ -6,7 +6,7 @@ import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button } from '../../controls/buttons/Button'
 import { workAreaRef } from '../../controls/layout/workAreas'
 import { showToast } from '../../controls/overlays/Toast'
-import { setDraft, takeFromDraft, useChatStore } from '../state/chatStore'
+import { setDraft, removeFromDraft, useChatStore } from '../state/chatStore'
 import { sendMessage } from '../sending/sendMessage'
 import { stopRun } from '../sending/stopRun'
 import { useRun } from '../sending/useRun'
@@ -36,7 +36,7 @@ const placeholders: Record<string, string> = {
   team: '描述任务，团队的每个角色会依次完成自己的部分（点团队的名字可以更换）...',
 }
 
-/** Where the user says what is wanted, and how, where and by which model it is to be done. */
+/** The input area: the message and the settings for answering it, such as mode, folder and model. */
 export function Composer({ conversation }: { conversation: ConversationPart }) {
   const { id, mode } = conversation
   const { enabled: hasTeam } = useTeamConfig(conversation.workspacePath)
@@ -72,14 +72,14 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
       changeAttachments(id, (attached) => attached.filter((file) => !files.includes(file)))
   }
   const stop = () => {
-    focus() // the button goes
+    focus() // the stop button disappears
     void stopRun(id)
   }
   const toggle = (wanted: Picker) => {
     setPicker(picker === wanted ? undefined : wanted)
     focus()
   }
-  /** Who goes on elsewhere wants nothing from the picker. */
+  /** Closes the picker when the focus moves elsewhere in the window. */
   const leave = ({ currentTarget, relatedTarget }: FocusEvent) => {
     if (picker && !currentTarget.contains(relatedTarget) && document.hasFocus()) setPicker(undefined)
   }
@@ -151,7 +151,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
   )
 }
 
-/** It can be changed with the agent. */
+/** Shows the agent's own model. It is changed in the agent's settings. */
 const AgentModel = ({ agent: { name, model } }: { agent: AgentDefinition }) => (
   <Button
     kind="quiet"
@@ -163,16 +163,16 @@ const AgentModel = ({ agent: { name, model } }: { agent: AgentDefinition }) => (
   </Button>
 )
 
-/** The sign that opened the picker was no part of the message. */
+/** Removes the character that opened the picker, because it isn't part of the message. */
 function dropTrigger(conversationId: string): void {
   const text = useChatStore.getState().drafts[conversationId] ?? ''
   if (/[@/]$/.test(text)) setDraft(conversationId, text.slice(0, -1))
 }
 
-/** Whoever is asked may answer where all else is said; a folder is better chosen. */
+/** Sends the typed text as the answer to the agent's question. For a folder, the user has to use the folder picker. */
 async function answerQuestion(conversationId: string, taskId: string, promptId: string, text: string) {
   const reply = await hostApi.agent.respondToPrompt(taskId, text, undefined, promptId)
-  if (reply.success) takeFromDraft(conversationId, text)
+  if (reply.success) removeFromDraft(conversationId, text)
 }
 
 const useOpenQuestion = (taskId?: string) =>

@@ -7,7 +7,7 @@ import './contextMeter.css'
 
 const ROUND = 31 * Math.PI
 
-/** How much of what the model can read at once is taken up. */
+/** Shows how much of the model's context window is used. */
 export function ContextMeter({ conversation }: { conversation: ConversationPart }) {
   const { id, entry } = useChosenModel()
   const length = contextLengthOf(id, entry && factsOf(entry))
@@ -45,7 +45,7 @@ function useTokensIn({ messages }: ConversationPart): number {
   })
 }
 
-/** 1234 as 1.2k, 128000 as 128k. */
+/** Shortens a number: 1234 becomes 1.2k, 128000 becomes 128k. */
 function inThousands(count: number): string {
   if (!count) return '0'
   return `${(count / 1000).toFixed(count < 10_000 ? 1 : 0).replace(/\.0$/, '')}k`

@@ -4,12 +4,12 @@ import { useRecentWorkspaces } from '../../../stores/useRecentWorkspaces'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { chooseFolder } from '../state/chatStore'
 
-const MOST_RECENT = 6
+const MAX_RECENT = 6
 
-/** The folder that the conversation works in; a recent one or any other can be chosen. */
+/** Shows the conversation's folder, and lets the user choose another one. */
 export function FolderPicker({ conversation }: { conversation: ConversationPart }) {
   const { id, workspacePath, workspaceName } = conversation
-  const recent = useRecentWorkspaces().slice(0, MOST_RECENT)
+  const recent = useRecentWorkspaces().slice(0, MAX_RECENT)
 
   const choose = (folder: Workspace) => {
     chooseFolder(id, folder)

@@ -13,7 +13,7 @@ const AgentEditorDialog = lazyPart(
   async () => (await import('../../AgentEditor/AgentEditorDialog')).AgentEditorDialog,
 )
 
-/** Whether the conversation is answered, worked on or planned first, or which agent of the user's works on it. */
+/** Chooses the conversation's mode (answer, work or plan first) or one of the user's own agents. */
 export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
   const agent = useAgent(conversation.agentId)
   const [editing, setEditing] = useState<{ agent?: AgentDefinition }>()

@@ -7,7 +7,7 @@ import { useAttachments } from './attachments/attachments'
 interface SendControlsProps {
   conversationId: string
   run?: Run
-  /** The agent asks something, and waits for the words. */
+  /** The agent has asked a question that can be answered in the text field. */
   isAsked: boolean
   onSend(): void
   onStop(): void

@@ -4,10 +4,10 @@ import { isComposing } from '../../controls/isComposing'
 import { beginComposition, endComposition } from '../state/composition'
 import { readAttachments } from './attachments/readAttachments'
 
-const MOST_CHARACTERS = 100_000
+const MAX_CHARACTERS = 100_000
 
 export type Picker = 'references' | 'skills'
-/** What opens a picker when it is typed at the end. */
+/** Characters that open a picker when they are typed at the end. */
 const triggers: Record<string, Picker> = { '@': 'references', '/': 'skills' }
 
 interface TextInputProps {
@@ -22,7 +22,7 @@ interface TextInputProps {
 export function TextInput({ ref, conversationId, placeholder, picker, onPicker, onSend }: TextInputProps) {
   const text = useChatStore(({ drafts }) => drafts[conversationId] ?? '')
 
-  useEffect(() => endComposition, []) // the field may go in the middle of a word
+  useEffect(() => endComposition, []) // the field may be removed while an input method is active
 
   const change = (next: string) => {
     const [was, is] = [triggers[text.slice(-1)], triggers[next.slice(-1)]]
@@ -45,11 +45,11 @@ export function TextInput({ ref, conversationId, placeholder, picker, onPicker, 
   }
   const paste = (event: ClipboardEvent) => {
     const pasted = event.clipboardData.getData('text/plain')
-    // Office programs put a picture beside the words that were copied, file managers the name beside the file.
+    // Office programs add a picture of the copied text to the clipboard, and file managers add the file's name.
     const images = [...event.clipboardData.files].filter(
       ({ type, name }) => type.startsWith('image/') && (!pasted || pasted.includes(name)),
     )
-    const isLong = text.length + pasted.length > MOST_CHARACTERS
+    const isLong = text.length + pasted.length > MAX_CHARACTERS
     if (!isLong && images.length === 0) return
     event.preventDefault()
     void readAttachments(conversationId, isLong ? [new File([pasted], '粘贴的文本.txt')] : images)
@@ -60,7 +60,7 @@ export function TextInput({ ref, conversationId, placeholder, picker, onPicker, 
       autoFocus
       rows={1}
       value={text}
-      maxLength={MOST_CHARACTERS}
+      maxLength={MAX_CHARACTERS}
       aria-label="消息"
       placeholder={placeholder}
       onChange={(event) => change(event.target.value)}

@@ -6,17 +6,17 @@ import { useSwitch, type ChatSwitch } from '../state/switches'
 
 interface ToolsBarProps {
   conversationId: string
-  /** A question that is answered without tools may be thought over and looked up. */
+  /** Questions are answered without tools, but offer deep thinking and web search. */
   isQuestion: boolean
   onReference(): void
-  /** What only work by the agent has. */
+  /** Further buttons that only agent tasks have. */
   children?: ReactNode
 }
 
-/** What can be added to the words. */
+/** The buttons that add something to the message. */
 export function ToolsBar({ conversationId, isQuestion, onReference, children }: ToolsBarProps) {
   const chooser = useRef<HTMLInputElement>(null)
-  useChosenModel() // which decides on the switches
+  useChosenModel() // the switches depend on the chosen model
   return (
     <div className="composer-tools">
       <IconButton icon="Plus" label="上传文件" onClick={() => chooser.current?.click()} />
@@ -27,7 +27,7 @@ export function ToolsBar({ conversationId, isQuestion, onReference, children }: 
         hidden
         onChange={({ target }) => {
           void readAttachments(conversationId, [...(target.files ?? [])])
-          target.value = '' // the same file can be chosen again
+          target.value = '' // allows choosing the same file again
         }}
       />
       <IconButton icon="AtSign" label="引用上下文" onClick={onReference} />

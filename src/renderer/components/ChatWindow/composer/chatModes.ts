@@ -1,6 +1,6 @@
 import { changeConversation } from '../../../stores/conversations/conversationStore'
 
-/** What the modes say of their tools, by category. */
+/** Descriptions of the tool categories, which are shown for each mode. */
 export const TOOL_CATEGORIES = {
   file_search: '搜索并查看项目文件',
   file_edit: '创建、更新或删除文件和规则',
@@ -10,7 +10,7 @@ export const TOOL_CATEGORIES = {
   misc: '其他未分类工具',
 } as const
 
-/** How a conversation goes on: by answers alone, or by the agent. */
+/** The conversation modes: answers only, or work by the agent. */
 export const CHAT_MODES = [
   {
     id: 'chat',
@@ -35,7 +35,7 @@ export const CHAT_MODES = [
   },
 ] as const
 
-/** Whoever chooses anew to plan first wants to see the plans again. */
+/** Sets the conversation's mode. Choosing the planning mode again also turns the confirmation of plans on again. */
 export const chooseMode = (conversationId: string, mode: string): void =>
   changeConversation(conversationId, (conversation) => ({
     ...conversation,

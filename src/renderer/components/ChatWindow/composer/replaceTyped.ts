@@ -1,4 +1,4 @@
-/** Writes in the composer as the user would, so that undoing brings back what was typed there. */
+/** Replaces the composer's text as if the user had typed it, so that the browser can undo it. */
 export function replaceTyped(text: string): void {
   const field = document.querySelector<HTMLTextAreaElement>('.composer textarea')
   field?.focus()

@@ -3,7 +3,7 @@ import { Button } from '../../controls/buttons/Button'
 import { resumeFromCheckpoint, useResumable } from './useResumable'
 import './resumeBanner.css'
 
-/** Offers to go on with the task that a conversation has left unfinished. */
+/** Offers to resume the unfinished task of a conversation. */
 export function ResumeBanner({ conversationId }: { conversationId: string }) {
   const task = useResumable(conversationId)
   if (!task) return null

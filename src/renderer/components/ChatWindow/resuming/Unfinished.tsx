@@ -7,13 +7,13 @@ interface UnfinishedProps {
   status: 'error' | 'cancelled' | 'waiting'
   title: string
   reason?: string
-  /** Whether nothing was said since: else there is no way on from here. */
+  /** Whether this is the last message. Only then are the buttons shown. */
   isLast: boolean
-  /** The ways on. */
+  /** Buttons to continue or retry. */
   children?: ReactNode
 }
 
-/** Says plainly that something was not finished, and why or what it needs. */
+/** Tells the user that something wasn't finished, with the reason or with what it needs. */
 export function Unfinished({ status, title, reason = '', isLast, children }: UnfinishedProps) {
   return (
     <div className="run-unfinished" data-status={status} data-past={!isLast || undefined}>

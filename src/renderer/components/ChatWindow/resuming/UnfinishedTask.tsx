@@ -2,12 +2,12 @@ import { connectionDialog } from '../../../../shared/models/connectionDialog'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { Button } from '../../controls/buttons/Button'
 import { sendMessage } from '../sending/sendMessage'
-import { tryAgain } from '../sending/tryAgain'
+import { retryTask } from '../sending/retryTask'
 import { lastText, endMessage } from '../../../stores/tasks/outcome'
 import { Unfinished } from './Unfinished'
 import { useResumable } from './useResumable'
 
-/** The foot of a task that failed, was stopped or needs an answer; nothing for any other. */
+/** The last row of a task that failed, was stopped or waits for an answer. Renders nothing for other tasks. */
 export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: boolean }) {
   const { id, conversationId = '', roleIds } = task
   const resumable = useResumable(isLast ? conversationId : '')
@@ -15,15 +15,15 @@ export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: bool
   if (!end) return null
   if (end.status === 'waiting') {
     if (isLast) return <Unfinished {...end} isLast />
-    // The reply to a question says nothing without it.
+    // Show the question again, so that the user's reply below it makes sense.
     return lastText(task)?.includes(end.reason) ? null : (
       <Unfinished {...end} title="当时在问" isLast={false} />
     )
   }
   const isReady = !end.reason?.includes(connectionDialog)
-  /** What a single agent has given up goes on with a new task, which knows of this one. */
+  /** Starts a new task that knows about this one. Used when a single agent has given up. */
   const goOn =
-    resumable?.taskId !== id && // else the banner above the conversation offers it
+    resumable?.taskId !== id && // otherwise the banner above the conversation offers it
     !roleIds &&
     task.result &&
     !task.error &&
@@ -35,7 +35,7 @@ export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: bool
           继续
         </Button>
       )}
-      <Button onClick={() => tryAgain(task)}>重新开始</Button>
+      <Button onClick={() => retryTask(task)}>重新开始</Button>
     </Unfinished>
   )
 }

@@ -3,8 +3,8 @@ import { useIsInterrupted } from '../../../stores/answers/answerLock'
 import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
 
 /**
- * How an answer ended that is not whole: it failed, was stopped, was cut off with its window, or
- * is longer than the model may write at once.
+ * Returns how an incomplete answer ended: it failed, was stopped, was interrupted when its window closed, or reached
+ * the model's length limit. Returns undefined for a complete answer.
  */
 export const useAnswerEnd = (message: ChatMessage) => answerEnd(message, useIsInterrupted(message))
 

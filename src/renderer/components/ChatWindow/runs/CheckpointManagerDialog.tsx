@@ -11,7 +11,7 @@ import { selectConversation } from '../state/chatStore'
 import { dayAndTime } from './dayAndTime'
 import './runs.css'
 
-/** Tasks that were cut off and can go on, whichever conversation they belong to. */
+/** Lists interrupted tasks of all conversations, and lets the user resume or delete them. */
 export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
   const [checkpoints, setCheckpoints] = useState<ListedCheckpoint[]>()
   useEffect(() => void leftTasks().then(setCheckpoints), [])
@@ -65,7 +65,7 @@ export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
   )
 }
 
-/** Of the user's own conversations, and not at work. */
+/** Returns the resumable tasks of the user's own conversations that aren't running now. */
 async function leftTasks(): Promise<ListedCheckpoint[]> {
   const { taskIds } = await hostApi.agent.listRunning()
   const own = new Set(useConversationStore.getState().summaries?.map(({ id }) => id))

@@ -26,25 +26,26 @@ interface Run extends TrajectorySummary {
 
 const time = new Intl.DateTimeFormat('zh-CN', { timeStyle: 'medium' })
 
-/** Recorded runs of the agent, which can be read again and taken up from any step. */
+/** Shows recorded runs of the agent. The user can start a new task from any of their steps. */
 export function TrajectoryViewer({ onClose }: { onClose(): void }) {
   const [runs, setRuns] = useState<Run[]>()
   const [selected, setSelected] = useState<Run>()
-  useEffect(() => void readRuns().then(setRuns), [])
+  useEffect(() => void loadRuns().then(setRuns), [])
   const remove = async (run: Run) => {
-    const { taskIds } = await hostApi.agent.listRunning() // a page that is loaded again reads there what it missed
+    // A page that is reloaded during the task restores missed events from its record.
+    const { taskIds } = await hostApi.agent.listRunning()
     if (taskIds.includes(run.taskId)) return showToast('任务还在执行，结束后才能删除它的轨迹')
     if (!(await askIfSure('删除这次执行的轨迹？', '删除', run.goal))) return
     await hostApi.agent.trajectory.delete(run.taskId)
     setSelected(undefined)
-    setRuns(await readRuns())
+    setRuns(await loadRuns())
   }
-  /** In its own conversation, which knows the folder. */
+  /** Starts a new conversation in the same folder, with the previous steps as context. */
   const fork = async (run: Run, entries: TimelineEntry[], at: number) => {
     const title = run.goal || entries.at(-1)?.text || '基于轨迹分叉继续执行'
     onClose()
     await selectConversation(run.conversationId)
-    nextFrame(() => replaceTyped(`${title}\n\n${forkText(entries, at)}`)) // no dialog lies over it any more
+    nextFrame(() => replaceTyped(`${title}\n\n${forkText(entries, at)}`)) // only after the dialog has closed
   }
   return (
     <Dialog title="执行轨迹" width={980} className="runs" onClose={onClose}>
@@ -88,8 +89,8 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
   )
 }
 
-/** Each with what it was for, where that is still known. Those of another user's conversations are left out. */
-async function readRuns(): Promise<Run[]> {
+/** Returns the recorded runs with their goals, if still known. Runs of other users are left out. */
+async function loadRuns(): Promise<Run[]> {
   const { trajectories } = await hostApi.agent.trajectory.list().catch(() => {
     showToast('加载轨迹列表失败')
     return { trajectories: [] }
@@ -122,7 +123,7 @@ function Timeline({ run, onFork, onRemove }: TimelineProps) {
       .load(run.taskId)
       .then(({ events }) => {
         const entries = timelineOf(run.taskId, events)
-        if (isWanted) startTransition(() => setEntries(entries)) // there may be thousands
+        if (isWanted) startTransition(() => setEntries(entries)) // there may be thousands of entries
       })
       .catch(() => isWanted && setEntries([]))
     return () => {

@@ -34,7 +34,7 @@ const events: AgentEvent[] = [
   { type: 'complete', taskId: 't', data: { result: '读完了', files: [], toolExecutions: [] } },
 ]
 
-it('tells thousands of events as what the agent did', () => {
+it('summarises thousands of events as a few entries', () => {
   const [thought, ...others] = timelineOf('t', events)
   expect(thought!.label).toBe('思考')
   expect(others.map(({ label, text }) => [label, text])).toEqual([
@@ -54,7 +54,7 @@ it.each([
   expect(timelineOf('t', [end, events.at(-1)!]).map(({ label }) => label)).toEqual([told])
 })
 
-it('tells a new task what came before, each in a short line', () => {
+it('describes the previous steps to a new task in one short line each', () => {
   const [head, thought, call, ...others] = forkText(timelineOf('t', events), 2).split('\n')
   expect(head).toBe('【任务回放 · 分叉点 #2】')
   expect(thought).toMatch(/^\[思考\] 先看看 。+…$/)

@@ -6,24 +6,24 @@ import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
 import { END_LABELS, reasonOf, unshownResult } from '../../../stores/tasks/outcome'
 import { restoreFromEvents } from '../../../stores/tasks/readTask'
 import type { IconName } from '../../../theme/icons'
-import { toldAs } from '../transcript/run/toldAs'
+import { stepDisplay } from '../transcript/run/stepDisplay'
 import { describeCall, detailsOf, statusTexts } from '../transcript/tools/toolTexts'
 
-/** One thing that the agent thought, did or got. */
+/** A thought, text, tool call or result of the agent. */
 export interface TimelineEntry {
   icon: IconName
   label: string
-  /** In a line. */
+  /** A summary in one line. */
   text: string
   at: number
-  /** All of it. */
+  /** The complete text. */
   detail: string
 }
 
-const MOST_TOLD = 80
-const MOST_LETTERS = 200
+const MAX_TOLD = 80
+const MAX_TEXT_LENGTH = 200
 
-/** A recorded run as what the agent did: thousands of pieces make some dozen entries. */
+/** Summarises the events of a recorded run as timeline entries. */
 export function timelineOf(taskId: string, events: AgentEvent[]): TimelineEntry[] {
   const bare: AgentTask = {
     ...{ id: taskId, title: '', goal: '', status: 'executing' },
@@ -37,14 +37,15 @@ export function timelineOf(taskId: string, events: AgentEvent[]): TimelineEntry[
   return [
     ...steps.flatMap((step, place) => {
       const result = results.get(step.id)
-      // Also of calls that were made side by side, each has its result next to it.
+      // Put each result directly after its call, even if calls ran in parallel.
       if (step.type === 'tool_call') return [callEntry(step), ...(result ? [resultEntry(result)] : [])]
       if (step.type === 'tool_result') return calls.has(step.id) ? [] : resultEntry(step)
       if (step.metadata.role) return entry('Users', '步骤', withoutEmoji(step.content), step.timestamp)
-      const told = toldAs(task, place)
-      if (!told) return []
-      const [icon, label] = told.kind === 'note' ? (['Info', '步骤'] as const) : (['Brain', '思考'] as const)
-      const text = told.kind === 'note' ? withoutEmoji(told.text) : step.content
+      const previous = stepDisplay(task, place)
+      if (!previous) return []
+      const [icon, label] =
+        previous.kind === 'note' ? (['Info', '步骤'] as const) : (['Brain', '思考'] as const)
+      const text = previous.kind === 'note' ? withoutEmoji(previous.text) : step.content
       return entry(icon, label, text, step.timestamp)
     }),
     ...endOf(task, steps.at(-1)?.timestamp ?? 0),
@@ -71,7 +72,7 @@ function callEntry(call: AgentStep): TimelineEntry {
   return entry(icon, label, fieldsOf(call.metadata.args ?? {}), call.timestamp, object)
 }
 
-/** What the call has not said already. */
+/** Returns the entry for a call's result, without what the call's entry shows already. */
 function resultEntry(result: AgentStep): TimelineEntry {
   const { args = {}, result: answer = result.content } = result.metadata
   const fields = parseCutRecord(answer)
@@ -82,7 +83,7 @@ function resultEntry(result: AgentStep): TimelineEntry {
         Object.fromEntries(
           Object.entries(fields)
             .filter(isNew)
-            .toSorted((a, b) => isFigure(a) - isFigure(b)), // texts tell more
+            .toSorted((a, b) => isFigure(a) - isFigure(b)), // texts are more informative than numbers
         ),
       )
     : withoutEmoji(answer)
@@ -96,9 +97,9 @@ const fieldsOf = (values: Record<string, unknown>): string =>
     .map(({ label, text }) => `${label}：${text}`)
     .join('\n')
 
-/** What a new task is told of the run so far: all before the entry, at most the last of it. */
+/** Describes the run's steps before the entry to a new task. Only the last steps are included. */
 export function forkText(entries: TimelineEntry[], index: number): string {
-  const told = entries.slice(0, index).slice(-MOST_TOLD)
+  const told = entries.slice(0, index).slice(-MAX_TOLD)
   return [`【任务回放 · 分叉点 #${index}】`, ...told.map(({ label, text }) => `[${label}] ${text}`)].join(
     '\n',
   )
@@ -106,8 +107,8 @@ export function forkText(entries: TimelineEntry[], index: number): string {
 
 function inLine(text: string): string {
   const line = text
-    .slice(0, 10 * MOST_LETTERS)
+    .slice(0, 10 * MAX_TEXT_LENGTH)
     .replace(/\s+/g, ' ')
     .trim()
-  return line.length > MOST_LETTERS ? `${line.slice(0, MOST_LETTERS)}…` : line
+  return line.length > MAX_TEXT_LENGTH ? `${line.slice(0, MAX_TEXT_LENGTH)}…` : line
 }

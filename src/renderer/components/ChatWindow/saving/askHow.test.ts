@@ -1,15 +1,15 @@
 import { expect, it, vi } from 'vitest'
 import type { TaskFileChange } from '../../../stores/tasks/agentTask'
-import { madeFiles } from '../sidePanel/artifacts/madeFiles'
-import { mayBeMoved } from './askHow'
+import { createdFiles } from '../sidePanel/artifacts/createdFiles'
+import { canBeMoved } from './askHow'
 
 vi.mock('../../controls/overlays/ask')
 
 const artifact = (path: string) => ({ id: path, path, name: path.split('/').at(-1)! })
 
-it('only finished documents are ever moved, from where the program has put them', () => {
+it('allows moving only finished documents from the output folder', () => {
   const written = { filePath: '/quorvel-output/src/a.ts', isNewFile: true, resolved: false } as TaskFileChange
-  const files = madeFiles({
+  const files = createdFiles({
     messages: [],
     tasks: [{ fileChanges: [written] }],
     artifacts: [
@@ -18,5 +18,5 @@ it('only finished documents are ever moved, from where the program has put them'
       artifact(written.filePath),
     ],
   })
-  expect(files.filter(mayBeMoved).map(({ name }) => name)).toEqual(['b.docx'])
+  expect(files.filter(canBeMoved).map(({ name }) => name)).toEqual(['b.docx'])
 })

@@ -1,17 +1,17 @@
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { askToChoose } from '../../controls/overlays/ask'
 import type { Way } from '../../Documents/transferToFolder'
-import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
+import type { CreatedFile } from '../sidePanel/artifacts/createdFiles'
 import { isInOutputFolder, parentOf } from '../../../fileTypes/paths'
 import './saving.css'
 
-/** All others were put where they lie, and what lies around them may need them there. */
-export const mayBeMoved = ({ path, isWork }: MadeFile): boolean => !isWork && isInOutputFolder(path)
+/** Returns whether a file may be moved. Files outside the output folder may be needed where they are. */
+export const canBeMoved = ({ path, isWork }: CreatedFile): boolean => !isWork && isInOutputFolder(path)
 
-/** How files that lie elsewhere are to come to the folder. */
-export function askHow(files: MadeFile[], { name }: Workspace): Promise<Way | 'leave' | null> {
-  const movable = files.filter(mayBeMoved)
-  const others = files.filter((file) => !mayBeMoved(file))
+/** Asks the user how to get files from elsewhere into the folder: by copying, by moving, or not at all. */
+export function askHow(files: CreatedFile[], { name }: Workspace): Promise<Way | 'leave' | null> {
+  const movable = files.filter(canBeMoved)
+  const others = files.filter((file) => !canBeMoved(file))
   return askToChoose<Way | 'leave'>({
     title: '选择保存方式',
     children: (
@@ -41,7 +41,7 @@ export function askHow(files: MadeFile[], { name }: Workspace): Promise<Way | 'l
   })
 }
 
-const FileNames = ({ label, files }: { label: string; files: MadeFile[] }) => (
+const FileNames = ({ label, files }: { label: string; files: CreatedFile[] }) => (
   <section className="saved-files">
     <h3>
       {label} ({files.length})

@@ -4,17 +4,19 @@ import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { pathExists } from '../../controls/files/pathExists'
 import { askToChoose } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
-import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
+import type { CreatedFile } from '../sidePanel/artifacts/createdFiles'
 import { commonFolder, foldersOfFiles } from './foldersOfFiles'
 
-const MOST_OFFERED = 12
+const MAX_OFFERED = 12
 
 type Found = Workspace & { isGuessed?: true }
 
-/** Where a conversation is saved: in its folder, else where its files lie, else where the user wants it. */
+/**
+ * Returns where to save a conversation: in its folder, else the folder of its files, else one that the user chooses.
+ */
 export async function findFolder(
   { workspacePath, workspaceName }: ConversationPart,
-  files: readonly MadeFile[],
+  files: readonly CreatedFile[],
 ): Promise<Found | null> {
   if (workspacePath && (await pathExists(workspacePath)) !== false)
     return { path: workspacePath, name: workspaceName || fileNameOf(workspacePath) }
@@ -30,7 +32,7 @@ async function askWhich(folders: string[]): Promise<Workspace | null> {
     title: '选择保存文件夹',
     message: '任务产物分散在多个文件夹，请选择保存到哪个文件夹：',
     explainedChoices: [
-      ...folders.slice(0, MOST_OFFERED).map((path) => ({
+      ...folders.slice(0, MAX_OFFERED).map((path) => ({
         icon: 'Folder' as const,
         label: fileNameOf(path),
         detail: path,

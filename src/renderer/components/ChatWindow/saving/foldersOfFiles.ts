@@ -1,13 +1,16 @@
 import { isInOutputFolder } from '../../../fileTypes/paths'
 
-/** Too much else lies there. */
+/** Names of folders that are too general to be suggested. */
 const BROAD_NAMES = new Set(
   'Users home Desktop Documents Downloads tmp var etc usr opt Library'
     .split(' ')
     .map((name) => name.toLowerCase()),
 )
 
-/** The folders in which files lie. A finished document's place was not chosen by anybody. */
+/**
+ * Returns the folders that contain the files. The program's output folder is left out, because the user hasn't chosen
+ * it.
+ */
 export function foldersOfFiles(paths: readonly string[]): string[] {
   const folders = paths
     .filter((path) => !isInOutputFolder(path))
@@ -15,7 +18,7 @@ export function foldersOfFiles(paths: readonly string[]): string[] {
   return [...new Set(folders)]
 }
 
-/** The one folder that holds them all, unless it is one in which everything lies. */
+/** Returns the folder that contains all the given ones, unless it is too general. */
 export function commonFolder(folders: readonly string[]): string | undefined {
   const [first = '', ...others] = folders.map((folder) => folder.split('/'))
   if (!first) return undefined

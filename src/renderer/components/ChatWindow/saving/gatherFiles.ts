@@ -2,22 +2,25 @@ import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { isInOutputFolder } from '../../../fileTypes/paths'
 import { transferToFolder, type Way } from '../../Documents/transferToFolder'
-import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
-import { mayBeMoved } from './askHow'
+import type { CreatedFile } from '../sidePanel/artifacts/createdFiles'
+import { canBeMoved } from './askHow'
 
 interface Problem {
   path: string
   error: string
 }
 
-/** Brings what a conversation has made to its folder, and answers what is to be told of it. */
+/**
+ * Copies or moves the files that a conversation has created into its folder. Returns a message for the user about
+ * problems.
+ */
 export async function gatherFiles(
-  files: readonly MadeFile[],
+  files: readonly CreatedFile[],
   { path: folder, name }: Workspace,
   way: Way,
 ): Promise<string> {
-  const documents = await bringDocuments(files.filter(standsAlone), folder, way)
-  const parts = files.filter((file) => !standsAlone(file)).map(({ path }) => path)
+  const documents = await bringDocuments(files.filter(isIndependent), folder, way)
+  const parts = files.filter((file) => !isIndependent(file)).map(({ path }) => path)
   const finished = await bringParts(parts.filter(isInOutputFolder), folder)
   const project = await bringParts(
     parts.filter((path) => !isInOutputFolder(path)),
@@ -39,14 +42,14 @@ export async function gatherFiles(
     .join('\n')
 }
 
-/** All others may need each other where they are, as a page needs its pictures. */
-const standsAlone = (file: MadeFile): boolean => mayBeMoved(file) || /\.docx$/i.test(file.name)
+/** Returns whether a file can be copied alone. Other files may depend on each other, as a web page on its images. */
+const isIndependent = (file: CreatedFile): boolean => canBeMoved(file) || /\.docx$/i.test(file.name)
 
-async function bringDocuments(files: MadeFile[], folder: string, way: Way) {
+async function bringDocuments(files: CreatedFile[], folder: string, way: Way) {
   const failed: Problem[] = []
   let [moved, kept] = [0, 0]
   for (const file of files) {
-    const brought = await transferToFolder(file.path, folder, mayBeMoved(file) ? way : 'copyFile')
+    const brought = await transferToFolder(file.path, folder, canBeMoved(file) ? way : 'copyFile')
     if (!brought.success) failed.push({ path: file.path, error: brought.error })
     else if (brought.moved) moved++
     else if (brought.moved === false) kept++

@@ -30,11 +30,11 @@ it.each([
   [message({ content: toolCallExample }), toolCallExample],
   [message({ error: '没有网络' }), '> **请求失败** 没有网络'],
 ])('a message is saved as it was seen: %#', async (message, text) => {
-  const { seenText } = await import('./seenText')
-  expect(seenText(message)).toBe(text)
+  const { shownText } = await import('./shownText')
+  expect(shownText(message)).toBe(text)
 })
 
-it('code that breaks off takes in nothing that follows', async () => {
+it('closes an unfinished code block', async () => {
   const { toMarkdown } = await import('./readSaved')
   const text = toMarkdown({ role: 'assistant', content: '```js\nlet a' })
   expect(text).toBe('### 🤖 **Quorvel**\n\n```js\nlet a\n```')

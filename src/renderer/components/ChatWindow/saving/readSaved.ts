@@ -8,25 +8,25 @@ import { messagesOf } from '../../../stores/conversations/conversationStore'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { readTask, unansweredTask } from '../../../stores/tasks/readTask'
 import { taskById } from '../../../stores/tasks/useTaskStore'
-import { madeFiles, type MadeFile } from '../sidePanel/artifacts/madeFiles'
-import { seenText } from './seenText'
+import { createdFiles, type CreatedFile } from '../sidePanel/artifacts/createdFiles'
+import { shownText } from './shownText'
 
 interface SavedConversation {
-  /** Of its files, without ending. */
+  /** The name of the exported files, without extension. */
   name: string
   markdown: string
   json: string
-  /** What it has made. */
-  files: MadeFile[]
+  /** The files that the conversation has created. */
+  files: CreatedFile[]
 }
 
-/** A conversation as it stands now, however long it is. */
+/** Reads a complete conversation for export. */
 export async function readSaved({ id, title }: ConversationPart): Promise<SavedConversation> {
   const messages: Pick<ChatMessage, 'role' | 'content' | 'timestamp'>[] = []
   const said: string[] = []
   const makers: Pick<ChatMessage, 'generatedFiles'>[] = []
   const tasks: Pick<AgentTask, 'files' | 'fileChanges'>[] = []
-  for await (const { message, task, content } of seenMessages(id)) {
+  for await (const { message, task, content } of shownMessages(id)) {
     const { role, timestamp } = message
     messages.push({ role, content, timestamp })
     said.push(toMarkdown({ role, content }))
@@ -37,26 +37,26 @@ export async function readSaved({ id, title }: ConversationPart): Promise<SavedC
     name: savedName(title),
     markdown: [headOf({ id, title, count: said.length }), ...said, ''].join(RULE),
     json: JSON.stringify({ id, title, messages }, null, 2),
-    files: madeFiles({ messages: makers, tasks, artifacts: artifactsOf(id), placeNow: artifactPlaces() }),
+    files: createdFiles({ messages: makers, tasks, artifacts: artifactsOf(id), placeNow: artifactPlaces() }),
   }
 }
 
-interface SeenMessage {
+interface ShownMessage {
   message: ChatMessage
-  /** That gave the answer. */
+  /** The task that gave the answer. */
   task?: AgentTask
-  /** As its reader has seen it. */
+  /** The text as it is shown to the reader. */
   content: string
 }
 
-/** All that was said, also what is still being answered. */
-export async function* seenMessages(conversationId: string): AsyncGenerator<SeenMessage> {
+/** Yields all messages, including an answer that is still being written. */
+export async function* shownMessages(conversationId: string): AsyncGenerator<ShownMessage> {
   const pause = createPause()
   for await (const part of messagesOf(conversationId))
     for (const stored of part) {
       const message = useAnswerStore.getState().answers[stored.id]?.message ?? stored
       const task = await taskOf(message, conversationId)
-      yield { message, task, content: seenText(message, task) }
+      yield { message, task, content: shownText(message, task) }
       await pause()
     }
 }
@@ -68,13 +68,13 @@ async function taskOf(message: ChatMessage, conversationId: string): Promise<Age
     : (taskById(id) ?? readTask(id, unansweredTask(message, conversationId)))
 }
 
-const MOST_AT_ONCE_MS = 12
+const MAX_AT_ONCE_MS = 12
 
-/** Lets the page draw and answer whenever the work has gone on for a while. */
+/** Returns a function that pauses long work regularly, so that the page stays responsive. */
 function createPause(): () => Promise<void> | undefined {
   let since = performance.now()
   return () =>
-    performance.now() - since < MOST_AT_ONCE_MS
+    performance.now() - since < MAX_AT_ONCE_MS
       ? undefined
       : new Promise((goOn) =>
           setTimeout(() => {
@@ -84,7 +84,7 @@ function createPause(): () => Promise<void> | undefined {
         )
 }
 
-/** Named after the title and the time, so that nothing earlier is replaced. */
+/** Returns a file name from the title and the time, so that earlier exports aren't replaced. */
 export const savedName = (title: string, now = new Date()): string =>
   `${toFileName(title, 50) || 'untitled'}_${now.toISOString().replace(/[:.]/g, '-').slice(0, 19)}`
 
@@ -98,7 +98,7 @@ export function toMarkdown({ role, content }: Pick<ChatMessage, 'role' | 'conten
   return `### ${speaker}\n\n${withCodeClosed(content)}`
 }
 
-/** An answer may end in the middle of its code, which would take in all that follows. */
+/** Closes an unfinished code block, which would otherwise include all the following messages. */
 function withCodeClosed(text: string): string {
   const last = splitFences(text).at(-1)
   const fence = last?.kind === 'code' && last.isOpen && /`{3,}|~{3,}/.exec(last.text)?.[0]

@@ -5,19 +5,19 @@ import { pathIn } from '../../../fileTypes/paths'
 import { changeConversation, conversationById } from '../../../stores/conversations/conversationStore'
 import { pathExists } from '../../controls/files/pathExists'
 import { showToast } from '../../controls/overlays/Toast'
-import { lookAgain } from '../sidePanel/onFilesChanged'
-import { placeOf } from '../state/chatStore'
+import { notifyFilesChanged } from '../sidePanel/onFilesChanged'
+import { workspaceFields } from '../state/chatStore'
 import { runIn } from '../sending/useRun'
-import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
+import type { CreatedFile } from '../sidePanel/artifacts/createdFiles'
 import { askHow } from './askHow'
 import { findFolder } from './findFolder'
 import { gatherFiles } from './gatherFiles'
 import { readSaved } from './readSaved'
-import { whichAreThere } from '../sidePanel/artifacts/whichAreThere'
+import { existingFiles } from '../sidePanel/artifacts/existingFiles'
 
 const saving = new Set<string>()
 
-/** Writes a conversation into a folder, as it stands now, and gathers there what it has made. */
+/** Exports a conversation to a folder, with the files that it has created. */
 export async function saveConversation(id: string): Promise<void> {
   if (saving.has(id)) return
   saving.add(id)
@@ -33,28 +33,30 @@ export async function saveConversation(id: string): Promise<void> {
 async function save(id: string): Promise<void> {
   const conversation = conversationById(id)
   if (!conversation) return
-  const { name, markdown, json, files } = await told(readSaved(conversation))
-  const there = await whichAreThere(files)
+  const { name, markdown, json, files } = await withProgressToast(readSaved(conversation))
+  const there = await existingFiles(files)
   const folder = await findFolder(conversation, there)
   if (!folder) return
   const outside = there
     .filter(({ path }) => !isInFolder(path, folder.path))
-    .map((file): MadeFile => (runIn(id) ? { ...file, isWork: true } : file)) // the task may go on with it
+    // A running task may still need these files, so don't move them.
+    .map((file): CreatedFile => (runIn(id) ? { ...file, isWork: true } : file))
   const way = outside.length > 0 ? await askHow(outside, folder) : 'leave'
   if (!way) return
 
-  if ((await pathExists(folder.path)) === false) throw new Error(`文件夹已不存在：${folder.path}`) // writing would bring it back
+  // Writing would create the folder again.
+  if ((await pathExists(folder.path)) === false) throw new Error(`文件夹已不存在：${folder.path}`)
   await write(pathIn(folder.path, `${name}.md`), markdown, 'Markdown 写入失败')
   await write(pathIn(folder.path, `${name}.json`), json, 'JSON 写入失败')
-  const gathered = way === 'leave' ? '' : await told(gatherFiles(outside, folder, way))
-  if (folder.path !== conversation.workspacePath) keepFolder(id, folder)
-  lookAgain()
+  const gathered = way === 'leave' ? '' : await withProgressToast(gatherFiles(outside, folder, way))
+  if (folder.path !== conversation.workspacePath) setConversationFolder(id, folder)
+  notifyFilesChanged()
   const guessed = folder.isGuessed ? `已自动识别产物文件夹：${folder.name}\n` : ''
   showToast(`${guessed}已保存到工作空间：${name}.md${gathered}`)
 }
 
-/** Says what is going on where it takes long. */
-async function told<Answer>(work: Promise<Answer>): Promise<Answer> {
+/** Shows a progress message while the work takes long. */
+async function withProgressToast<Answer>(work: Promise<Answer>): Promise<Answer> {
   const timer = setInterval(() => showToast('正在保存…'), 1000)
   try {
     return await work
@@ -68,8 +70,8 @@ async function write(path: string, text: string, problem: string): Promise<void>
   if (!written.success) throw new Error(written.error || problem)
 }
 
-/** The conversation goes on there. */
-function keepFolder(id: string, { path, name }: Workspace): void {
-  changeConversation(id, (conversation) => ({ ...conversation, ...placeOf({ path, name }) }))
+/** Makes the folder the conversation's folder. */
+function setConversationFolder(id: string, { path, name }: Workspace): void {
+  changeConversation(id, (conversation) => ({ ...conversation, ...workspaceFields({ path, name }) }))
   void hostApi.workspace.addRecent(path, name)
 }

@@ -1,4 +1,4 @@
-/** What it takes comes when it is wanted. */
+/** Loads the export code only when it is needed. */
 export const startSaving = (id: string): Promise<void> =>
   import('./saveConversation').then(({ saveConversation }) => saveConversation(id))
 

@@ -1,22 +1,22 @@
 import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
 import { changeOnceStored } from '../../../stores/conversations/conversationStore'
-import { NEW_TITLE, takeFromDraft } from '../state/chatStore'
+import { NEW_TITLE, removeFromDraft } from '../state/chatStore'
 
-/** What stands for the words of a message that has only attachments. */
+/** The content of a message that has only attachments. */
 const NO_WORDS = '[图片/文件]'
 
-/** What the user has written in a message. */
-export const wordsOf = ({ content }: ChatMessage): string => (content === NO_WORDS ? '' : content)
+/** Returns what the user has typed in a message. */
+export const typedTextOf = ({ content }: ChatMessage): string => (content === NO_WORDS ? '' : content)
 
 export interface Exchange {
   said?: string
   files?: ChatAttachment[]
   answer: ChatMessage
-  /** Names a new conversation in place of what was said. */
+  /** The title for a new conversation; by default, it is taken from the user's text. */
   title?: string
 }
 
-/** Adds what the user said, if anything, and the place of its answer. The first words name the conversation. */
+/** Adds the user's message, if any, and an empty answer. The first message becomes the conversation's title. */
 export async function addExchange(
   conversationId: string,
   { said, files, answer, title }: Exchange,
@@ -28,7 +28,7 @@ export async function addExchange(
     title: conversation.messages.length === 0 ? (title ?? titleFrom(said ?? '')) : conversation.title,
     messages: [...conversation.messages, ...question, answer],
   }))
-  if (said !== undefined) takeFromDraft(conversationId, said)
+  if (said !== undefined) removeFromDraft(conversationId, said)
 }
 
 export function newQuestion(timestamp: number, said: string, files: ChatAttachment[] = []): ChatMessage {
@@ -42,7 +42,7 @@ export function newQuestion(timestamp: number, said: string, files: ChatAttachme
   }
 }
 
-/** What is named with an at sign, if anything is. In an e-mail address it stands behind a name. */
+/** Returns the names mentioned with "@", or undefined without any. An "@" inside an e-mail address is ignored. */
 export function referencesIn(said: string): string[] | undefined {
   const names = [...said.matchAll(/(?<![\w.+-])@(\S+)/g)].map(([, name = '']) => name)
   return names.length > 0 ? names : undefined

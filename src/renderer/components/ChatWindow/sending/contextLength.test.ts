@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { ChatMessage } from '../../../../shared/conversation'
-import { lastWithin } from './contextLength'
+import { lastMessagesWithin } from './contextLength'
 
 const said = ['一', '二二', '三三三'].map((content): ChatMessage => ({
   id: content,
@@ -14,5 +14,5 @@ it.each([
   [5, ['二二', '三三三']],
   [1, ['三三三']],
 ])('of a long conversation a model with room for %i tokens is sent the end', (length, expected) => {
-  expect(lastWithin(length, said).map(({ content }) => content)).toEqual(expected)
+  expect(lastMessagesWithin(length, said).map(({ content }) => content)).toEqual(expected)
 })

@@ -6,7 +6,7 @@ import { openTestWindow } from '../../../storage/testStorage'
 let requests: TaskRequest[]
 let hasCredits: () => Promise<boolean>
 let memories: () => Promise<object[]>
-/** What the model was asked without the agent. */
+/** The requests to the model outside of agent tasks. */
 let questions: object[]
 /** Ends the running task. */
 let end: (answer?: object) => void
@@ -78,7 +78,7 @@ async function openPage(begun = conversation()) {
   }
 }
 
-it('a new conversation is no longer free for another as soon as something is sent in it', async () => {
+it('does not reuse a new conversation once a message was sent in it', async () => {
   const page = await openPage()
   expect(page.isFree()).toBe(true)
   const isSent = page.send('第一件事')
@@ -87,7 +87,7 @@ it('a new conversation is no longer free for another as soon as something is sen
   expect(page.isFree()).toBe(false)
 })
 
-it('a task gets what was sent along, and hears what was said before', async () => {
+it('sends a task the attachments and the earlier messages', async () => {
   const shown = { ...message('这是什么？'), files: [file('猫.png', 'image', 'data:image/png;base64,AA==')] }
   const page = await openPage(conversation({ messages: [message('长'.repeat(5000)), shown] }))
   const images = ['1', '2', '3', '4', '5'].map((name) => file(name, 'image', 'data:image/png;base64,AA=='))
@@ -114,7 +114,7 @@ it('a task gets what was sent along, and hears what was said before', async () =
   })
 })
 
-it('of a long attachment a task is told the beginning, and gets all of it as a file', async () => {
+it('sends a task the beginning of a long attachment, and all of it as a file', async () => {
   const page = await openPage()
   await page.send('看看', [
     file('大.csv', 'text', '1,2\n'.repeat(100_000)),
@@ -133,7 +133,7 @@ it('of a long attachment a task is told the beginning, and gets all of it as a f
   ])
 })
 
-it('a task is told all that stands in the conversation before it, and which tasks have answered there', async () => {
+it('sends a task the whole conversation with the ids of earlier tasks', async () => {
   const page = await openPage()
   for (const goal of ['一', '二', '三']) {
     await page.send(goal)
@@ -151,14 +151,14 @@ it('a task is told all that stands in the conversation before it, and which task
   expect(page.conversation().title).toBe('一')
 })
 
-it('a message is taken once', async () => {
+it('sends a message only once', async () => {
   const page = await openPage()
   expect(await Promise.all([page.send('做'), page.send('做')])).toEqual([true, false])
   expect(await page.send('还有')).toBe(false)
   await vi.waitFor(() => expect(page.conversation().messages).toHaveLength(2))
 })
 
-it('what was said already is answered in the conversation’s mode, and not said again', async () => {
+it('answers an existing message in the conversation mode without adding it again', async () => {
   const messages = [{ ...message('算一算'), files: [file('表.csv', 'text', '1,2')] }]
   const chat = await openPage(conversation({ mode: 'chat', messages }))
   await chat.answerLast()
@@ -175,20 +175,20 @@ it('what was said already is answered in the conversation’s mode, and not said
   expect(work.isRunning()).toBe(false)
 })
 
-it('another try says the question once when the first has brought nothing', async () => {
+it('does not repeat the question when a failed attempt is retried', async () => {
   const page = await openPage()
-  const { tryAgain } = await import('./tryAgain')
+  const { retryTask } = await import('./retryTask')
   const { taskById } = await import('../../../stores/tasks/useTaskStore')
   await page.send('做', [file('a.txt', 'text', '甲')])
   await vi.waitFor(() => expect(requests).toHaveLength(1))
   end({ success: false, error: '密钥无效' })
   await vi.waitFor(() => expect(page.isRunning()).toBe(false))
-  void tryAgain(taskById(requests[0]!.taskId)!)
+  void retryTask(taskById(requests[0]!.taskId)!)
   await vi.waitFor(() => expect(requests).toHaveLength(2))
   expect(requests[1]!.context).toEqual(requests[0]!.context)
 })
 
-it('without credits nothing is said, and a service that never answers holds nobody up', async () => {
+it('sends nothing without credits, and does not wait for a service that never answers', async () => {
   hasCredits = async () => false
   const page = await openPage()
   expect(await page.send('做')).toBe(false)
@@ -201,7 +201,7 @@ it('without credits nothing is said, and a service that never answers holds nobo
   expect(await sending).toBe(true)
 })
 
-it('what is stopped before it has begun never begins', async () => {
+it('does not start a task that was stopped before', async () => {
   let answer: (memories: object[]) => void = () => {}
   memories = () => new Promise((resolve) => (answer = resolve))
   const page = await openPage()

@@ -6,36 +6,36 @@ import {
 } from '../../../stores/conversations/conversationStore'
 import { agentById } from '../../../stores/agents/customAgents'
 import { teamOfFolder } from '../team/teamConfig'
-import { newQuestion, wordsOf } from './addExchange'
-import { mayAsk } from './mayAsk'
+import { newQuestion, typedTextOf } from './addExchange'
+import { canAskModel } from './canAskModel'
 import { answerQuestion } from './questions/answerQuestion'
 import { runTask } from './tasks/runTask'
-import { taskToGoOnWith } from './tasks/taskToGoOnWith'
+import { taskToResume } from './tasks/taskToResume'
 
-interface Said {
+interface MessageInput {
   text: string
   files?: ChatAttachment[]
-  /** Who is to work on it, where that isn't left to the folder's team. */
+  /** The team roles for this message; by default, the folder's team is used. */
   roleIds?: readonly string[]
 }
 
 /**
- * Says something in a conversation and has it answered, in the conversation's mode. Answers whether it was taken: what
- * was typed and attached is then no longer needed.
+ * Sends a message and requests an answer in the conversation's mode. Returns whether the message was accepted, so that
+ * the composer can be cleared.
  */
-export async function sendMessage(id: string, { text, files = [], roleIds }: Said): Promise<boolean> {
+export async function sendMessage(id: string, { text, files = [], roleIds }: MessageInput): Promise<boolean> {
   const said = text.trim()
   if ((!said && files.length === 0) || sendingIn.has(id)) return false
   sendingIn.add(id)
   try {
-    return (await mayAsk(id)) && (await start(id, { text: said, said, files, roleIds })) !== undefined
+    return (await canAskModel(id)) && (await start(id, { text: said, said, files, roleIds })) !== undefined
   } finally {
     sendingIn.delete(id)
   }
 }
 
-/** Says something for the user, who may be typing something else. */
-export async function sayForUser(id: string, content: string): Promise<void> {
+/** Sends a message for the user and leaves the text in the composer unchanged. */
+export async function sendForUser(id: string, content: string): Promise<void> {
   const message = newQuestion(Date.now(), content)
   changeConversation(id, (conversation) => ({
     ...conversation,
@@ -44,20 +44,26 @@ export async function sayForUser(id: string, content: string): Promise<void> {
   await answerLastMessage(id)
 }
 
-/** Has the last thing that was said answered: it was changed, or its answer taken back. Settles when that has ended. */
+/**
+ * Requests an answer to the last message, which was edited or whose answer was removed. Resolves when the answer has
+ * ended.
+ */
 export async function answerLastMessage(id: string): Promise<void> {
-  if (!(await mayAsk(id))) return
+  if (!(await canAskModel(id))) return
   const last = conversationById(id)?.messages.at(-1)
   if (last?.role !== 'user') return
   await (
-    await start(id, { text: wordsOf(last), files: last.files })
+    await start(id, { text: typedTextOf(last), files: last.files })
   )?.ended
 }
 
-/** `said` is what still has to be added to the conversation. Returns nothing for one that is gone. */
+/**
+ * Starts the answer. `said` is the new text to add to the conversation, if any. Returns undefined when the conversation
+ * no longer exists.
+ */
 async function start(
   id: string,
-  { text, said, files = [], roleIds }: Said & { said?: string },
+  { text, said, files = [], roleIds }: MessageInput & { said?: string },
 ): Promise<{ ended: Promise<void> } | undefined> {
   const conversation = conversationById(id)
   if (!conversation) return undefined
@@ -68,9 +74,9 @@ async function start(
   if (mode === 'chat' && !isAnalysis) {
     ended = answerQuestion(id, { said, files })
   } else {
-    const left = isAnalysis ? undefined : await taskToGoOnWith(conversation, text)
+    const left = isAnalysis ? undefined : await taskToResume(conversation, text)
     const goal = analysis || text || goalFor(files)
-    const isPlanned = isAnalysis || mode === 'plan' // by a single agent, which shows its plan first
+    const isPlanned = isAnalysis || mode === 'plan' // a single agent shows its plan first
     const isAlone = isPlanned || left !== undefined || agentById(conversation.agentId) !== undefined
     const chosen = roleIds && { roleIds }
     const team = isAlone ? undefined : (chosen ?? (await teamOfFolder(workspacePath)))
@@ -81,10 +87,10 @@ async function start(
   return { ended }
 }
 
-/** What is only to be planned, when that is asked for. */
+/** Returns the goal of a message that only asks for a plan, which begins with "//analyze". */
 export const analysisIn = (text: string) => /^\/\/analyze\b\s*(.*)/is.exec(text)?.[1]?.trim()
 
-/** Files alone are a question about them. Some can only be read with tools. */
+/** Returns a goal for a message without text. It names the files that can only be read with tools. */
 function goalFor(files: ChatAttachment[]): string {
   const unread = files.filter(({ base64 }) => base64).map(({ name }) => name)
   return unread.length > 0 ? `看看这些文件，说明要点：${unread.join('、')}` : ''

@@ -2,7 +2,7 @@ import { stopAnswer } from '../../../stores/answers/useAnswerStore'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { runIn } from './useRun'
 
-/** Stops what runs in a conversation; what runs in others goes on. */
+/** Stops the running task or answer of a conversation. */
 export async function stopRun(conversationId: string): Promise<void> {
   const run = runIn(conversationId)
   if (run?.kind === 'answer') return stopAnswer(run.id)
@@ -11,6 +11,6 @@ export async function stopRun(conversationId: string): Promise<void> {
 
 export async function stopTask(id: string): Promise<void> {
   const { success } = await hostApi.agent.cancel(id)
-  // It has not begun yet, or its end was never heard of.
+  // The task hadn't started yet, or its end event was lost.
   if (!success) useTaskStore.getState().cancelTask(id)
 }

@@ -3,7 +3,7 @@ import { runningAnswer, useAnswerStore } from '../../../stores/answers/useAnswer
 import { isOver } from '../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 
-/** What is being worked on in a conversation: a task of the agent, by its id, or an answer, by that of its message. */
+/** The running work of a conversation: an agent task with its id, or a streamed answer with the id of its message. */
 export interface Run {
   kind: 'task' | 'answer'
   id: string
@@ -12,7 +12,9 @@ export interface Run {
 export const runIn = (conversationId: string): Run | undefined =>
   asRun(runningTask(conversationId), runningAnswer(conversationId))
 
-/** The same one for as long as it runs; nothing when the conversation rests. */
+/**
+ * Returns the running work, or undefined when the conversation is idle. The object stays the same while the work runs.
+ */
 export function useRun(conversationId: string): Run | undefined {
   const task = useTaskStore(() => runningTask(conversationId))
   const answer = useAnswerStore(() => runningAnswer(conversationId))

@@ -4,7 +4,7 @@ import { EmptyState } from '../../controls/lists/EmptyState'
 import { FileChangesList } from '../transcript/files/FileChangesPanel'
 import { useConversationTasks } from './useConversationTasks'
 
-/** What each task of the conversation has changed, with its undo. */
+/** Lists the file changes of each task in the conversation, with buttons to undo them. */
 export function ChangesTab({ conversation }: { conversation: ConversationPart }) {
   const { tasks, showEarlier } = useConversationTasks(conversation)
   const changing = tasks.filter(({ fileChanges = [] }) => fileChanges.length > 0)

@@ -16,12 +16,12 @@ import './fileView.css'
 interface FileViewProps {
   file: ShownFile
   conversationId: string
-  /** In which the conversation works. */
+  /** The conversation's folder. */
   folder?: string
   onBack(): void
 }
 
-/** One file in place of the list, as it stands on the disk now. */
+/** Shows the current content of one file in place of the list. */
 export function FileView({ file, conversationId, folder, onBack }: FileViewProps) {
   const { path, name, html, size } = file
   const extension = fileExtensionOf(name)
@@ -62,7 +62,7 @@ function Content({ path, name, conversationId }: ContentProps) {
       </div>
     )
   if (content.kind === 'pages')
-    // oxlint-disable-next-line react/iframe-missing-sandbox -- the browser shows no PDF in a closed frame
+    // oxlint-disable-next-line react/iframe-missing-sandbox -- browsers don't show PDF files in a sandboxed frame
     return <iframe className="file-pages" src={`${content.address}#view=FitH`} title={name} />
   if (content.kind === 'document')
     return (

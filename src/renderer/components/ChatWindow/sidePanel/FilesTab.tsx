@@ -16,7 +16,7 @@ interface FilesTabProps {
   folder?: string
 }
 
-/** All that lies in the conversation's folder. */
+/** Shows the files in the conversation's folder as a tree. */
 export function FilesTab({ conversationId, folder }: FilesTabProps) {
   const shown = useSidePanel(({ shown }) => shown.files)
   if (!folder)
@@ -45,7 +45,7 @@ export function FilesTab({ conversationId, folder }: FilesTabProps) {
   )
 }
 
-/** Up and down lead from entry to entry, right and left open and close a folder. */
+/** Handles the arrow keys: up and down move between entries, right and left expand and collapse a folder. */
 function onTreeKey(event: KeyboardEvent<HTMLElement>): void {
   const toggled = { ArrowRight: 'false', ArrowLeft: 'true' }[event.key]
   if (!toggled) return moveFocus(event, '[role="treeitem"]')

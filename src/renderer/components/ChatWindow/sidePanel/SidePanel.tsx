@@ -26,14 +26,14 @@ interface SidePanelProps {
   artifacts: ChatArtifact[]
 }
 
-/** Beside the conversation: what it has made and changed, the files of its folder, and a browser for web pages. */
+/** The panel beside the conversation: created files, the folder's files, changes, and a browser for web pages. */
 export function SidePanel({ conversation, artifacts }: SidePanelProps) {
   const tab = useSidePanel(({ tab }) => tab)
   const panel = useRef<HTMLElement>(null)
   const [width, resize] = useWidth()
   useFocusOnFile(panel)
   useEffect(() => workAreaRef(panel.current), [])
-  // Over the conversation it is in the way; beside it, only who works in it wants to leave it so.
+  // Escape closes a panel that covers the conversation. A panel beside it is closed only if it has the focus.
   usePageEvent('global:escape', () => {
     const element = panel.current!
     const isInPreview = document.activeElement?.closest('.preview') != null
@@ -68,11 +68,11 @@ export function SidePanel({ conversation, artifacts }: SidePanelProps) {
   )
 }
 
-const LEAST_WIDTH = 320
-const MOST_WIDTH = 1600
+const MIN_WIDTH = 320
+const MAX_WIDTH = 1600
 const STORE_PAUSE_MS = 300
 
-/** As it was dragged; until then the style sheet decides. */
+/** Returns the panel's width as the user has set it; undefined for the default from the style sheet. */
 function useWidth(): [width: number | undefined, resize: (width: number) => void] {
   const [width, setWidth] = useState(() => Number(getSetting('sidePanelWidth')) || undefined)
   useEffect(() => {
@@ -80,10 +80,10 @@ function useWidth(): [width: number | undefined, resize: (width: number) => void
     const timer = setTimeout(() => setSetting('sidePanelWidth', String(width)), STORE_PAUSE_MS)
     return () => clearTimeout(timer)
   }, [width])
-  return [width, (width) => setWidth(Math.round(clamp(width, LEAST_WIDTH, MOST_WIDTH)))]
+  return [width, (width) => setWidth(Math.round(clamp(width, MIN_WIDTH, MAX_WIDTH)))]
 }
 
-/** Whoever opens a file can scroll it with the keys, and leave it with Escape. */
+/** Moves the focus to an opened file, so that the keys scroll it and Escape closes it. */
 function useFocusOnFile(panel: RefObject<HTMLElement | null>): void {
   const shown = useSidePanel(({ shown }) => shown)
   useEffect(() => {

@@ -3,10 +3,10 @@ import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 
 const listeners = new Set<() => void>()
-/** Something else has changed files. */
-export const lookAgain = (): void => listeners.forEach((listener) => listener())
+/** Notifies all listeners after files were changed in another way than by a task. */
+export const notifyFilesChanged = (): void => listeners.forEach((listener) => listener())
 
-/** Told whenever tasks of the conversation may have changed files. */
+/** Calls the listener whenever the conversation's tasks may have changed files. */
 export function onFilesChanged(conversationId: string, listener: () => void): Unsubscribe {
   const look = (tasks: AgentTask[]) =>
     tasks
@@ -26,6 +26,6 @@ export function onFilesChanged(conversationId: string, listener: () => void): Un
   }
 }
 
-/** Grows with each change, each undo and the end. */
+/** Returns a number that increases with each change and undo, and at the task's end. */
 const countOf = (task: AgentTask): number =>
   (task.fileChanges ?? []).reduce((sum, { resolved }) => sum + (resolved ? 2 : 1), Number(isOver(task)))

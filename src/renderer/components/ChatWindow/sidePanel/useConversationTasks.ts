@@ -6,7 +6,7 @@ import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 
 const TASKS_AT_ONCE = 20
 
-/** The latest tasks of a conversation, newest first, and how to see more of them, if there are any. */
+/** Returns the latest tasks of a conversation, newest first, and a function that loads more if there are any. */
 export function useConversationTasks({ id, messages, earlier }: ConversationPart) {
   const [most, setMost] = useState(TASKS_AT_ONCE)
   const ids = useMemo(() => messages.flatMap((message) => taskIdOf(message) ?? []), [messages])
@@ -15,7 +15,7 @@ export function useConversationTasks({ id, messages, earlier }: ConversationPart
   }, [ids, most])
   const showEarlier = () => {
     setMost(most + TASKS_AT_ONCE)
-    if (ids.length <= most) readEarlier(id).catch(() => {}) // the button stays
+    if (ids.length <= most) readEarlier(id).catch(() => {}) // the button remains for another attempt
   }
   const hasMore = ids.length > most || earlier > 0
   return { tasks: useTasksOf(id), showEarlier: hasMore ? showEarlier : undefined }

@@ -6,21 +6,21 @@ import { fileKindForName, mimeTypeForName } from '../../../fileTypes/fileTypes'
 import { useOnDisk } from './useOnDisk'
 
 const MB = 1_048_576
-const LONGEST_TEXT = 2 * MB
-const LARGEST_DRAWN = 30 * MB
-/** In characters: the tables of a large workbook would hold up the page. */
-const LONGEST_DOCUMENT = 40_000
+const MAX_TEXT_LENGTH = 2 * MB
+const MAX_PREVIEW_BYTES = 30 * MB
+/** The maximum number of characters. Rendering the tables of a large workbook would block the page. */
+const MAX_DOCUMENT_LENGTH = 40_000
 
 type FileContent =
   | { kind: 'text'; text: string }
-  /** What is written in a workbook or on slides, as Markdown. */
+  /** The content of a workbook or presentation as Markdown. */
   | { kind: 'document'; text: string }
   | { kind: 'pages'; address: string }
   | { kind: 'picture'; address: string }
-  /** It can't be shown here, and sometimes a sentence says why. */
+  /** The file can't be shown here. `reason` may explain why. */
   | { kind: 'other'; reason?: string }
 
-/** A file as it can be shown. */
+/** Returns a file's content in a form that can be shown. */
 export function useFileContent(path: string, name: string, conversationId: string): FileContent | undefined {
   const content = useOnDisk(path, conversationId, () =>
     read(path, name).catch((error: unknown): FileContent => ({ kind: 'other', reason: messageOf(error) })),
@@ -38,7 +38,7 @@ async function read(path: string, name: string): Promise<FileContent> {
   if (!drawnAs && fileKindForName(name) === 'binary') return { kind: 'other' }
   const found = await hostApi.fsBridge.stat(path)
   if ('error' in found) return { kind: 'other', reason: found.error }
-  if (found.size > (drawnAs ? LARGEST_DRAWN : LONGEST_TEXT))
+  if (found.size > (drawnAs ? MAX_PREVIEW_BYTES : MAX_TEXT_LENGTH))
     return { kind: 'other', reason: '文件太大，这里不显示' }
   if (drawnAs) {
     const bytes = await hostApi.fsBridge.readFile(path)
@@ -59,7 +59,7 @@ async function readDocument(path: string): Promise<FileContent> {
   const read = await hostApi.artifact.readText(path)
   if (!read.success) return { kind: 'other', reason: read.error }
   const { data } = read
-  if (data.length <= LONGEST_DOCUMENT) return { kind: 'document', text: data }
-  const end = data.lastIndexOf('\n', LONGEST_DOCUMENT)
+  if (data.length <= MAX_DOCUMENT_LENGTH) return { kind: 'document', text: data }
+  const end = data.lastIndexOf('\n', MAX_DOCUMENT_LENGTH)
   return { kind: 'document', text: `${data.slice(0, end)}\n\n*后面还有内容，请打开文件查看。*` }
 }

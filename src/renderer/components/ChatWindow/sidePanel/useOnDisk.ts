@@ -1,7 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { onFilesChanged } from './onFilesChanged'
 
-/** What lies at a path, read anew when the conversation's tasks have changed files. Until then the last stays. */
+/**
+ * Reads something from disk, and again whenever the conversation's tasks have changed files. The old content remains
+ * until the new one is available.
+ */
 export function useOnDisk<Content>(
   path: string,
   conversationId: string,
@@ -15,7 +18,7 @@ export function useOnDisk<Content>(
     const look = async () => {
       const at = ++looks
       const read = await readNow(path)
-      if (at < shown) return // a later look was answered first
+      if (at < shown) return // a later read has already finished
       shown = at
       setContent(read)
     }

@@ -9,7 +9,7 @@ const SCENES: { id: SceneId; label: string }[] = [
   { id: 'office', label: '日常办公' },
 ]
 
-/** Beginnings of a task, to be gone on with in the composer. */
+/** Offers templates for tasks, which the user completes in the composer. */
 export function ScenePicker() {
   const [scene, setScene] = useState<SceneId>()
   const [chosen, setChosen] = useState<string>()

@@ -1,6 +1,6 @@
 import { ScenePicker } from './ScenePicker'
 
-/** Stands in place of the messages until something is said. */
+/** Shown in an empty conversation in place of the messages. */
 export const StartScreen = ({ hidesScenes }: { hidesScenes?: boolean }) => (
   <div className="chat-start">
     <h2>有什么我可以帮你的？</h2>

@@ -13,7 +13,7 @@ interface SceneCategory {
 
 export type SceneId = 'office' | 'dev'
 
-/** "Icon text" each; the first names the category. */
+/** Creates a category from texts of the form "icon label". The first text is the category itself. */
 const category = (...[head, ...templates]: string[]): SceneCategory => {
   const split = (line = '') => ({
     icon: line.split(' ', 1)[0] as IconName,

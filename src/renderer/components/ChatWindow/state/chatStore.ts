@@ -19,22 +19,22 @@ import {
 } from '../../../stores/conversations/lastActive'
 import { afterComposition } from './composition'
 import { keepDrafts, keptDrafts } from './keptDrafts'
-import { followConversation, leavePage } from './sidePanel'
+import { switchConversation, clearPreview } from './sidePanel'
 
 export const NEW_TITLE = '新对话'
-/** The draft of a conversation in which nothing was said: the window's next such one takes it over. */
+/** The key of the draft in an unused conversation. The window's next unused conversation takes it over. */
 const unusedKey = () => (isEditorWindow() ? 'new beside the editor' : 'new')
 
 interface ChatState {
-  /** None until the last one has been read. */
+  /** Empty until the last conversation has been loaded. */
   activeId: string
-  /** What was typed and not sent, by conversation. */
+  /** Unsent texts, by conversation. */
   drafts: Record<string, string>
 }
 
 export const useChatStore = create<ChatState>()(() => ({ activeId: '', drafts: {} }))
 
-/** Opens the signed-in user's last conversation. A browser that hasn't shown one yet takes the latest, in the folder if one is given. */
+/** Opens the user's last conversation. A browser without one opens the latest, or the latest in the given folder. */
 export async function openChat(folder?: Workspace | null): Promise<void> {
   useChatStore.setState({ activeId: '', drafts: {} })
   await loadConversations()
@@ -45,7 +45,10 @@ export async function openChat(folder?: Workspace | null): Promise<void> {
   takeUnusedDraft()
 }
 
-/** Prefers the one that the main window shows: the editor's window is opened from there. */
+/**
+ * Returns the latest conversation, but prefers the one in the main window, because the editor window is opened from
+ * there.
+ */
 function latestConversation(folder?: Workspace | null): string | undefined {
   const candidates = (useConversationStore.getState().summaries ?? [])
     .filter(({ workspacePath }) => !folder || workspacePath === folder.path)
@@ -53,22 +56,30 @@ function latestConversation(folder?: Workspace | null): string | undefined {
   return (candidates.find(({ id }) => id === getMainWindowConversationId()) ?? candidates.at(-1))?.id
 }
 
-/** A new conversation in the folder, if there is one. An empty one that waits already is taken. */
+/** Starts a new conversation, optionally in a folder. An unused one is reused. */
 export function startNewConversation(folder?: Workspace | null): void {
   if (!useConversationStore.getState().summaries) return
   const now = Date.now()
   const id = unusedConversation()?.id ?? `conv-${now}`
-  beginConversation({ id, title: NEW_TITLE, messages: [], createdAt: now, mode: 'craft', ...placeOf(folder) })
+  beginConversation({
+    id,
+    title: NEW_TITLE,
+    messages: [],
+    createdAt: now,
+    mode: 'craft',
+    ...workspaceFields(folder),
+  })
   takeUnusedDraft()
   activate(id)
-  leavePage()
-  if (!isServiceInProgram()) hostApi.deepseek.newConversation().catch(() => {}) // it keeps one for each account
+  clearPreview()
+  // The service keeps one conversation for each account.
+  if (!isServiceInProgram()) hostApi.deepseek.newConversation().catch(() => {})
 }
 
-/** The one that was asked for last: reading it may take longer than the next click. */
+/** The conversation that was requested last. The user may select another one while the first is being loaded. */
 let wantedId = ''
 
-/** Answers whether it exists. */
+/** Returns whether the conversation exists. */
 export async function selectConversation(id: string): Promise<boolean> {
   wantedId = id
   const conversation = await openConversation(id)
@@ -78,17 +89,17 @@ export async function selectConversation(id: string): Promise<boolean> {
 
 function activate(conversationId: string): void {
   wantedId = conversationId
-  followConversation(useChatStore.getState().activeId, conversationId)
+  switchConversation(useChatStore.getState().activeId, conversationId)
   useChatStore.setState({ activeId: conversationId })
   setLastActiveConversationId(conversationId)
   sendPageEvent('conversation:active', { conversationId })
 }
 
-/** Work in a folder is the agent's: a conversation that only answers goes over to it. */
+/** Sets the conversation's folder. Only the agent can work in a folder, so the mode "chat" is changed. */
 export function chooseFolder(id: string, folder: Workspace | null): void {
   changeConversation(id, (conversation) => ({
     ...conversation,
-    ...placeOf(folder),
+    ...workspaceFields(folder),
     ...(folder && conversation.mode === 'chat' && { mode: 'craft' }),
   }))
 }
@@ -102,7 +113,7 @@ export function setDraft(id: string, text: string): void {
   })
 }
 
-/** A deleted conversation takes along what was typed in it. */
+/** Deletes the drafts of deleted conversations. */
 useConversationStore.subscribe(({ summaries }, before) => {
   if (!summaries || summaries === before.summaries) return
   const has = (list: typeof summaries | null, id: string) => list?.some((summary) => summary.id === id)
@@ -116,15 +127,15 @@ function takeUnusedDraft(): void {
   if (id && text) useChatStore.setState({ drafts: { [id]: text, ...drafts } })
 }
 
-/** What was typed since it was sent stays. */
-export function takeFromDraft(id: string, said: string): void {
+/** Removes the sent text from the draft, and keeps what was typed since. */
+export function removeFromDraft(id: string, said: string): void {
   afterComposition(() => {
     const draft = useChatStore.getState().drafts[id] ?? ''
     setDraft(id, draft.replace(said, () => '').trim())
   })
 }
 
-export const placeOf = (folder?: Workspace | null) => ({
+export const workspaceFields = (folder?: Workspace | null) => ({
   workspacePath: folder?.path,
   workspaceName: folder?.name,
 })

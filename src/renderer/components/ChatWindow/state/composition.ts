@@ -1,4 +1,4 @@
-/** What is to be done once the word that an input method is at stands. None while it is at none. */
+/** Actions to run after the input method has finished a word; undefined while no input method is active. */
 let waiting: (() => void)[] | undefined
 
 export const beginComposition = (): void => void (waiting ??= [])
@@ -9,5 +9,8 @@ export function endComposition(): void {
   for (const act of acts) act()
 }
 
-/** A text that changes under an input method would cut its word in two. */
+/**
+ * Runs an action, but waits for an active input method, because changing the text would break the word that is being
+ * typed.
+ */
 export const afterComposition = (act: () => void): void => (waiting ? void waiting.push(act) : act())

@@ -7,7 +7,7 @@ beforeEach(() => {
   openTestWindow()
 })
 
-it('keeps what another window has typed meanwhile', async () => {
+it('keeps the drafts of other windows', async () => {
   vi.useFakeTimers()
   const { keepDrafts, keptDrafts } = await import('./keptDrafts')
   const { setSetting } = await import('../../../storage/settingsDb')

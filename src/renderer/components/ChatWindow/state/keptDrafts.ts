@@ -7,16 +7,20 @@ const WRITE_DELAY_MS = 300
 const settingKey = () => `quorvel_drafts:${currentUserKey()}`
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** What was typed and not sent, by conversation, of whoever is signed in: found after a restart, and by any browser. */
+/**
+ * Returns the signed-in user's stored drafts, by conversation. They survive a restart and are shared by all browsers.
+ */
 export function keptDrafts(): Record<string, string> {
   const drafts = parseRecord(getSetting(settingKey())) ?? {}
   return isTextRecord(drafts) ? drafts : {}
 }
 
-/** Changed here and not written yet. */
+/** Drafts that were changed in this window and aren't stored yet. */
 let changed: Record<string, () => string> = {}
 
-/** Not with each key: the next ones are written together. Those of other windows stay as they are. */
+/**
+ * Stores changed drafts after a short delay, together with later changes. Drafts of other windows aren't overwritten.
+ */
 export function keepDrafts(drafts: Record<string, () => string>): void {
   const key = settingKey()
   changed = { ...changed, ...drafts }
@@ -24,7 +28,7 @@ export function keepDrafts(drafts: Record<string, () => string>): void {
     timer = undefined
     const latest = Object.entries(changed).map(([id, read]) => [id, read()] as const)
     changed = {}
-    if (settingKey() !== key) return // somebody else has signed in
+    if (settingKey() !== key) return // another user has signed in
     const all = Object.entries({ ...keptDrafts(), ...Object.fromEntries(latest) })
     setSetting(key, JSON.stringify(Object.fromEntries(all.filter(([, text]) => text.trim()))))
   }, WRITE_DELAY_MS)

@@ -6,24 +6,24 @@ type FileTab = Extract<SideTab, 'artifacts' | 'files'>
 export interface ShownFile {
   path: string
   name: string
-  /** How a Word document looks, as far as that is known. */
+  /** The last known preview of a Word document. */
   html?: string
-  /** Of the file when it looked so. */
+  /** The size of the file to which the preview belongs. */
   size?: number
 }
 
 interface SidePanel {
   isOpen: boolean
   tab: SideTab
-  /** What is read, in place of the tab's list. */
+  /** The opened files, which are shown in place of the tab's list. */
   shown: Partial<Record<FileTab, ShownFile>>
-  /** What the preview shows: an address, or the path of a web page. */
+  /** The preview's address: a URL, or the path of a local web page. */
   address: string
-  /** Counts how often one was asked for, be it the same. */
+  /** Increases with every request to open an address, so that the same address can be opened again. */
   visits: number
 }
 
-/** What stands beside the conversation. */
+/** The state of the panel beside the conversation. */
 export const useSidePanel = create<SidePanel>()(() => ({
   isOpen: false,
   tab: 'files',
@@ -43,14 +43,14 @@ export const readFile = (tab: FileTab, file: ShownFile): void =>
 export const backToList = (tab: FileTab): void =>
   setState(({ shown }) => ({ shown: { ...shown, [tab]: undefined } }))
 
-/** A conversation that begins anew has no page yet. */
-export const leavePage = (): void => setState({ address: '' })
+/** Clears the preview in a new conversation. */
+export const clearPreview = (): void => setState({ address: '' })
 
-/** What the preview showed in each conversation when another one came in front. */
+/** The preview's last address in each conversation. */
 const lastAddresses = new Map<string, string>()
 
-/** Another conversation has other files and pages. Its own page comes back with it. */
-export function followConversation(from: string, to: string): void {
+/** Switches the panel to another conversation, and restores that conversation's preview. */
+export function switchConversation(from: string, to: string): void {
   const { address } = useSidePanel.getState()
   if (from) lastAddresses.set(from, address)
   setState({ shown: {}, address: lastAddresses.get(to) ?? '' })
@@ -59,5 +59,5 @@ export function followConversation(from: string, to: string): void {
 export const previewPage = (address: string): void =>
   setState(({ visits }) => ({ isOpen: true, tab: 'preview', address, visits: visits + 1 }))
 
-/** The preview has gone on by itself. */
-export const followPreview = (address: string): void => setState({ address })
+/** Called when the previewed page has navigated. */
+export const setPreviewAddress = (address: string): void => setState({ address })

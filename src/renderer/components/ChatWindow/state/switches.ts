@@ -4,17 +4,17 @@ import type { TaskRequest } from '../../../../shared/agent/taskRequest'
 import { fetchAdministratorSettings } from '../../../services/fetchAdministratorSettings'
 import { getSetting, hydrateSettings, setSetting, subscribeSettings } from '../../../storage/settingsDb'
 
-/** The settings of tasks that the menu 更多操作 offers. Each is sent as the field of the request with its name. */
+/** The task settings in the menu 更多操作. Each is sent as the request field with the same name. */
 export const taskSwitches = [
   { name: 'stepByStep', label: '逐步确认', detail: '智能体每调用一次工具，都先问你' },
 ] as const satisfies { name: keyof TaskRequest; label: string; detail: string }[]
 
 type TaskSwitch = (typeof taskSwitches)[number]['name']
 
-/** How questions are answered and tasks carried out, until it is switched again. */
+/** A setting for answers and tasks that applies until the user changes it. */
 export type ChatSwitch = 'deepThink' | 'search' | TaskSwitch
 
-/** What applies while the user has never switched it; off when missing. */
+/** Values for settings that the user has never changed; a missing one is off. */
 const useDefaults = create<Partial<Record<ChatSwitch, boolean>>>()(() => ({}))
 
 export function isSwitchedOn(name: ChatSwitch): boolean {
@@ -28,14 +28,14 @@ export function useSwitch(name: ChatSwitch): [isOn: boolean, toggle: () => void]
   return [isOn, () => setSetting(name, String(!isOn))]
 }
 
-/** The fields of a task's request that `taskSwitches` names. */
-export const switchedForTask = () =>
+/** Returns the request fields for `taskSwitches`. */
+export const taskSwitchFields = () =>
   Object.fromEntries(taskSwitches.map(({ name }) => [name, isSwitchedOn(name)])) as Record<
     TaskSwitch,
     boolean
   >
 
-/** The cloud service's administrators begin with the search as they have set it there. */
+/** Loads the default of the web search, which the cloud service's administrators can set. */
 export async function loadSearchDefault(): Promise<void> {
   await hydrateSettings()
   if (getSetting('search') !== null) return

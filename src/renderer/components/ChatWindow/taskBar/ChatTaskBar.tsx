@@ -20,7 +20,7 @@ interface ChatTaskBarProps {
   onOpenSettings(): void
 }
 
-/** Stands above a chat that has no side bar: the open tasks as tabs, and the way to the others. */
+/** The bar above a chat without a side bar. It shows the open tasks as tabs, and a menu with all others. */
 export function ChatTaskBar({ conversation, onOpenSettings }: ChatTaskBarProps) {
   return (
     <header className="task-bar">
@@ -53,7 +53,8 @@ function TaskTabs({ conversation }: { conversation: ConversationPart }) {
             ref={isActive ? bringIntoSight : undefined}
             className="task-tab"
             data-active={isActive || undefined}
-            onMouseDown={(event) => event.button === 1 && event.preventDefault()} // no scrolling by the wheel's press
+            // Prevents scrolling with the mouse wheel button.
+            onMouseDown={(event) => event.button === 1 && event.preventDefault()}
             onAuxClick={({ button }) => button === 1 && void closeTab(id)}
           >
             <button

@@ -9,14 +9,14 @@ import { formatRelativeTime } from '../../controls/times/relativeTime'
 import { selectConversation } from '../state/chatStore'
 import { deleteTask } from './openTabs'
 
-const MOST_SHOWN = 40
+const MAX_SHOWN = 40
 
-/** The way back to tasks that are not open. */
+/** Lists the tasks that aren't open as tabs. */
 export function TaskHistory({ activeId }: { activeId: string }) {
   const summaries = useConversationStore(({ summaries }) => summaries)
   const [now, setNow] = useState(Date.now)
   const latest = useMemo(
-    () => summaries?.toSorted((a, b) => b.lastActivityAt - a.lastActivityAt).slice(0, MOST_SHOWN) ?? [],
+    () => summaries?.toSorted((a, b) => b.lastActivityAt - a.lastActivityAt).slice(0, MAX_SHOWN) ?? [],
     [summaries],
   )
   return (

@@ -8,7 +8,7 @@ import { deleteConversation, useConversationStore } from '../../../stores/conver
 import { showToast } from '../../controls/overlays/Toast'
 import { selectConversation, useChatStore } from '../state/chatStore'
 
-/** Whoever else signs in on this machine has conversations of their own. */
+/** The setting's key contains the user, because each user has other conversations. */
 const settingOfUser = () => `chat.open-tabs:${currentUserKey()}`
 
 type Tab = Pick<ConversationSummary, 'id' | 'title' | 'mode'> & { taskStatus?: string }
@@ -16,14 +16,15 @@ type Tab = Pick<ConversationSummary, 'id' | 'title' | 'mode'> & { taskStatus?: s
 const read = (stored = getSetting(settingOfUser())): string[] =>
   parseList(stored).filter((id): id is string => typeof id === 'string')
 
-/** The conversations that stand as tabs above the chat. The one that is shown is always among them. */
+/** Returns the conversations with a tab above the chat. The active one is always included. */
 export function useOpenTabs(shown: ConversationPart): Tab[] {
   const stored = useSyncExternalStore(subscribeSettings, () => getSetting(settingOfUser()))
   const summaries = useConversationStore(({ summaries }) => summaries)
   const { id, title, mode } = shown
   const tabs = useMemo(() => {
     const known = new Map<string, Tab>(summaries?.map((summary) => [summary.id, summary]))
-    if (!known.has(id)) known.set(id, { id, title, mode }) // nothing was said in it yet
+    // A new conversation isn't in the list before its first message.
+    if (!known.has(id)) known.set(id, { id, title, mode })
     return [...new Set([...read(stored), id])].flatMap((id) => known.get(id) ?? [])
   }, [stored, summaries, id, title, mode])
 
@@ -35,13 +36,13 @@ export function useOpenTabs(shown: ConversationPart): Tab[] {
   return tabs
 }
 
-/** In place of the shown one comes the one that then stands where it stood, or the last. */
+/** Closes a tab. If it was active, the next tab is activated, or else the last one. */
 export async function closeTab(id: string): Promise<void> {
   const at = read().indexOf(id)
   const left = read().filter((other) => other !== id)
   if (useChatStore.getState().activeId === id) {
     const next = left[at] ?? left.at(-1)
-    // In the folder that the others were in.
+    // The new conversation uses the same folder.
     if (!next || !(await selectConversation(next))) sendPageEvent('menu:file:new-chat')
   }
   setSetting(settingOfUser(), JSON.stringify(read().filter((other) => other !== id)))

@@ -3,7 +3,7 @@ import { IconButton } from '../../controls/buttons/Button'
 import { showToast } from '../../controls/overlays/Toast'
 import { useTeamRunSettings } from './teamRunSettings'
 
-/** Has a running team wait before its next role. A single agent can't. */
+/** Pauses a running team before its next role. Single agents can't be paused. */
 export function PauseButton({ taskId }: { taskId: string }) {
   const mayPause = useTeamRunSettings(({ allowPause }) => allowPause)
   const task = useTaskStore(() => taskById(taskId))

@@ -2,7 +2,7 @@ import type { CSSProperties } from 'react'
 import type { TeamRoleProfile } from '../../../../shared/agent/teamRoles'
 import './roles.css'
 
-/** Some consist of two signs that only a joiner between them makes one. */
+/** Adds the joiner that some emojis need between their two parts. */
 const joined = (emoji: string) =>
   emoji.replace(/(\p{Extended_Pictographic})(?=\p{Extended_Pictographic})/gu, '$1\u{200D}')
 

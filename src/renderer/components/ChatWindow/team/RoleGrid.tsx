@@ -4,11 +4,11 @@ import { RoleAvatar } from './RoleAvatar'
 interface RoleGridProps {
   roles: readonly TeamRoleProfile[]
   picked: readonly string[]
-  /** In the order of picking: so they work, one after another. */
+  /** Receives the ids in the order in which they were picked, which is the working order. */
   onChange(picked: string[]): void
 }
 
-/** Puts roles together to a team. */
+/** Selects the roles of a team. */
 export function RoleGrid({ roles, picked, onChange }: RoleGridProps) {
   const toggle = (id: string) =>
     onChange(picked.includes(id) ? picked.filter((each) => each !== id) : [...picked, id])

@@ -16,11 +16,11 @@ const TeamRolePickerDialog = lazyPart(
 
 interface TeamButtonProps {
   conversation: ConversationPart
-  /** Sends what is typed to these roles. */
+  /** Sends the typed message to these roles. */
   onSend(roleIds: readonly string[]): void
 }
 
-/** Whether goals go to a team, and to which one. */
+/** Shows whether a team works on new tasks, and opens the team settings. */
 export function TeamButton({ conversation, onSend }: TeamButtonProps) {
   const { id, workspacePath: folder, workspaceName } = conversation
   const config = useTeamConfig(folder)

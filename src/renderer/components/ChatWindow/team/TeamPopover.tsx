@@ -15,14 +15,14 @@ import './teamPopover.css'
 
 interface TeamPopoverProps {
   folder?: string
-  /** Whether there is something to be done. */
+  /** Whether the composer contains a message that can be sent. */
   canSend: boolean
   onChosen(): void
   onPickRoles(): void
   onManage(): void
 }
 
-/** Switches the folder's team on and off, and changes it for another. */
+/** Turns the folder's team on and off, and selects another one. */
 export function TeamPopover({ folder, canSend, onChosen, onPickRoles, onManage }: TeamPopoverProps) {
   const config = useTeamConfig(folder)
   const { teams, enabled } = config
@@ -47,7 +47,7 @@ export function TeamPopover({ folder, canSend, onChosen, onPickRoles, onManage }
             aria-pressed={enabled && team.id === active?.id}
             onClick={() => {
               chooseTeam(folder, team)
-              if (enabled) onChosen() // else the switch has yet to be turned on
+              if (enabled) onChosen() // when the team is off, the user still has to turn it on
             }}
           >
             {team.name || '未命名'}
@@ -73,7 +73,7 @@ export function TeamPopover({ folder, canSend, onChosen, onPickRoles, onManage }
   )
 }
 
-/** The folder's file may come from somebody who has other roles. */
+/** The folder's file may contain roles that only exist on another machine. */
 const unknownRole = (id: string) => ({ name: id, emoji: '', color: '', description: '不在角色库里' })
 
 function Members({ team: { name, roleIds } }: { team: TaskTeam }) {

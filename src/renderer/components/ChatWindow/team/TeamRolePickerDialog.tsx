@@ -7,7 +7,7 @@ import { offeredTeams, type TeamConfig } from './teamConfig'
 import './teamPicker.css'
 
 interface RolePickerProps extends Pick<TeamConfig, 'teams' | 'activeTeamId'> {
-  /** What they are to do. */
+  /** The task for the roles. */
   taskText: string
   roles: readonly TeamRoleProfile[]
   onConfirm(roleIds: readonly string[]): void
@@ -16,12 +16,12 @@ interface RolePickerProps extends Pick<TeamConfig, 'teams' | 'activeTeamId'> {
 
 const NAMED_ROLES = 3
 
-/** Chooses who works on one goal. */
+/** Selects the roles for a single task. */
 export function TeamRolePickerDialog(props: RolePickerProps) {
   const { taskText, roles, teams, activeTeamId, onConfirm, onCancel } = props
   const presets = offeredTeams(teams)
   const [preset, setPreset] = useState(() => presets.find(({ id }) => id === activeTeamId) ?? presets[0]!)
-  /** Roles that the user picks one by one, in place of the preset's. */
+  /** The roles that the user has selected individually, in place of a team. */
   const [own, setOwn] = useState<readonly string[]>()
   const nameOf = (id: string) => roles.find((role) => role.id === id)?.name ?? id
   const membersOf = ({ roleIds }: TaskTeam) => {

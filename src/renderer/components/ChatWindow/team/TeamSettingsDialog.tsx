@@ -16,7 +16,7 @@ interface TeamSettingsProps extends Pick<TeamConfig, 'teams' | 'activeTeamId'> {
   onClose(): void
 }
 
-/** The teams of a folder: each change holds at once. */
+/** Edits the teams of a folder. Changes are saved immediately. */
 export function TeamSettingsDialog(props: TeamSettingsProps) {
   const { teams, activeTeamId, workspaceName = '', roles, onChange, onClose } = props
   const active = activeTeam(props)

@@ -2,14 +2,14 @@ import type { TaskRequest } from '../../../../shared/agent/taskRequest'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { useTeamRunSettings } from './teamRunSettings'
 
-/** Whose work a goal is. */
+/** The team for a task. */
 export interface TeamChoice {
   roleIds: readonly string[]
-  /** The team stands for the folder, not for this goal: what is no work for it is left to a single agent. */
+  /** The team is the folder's default. A message that isn't work for a team may be handled by a single agent. */
   mayBeAlone?: boolean
 }
 
-/** Has these roles carry out a request, one after another. */
+/** Returns a function that sends a task request to these roles, which work one after another. */
 export const asTeam = (team: TeamChoice) => async (request: TaskRequest) => {
   const { customRoles } = useTeamRunSettings.getState()
   const answer = await hostApi.agent.teamExecute({ ...request, ...team, customRoles })

@@ -40,7 +40,7 @@ const team = (name: string, roleIds = ['ui-designer']) => ({ id: 'own', name, ro
 const store = (config: object) => files.set(file, JSON.stringify(config))
 const enable = () => settings.set('quorvel_team_folders', JSON.stringify({ [folder]: true }))
 
-it('what is typed in quick succession is written one after another, and ends with the newest', async () => {
+it('writes quick changes one after another, the newest last', async () => {
   const { changeTeamConfig, loadTeamConfig } = await import('./teamConfig')
   for (const name of ['前', '前端', '前端组']) {
     changeTeamConfig(folder, { teams: [team(name)] })
@@ -73,7 +73,7 @@ it.each([
   expect((await teamOfFolder(folder))?.roleIds).toEqual(roleIds)
 })
 
-it('where the team has no roles, the usual one works, and the user’s teams stay', async () => {
+it('uses the default team when the chosen one has no roles, and keeps the user’s teams', async () => {
   store({ teams: [team('a', [])], activeTeamId: 'own' })
   enable()
   const { teamOfFolder } = await import('./teamConfig')
@@ -85,7 +85,7 @@ it('where the team has no roles, the usual one works, and the user’s teams sta
   })
 })
 
-it('a template is offered as the folder has changed it; a team without roles is not', async () => {
+it('offers templates with the folder’s changes, but no teams without roles', async () => {
   const { offeredTeams } = await import('./teamConfig')
   const changed = { id: 'all-round', name: '我们', roleIds: ['ui-designer'] }
   const offered = offeredTeams([team('空', []), changed, { ...team('自己'), id: 'mine' }])

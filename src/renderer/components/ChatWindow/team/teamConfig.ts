@@ -6,22 +6,25 @@ import { changeSetting, getSetting, hydrateSettings } from '../../../storage/set
 import { showToast } from '../../controls/overlays/Toast'
 import type { TeamChoice } from './asTeam'
 
-/** The teams of a folder. Its file keeps them, but for `enabled`: a folder from outside can't decide that. */
+/**
+ * The teams of a folder. They are stored in the folder, except `enabled`, which a folder from another source must not
+ * control.
+ */
 export interface TeamConfig {
   teams: TaskTeam[]
   activeTeamId: string | null
-  /** Whether goals go to the active team rather than to a single agent. */
+  /** Whether tasks are sent to the active team instead of a single agent. */
   enabled: boolean
 }
 
 const SAVE_DELAY_MS = 400
 const FILE = 'team-config.json'
-/** The setting that keeps for which folders goals go to a team. */
+/** The key of the setting that stores in which folders the team is enabled. */
 const ENABLED = 'quorvel_team_folders'
 
 const noTeams: TeamConfig = { teams: [], activeTeamId: null, enabled: false }
 
-/** By folder. What is chosen without one holds in this window. */
+/** Team configurations by folder. The one without a folder applies to this window only. */
 const useTeamConfigs = create<Record<string, TeamConfig>>()(() => ({}))
 
 export const useTeamConfig = (folder = ''): TeamConfig =>
@@ -35,14 +38,14 @@ export const activeTeam = ({
 }: Pick<TeamConfig, 'teams' | 'activeTeamId'>): TaskTeam | undefined =>
   teams.find(({ id }) => id === activeTeamId)
 
-/** Folders whose file is behind what this window knows. */
+/** Folders whose file doesn't have the latest changes yet. */
 const saving = new Set<string>()
 
-/** Reads the folder's teams anew: another window or a colleague may have changed them. */
+/** Reads the folder's teams again, because another window or a colleague may have changed them. */
 export async function loadTeamConfig(folder = ''): Promise<TeamConfig> {
   if (!folder || saving.has(folder)) return configOf(folder)
   const [text] = await Promise.all([
-    hostApi.workspace.readNote(folder, FILE).catch(() => ''), // there are no teams yet
+    hostApi.workspace.readNote(folder, FILE).catch(() => ''), // the file doesn't exist yet
     hydrateSettings(),
   ])
   const config = { ...readTeams(text), enabled: parseRecord(getSetting(ENABLED))?.[folder] === true }
@@ -78,7 +81,7 @@ export function changeTeamConfig(folder = '', change: Partial<TeamConfig>): void
   if (Object.keys(teams).length > 0 && !saving.has(folder)) void saveTeams(folder)
 }
 
-/** Changes in quick succession, such as a name that is being typed, are written together. */
+/** Writes the teams of a folder. Quick changes, such as typing a name, are written together. */
 async function saveTeams(folder: string): Promise<void> {
   saving.add(folder)
   let written: TeamConfig
@@ -93,13 +96,13 @@ async function saveTeams(folder: string): Promise<void> {
   saving.delete(folder)
 }
 
-/** The templates, as the folder has changed them, and its other teams. One without roles is no team yet. */
+/** Returns the templates with the folder's changes, and its other teams. Teams without roles are left out. */
 export function offeredTeams(teams: readonly TaskTeam[]): TaskTeam[] {
   const ready = teams.filter(({ roleIds }) => roleIds.length > 0)
   return [...new Map([...TEAM_TEMPLATES, ...ready].map((team) => [team.id, team])).values()]
 }
 
-/** Makes an offered team the active one, and the folder's own. */
+/** Activates an offered team and stores it in the folder. */
 export function chooseTeam(folder: string | undefined, { id, name, roleIds }: TaskTeam): void {
   const { teams } = configOf(folder ?? '')
   const at = teams.findIndex((team) => team.id === id)
@@ -110,15 +113,15 @@ export function chooseTeam(folder: string | undefined, { id, name, roleIds }: Ta
   })
 }
 
-/** Who works on the next goal while goals go to a team. */
+/** Returns the team for the next task. */
 export function teamForGoal(config: TeamConfig): TaskTeam {
   const team = activeTeam(config) ?? config.teams[0]
   return team && team.roleIds.length > 0 ? team : offeredTeams(config.teams)[0]!
 }
 
-/** The folder's team; none where goals go to a single agent. */
+/** Returns the folder's team, or undefined when single agents work there. */
 export async function teamOfFolder(folder?: string): Promise<TeamChoice | undefined> {
-  const known = useTeamConfigs.getState()[folder ?? ''] // and shown beside the goal
+  const known = useTeamConfigs.getState()[folder ?? ''] // if loaded, it is also what the user sees
   const config = known ?? (await loadTeamConfig(folder))
   if (!config.enabled) return undefined
   const team = teamForGoal(config)

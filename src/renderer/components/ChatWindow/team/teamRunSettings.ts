@@ -10,7 +10,7 @@ import { isRecord, parseList } from '../../../../shared/record'
 import { fetchAdministratorSettings } from '../../../services/fetchAdministratorSettings'
 
 interface TeamRunSettings {
-  /** Whether a running team can be made to wait. */
+  /** Whether running teams can be paused. */
   allowPause: boolean
   /** Roles that the cloud service's administrators have added. */
   customRoles: readonly CustomRole[]
@@ -26,7 +26,7 @@ export async function loadTeamRunSettings(): Promise<void> {
   })
 }
 
-/** Returns nothing for a value that is no role, or that has the id of a built-in one. */
+/** Validates a custom role. Returns an empty array if it is invalid or has the id of a built-in role. */
 function asCustomRole(value: unknown): CustomRole[] {
   if (!isRecord(value)) return []
   const text = (field: keyof CustomRole) => (typeof value[field] === 'string' ? value[field] : '')
@@ -45,7 +45,7 @@ function asCustomRole(value: unknown): CustomRole[] {
   return isWhole && !isBuiltIn ? [role] : []
 }
 
-/** All roles that a team can have. */
+/** Returns all roles that a team can have. */
 export function useTeamRoles(): TeamRoleProfile[] {
   const customRoles = useTeamRunSettings(({ customRoles }) => customRoles)
   return useMemo(() => [...BUILTIN_TEAM_ROLES, ...customRoles], [customRoles])

@@ -14,7 +14,7 @@ const CheckpointManagerDialog = lazyPart(
 
 interface MoreMenuProps {
   conversation: ConversationPart
-  /** Beside the code editor there is no room for buttons of their own. */
+  /** Adds the side panel's entry, because the bar beside the code editor has no room for its button. */
   withSidePanel?: boolean
 }
 

@@ -2,7 +2,7 @@ import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../theme/Icon'
 import { Button } from '../../controls/buttons/Button'
 
-/** What earlier tasks did could not be read; the rest of the page works. */
+/** Reports that earlier tasks could not be loaded. The rest of the page still works. */
 export function TaskLoadProblem() {
   const problem = useTaskStore(({ tasksLoadError }) => tasksLoadError)
   const retry = useTaskStore(({ retryLoadTasks }) => retryLoadTasks)

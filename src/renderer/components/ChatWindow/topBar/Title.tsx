@@ -4,7 +4,7 @@ import { changeConversation } from '../../../stores/conversations/conversationSt
 import { IconButton } from '../../controls/buttons/Button'
 import { isComposing } from '../../controls/isComposing'
 
-/** The conversation's title, which can be written over in its place. */
+/** The conversation's title, which can be edited in place. */
 export function Title({ conversation: { id, title } }: { conversation: ConversationPart }) {
   const [text, setText] = useState<string>()
   if (text === undefined)

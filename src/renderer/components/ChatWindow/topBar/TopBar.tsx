@@ -16,7 +16,7 @@ interface TopBarProps {
   onOpenSettings(): void
 }
 
-/** What belongs to the conversation as a whole. */
+/** The bar above the conversation, with its title, folder and menu. */
 export function TopBar({ conversation, sidebarVisible, onToggleSidebar, onOpenSettings }: TopBarProps) {
   const { messages, workspacePath, workspaceName } = conversation
   const hasBegun = messages.length > 0

@@ -5,7 +5,7 @@ import { Withdrawn } from './messages/Withdrawn'
 import type { Row } from './rows'
 import { TaskRowView } from './run/TaskRowView'
 
-/** Drawn anew only when something of this very row has changed. */
+/** Renders one row. It is memoised, so that only changed rows are rendered again. */
 export const RowView = memo(
   function RowView({ row }: { row: Row }) {
     return (

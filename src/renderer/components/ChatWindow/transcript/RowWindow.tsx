@@ -1,12 +1,12 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { useWantedPlace } from './parts/heldPlace'
+import { usePositionRestore } from './parts/readingPosition'
 import type { Row } from './rows'
 import { RowView } from './RowView'
 import type { TaskRow } from './run/taskRows'
 import { useUnfoldedRows } from './useUnfoldedRows'
 
 const ROWS_AT_ONCE = 60
-const MOST_ROWS = 160
+const MAX_ROWS = 160
 
 interface RowWindowProps {
   rows: Row[]
@@ -14,18 +14,18 @@ interface RowWindowProps {
   showEarlier(): void
 }
 
-/** The part of the rows that the reader is at; it moves along as he nears its ends. */
+/** Renders only the rows around the reader's position, and moves that range when the reader gets near its ends. */
 export function RowWindow({ rows: all, isAtEnd, showEarlier }: RowWindowProps) {
   const rows = useUnfoldedRows(all)
   const count = rows.length
   const [first, setFirst] = useState(() => placeOf(rows, count - ROWS_AT_ONCE))
   const found = rows.findIndex(({ key }) => key === first.key)
-  // It may have been folded away.
+  // The first row may be inside a collapsed section now.
   const from = found < 0 ? Math.max(0, Math.min(first.at, count - ROWS_AT_ONCE)) : found
-  const end = isAtEnd ? count : Math.min(count, from + MOST_ROWS)
+  const end = isAtEnd ? count : Math.min(count, from + MAX_ROWS)
   const moveTo = (at: number) => setFirst(placeOf(rows, at))
-  if (end - from > MOST_ROWS) moveTo(count - MOST_ROWS / 2)
-  useWantedPlace((wanted) => {
+  if (end - from > MAX_ROWS) moveTo(count - MAX_ROWS / 2)
+  usePositionRestore((wanted) => {
     const at = rows.findIndex(({ key }) => key === wanted)
     if (at >= 0) moveTo(at - ROWS_AT_ONCE)
     return at >= 0
@@ -36,7 +36,7 @@ export function RowWindow({ rows: all, isAtEnd, showEarlier }: RowWindowProps) {
         key={`${rows[0]?.key}:${from}`}
         onNear={() => (from > 0 ? moveTo(from - ROWS_AT_ONCE) : showEarlier())}
       />
-      {partsOf(rows, from, end).map((part) =>
+      {groupByTask(rows, from, end).map((part) =>
         Array.isArray(part) ? (
           <section key={part[0]!.key}>
             {part.map((row) => (
@@ -57,8 +57,8 @@ function placeOf(rows: Row[], wanted: number): { key?: string; at: number } {
   return { key: rows[at]?.key, at }
 }
 
-/** The rows of a task are drawn together, so that its header stays in sight with any of them. */
-function partsOf(rows: Row[], from: number, end: number): (Row | TaskRow[])[] {
+/** Groups the rows of each task, so that the task's header can stay visible above them while scrolling. */
+function groupByTask(rows: Row[], from: number, end: number): (Row | TaskRow[])[] {
   const parts: (Row | TaskRow[])[] = []
   for (const row of rows.slice(from, end)) {
     const last = parts.at(-1)
@@ -82,7 +82,8 @@ function Edge({ isBeforeMore, onNear }: { isBeforeMore?: true; onNear(): void })
     const observer = new IntersectionObserver(
       (entries) => {
         if (!entries.at(-1)!.isIntersecting) return
-        if (scroller.scrollTop === 0) scroller.scrollTop = 1 // at the very top the browser would not hold what is read
+        // At position 0, browsers don't keep the visible rows in place when others are added above.
+        if (scroller.scrollTop === 0) scroller.scrollTop = 1
         comeNear()
       },
       { root: scroller, rootMargin: NEAR },

@@ -10,7 +10,9 @@ import { useRows } from './useRows'
 import { useStickToEnd } from './useStickToEnd'
 import './run.css'
 
-/** What was said and done in a conversation, following the newest until the reader scrolls back. */
+/**
+ * Shows the messages and task steps of a conversation. Scrolls along with new content until the reader scrolls back.
+ */
 export function Transcript({ conversation }: { conversation: ConversationPart }) {
   const { rows, showEarlier } = useRows(conversation)
   const { scrollerRef, isAtEnd, toEnd } = useStickToEnd()
@@ -18,7 +20,7 @@ export function Transcript({ conversation }: { conversation: ConversationPart })
   const count = messageCountOf(conversation)
   useEffect(() => keepInView(id), [id])
   useLayoutEffect(() => {
-    if (count > 0) toEnd() // what was just said is seen, wherever the reader was
+    if (count > 0) toEnd() // scrolls to the user's new message
   }, [count, toEnd])
   return (
     <div className="chat-messages">

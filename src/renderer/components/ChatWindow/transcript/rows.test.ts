@@ -8,7 +8,7 @@ const step = (content: string, metadata: AgentStep['metadata']): AgentStep => ({
   metadata,
 })
 const said = (text: string, round: number) => step(text, { streamGroupId: `round-${round}` })
-const told = (line: string) => step(`${line}\n`, { isOperation: true, streamGroupId: 'operation' })
+const note = (line: string) => step(`${line}\n`, { isOperation: true, streamGroupId: 'operation' })
 
 function textsOf(changed: Partial<AgentTask>): string[] {
   const task: AgentTask = {
@@ -28,15 +28,15 @@ function textsOf(changed: Partial<AgentTask>): string[] {
   )
 }
 
-test('what a model says again after it was corrected is shown once, and its corrections not at all', () => {
+test('shows a text that the model repeats after a correction only once, and hides the corrections', () => {
   const steps = [
     ...[
       said('修好了。', 1),
-      told('🛑 收口拦截：没有写入'),
+      note('🛑 收口拦截：没有写入'),
       said('修好了。', 2),
-      told('⚠️ 没有做成：写入 a.ts'),
+      note('⚠️ 没有做成：写入 a.ts'),
     ],
-    ...[said('修好了。', 3), told('⚠️ 没有做成：写入 a.ts'), told('⚠️ 任务未完成：你只输出了分析')],
+    ...[said('修好了。', 3), note('⚠️ 没有做成：写入 a.ts'), note('⚠️ 任务未完成：你只输出了分析')],
   ]
   const result = '修好了。\n\n没有改动文件。'
   expect(textsOf({ steps, status: 'error', result })).toEqual([
@@ -55,26 +55,26 @@ test.each([
 ])('why parts of a task are open is told without saying again: %s', (headline, line) => {
   const open = '未完成项：\n· 注册页（已失败）'
   const result = `做不了。\n\n${headline}。  \n  \n【未完成的具体原因】  \n${open}`
-  const steps = [said('做不了。', 1), told(line)]
+  const steps = [said('做不了。', 1), note(line)]
   expect(textsOf({ steps, status: 'error', result })).toEqual(['做不了。', open])
 })
 
-test('an answer before the last words is not told again when a check fails', () => {
+test('does not repeat an earlier answer when a check fails', () => {
   const steps = [
     said('标题改好了。', 1),
     said('测试与此无关。', 2),
-    told('⚠️ 任务未完成：测试没有通过：adds'),
+    note('⚠️ 任务未完成：测试没有通过：adds'),
   ]
   const result = '标题改好了。\n\n测试与此无关。\n\n⚠️ 任务未完成：测试没有通过：adds\n\nnot ok 1 - adds'
   const texts = ['标题改好了。', '测试与此无关。', 'not ok 1 - adds']
   expect(textsOf({ steps, status: 'error', result })).toEqual(texts)
 })
 
-test('a text that is only a heading or brackets is left out, unless it is the answer', () => {
+test('leaves out texts that are only a heading or brackets, unless they are the answer', () => {
   expect(textsOf({ steps: [said('【分析】', 1), said('（）', 2), said('[]', 3)] })).toEqual(['[]'])
 })
 
-test('finished work tells what it leaves behind, and no more', () => {
+test('shows only the lasting notes of a finished task', () => {
   const result = '做好了。\n\n好啦，这次任务我完成了 1 件事\n\n⚠️ 测试没有验证'
   expect(textsOf({ steps: [said('做好了。', 1)], result })).toEqual(['做好了。', '⚠️ 测试没有验证'])
 })

@@ -13,7 +13,7 @@ import { createTaskRows, type TaskRow } from './run/taskRows'
 /** One row of the transcript. */
 export type Row = MessageRow | WithdrawnRow | TaskRow
 
-/** Makes the rows of a conversation, time and again as it grows. */
+/** Returns a function that creates a conversation's rows. It reuses earlier rows where nothing has changed. */
 export function createRows(): (
   messages: ChatMessage[],
   tasks: AgentTask[],
@@ -27,7 +27,7 @@ export function createRows(): (
       const isLast = at === messages.length - 1
       const before = messages[at - 1]
       const former = tasksById.get((before && taskIdOf(before)) ?? '')
-      // A task that failed or was stopped has left the question open.
+      // A task that failed or was stopped hasn't answered the question.
       const isReply = before?.role === 'user' || (former !== undefined && hasFailedOrStopped(former))
       return [
         avatarRow(message),

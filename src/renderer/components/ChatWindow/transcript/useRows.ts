@@ -9,11 +9,14 @@ import { createRows } from './rows'
 
 const MESSAGES_AT_ONCE = 10
 
-/** The end of a conversation, and more of it as the reader goes back: its tasks are read when they come into view. */
+/**
+ * Returns the rows for the last messages of a conversation, and for earlier ones as the reader scrolls back. Tasks are
+ * loaded when they come into view.
+ */
 export function useRows(conversation: ConversationPart) {
   const { id, messages, earlier, withdrawnParts } = conversation
   const withdrawn = useMemo(() => openParts({ withdrawnParts }), [withdrawnParts])
-  // Places in the whole conversation.
+  // These are indexes in the whole conversation, including messages that aren't loaded.
   const [firstFrom] = useState(() => Math.max(0, messageCountOf(conversation) - MESSAGES_AT_ONCE))
   const [wantedFrom, setWantedFrom] = useState(firstFrom)
   const [shownFrom, setShownFrom] = useState(() => {
@@ -25,7 +28,8 @@ export function useRows(conversation: ConversationPart) {
   useEffect(() => {
     let isWanted = true
     if (wantedFrom < earlier) {
-      readEarlier(id).catch(() => isWanted && setWantedFrom(earlier)) // the reader, still there, wants it again
+      // Allows another attempt when the reader scrolls again.
+      readEarlier(id).catch(() => isWanted && setWantedFrom(earlier))
       return () => void (isWanted = false)
     }
     const wanted = messages.slice(wantedFrom - earlier)
@@ -46,7 +50,7 @@ export function useRows(conversation: ConversationPart) {
     return shownFrom === 0 ? [...withdrawnRows(withdrawn, ''), ...shown] : shown
   }, [rowsOf, shownFrom, messages, earlier, tasks, withdrawn])
   return {
-    /** None until the first of them can be drawn. */
+    /** Undefined until the first rows can be rendered. */
     rows,
     showEarlier: () => shownFrom === wantedFrom && setWantedFrom(Math.max(0, wantedFrom - MESSAGES_AT_ONCE)),
   }

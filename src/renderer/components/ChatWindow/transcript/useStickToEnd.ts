@@ -1,11 +1,14 @@
 import { useCallback, useRef, useState } from 'react'
 
 const NEAR_PX = 32
-/** The browser scrolls by itself, too: only soon after one of these the reader did. */
+/**
+ * Events that show that the reader is scrolling. The browser also scrolls on its own, so scrolling counts as the
+ * reader's only shortly after such an event.
+ */
 const READER_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown']
 const SOON_MS = 1000
 
-/** Keeps a growing list at its end, as long as the reader is there. */
+/** Keeps a growing list scrolled to its end, until the reader scrolls back. */
 export function useStickToEnd() {
   const [isAtEnd, setAtEnd] = useState(true)
   const follower = useRef<ReturnType<typeof followEnd>>(undefined)
@@ -46,14 +49,14 @@ function followEnd(scroller: HTMLElement, tell: (isAtEnd: boolean) => void) {
   const onResize = new ResizeObserver(() => {
     if (isUnfolding) follow(isNearEnd())
     else if (isFollowing) toEnd()
-    else if (isNearEnd()) follow(true) // a larger window shows all that was below
+    else if (isNearEnd()) follow(true) // after enlarging the window, everything below may be visible
     isUnfolding = false
   })
   for (const element of [scroller, scroller.firstElementChild]) if (element) onResize.observe(element)
   scroller.addEventListener('scroll', onScroll, passive)
   for (const type of READER_EVENTS)
     scroller.addEventListener(type, () => void (readerMovedAt = performance.now()), passive)
-  // Who unfolds something goes on reading there.
+  // A reader who expands something continues to read there.
   const onClick = ({ target }: Event) => {
     isUnfolding = target instanceof Element && target.closest('[aria-expanded]') !== null
     if (isUnfolding) follow(false)

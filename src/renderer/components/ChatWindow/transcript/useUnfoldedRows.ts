@@ -1,16 +1,16 @@
 import { create } from 'zustand'
 import type { Row } from './rows'
 
-/** Of the rows that stand for others after them, which the reader has folded or unfolded. */
+/** The rows that the reader has expanded or collapsed, by key. */
 const useRowFolds = create<Record<string, boolean>>()(() => ({}))
 
-/** Whether the rows of a task or of a role, or the steps that a line sums up, are unfolded. */
+/** Returns whether a task, a role or a summary of steps is expanded, and a function to change that. */
 export function useRowFold(rowKey: string, isOpenAtFirst: boolean): [boolean, (isOpen: boolean) => void] {
   const isOpen = useRowFolds((folds) => folds[rowKey] ?? isOpenAtFirst)
   return [isOpen, (isOpen) => useRowFolds.setState({ [rowKey]: isOpen })]
 }
 
-/** All rows that are not folded away. */
+/** Returns all rows that aren't inside a collapsed row. */
 export function useUnfoldedRows(rows: Row[]): Row[] {
   return unfolded(rows, useRowFolds())
 }
@@ -19,7 +19,7 @@ function unfolded(rows: Row[], folds: Record<string, boolean>): Row[] {
   let isRoleOpen = true
   return rows.flatMap((row) => {
     if (!('taskId' in row)) return row
-    if (folds[`${row.taskId}:run`] === false) return staysOpen.has(row.kind) ? row : []
+    if (folds[`${row.taskId}:run`] === false) return alwaysShown.has(row.kind) ? row : []
     if (row.kind === 'role') isRoleOpen = folds[row.key] ?? true
     else if (!isStep(row)) isRoleOpen = true
     else if (!isRoleOpen) return []
@@ -28,8 +28,8 @@ function unfolded(rows: Row[], folds: Record<string, boolean>): Row[] {
   })
 }
 
-/** Whether it may be part of what a role of a team has done. */
+/** Returns whether the row can belong to a team role. */
 const isStep = (row: Row) => 'at' in row || row.kind === 'steps'
 
-/** The header itself, and what waits for an answer. */
-const staysOpen = new Set<Row['kind']>(['run', 'prompt', 'approval'])
+/** Rows that remain visible when their task is collapsed: the header, and everything that waits for an answer. */
+const alwaysShown = new Set<Row['kind']>(['run', 'prompt', 'approval'])

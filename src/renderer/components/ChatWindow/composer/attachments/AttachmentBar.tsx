@@ -8,7 +8,7 @@ import { chooseMode } from '../chatModes'
 import { changeAttachments, useAttachments } from './attachments'
 import './attachmentBar.css'
 
-/** What goes along with the next message. */
+/** Shows the attachments of the next message. */
 export function AttachmentBar({ conversation: { id, mode } }: { conversation: ConversationPart }) {
   const attachments = useAttachments(id)
   if (attachments.length === 0) return null
@@ -42,7 +42,7 @@ export function AttachmentBar({ conversation: { id, mode } }: { conversation: Co
   )
 }
 
-/** Without tools. */
+/** Returns whether the file can't be read without tools. */
 const isUnread = ({ name, base64 }: ChatAttachment) => Boolean(base64) && !isReadableDocument(name)
 
 function Chip({ attachment, onRemove }: { attachment: ChatAttachment; onRemove(): void }) {

@@ -6,7 +6,7 @@ import './dropArea.css'
 
 const events = ['dragenter', 'dragover', 'dragleave', 'drop'] as const
 
-/** While the chat is in sight, files may be dropped anywhere on the window; beside the editor, on the chat. */
+/** Accepts dropped files: in the main window anywhere while the chat is visible, beside the editor only on the chat. */
 export function DropArea({ conversationId }: { conversationId: string }) {
   const [isOver, setOver] = useState(false)
   const area = useRef<HTMLDivElement>(null)
@@ -14,9 +14,10 @@ export function DropArea({ conversationId }: { conversationId: string }) {
   const follow = useEffectEvent((event: DragEvent) => {
     const { type, dataTransfer, relatedTarget, target } = event
     const chat = area.current?.closest('.chat-window')
-    const isMeant = !isEditorWindow() || chat?.contains(target as Node) // the editor opens what is dropped on it
-    const isInSight = isMeant === true && chat?.checkVisibility() === true
-    // Left to itself, the browser would open a file in place of the program.
+    // Files dropped on the editor are opened there.
+    const isForChat = !isEditorWindow() || chat?.contains(target as Node)
+    const isInSight = isForChat === true && chat?.checkVisibility() === true
+    // Otherwise the browser would navigate to the file and close the program's page.
     if (isInSight || dataTransfer?.types.includes('Files')) event.preventDefault()
     if (type === 'dragenter') setOver(isInSight && (dataTransfer?.items.length ?? 0) > 0)
     if (type === 'drop' || (type === 'dragleave' && relatedTarget === null)) setOver(false)
@@ -31,7 +32,7 @@ export function DropArea({ conversationId }: { conversationId: string }) {
   }, [])
 
   return (
-    // The pointer moves again only when the dragging is over, wherever it ended.
+    // No pointer events are sent while dragging, so the first one means that dragging has ended.
     <div ref={area} className="drop-area" hidden={!isOver} onPointerMove={() => setOver(false)}>
       <Icon name="Folder" size={28} />
       拖放文件到此处上传

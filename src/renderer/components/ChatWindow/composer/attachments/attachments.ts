@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { ChatAttachment } from '../../../../../shared/conversation'
 
-/** What is attached and not sent, by conversation. */
+/** The attachments of unsent messages, by conversation. */
 const useStore = create<Record<string, ChatAttachment[]>>()(() => ({}))
 
 const none: ChatAttachment[] = []

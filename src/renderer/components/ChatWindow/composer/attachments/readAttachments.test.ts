@@ -6,15 +6,15 @@ beforeEach(() => {
   vi.resetModules()
   showToast.mockClear()
   vi.doMock('../../../controls/overlays/Toast', () => ({ showToast }))
-  vi.stubGlobal('FileReader', DataAddressReader)
+  vi.stubGlobal('FileReader', DataUrlReader)
   vi.stubGlobal('createImageBitmap', async (file: File) => {
     if (!(await file.text()).startsWith('GIF8')) throw new Error('no picture')
     return { width: 10, height: 10, close() {} }
   })
 })
 
-/** Node has none. */
-class DataAddressReader {
+/** Replaces the browser's `FileReader`, which Node lacks. */
+class DataUrlReader {
   result = ''
   onload = () => {}
   onerror = () => {}
@@ -51,7 +51,7 @@ it.each([
   expect(attachment?.content === undefined).toBe(attachment?.base64 !== undefined)
 })
 
-it('takes no more than a conversation can keep and a model can read, and says what it left out', async () => {
+it('rejects files that are too large, and names them', async () => {
   const file = (name: string, megabytes: number, text = '\0') =>
     new File([text.repeat(megabytes * 1024 * 1024)], name)
   const attached = await attach(
@@ -65,7 +65,7 @@ it('takes no more than a conversation can keep and a model can read, and says wh
   )
 })
 
-it('takes a part of a file from the code editor once, with its place, as it reads now', async () => {
+it('attaches a part of a file from the code editor only once, with its current text and line numbers', async () => {
   const { attachFromEditor } = await import('./readAttachments')
   const { attachmentsOf } = await import('./attachments')
   const part = { path: '/shop/cart.ts#L3-4', name: 'cart.ts:3-4', content: 'total()' }

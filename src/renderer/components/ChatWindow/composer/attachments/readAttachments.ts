@@ -6,21 +6,21 @@ import { attachmentsOf, changeAttachments } from './attachments'
 import { toAttachment } from './toAttachment'
 
 const MB = 1024 * 1024
-const MOST_BYTES = 10 * MB
-/** A model reads each text whole. */
-const LONGEST_TEXT = MB
-/** The conversation keeps them all. */
-const MOST_TOGETHER = 20 * MB
+const MAX_BYTES = 10 * MB
+/** The complete text is sent to the model. */
+const MAX_TEXT_LENGTH = MB
+/** All attachments are stored in the conversation. */
+const MAX_TOGETHER = 20 * MB
 
 let reading = Promise.resolve()
 
-/** Attaches picked, dropped or pasted files to what is being written, and says which it can't take. */
+/** Attaches picked, dropped or pasted files to the next message. Tells the user which ones can't be attached. */
 export function readAttachments(conversationId: string, files: File[]): Promise<void> {
   reading = reading.then(() => attachEach(conversationId, files))
   return reading
 }
 
-/** Attaches what the code editor hands over, each part of a file once, as it reads now. */
+/** Attaches a part of a file from the code editor with its current text. Attaching the same part again replaces it. */
 export function attachFromEditor(conversationId: string, part: EditorPart): Promise<void> {
   reading = reading.then(async () => {
     const { path, name, content } = part
@@ -35,7 +35,7 @@ export function attachFromEditor(conversationId: string, part: EditorPart): Prom
   return reading
 }
 
-/** Large pictures take a while: whoever sends at once means them, too. */
+/** Resolves when all files are attached. Large pictures take a while, and the user may send the message before that. */
 export const allAttached = (): Promise<void> => reading
 
 async function attachEach(conversationId: string, files: File[]): Promise<void> {
@@ -47,15 +47,15 @@ async function attachEach(conversationId: string, files: File[]): Promise<void> 
   if (refused.length > 0) showToast(`没有附加：${refused.join('、')}`)
 }
 
-/** Takes the place of what had the same path. */
+/** Attaches a file in place of an earlier attachment with the same path. Returns the reason if that isn't possible. */
 async function attach(conversationId: string, file: File, path?: string): Promise<string | undefined> {
   const others = (attached: ChatAttachment[]) => attached.filter((one) => !path || one.path !== path)
   const sizes = others(attachmentsOf(conversationId)).map(({ size }) => size)
-  if (file.size > MOST_BYTES) return '超过 10 MB'
-  if (sizes.reduce((sum, size) => sum + size, file.size) > MOST_TOGETHER) return '放不下，一次最多 20 MB'
+  if (file.size > MAX_BYTES) return '超过 10 MB'
+  if (sizes.reduce((sum, size) => sum + size, file.size) > MAX_TOGETHER) return '放不下，一次最多 20 MB'
   const attachment = await toAttachment(file).catch(() => undefined)
   if (!attachment) return '读不了（文件夹请在输入框下面选择）'
-  if (attachment.type !== 'image' && attachment.content && file.size > LONGEST_TEXT)
+  if (attachment.type !== 'image' && attachment.content && file.size > MAX_TEXT_LENGTH)
     return '超过文本的上限 1 MB'
   const placed = path ? { ...attachment, path } : attachment
   changeAttachments(conversationId, (attached) => [...others(attached), placed])

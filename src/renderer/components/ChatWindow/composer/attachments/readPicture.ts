@@ -1,22 +1,22 @@
-/** What the services take at most: 5 MB in base64, and no longer side. */
-const MOST_BYTES = 3.7 * 1024 * 1024
-const LONGEST_SIDE = 8000
+/** The limits of the model services: 5 MB in base64, and this length for each side. */
+const MAX_BYTES = 3.7 * 1024 * 1024
+const MAX_SIDE = 8000
 
-/** A picture in a form that models take, or nothing for what is none. */
+/** Converts a picture to a format that models accept. Returns undefined when the file isn't a picture. */
 export async function readPicture(file: File): Promise<Blob | undefined> {
   const picture = await createImageBitmap(file).catch(() => undefined)
   if (!picture) return undefined
   try {
     const longest = Math.max(picture.width, picture.height)
     const type = typeOf(new Uint8Array(await file.slice(0, 12).arrayBuffer()))
-    if (type && file.size <= MOST_BYTES && longest <= LONGEST_SIDE) return file.slice(0, file.size, type)
-    return await redraw(picture, Math.min(1, LONGEST_SIDE / longest))
+    if (type && file.size <= MAX_BYTES && longest <= MAX_SIDE) return file.slice(0, file.size, type)
+    return await redraw(picture, Math.min(1, MAX_SIDE / longest))
   } finally {
     picture.close()
   }
 }
 
-/** Names often tell another type than the file has, and services refuse it then. */
+/** Detects the image type from the first bytes. File names are often wrong, and services reject a wrong type. */
 function typeOf(start: Uint8Array): string | undefined {
   const letters = String.fromCharCode(...start)
   if (letters.startsWith('\x89PNG')) return 'image/png'
@@ -29,9 +29,9 @@ async function redraw(picture: ImageBitmap, scale: number): Promise<Blob> {
   const [width, height] = [picture.width, picture.height].map((side) => Math.max(1, Math.round(side * scale)))
   const canvas = new OffscreenCanvas(width!, height!)
   const context = canvas.getContext('2d')!
-  context.fillStyle = 'white' // behind what is transparent
+  context.fillStyle = 'white' // replaces transparency
   context.fillRect(0, 0, canvas.width, canvas.height)
   context.drawImage(picture, 0, 0, canvas.width, canvas.height)
   const drawn = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 })
-  return drawn.size <= MOST_BYTES ? drawn : redraw(picture, scale * 0.7)
+  return drawn.size <= MAX_BYTES ? drawn : redraw(picture, scale * 0.7)
 }

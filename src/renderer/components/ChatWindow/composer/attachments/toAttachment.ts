@@ -10,14 +10,14 @@ function kindOf({ name, type }: { name: string; type: string }): ChatAttachment[
   return code.test(name) ? 'code' : 'text'
 }
 
-/** Keeps a file once: an image as a data address, a text as it reads, all else as its bytes. */
+/** Converts a file to an attachment: an image as a data URL, a text as a string, and any other file as its bytes. */
 export async function toAttachment(file: File): Promise<ChatAttachment> {
   const { name, size } = file
   const kind = kindOf(file)
   const id = `f-${Date.now()}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`
   const picture = kind === 'image' ? await readPicture(file) : undefined
-  if (picture) return { id, name, type: 'image', size: picture.size, content: await dataAddressOf(picture) }
-  // A drawing in text, or a format that no browser shows: not to be taken for a picture further on.
+  if (picture) return { id, name, type: 'image', size: picture.size, content: await dataUrlOf(picture) }
+  // An SVG drawing, or a format that browsers can't show: don't treat it as an image.
   const [type, data] = kind === 'image' ? (['text', file.slice()] as const) : ([kind, file] as const)
   const bytes = new Uint8Array(await file.arrayBuffer())
   const text = type === 'pdf' ? undefined : textIn(bytes)
@@ -26,11 +26,13 @@ export async function toAttachment(file: File): Promise<ChatAttachment> {
     name,
     type,
     size,
-    ...(text === undefined ? { base64: await dataAddressOf(data) } : { content: text }),
+    ...(text === undefined ? { base64: await dataUrlOf(data) } : { content: text }),
   }
 }
 
-/** Nothing for what is no text. Many Chinese files are still written in the former encoding. */
+/**
+ * Decodes a text file as UTF-8, UTF-16 or GBK, which many Chinese files still use. Returns undefined for binary files.
+ */
 function textIn(bytes: Uint8Array): string | undefined {
   const [first = 0, second = 0] = bytes
   if (first === 0xff && second === 0xfe) return decode('utf-16le', bytes)
@@ -43,11 +45,11 @@ function decode(encoding: string, bytes: Uint8Array): string | undefined {
   try {
     return new TextDecoder(encoding, { fatal: true }).decode(bytes)
   } catch {
-    return undefined // written otherwise
+    return undefined // the file has another encoding
   }
 }
 
-function dataAddressOf(file: Blob): Promise<string> {
+function dataUrlOf(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => resolve(String(reader.result))

@@ -33,12 +33,12 @@ const limits = [
   ['maxOutputTokens', '输出', ['32K', '64K', '128K', '256K']],
 ] as const
 
-/** Adds a model by its own address and key to the menu. */
+/** Adds a model with its own address and key to the model menu. */
 export function CustomModelDialog({ onClose }: { onClose(): void }) {
   const [form, setForm] = useState(emptyForm)
   const formId = useId()
   const [isTesting, setTesting] = useState(false)
-  /** `isRefused`: the model didn't answer, and can be added all the same. */
+  /** `isRefused`: the model didn't answer the test request. The user can add it anyway. */
   const [problem, setProblem] = useState<{ text: string; isRefused?: boolean }>()
   const merge = (fields: Partial<typeof form>) => {
     setForm({ ...form, ...fields })

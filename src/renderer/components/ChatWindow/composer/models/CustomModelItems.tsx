@@ -7,7 +7,7 @@ import { IconButton } from '../../../controls/buttons/Button'
 import { MenuItem } from '../../../controls/overlays/Menu'
 import { useChosenModel } from '../../../../services/models/chosenModel'
 
-/** The models that the user has added, each by its own address and key. */
+/** Menu items for the models that the user has added with their own address and key. */
 export function CustomModelItems() {
   const entries = useCustomModels()
   const { entry: chosen } = useChosenModel()
@@ -27,7 +27,7 @@ export function CustomModelItems() {
             label="删除"
             size={12}
             onClick={(event) => {
-              event.stopPropagation() // the menu stays
+              event.stopPropagation() // keeps the menu open
               void removeCustomModel(entry.id)
             }}
           />

@@ -7,18 +7,19 @@ import { Icon } from '../../../../theme/Icon'
 import { MenuItem } from '../../../controls/overlays/Menu'
 import { chooseModel, connectionTo, useChosenModel } from '../../../../services/models/chosenModel'
 
-/** The models that can answer now, by who offers them. */
+/** Menu items for the models that are ready to use, grouped by provider. */
 export function ModelItems() {
   const { models, customModels } = useModelPresetsStore()
   return <Providers models={[...models, ...customModels].filter(connectionTo)} />
 }
 
-/** Those that want a key first, folded. */
+/** Collapsed menu items for the models that need an API key first. */
 export function OtherModelItems() {
   const [isOpen, setOpen] = useState(false)
   const { models, customModels } = useModelPresetsStore()
   const others = [...models, ...customModels].filter(
-    (model) => !connectionTo(model) && serviceById(model.provider)?.baseUrl, // some only a cloud service leads to
+    // Models without an address need a cloud service.
+    (model) => !connectionTo(model) && serviceById(model.provider)?.baseUrl,
   )
   if (others.length === 0) return null
   return (
@@ -28,7 +29,7 @@ export function OtherModelItems() {
         role="menuitem"
         aria-expanded={isOpen}
         onClick={(event) => {
-          event.stopPropagation() // the menu stays
+          event.stopPropagation() // keeps the menu open
           setOpen(!isOpen)
         }}
       >
@@ -75,7 +76,7 @@ function ModelItem({ model, isCurrent }: { model: ModelPreset; isCurrent: boolea
   )
 }
 
-/** The service inside the program has only the model that was connected last to assign. */
+/** Returns the description of "auto". With the built-in cloud service, it always uses the last connected model. */
 function descriptionOfAuto({ description }: ModelPreset): string {
   const only = hostedModel()
   return only ? `由最近连接的 ${only.model} 回答` : description

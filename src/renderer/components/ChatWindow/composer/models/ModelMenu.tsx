@@ -13,13 +13,13 @@ import './modelMenu.css'
 
 const CustomModelDialog = lazyPart(async () => (await import('./CustomModelDialog')).CustomModelDialog)
 
-/** Which model answers. While none can, the button leads to where one is connected. */
+/** Chooses the model. Without any connected model, the button opens the connection dialog. */
 export const ModelMenu = memo(function ModelMenu() {
   const { id, label, isConnected, isMissing } = useChosenModel()
   const [isAdding, setAdding] = useState(false)
   useEffect(() => {
     listModelInUse()
-    useModelPresetsStore.getState().setActiveModel(id) // for those who start a task elsewhere
+    useModelPresetsStore.getState().setActiveModel(id) // for code outside the chat that starts tasks
   }, [id])
   const connect = () => sendPageEvent('model:connect')
   if (!isConnected)

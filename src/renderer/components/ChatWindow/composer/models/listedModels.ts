@@ -6,10 +6,10 @@ import { connectedService, type AiConfig } from '../../../../services/models/aiC
 import { isVendorEndpoint } from '../../../../services/serverApi'
 import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
 
-/** Some services offer hundreds; the dialog that connects them finds each by its name. */
-const MOST_LISTED = 30
+/** Some services offer hundreds of models. The others can be found in the connection dialog. */
+const MAX_LISTED = 30
 
-/** The connected service's own models stand in the menu, too: first the one in use. */
+/** Adds the connected service's current model to the menu. */
 export function listModelInUse(): void {
   const service = connectedService()
   const { customModels } = useModelPresetsStore.getState()
@@ -33,7 +33,7 @@ function list(service: AiConfig, names: string[]): void {
   const offered = models.filter((model) => model.provider === provider).map(({ id }) => id)
   const listed = isVendorEndpoint(service.endpoint)
     ? []
-    : [...new Set([service.model, ...names])].filter((name) => !offered.includes(name)).slice(0, MOST_LISTED)
+    : [...new Set([service.model, ...names])].filter((name) => !offered.includes(name)).slice(0, MAX_LISTED)
   useModelPresetsStore.setState({ customModels: listed.map((name) => presetOf(name, provider)) })
 }
 

@@ -7,18 +7,18 @@ import './picker.css'
 export interface PickerProps {
   conversation: ConversationPart
   onChosen(): void
-  /** It is left without a choice. */
+  /** Called when the picker closes without a choice. */
   onClose(): void
 }
 
 interface PickerPanelProps extends Pick<PickerProps, 'onClose'> {
   label: string
-  /** Said when there is nothing to choose. */
+  /** Shown when there is nothing to choose. */
   emptyText?: string
   children: ReactNode[]
 }
 
-/** Lies above the composer while something is chosen from it. The arrow keys go round its rows. */
+/** A panel above the composer with rows to choose from. The arrow keys move between them and wrap around. */
 export function PickerPanel({ label, emptyText, onClose, children }: PickerPanelProps) {
   return (
     <div
@@ -34,14 +34,14 @@ export function PickerPanel({ label, emptyText, onClose, children }: PickerPanel
   )
 }
 
-const TALLEST_PX = 360
-/** Above it the window's own bar stays free. */
+const MAX_HEIGHT_PX = 360
+/** Keeps the window's title bar free. */
 const TOP_PX = 36
 
 function fit(panel: HTMLElement | null) {
   if (!panel) return undefined
   const limit = () => {
-    panel.style.maxHeight = `${Math.min(TALLEST_PX, panel.getBoundingClientRect().bottom - TOP_PX)}px`
+    panel.style.maxHeight = `${Math.min(MAX_HEIGHT_PX, panel.getBoundingClientRect().bottom - TOP_PX)}px`
   }
   limit()
   window.addEventListener('resize', limit)

@@ -1,7 +1,7 @@
 import { PickerPanel, PickerRow, type PickerProps } from './PickerPanel'
 import { mayRefer, REFERENCES } from './references'
 
-/** What can be named with an at sign. It goes along with the next message as an attachment. */
+/** Lists what can be mentioned with "@". The choice is attached to the next message. */
 export function ReferencePicker({ conversation, onChosen, onClose }: PickerProps) {
   const { id, workspacePath = '' } = conversation
   return (

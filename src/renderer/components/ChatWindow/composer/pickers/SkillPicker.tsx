@@ -4,7 +4,10 @@ import { showToast } from '../../../controls/overlays/Toast'
 import { attachFromEditor } from '../attachments/readAttachments'
 import { PickerPanel, PickerRow, type PickerProps } from './PickerPanel'
 
-/** The skills that the page 技能 lists for the conversation's folder. The guide of a chosen one goes along with the next message. */
+/**
+ * Lists the skills for the conversation's folder, as the skills page does. The chosen skill's guide is attached to the
+ * next message.
+ */
 export function SkillPicker({ conversation, onChosen, onClose }: PickerProps) {
   const { id, workspacePath } = conversation
   const [skills, setSkills] = useState<SkillListEntry[]>()

@@ -9,13 +9,13 @@ interface Reference {
   label: string
   icon: string
   description: string
-  /** It is about the conversation's folder, and needs one. */
+  /** The reference is only available when the conversation has a folder. */
   needsFolder?: boolean
-  /** Attaches it to the next message, or says how to come by it. */
+  /** Attaches the content to the next message, or explains to the user how to get it. */
   attach(conversationId: string, folder: string): Promise<void> | void
 }
 
-/** What "@" can refer to, in the order of its menu. */
+/** The entries of the "@" menu, in order. */
 export const REFERENCES: Reference[] = [
   { label: '文件', icon: 'FileText', description: '选一个或几个文件，内容随消息发送', attach: chooseFiles },
   {
@@ -57,7 +57,7 @@ export const REFERENCES: Reference[] = [
 export const mayRefer = ({ needsFolder }: Reference, { workspacePath }: ConversationPart): boolean =>
   !needsFolder || workspacePath !== undefined
 
-/** In place of an earlier one of the same name. */
+/** Attaches a text in place of an earlier one with the same name. */
 const attachText = (id: string, name: string, content: string) =>
   attachFromEditor(id, { path: name, name, content })
 

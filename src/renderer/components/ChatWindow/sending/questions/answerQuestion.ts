@@ -3,28 +3,28 @@ import { messageOf } from '../../../../../shared/result'
 import { writeAnswer } from '../../../../stores/answers/writeAnswer'
 import { readWhole } from '../../../../stores/conversations/conversationStore'
 import { chosenModel } from '../../../../services/models/chosenModel'
-import { contextLengthOf, lastWithin } from '../contextLength'
-import { mayAsk } from '../mayAsk'
+import { contextLengthOf, lastMessagesWithin } from '../contextLength'
+import { canAskModel } from '../canAskModel'
 import { streamAnswer } from './streamAnswer'
 import { addExchange, newAnswer } from '../addExchange'
 import { runIn } from '../useRun'
 import { writeWantedDocument } from './writeWantedDocument'
 
 interface Question {
-  /** None when the last message is meant. */
+  /** The new question; undefined to answer the last message. */
   said?: string
   files?: ChatAttachment[]
 }
 
-/** Has the model answer a question, without tools. Settles when the answer has ended. */
+/** Asks the model a question without tools. Resolves when the answer has ended. */
 export async function answerQuestion(conversationId: string, question: Question): Promise<void> {
   const answer = newAnswer({ isStreaming: true })
   await ask(conversationId, answer, () => addExchange(conversationId, { ...question, answer }))
 }
 
-/** Has a question answered again. What had come of the answer stays until the new one begins. */
+/** Asks the model for another answer. The old text is kept until the new answer begins. */
 export async function answerAgain(conversationId: string, { id, content }: ChatMessage): Promise<void> {
-  if (await mayAsk(conversationId))
+  if (await canAskModel(conversationId))
     await ask(conversationId, { ...newAnswer({ isStreaming: true }), id, content })
 }
 
@@ -42,15 +42,15 @@ async function ask(conversationId: string, answer: ChatMessage, add?: () => Prom
         )
       const isEnough = (messages: ChatMessage[]) => {
         const said = saidIn(messages)
-        return lastWithin(length, said).length < said.length
+        return lastMessagesWithin(length, said).length < said.length
       }
       const { messages = [] } = (await readWhole(conversationId, isEnough)) ?? {}
-      const said = lastWithin(length, saidIn(messages))
+      const said = lastMessagesWithin(length, saidIn(messages))
       await streamAnswer({ conversationId, said, model, edit, tell: setStatus, signal })
     } catch (error) {
       const end = signal.aborted ? { isStopped: true } : { error: messageOf(error) || '未知错误' }
       edit((message) => ({ ...message, ...end }))
     }
   })
-  await writeWantedDocument(conversationId, answer.id).catch(() => {}) // the answer itself stands
+  await writeWantedDocument(conversationId, answer.id).catch(() => {}) // a failure here doesn't affect the answer
 }

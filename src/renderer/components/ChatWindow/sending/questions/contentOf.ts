@@ -3,11 +3,11 @@ import { isOver } from '../../../../stores/tasks/agentTask'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 import { lastText } from '../../../../stores/tasks/outcome'
 
-/** What a message tells a model that is asked later on. */
+/** Returns a message's text for a model. For an unfinished task, that is a description of what it has done. */
 export const contentOf = (message: ChatMessage): string =>
   message.content || unfinishedAnswer(taskIdOf(message))
 
-/** What a task had said and changed before it was stopped or failed: the next one finds it there. */
+/** Describes what a task said and changed before it was stopped or failed. */
 function unfinishedAnswer(taskId?: string): string {
   const task = taskById(taskId)
   if (!task || !isOver(task)) return ''

@@ -8,11 +8,11 @@ import type { EditMessage } from '../../../../stores/answers/writeAnswer'
 import { changeConversation } from '../../../../stores/conversations/conversationStore'
 import { isSwitchedOn } from '../../state/switches'
 import { questionMessages } from './questionMessages'
-import { bookUsage } from '../bookUsage'
+import { recordUsage } from '../recordUsage'
 
 interface Asked {
   conversationId: string
-  /** The question, and what was said before it. */
+  /** The question and the messages before it. */
   said: ChatMessage[]
   model: ModelChoice
   edit: EditMessage
@@ -20,7 +20,7 @@ interface Asked {
   signal: AbortSignal
 }
 
-/** Has the model answer, and writes into the message whatever comes, as it comes. */
+/** Requests an answer from the model and adds its text to the message as it arrives. */
 export async function streamAnswer({
   conversationId,
   said,
@@ -73,10 +73,10 @@ export async function streamAnswer({
     tokenUsageEstimated: tokenUsage.estimated,
     durationMs: Date.now() - begun,
   }))
-  bookUsage({ conversationId, modelId: model.model, tokenUsage })
+  recordUsage({ conversationId, modelId: model.model, tokenUsage })
 }
 
-/** For services that don't tell how long they have thought. */
+/** Computes the thinking time for services that don't report it. */
 const thoughtSince = ({ thinkingSeconds }: ChatMessage, since?: number) =>
   since && thinkingSeconds === undefined ? { thinkingSeconds: (Date.now() - since) / 1000 } : {}
 

@@ -3,8 +3,8 @@ import { changeMessageIn, conversationById } from '../../../../stores/conversati
 import { showToast } from '../../../controls/overlays/Toast'
 
 /**
- * An answer that is a document is kept as a file, too. The model begins a document with a heading of the first level, and
- * nothing else. A failure costs only that copy.
+ * Saves an answer as a Word file if it is a document, which the model marks with a level 1 heading at the start. The
+ * answer itself remains in the conversation.
  */
 export async function writeWantedDocument(conversationId: string, answerId: string): Promise<void> {
   const answer = conversationById(conversationId)?.messages.find(({ id }) => id === answerId)

@@ -4,7 +4,7 @@ import { openTestWindow } from '../../../../storage/testStorage'
 import type { Automation } from '../../../../stores/automations/automation'
 
 let requests: TaskRequest[]
-/** What the agent answers, by goal. */
+/** The agent's results, by goal. */
 let answers: Map<string, () => object>
 
 beforeEach(() => {
@@ -41,7 +41,7 @@ async function openPage() {
   const { createTask } = (await import('../../../../stores/tasks/useTaskStore')).useTaskStore.getState()
   return {
     ...store,
-    /** Something else goes on there. */
+    /** Starts another task in the conversation. */
     occupy: (conversationId: string) => createTask({ title: '', goal: '', modelId: '', conversationId }),
     async run(fields: Partial<Automation> = {}) {
       const automation: Automation = {
@@ -63,7 +63,7 @@ async function openPage() {
 
 const note = { conversationContext: expect.stringContaining('自动化“日报”的一次运行') }
 
-it('runs follow each other in one conversation, and none hears of the others', async () => {
+it('runs an automation repeatedly in one conversation, without the earlier runs as context', async () => {
   const page = await openPage()
   const first = await page.run()
   expect(first.outcome).toEqual({ status: 'success', output: '好了' })
@@ -86,13 +86,13 @@ it('runs follow each other in one conversation, and none hears of the others', a
   expect(requests.at(-1)?.context?.workspacePath).toBe('/shop')
 })
 
-it('several that begin at once have conversations of their own', async () => {
+it('starts simultaneous runs in separate conversations', async () => {
   const page = await openPage()
   const runs = await Promise.all(['一', '二', '三'].map((name) => page.run({ id: name, name, prompt: name })))
   expect(new Set(runs.map(({ conversationId }) => conversationId)).size).toBe(3)
 })
 
-it('one for which there is no room says so, and begins when there is', async () => {
+it('waits with a message while too many tasks are running', async () => {
   const page = await openPage()
   const { taskById } = await import('../../../../stores/tasks/useTaskStore')
   const { runStatus } = await import('../../transcript/run/runStatus')
@@ -108,14 +108,14 @@ it('one for which there is no room says so, and begins when there is', async () 
   expect(told.at(-1)).toBe('同时运行的任务已满，有空位时自动开始')
 })
 
-it('the model decides that its answer needs no notification', async () => {
+it('lets the model decide that its answer needs no notification', async () => {
   const page = await openPage()
   const result = 'CPU 20%，正常。（无需通知）'
   answers.set('写日报', () => ({ success: true, data: { success: true, result } }))
   expect((await page.run()).outcome).toEqual({ status: 'success', output: result, isQuiet: true })
 })
 
-it('one that the user has stopped is no failure', async () => {
+it('does not report a run as failed when the user stopped it', async () => {
   const page = await openPage()
   const { applyEvents } = (await import('../../../../stores/tasks/useTaskStore')).useTaskStore.getState()
   answers.set('写日报', () => {

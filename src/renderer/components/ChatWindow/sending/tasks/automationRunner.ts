@@ -16,10 +16,10 @@ import { chosenModel } from '../../../../services/models/chosenModel'
 import { runIn } from '../useRun'
 import { runTask } from './runTask'
 
-/** Of one conversation, some fifty runs. */
-const MOST_MESSAGES = 100
+/** The maximum length of an automation's conversation, which is about fifty runs. */
+const MAX_MESSAGES = 100
 
-/** Has the agent carry out automations as if their user said each time what is to be done. */
+/** Runs automations as if the user had sent their goal as a message. */
 export const automationRunner: AutomationRunner = {
   async run(automation, trigger, onBegun) {
     if (!chosenModel()) return { status: 'failed', output: '❌ 还没有连接模型' }
@@ -39,16 +39,16 @@ export const automationRunner: AutomationRunner = {
   },
 
   async follow(taskId) {
-    if (!taskId) return undefined // it had not begun
+    if (!taskId) return undefined // the task could not be started
     await useTaskStore.getState().loadTasks([taskId])
     return outcomeOf(await endOf(taskId))
   },
 }
 
-/** Written by the model at the end of an answer that the user needn't hear of. */
+/** The model ends its answer with this text when the user needs no notification. */
 const QUIET = '（无需通知）'
 
-/** Else a goal such as "每天六点提醒我写日报" has the model explain how to set up a schedule. */
+/** Tells the model that this is a scheduled run. Otherwise it would explain how to set up a schedule. */
 function noteFor({ name, frequencyType, onceDateTime }: Automation): string {
   const [day, time] = localTime(Date.now()).slice(0, 16).split('T')
   const planned = frequencyType === 'once' && onceDateTime ? `，原定 ${onceDateTime.replace('T', ' ')}` : ''
@@ -56,18 +56,20 @@ function noteFor({ name, frequencyType, onceDateTime }: Automation): string {
 你的回答会作为系统通知显示给用户，通知里只有纯文字。用户只想在某种情况下得到通知、而这次没有出现时，在回答末尾写上${QUIET}。`
 }
 
-/** The last one, unless something else goes on there, its user has taken it elsewhere, or it has become long. */
+/**
+ * Returns the automation's last conversation, or a new one if that is busy, too long or now used with another folder.
+ */
 async function conversationFor({ conversationId: id = '', name, workspace }: Automation): Promise<string> {
   const isThere = useConversationStore.getState().summaries?.some((summary) => summary.id === id)
   const last = isThere ? await openConversation(id) : undefined
   const isFree = !runIn(id) && !sendingIn.has(id)
   const isInFolder = !workspace || last?.workspacePath === workspace
-  if (last && isFree && isInFolder && messageCountOf(last) < MOST_MESSAGES) return id
+  if (last && isFree && isInFolder && messageCountOf(last) < MAX_MESSAGES) return id
   const workspaceName = workspace && fileNameOf(workspace)
   return createConversation({ title: name, mode: 'craft', workspacePath: workspace, workspaceName })
 }
 
-/** The task as it ended; nothing when its conversation was deleted before. */
+/** Resolves with the ended task, or undefined if its conversation was deleted. */
 function endOf(taskId: string): Promise<AgentTask | undefined> {
   return new Promise((resolve) => {
     const look = () => {
@@ -81,7 +83,7 @@ function endOf(taskId: string): Promise<AgentTask | undefined> {
   })
 }
 
-/** Returns undefined for a task that ended with the program. */
+/** Returns undefined for a task that was interrupted when the program closed. */
 function outcomeOf(task: AgentTask | undefined): RunOutcome | undefined {
   if (!task || wasInterrupted(task)) return undefined
   const { status, result = '' } = task
@@ -89,7 +91,7 @@ function outcomeOf(task: AgentTask | undefined): RunOutcome | undefined {
   const answer = answerOf(task).trim()
   if (status !== 'waiting' && status !== 'error')
     return { status: 'success', output: answer, ...(answer.endsWith(QUIET) && { isQuiet: true }) }
-  // The answer stays, unless it says the same.
+  // Add the reason to the answer, unless the answer contains it already.
   const reason = reasonOf(task)
   const said = lastText(task) ?? ''
   const output = (said.includes(reason) ? said : [reason, said].filter(Boolean).join('\n\n')) || result

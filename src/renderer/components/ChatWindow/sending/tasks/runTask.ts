@@ -6,7 +6,7 @@ import { isOver, withEnding, type AgentTask } from '../../../../stores/tasks/age
 import type { ChatAttachment, ChatMessage, ConversationPart } from '../../../../../shared/conversation'
 import { getCachedMemories } from '../../../../services/memoriesClient'
 import { currentUserKey } from '../../../../services/session/currentUserKey'
-import { switchedForTask } from '../../state/switches'
+import { taskSwitchFields } from '../../state/switches'
 import { flushAgentEvents } from '../../../../stores/tasks/useAgentEventBridge'
 import { isTaskRunning, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
@@ -14,30 +14,30 @@ import { addTask } from './syncAgentPhaseData'
 import { modelFor, agentTaskOptions } from '../../../../stores/agents/agentTaskOptions'
 import { agentById } from '../../../../stores/agents/customAgents'
 import { asTeam, type TeamChoice } from '../../team/asTeam'
-import { executeOnceFree } from './executeOnceFree'
+import { executeWhenSlotFree } from './executeWhenSlotFree'
 import { contextLengthOf } from '../contextLength'
-import { soon } from '../soon'
+import { withTimeout } from '../withTimeout'
 import { taskContext } from './taskContext'
 import { runIn } from '../useRun'
-import { whyNothingCame } from '../whyNothingCame'
+import { missingResultReason } from '../missingResultReason'
 
 interface Work extends Partial<TeamChoice> {
   goal: string
-  /** What the user said, when this is more than another try. */
+  /** The user's new message; undefined for a retry. */
   said?: string
   files?: ChatAttachment[]
   checkpoint?: TaskCheckpoint
-  /** What the user has replied to the checkpoint's task, which waits for it. */
+  /** The user's reply to the question of the checkpoint's task. */
   reply?: string
-  /** Only plans what there is to do. */
+  /** Only creates a plan. */
   isAnalysis?: boolean
-  /** Whose run it is. It is told its folder and this note, and nothing else. */
+  /** Set when an automation starts the task. The agent then gets only its folder and this note as context. */
   automation?: { name: string; note: string; isUnattended: boolean; allowedCalls?: AllowedCall[] }
 }
 
 /**
- * Has the agent work on a goal, in the conversation's mode and folder. Settles when the task has ended. What it says
- * and does meanwhile comes in as events, which make the task that the transcript shows.
+ * Runs an agent task in the conversation's mode and folder. Resolves when the task has ended. Its progress arrives as
+ * events, which update the task in the store.
  */
 export async function runTask(conversationId: string, work: Work): Promise<void> {
   const conversation = conversationById(conversationId)
@@ -49,27 +49,27 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   const title = (automation?.name ?? goal).slice(0, 50)
   const taskId = createTask({ title, goal, modelId: model.model, conversationId, roleIds })
   void addTask(conversationId, { said, files, title: automation?.name, task: taskById(taskId)! })
-  const told = automation
-    ? toldOfAutomation(conversation, automation)
-    : await toldOf(conversation, { ...work, goal }, contextLengthOf(model.model, model.facts))
-  if (!isTaskRunning(taskId)) return // stopped before it began
+  const fields = automation
+    ? automationFields(conversation, automation)
+    : await requestFieldsFor(conversation, { ...work, goal }, contextLengthOf(model.model, model.facts))
+  if (!isTaskRunning(taskId)) return // the user has stopped it
   const execute = roleIds ? asTeam({ roleIds, mayBeAlone }) : hostApi.agent.execute
-  const request = { ...model, ...told, taskId, userId: currentUserKey(), goal }
-  const answer = await executeOnceFree(request, execute).catch(notBegun)
+  const request = { ...model, ...fields, taskId, userId: currentUserKey(), goal }
+  const answer = await executeWhenSlotFree(request, execute).catch(startFailure)
   if (!answer) return
   flushAgentEvents()
   if (!answer.success) return setTaskError(taskId, answer.error)
   const task = taskById(taskId)
-  if (task && !isOver(task)) changeTask(taskId, (task) => endedAs(task, answer.data)) // its last event was lost
+  if (task && !isOver(task)) changeTask(taskId, (task) => withResult(task, answer.data)) // the end event was lost
 }
 
-/** What the agent is told besides its goal, as the conversation was before. */
-async function toldOf(conversation: ConversationPart, work: Work, length: number) {
+/** Returns the request's fields besides the goal, such as the context from the conversation. */
+async function requestFieldsFor(conversation: ConversationPart, work: Work, length: number) {
   const { goal, files, checkpoint, reply, isAnalysis } = work
-  const memories = await soon(getCachedMemories(), [])
+  const memories = await withTimeout(getCachedMemories(), [])
   return {
-    mode: conversation.mode === 'team' ? 'craft' : conversation.mode, // a team's work goes on with a single agent
-    ...switchedForTask(),
+    mode: conversation.mode === 'team' ? 'craft' : conversation.mode, // a single agent continues a team's work
+    ...taskSwitchFields(),
     ...agentTaskOptions(agentById(conversation.agentId)),
     memories: memories.map(({ title, content }) => ({ title, content })),
     context: {
@@ -81,17 +81,20 @@ async function toldOf(conversation: ConversationPart, work: Work, length: number
   }
 }
 
-/** What is answered now may stand in the conversation already, with tries that have brought nothing. */
+/**
+ * Removes the question from the context if it is in the conversation already, together with failed attempts to answer
+ * it.
+ */
 function withoutQuestion(conversation: ConversationPart, { said, checkpoint }: Work): ConversationPart {
   const { messages } = conversation
-  const isFutile = (message: ChatMessage) =>
-    message.role === 'assistant' && !checkpoint && whyNothingCame(message) !== undefined
-  const at = messages.findLastIndex((message) => !isFutile(message))
+  const isFailedAttempt = (message: ChatMessage) =>
+    message.role === 'assistant' && !checkpoint && missingResultReason(message) !== undefined
+  const at = messages.findLastIndex((message) => !isFailedAttempt(message))
   const isAsked = said === undefined && messages[at]?.role === 'user'
   return isAsked ? { ...conversation, messages: messages.slice(0, at) } : conversation
 }
 
-const toldOfAutomation = (
+const automationFields = (
   { id, workspacePath }: ConversationPart,
   { note, isUnattended, allowedCalls }: NonNullable<Work['automation']>,
 ) => ({
@@ -99,13 +102,16 @@ const toldOfAutomation = (
   context: { conversationId: id, workspacePath, conversationContext: note, isUnattended, allowedCalls },
 })
 
-/** Nothing without a connection: the task goes on, and the page is loaded again, which reads how things stand. */
-async function notBegun(cause: unknown): Promise<Failure | undefined> {
+/**
+ * Returns the failure, or undefined when only the connection was lost: then the task continues, and the page is
+ * reloaded.
+ */
+async function startFailure(cause: unknown): Promise<Failure | undefined> {
   const isConnected = await hostApi.agent.listRunning().catch(() => undefined)
   return isConnected && failure(cause, '任务执行异常')
 }
 
 type Answer = { success: boolean; result: string; ending?: TurnEnding }
 
-const endedAs = (task: AgentTask, { success, result, ending }: Answer): AgentTask =>
+const withResult = (task: AgentTask, { success, result, ending }: Answer): AgentTask =>
   withEnding({ ...task, result, hasFailed: !success }, ending)

@@ -4,7 +4,7 @@ import { isOver } from '../../../../stores/tasks/agentTask'
 import { unansweredTask } from '../../../../stores/tasks/readTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 
-/** Tasks that the last run of the program took along with it: reading one notes that it has ended. */
+/** Marks tasks as ended that were running when the program was closed. Loading such a task is enough. */
 export async function settleInterrupted(): Promise<void> {
   const { summaries } = useConversationStore.getState()
   for (const { id, taskStatus } of summaries ?? []) {

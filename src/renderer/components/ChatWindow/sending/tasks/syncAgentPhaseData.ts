@@ -5,11 +5,11 @@ import { folderOf, isOver, type AgentTask } from '../../../../stores/tasks/agent
 import { changeConversation, findMessage } from '../../../../stores/conversations/conversationStore'
 import { isKeptElsewhere } from '../../../../stores/tasks/taskOwner'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
-import { placeOf } from '../../state/chatStore'
+import { workspaceFields } from '../../state/chatStore'
 import { addExchange, newAnswer, type Exchange } from '../addExchange'
-import { bookUsage } from '../bookUsage'
+import { recordUsage } from '../recordUsage'
 
-/** The answer that a task gives. */
+/** Adds a task to the conversation as an answer to the user's message. */
 export async function addTask(
   conversationId: string,
   { task, ...asked }: Omit<Exchange, 'answer'> & { task: AgentTask },
@@ -17,18 +17,20 @@ export async function addTask(
   const { id: taskId, status, goal } = task
   const answer = newAnswer({ agentPhaseData: { taskId, status, goal, steps: [] } })
   await addExchange(conversationId, { ...asked, answer })
-  syncAgentPhaseData([taskById(taskId) ?? task]) // it may have failed at once
+  syncAgentPhaseData([taskById(taskId) ?? task]) // the task may have failed at once
 }
 
-/** Keeps each answer with its conversation as soon as the task has ended, unless another window does. */
+/** Stores the answers of ended tasks in their conversations, unless another window does. */
 export function syncAgentPhaseData(tasks: AgentTask[], before: AgentTask[] = []): void {
   if (tasks === before) return
   for (const task of tasks)
     if (isOver(task) && !before.includes(task) && !isKeptElsewhere(task.id)) void keepAnswer(task)
 }
 
-/** A task may change again while its message is being found. */
-const booked = new Set<string>()
+/**
+ * Tasks whose usage was recorded. Prevents recording it twice when a task changes during the search for its message.
+ */
+const recorded = new Set<string>()
 
 async function keepAnswer(task: AgentTask): Promise<void> {
   const { id, conversationId = '', status, error, result = '', answer } = task
@@ -39,12 +41,12 @@ async function keepAnswer(task: AgentTask): Promise<void> {
   const kept = { ...message, content, agentPhaseData: { ...message.agentPhaseData, status, error } }
   changeConversation(conversationId, (conversation) => ({
     ...conversation,
-    ...(!conversation.workspacePath && placeOf(workspaceOf(task))),
+    ...(!conversation.workspacePath && workspaceFields(workspaceOf(task))),
     messages: conversation.messages.map((each) => (each === message ? kept : each)),
   }))
-  if (isOver(message.agentPhaseData) || booked.has(id)) return
-  booked.add(id)
-  bookUsage(task)
+  if (isOver(message.agentPhaseData) || recorded.has(id)) return
+  recorded.add(id)
+  recordUsage(task)
 }
 
 function workspaceOf(task: AgentTask): Workspace | null {

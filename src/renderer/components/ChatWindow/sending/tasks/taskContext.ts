@@ -11,15 +11,15 @@ import { bytesToBase64 } from '../../../../../shared/text/bytesToBase64'
 import { messagesOf } from '../../../../stores/conversations/conversationStore'
 import { contentOf } from '../questions/contentOf'
 
-const MOST_IMAGES = 4
+const MAX_IMAGES = 4
 const LONG_TEXT = 2000
-const MOST_ATTACHED = 50_000
+const MAX_ATTACHED = 50_000
 const UNREADABLE = '（二进制/无法读取内容）'
 const UNSEEN = '（图片，这里没有它的内容）'
 
 /**
- * What a new task is told of its conversation, as this was before, and what was sent along with the goal. The model can
- * read `length` tokens at once.
+ * Returns a new task's context: the earlier messages of its conversation, and the attachments. `length` is the model's
+ * context length in tokens.
  */
 export async function taskContext(
   conversation: ConversationPart,
@@ -31,12 +31,12 @@ export async function taskContext(
     conversationId: id,
     workspacePath,
     approvesPlans,
-    earlierMessages: (await allBefore(conversation)).flatMap(asEarlier),
-    ...filesForAgent(files, Math.min(MOST_ATTACHED, length / 3)),
+    earlierMessages: (await allBefore(conversation)).flatMap(toEarlierMessages),
+    ...filesForAgent(files, Math.min(MAX_ATTACHED, length / 3)),
   }
 }
 
-/** As a rule only the last messages of a conversation have been read. */
+/** Returns all messages. Usually only the last ones of a conversation are loaded. */
 async function allBefore({ id, messages }: ConversationPart): Promise<ChatMessage[]> {
   const last = messages.at(-1)
   if (!last) return []
@@ -45,7 +45,7 @@ async function allBefore({ id, messages }: ConversationPart): Promise<ChatMessag
   return all.slice(0, all.findIndex((message) => message.id === last.id) + 1)
 }
 
-function asEarlier(message: ChatMessage): EarlierMessage[] {
+function toEarlierMessages(message: ChatMessage): EarlierMessage[] {
   const { role, files = [] } = message
   if (role === 'system') return []
   const sent = files.map((file) => asText(file.type === 'image' ? { ...file, content: UNSEEN } : file))
@@ -62,7 +62,7 @@ function asEarlier(message: ChatMessage): EarlierMessage[] {
   ]
 }
 
-/** What was sent along, as a task gets it: images to look at, and all else as text. */
+/** Converts attachments for a task: images for the model to look at, and all other files as text. */
 function filesForAgent(files: ChatAttachment[] = [], room: number): TaskRequestContext {
   const texts = files.filter(({ type }) => type !== 'image')
   const longest = Math.max(LONG_TEXT, Math.floor(room / texts.length))
@@ -74,18 +74,21 @@ function filesForAgent(files: ChatAttachment[] = [], room: number): TaskRequestC
       conversationContext: `用户上传了 ${texts.length} 个文件，内容如下：\n${texts.map((file) => asText(shortened(file, longest))).join('\n')}`,
     }),
     attachedFiles: files.flatMap(asFile),
-    ...(images.length > 0 && { visionAttachments: images.slice(0, MOST_IMAGES) }),
+    ...(images.length > 0 && { visionAttachments: images.slice(0, MAX_IMAGES) }),
   }
 }
 
-/** Returns binary attachments, and long texts without a path, as files: shortening a conversation cuts long texts. */
+/**
+ * Returns binary attachments, and long texts without a path, as files, because long texts are cut when a conversation
+ * is compacted.
+ */
 function asFile({ type, name, base64, path, content = '' }: ChatAttachment): AttachedFile[] {
   if (base64) return [{ name, base64 }]
   if (type === 'image' || path || content.length < LONG_TEXT) return []
   return [{ name, base64: bytesToBase64(new TextEncoder().encode(content)) }]
 }
 
-/** A long text and what is no text lie in files, from which the model can read what is left out here. */
+/** Cuts a long text. The model can read the rest from the file. */
 function shortened(file: ChatAttachment, longest: number): ChatAttachment {
   const { content = '', base64 } = file
   if (!content && base64) return { ...file, content: '（不是纯文本，用工具读取存好的文件）' }

@@ -6,13 +6,13 @@ import type { ChatArtifact } from '../../../../stores/artifacts/artifacts'
 import { Button } from '../../../controls/buttons/Button'
 import { ListRow } from '../../../controls/lists/ListRow'
 import { EmptyState } from '../../../controls/lists/EmptyState'
-import { useNotedArtifacts } from './folderIndex'
+import { useListedArtifacts } from './folderIndex'
 import { backToList, readFile, useSidePanel, type ShownFile } from '../../state/sidePanel'
 import { FileLangBadge } from '../../transcript/files/FileLangBadge'
-import { placeOf } from '../../transcript/files/placeOf'
+import { folderLabel } from '../../transcript/files/folderLabel'
 import { LongList } from '../../transcript/parts/LongList'
 import { FileView } from '../FileView'
-import { fileNow, madeFiles, newestVersion, type MadeFile } from './madeFiles'
+import { fileNow, createdFiles, newestVersion, type CreatedFile } from './createdFiles'
 import { useConversationTasks } from '../useConversationTasks'
 
 const FILES_AT_ONCE = 100
@@ -22,15 +22,15 @@ interface ArtifactsTabProps {
   artifacts: ChatArtifact[]
 }
 
-/** What the conversation has made, to be read here. */
+/** Lists and shows the files that the conversation has created. */
 export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
   const { id, messages, workspacePath } = conversation
   const shown = useSidePanel(({ shown }) => shown.artifacts)
   const { tasks, showEarlier } = useConversationTasks(conversation)
   const placeNow = useArtifactPlaces()
-  const noted = useNotedArtifacts(id, workspacePath)
+  const noted = useListedArtifacts(id, workspacePath)
   const own = [...noted, ...artifacts.filter(({ conversationId }) => conversationId === id)]
-  const files = madeFiles({ messages, tasks, artifacts: own, placeNow })
+  const files = createdFiles({ messages, tasks, artifacts: own, placeNow })
   const file = shown && fileNow(shown, artifacts, placeNow)
   useNewestVersion(file, files)
   if (file)
@@ -55,7 +55,7 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
             key={file.path}
             mark={<FileLangBadge filePath={file.path} />}
             label={file.name}
-            detail={placeOf(file.path, workspacePath)}
+            detail={folderLabel(file.path, workspacePath)}
             title={file.path}
             onOpen={() => readFile('artifacts', file)}
           >
@@ -77,8 +77,11 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
   )
 }
 
-/** Goes on to a version that is made while the one before it is being read; an older one may be read in peace. */
-function useNewestVersion(shown: ShownFile | undefined, files: readonly MadeFile[]): void {
+/**
+ * Switches to the new version when the shown file is written again. If the user has opened an older version, it stays
+ * open.
+ */
+function useNewestVersion(shown: ShownFile | undefined, files: readonly CreatedFile[]): void {
   const { path, name } = (shown && newestVersion(files, shown)) ?? shown ?? {}
   const before = useRef<string>(undefined)
   useEffect(() => {

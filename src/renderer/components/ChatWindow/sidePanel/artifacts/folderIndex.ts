@@ -5,15 +5,17 @@ import { isRecord, parseList } from '../../../../../shared/record'
 import { fileExtensionOf, fileNameOf } from '../../../../fileTypes/fileTypes'
 import { useArtifactPlaces } from '../../../../stores/artifacts/artifactPlaces'
 import type { ChatArtifact } from '../../../../stores/artifacts/artifacts'
-import { whichAreThere } from './whichAreThere'
+import { existingFiles } from './existingFiles'
 
 const WRITE_DELAY_MS = 500
-const MOST_ENTRIES = 500
+const MAX_ENTRIES = 500
 const FILE = 'artifacts.json'
 
 type Entry = Required<Omit<ChatArtifact, 'html'>>
 
-/** Notes in the folder itself what conversations have made there, for whoever opens both elsewhere. */
+/**
+ * Stores a list of the created files in the folder, so that it is also available when the folder is opened elsewhere.
+ */
 export function useFolderIndex(
   { id = '', workspacePath: folder }: Partial<ConversationPart> = {},
   artifacts: readonly ChatArtifact[],
@@ -26,23 +28,24 @@ export function useFolderIndex(
   }, [artifacts, placeNow, id, folder])
   useEffect(() => {
     if (!folder || entries.length === 0) return undefined
-    const write = () => writeIndex(folder, id, entries).catch(() => {}) // the program's own list is there
+    // Not essential, because the program has its own list.
+    const write = () => writeIndex(folder, id, entries).catch(() => {})
     const timer = setTimeout(write, WRITE_DELAY_MS)
     return () => clearTimeout(timer)
   }, [folder, id, entries])
 }
 
-/** What the folder's notes say that the conversation has made, as far as it is still there. */
-export function useNotedArtifacts(id: string, folder: string | undefined): Entry[] {
+/** Returns the created files that are listed in the folder and still exist. */
+export function useListedArtifacts(id: string, folder: string | undefined): Entry[] {
   const [noted, setNoted] = useState<Entry[]>([])
   useEffect(() => {
     let isWanted = true
     const read = async () => {
       const all = folder ? entriesIn(await readNote(folder), folder) : []
-      const own = await whichAreThere(all.filter(({ conversationId }) => conversationId === id))
+      const own = await existingFiles(all.filter(({ conversationId }) => conversationId === id))
       if (isWanted) setNoted(own)
     }
-    read().catch(() => {}) // the program's own list is there
+    read().catch(() => {}) // not essential, because the program has its own list
     return () => void (isWanted = false)
   }, [id, folder])
   return noted
@@ -53,14 +56,17 @@ const readNote = (folder: string) => hostApi.workspace.readNote(folder, FILE).ca
 async function writeIndex(folder: string, id: string, entries: Entry[]): Promise<void> {
   const before = await readNote(folder)
   const others = entriesIn(before, folder).filter(({ conversationId }) => conversationId !== id)
-  const text = JSON.stringify([...others, ...entries].slice(-MOST_ENTRIES), null, 2)
+  const text = JSON.stringify([...others, ...entries].slice(-MAX_ENTRIES), null, 2)
   if (text !== before) await hostApi.workspace.writeNote(folder, FILE, text)
 }
 
-/** The folder may come from anywhere: its notes can name nothing but files that lie in it, and those by their own names. */
+/**
+ * Reads the folder's list. Because a folder may come from an untrusted source, only files inside it are accepted, with
+ * their real names.
+ */
 export const entriesIn = (text: string, folder: string): Entry[] =>
   parseList(text)
-    .slice(-MOST_ENTRIES)
+    .slice(-MAX_ENTRIES)
     .flatMap((value) => entryOf(value, folder) ?? [])
 
 function entryOf(value: unknown, folder: string): Entry | undefined {

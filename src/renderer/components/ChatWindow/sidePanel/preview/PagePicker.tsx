@@ -1,7 +1,10 @@
 import { useEffect, useRef } from 'react'
 import type { PreviewPicker } from '../../../../../shared/hostApi/preview'
 
-/** This window's calendar, clock or palette, at the place of a field whose own can't be seen. */
+/**
+ * Shows a date, time or colour picker at the position of a field in the previewed page, whose own picker isn't part of
+ * the picture.
+ */
 export function PagePicker({ picker }: { picker: PreviewPicker }) {
   const { type, min, max, step, x, y, width, height } = picker
   const field = useRef<HTMLInputElement>(null)

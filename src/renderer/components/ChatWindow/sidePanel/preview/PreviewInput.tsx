@@ -5,12 +5,16 @@ import { PagePicker } from './PagePicker'
 
 const send = (input: Input) => hostApi.previewBrowser.input(input)
 
-/** Lies over the picture of a page and hands on what is done there. As a text field it also takes what input methods write. */
+/**
+ * Covers the picture of the previewed page and forwards mouse and keyboard input to it. It is a text field, so that
+ * input methods work.
+ */
 export function PreviewInput() {
   const [picker, setPicker] = useState<PreviewPicker>()
   const openPicker = async (answer: ReturnType<typeof send> | undefined) => {
     const pressed = await answer
-    if (pressed && navigator.userActivation.isActive) setPicker(pressed) // else it is too long ago
+    // Browsers open a picker only shortly after a click.
+    if (pressed && navigator.userActivation.isActive) setPicker(pressed)
   }
   return (
     <>
@@ -19,7 +23,7 @@ export function PreviewInput() {
         spellCheck={false}
         onMouseMove={(event) => void sendMouse('move', event)}
         onMouseDown={(event) => {
-          event.preventDefault() // nothing is marked here
+          event.preventDefault() // prevents selecting text in this window
           event.currentTarget.focus()
           void sendMouse('down', event)
         }}
@@ -50,7 +54,7 @@ function sendMouse(type: 'move' | 'down' | 'up', event: MouseEvent<HTMLElement>)
   return send({ kind: 'mouse', type, ...placeOf(event), button, clicks, held: heldKeys(event) })
 }
 
-/** In the page's own pixels, whatever the zoom of this one. */
+/** Converts the pointer's position to pixels of the previewed page. */
 function placeOf({ currentTarget, clientX, clientY }: MouseEvent<HTMLElement> | WheelEvent<HTMLElement>) {
   const { left, top, width, height } = currentTarget.getBoundingClientRect()
   return {
@@ -59,11 +63,14 @@ function placeOf({ currentTarget, clientX, clientY }: MouseEvent<HTMLElement> | 
   }
 }
 
-/** What edits a text is the page's, also with Ctrl. Other keys with Ctrl are this window's; Shift and Tab lead out of the page. */
+/**
+ * Forwards editing keys to the page, also with Ctrl. Other Ctrl shortcuts belong to this window; Shift+Tab moves the
+ * focus out of the page.
+ */
 function sendKey(type: 'down' | 'up', event: KeyboardEvent<HTMLElement>) {
   const { key, code, keyCode, shiftKey, ctrlKey, metaKey, altKey, nativeEvent } = event
   if (nativeEvent.isComposing || altKey || (shiftKey && key === 'Tab')) return
-  if (key === 'Process' || key === 'Dead' || key === 'Unidentified') return // an input method begins
+  if (key === 'Process' || key === 'Dead' || key === 'Unidentified') return // an input method is active
   const isWithCtrl = ctrlKey || metaKey
   if (isWithCtrl && type === 'down' && /^[cx]$/i.test(key)) return void copyFromPage(key)
   const command = isWithCtrl ? commandOf(key, shiftKey) : undefined
@@ -81,7 +88,7 @@ function commandOf(key: string, withShift: boolean) {
 const heldKeys = ({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent) =>
   Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey)
 
-/** The page is elsewhere, and so is its clipboard. */
+/** Copies the page's selected text to the user's clipboard, which the previewed page can't access. */
 async function copyFromPage(key: string): Promise<void> {
   const text = await hostApi.previewBrowser.selectedText()
   if (!text || !(await copyToClipboard(text)) || /c/i.test(key)) return

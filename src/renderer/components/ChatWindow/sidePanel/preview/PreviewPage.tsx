@@ -4,7 +4,7 @@ import { failure, type OperationResult } from '../../../../../shared/result'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { Button } from '../../../controls/buttons/Button'
 import { Spinner } from '../../../controls/Spinner'
-import { followPreview, previewPage, useSidePanel } from '../../state/sidePanel'
+import { setPreviewAddress, previewPage, useSidePanel } from '../../state/sidePanel'
 import { onFilesChanged } from '../onFilesChanged'
 import { isOnThisMachine, isServedHere } from './addressOf'
 import { PreviewInput } from './PreviewInput'
@@ -14,7 +14,7 @@ interface PreviewPageProps {
   onHistory(history: { canGoBack: boolean; canGoForward: boolean }): void
 }
 
-/** The pictures of a page that is open elsewhere, for as long as they are looked at. */
+/** Shows the pictures of a web page that runs in a separate browser. The stream ends when this component is removed. */
 export function PreviewPage({ conversationId, onHistory }: PreviewPageProps) {
   const visits = useSidePanel(({ visits }) => visits)
   const picture = useRef<HTMLImageElement>(null)
@@ -34,8 +34,8 @@ export function PreviewPage({ conversationId, onHistory }: PreviewPageProps) {
     return hostApi.previewBrowser.onState(({ address, ...history }) => {
       if (address === 'about:blank') return
       const hasLeft = address !== useSidePanel.getState().address
-      if (hasLeft) setState((state) => (state === 'loading' ? state : {})) // what couldn't be opened is left behind
-      followPreview(address)
+      if (hasLeft) setState((state) => (state === 'loading' ? state : {})) // hides the error of the previous page
+      setPreviewAddress(address)
       onHistory(history)
     })
   })
@@ -57,7 +57,7 @@ export function PreviewPage({ conversationId, onHistory }: PreviewPageProps) {
   const visit = useEffectEvent((visits: number) => {
     if (visits === lastVisit.current) return
     lastVisit.current = visits
-    picture.current!.removeAttribute('src') // the last page is not this one
+    picture.current!.removeAttribute('src') // removes the picture of the previous page
     setState('loading')
     void load(hostApi.previewBrowser.navigate(useSidePanel.getState().address, workFolder()))
   })
@@ -80,7 +80,7 @@ export function PreviewPage({ conversationId, onHistory }: PreviewPageProps) {
   )
 }
 
-/** A page on this machine follows the agent's work on it. Not every server sees to that itself. */
+/** Reloads a page from this machine after file changes, because not every development server does that. */
 const reloadIfHere = () => {
   const { address } = useSidePanel.getState()
   if (isOnThisMachine(address) || isServedHere(address)) void hostApi.previewBrowser.reload()
@@ -93,10 +93,10 @@ function followSize(element: HTMLElement): () => void {
   let isFirst = true
   const sizes = new ResizeObserver(() => {
     clearTimeout(timer)
-    if (element.clientWidth === 0) return // another view is in front
+    if (element.clientWidth === 0) return // another tab is shown
     if (!isFirst)
       timer = setTimeout(() => void hostApi.previewBrowser.resize(sizeOf(element)), RESIZE_PAUSE_MS)
-    isFirst = false // it has opened in this size
+    isFirst = false // the page was opened in this size
   })
   sizes.observe(element)
   return () => {

@@ -5,16 +5,19 @@ import { useArtifactPlaces } from '../../../../stores/artifacts/artifactPlaces'
 import { ListRow } from '../../../controls/lists/ListRow'
 import { EmptyState } from '../../../controls/lists/EmptyState'
 import { previewPage } from '../../state/sidePanel'
-import { madeFiles } from '../artifacts/madeFiles'
+import { createdFiles } from '../artifacts/createdFiles'
 import { useConversationTasks } from '../useConversationTasks'
 import { builtPages } from './builtPages'
 
-/** Before an address is known: the page of a server that runs in the folder, or else what the conversation has built. */
+/**
+ * Shown until an address is opened: offers the development server in the folder and the web pages that the conversation
+ * has created.
+ */
 export function PreviewStart({ conversation }: { conversation: ConversationPart }) {
   const { messages, workspacePath = '' } = conversation
   const { tasks } = useConversationTasks(conversation)
   const placeNow = useArtifactPlaces()
-  const pages = builtPages(tasks, madeFiles({ messages, tasks, artifacts: [], placeNow }))
+  const pages = builtPages(tasks, createdFiles({ messages, tasks, artifacts: [], placeNow }))
   useEffect(() => {
     if (!workspacePath) return
     let isLeft = false

@@ -10,7 +10,7 @@ import { PreviewPage } from './PreviewPage'
 import { PreviewStart } from './PreviewStart'
 import './preview.css'
 
-/** A small browser, for web pages that the agent builds. */
+/** A small browser for the web pages that the agent builds. */
 export function PreviewTab({ conversation }: { conversation: ConversationPart }) {
   const address = useSidePanel(({ address }) => address)
   const [history, setHistory] = useState({ canGoBack: false, canGoForward: false })
@@ -62,13 +62,16 @@ export function PreviewTab({ conversation }: { conversation: ConversationPart })
   )
 }
 
-/** Going to an address once more also tells whether it can be reached, but a place in a page is only scrolled to. */
+/**
+ * Opens the address again, which also checks whether it can be reached. An address with "#" would only scroll, so it is
+ * reloaded.
+ */
 function reload(address: string): void {
   if (address.includes('#')) void hostApi.previewBrowser.reload()
   else previewPage(address)
 }
 
-/** What is being typed stays, wherever the page goes meanwhile. */
+/** The address field. It keeps the text that is being typed while the page navigates. */
 function AddressField({ address }: { address: string }) {
   const field = useRef<HTMLInputElement>(null)
   const shown = useRef(address)

@@ -2,17 +2,17 @@ import type { AgentStep } from '../../../../../shared/agent/events'
 import { parseCutRecord } from '../../../../../shared/text/parseCutRecord'
 import { isWebPageFile } from '../../../../fileTypes/fileTypes'
 import type { AgentTask } from '../../../../stores/tasks/agentTask'
-import type { MadeFile } from '../artifacts/madeFiles'
+import type { CreatedFile } from '../artifacts/createdFiles'
 
-const MOST_PAGES = 6
+const MAX_PAGES = 6
 
-/** What tasks have built that can be looked at: the addresses of their servers, then web pages. */
-export function builtPages(tasks: readonly AgentTask[], files: readonly MadeFile[]): string[] {
+/** Returns what tasks have built for the browser: the addresses of their servers, followed by web pages. */
+export function builtPages(tasks: readonly AgentTask[], files: readonly CreatedFile[]): string[] {
   const servers = tasks.flatMap(({ steps }) => steps.flatMap(serverOf).toReversed())
   const pages = files.map(({ path }) => path).filter(isWebPageFile)
   const isFirst = (path: string) => /[\\/]index\.html?$/i.test(path)
   const sorted = [...pages.filter(isFirst), ...pages.filter((path) => !isFirst(path))]
-  return [...new Set([...servers, ...sorted])].slice(0, MOST_PAGES)
+  return [...new Set([...servers, ...sorted])].slice(0, MAX_PAGES)
 }
 
 function serverOf({ type, metadata: { result = '' } }: AgentStep): string[] {

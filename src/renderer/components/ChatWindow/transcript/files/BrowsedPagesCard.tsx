@@ -3,7 +3,7 @@ import { Fold } from '../parts/Fold'
 import type { BrowsedPage } from './browsedPages'
 import './files.css'
 
-/** The web pages that a task has read. */
+/** Lists the web pages that a task has read. */
 export function BrowsedPagesCard({ rowKey, pages }: { rowKey: string; pages: readonly BrowsedPage[] }) {
   if (pages.length === 0) return null
   return (

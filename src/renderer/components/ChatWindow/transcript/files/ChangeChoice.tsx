@@ -5,19 +5,19 @@ const FILES_AT_ONCE = 50
 
 export interface ChoosableChange {
   path: string
-  /** What became of the file, or how often it was changed. */
+  /** The kind of change, or the number of changes. */
   note: string
   canUndo: boolean
 }
 
 interface ChangeChoiceProps {
   changes: readonly ChoosableChange[]
-  /** The paths that are to stay as they are. */
+  /** The paths of files that won't be undone. */
   left: ReadonlySet<string>
   onChange(left: ReadonlySet<string>): void
 }
 
-/** What an undo will take back. All of it is chosen to begin with. */
+/** Selects which file changes to undo. At first, all are selected. */
 export function ChangeChoice({ changes, left, onChange }: ChangeChoiceProps) {
   const toggle = (path: string) => {
     const next = new Set(left)

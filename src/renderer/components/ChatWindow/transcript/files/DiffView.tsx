@@ -7,12 +7,12 @@ import './files.css'
 
 const ROWS_AT_ONCE = 500
 
-/** How many lines a change, or several of them, added and removed. */
+/** Shows how many lines one or more changes have added and removed. */
 export function LineCounts({ diffs, isUndone }: { diffs: readonly BackupDiff[]; isUndone?: boolean }) {
   const counts = diffs.map((diff) => (diff.added === undefined ? lineDiff(diff) : diff))
   const sum = (of: 'added' | 'removed') => counts.reduce((total, each) => total + (each[of] ?? 0), 0)
   const [added, removed] = [sum('added'), sum('removed')]
-  if (added + removed === 0) return null // no text
+  if (added + removed === 0) return null // binary files have no lines
   return <Counts added={added} removed={removed} isUndone={isUndone} />
 }
 
@@ -29,7 +29,7 @@ export const Counts = ({ added, removed, isUndone }: CountsProps) => (
   </small>
 )
 
-/** The changed lines; what has not changed is one row for each stretch. */
+/** Shows the changed lines, and one row for each unchanged section. */
 export function DiffView({ diff }: { diff: BackupDiff }) {
   const rows = useMemo(() => foldUnchangedRuns(lineDiff(diff).lines, diff.linesAfter), [diff])
   if (rows.length === 0)

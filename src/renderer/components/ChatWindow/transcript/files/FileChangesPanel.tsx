@@ -15,7 +15,7 @@ interface FileChangesPanelProps {
   changes?: TaskFileChange[]
 }
 
-/** What a task has changed in its files, behind one line. */
+/** Shows the files that a task has changed, in a collapsible section. */
 export function FileChangesPanel({ taskId, changes = NO_CHANGES }: FileChangesPanelProps) {
   const { pending, resolved } = useChangedFiles(changes)
   if (pending.length + resolved.length === 0) return null
@@ -35,7 +35,7 @@ export function FileChangesPanel({ taskId, changes = NO_CHANGES }: FileChangesPa
   )
 }
 
-/** Each of them with its undo. */
+/** Lists changed files, each with an undo button. */
 export function FileChangesList({ taskId, changes = NO_CHANGES }: FileChangesPanelProps) {
   const { pending, resolved } = useChangedFiles(changes)
   return (

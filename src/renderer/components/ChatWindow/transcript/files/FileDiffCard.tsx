@@ -4,14 +4,14 @@ import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { IconButton } from '../../../controls/buttons/Button'
 import { openOutside } from '../../../controls/files/openOutside'
 import { Fold } from '../parts/Fold'
-import { AfterUndo } from './AfterUndo'
+import { UndoResult } from './UndoResult'
 import { changeKind } from './changeKind'
 import { DiffView, LineCounts } from './DiffView'
 import { FileLangBadge } from './FileLangBadge'
 import type { MergedFileChange } from './mergeFileChangesByPath'
 import { useUndo } from './useUndo'
 
-/** A file that a task has changed: one line, which unfolds to what became of it, and takes all of it back. */
+/** A changed file: one line that expands to the diff, with a button that undoes all of the task's changes to it. */
 export function FileDiffCard({ taskId, change }: { taskId: string; change: MergedFileChange }) {
   const { filePath, isNewFile, isDeletedFile, resolved } = change
   const diffs = useDiffs(change)
@@ -70,14 +70,14 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
       {outcome && (
         <p className="file-note">
           {isUndone && '已恢复到修改前的版本'}
-          <AfterUndo {...attempt} />
+          <UndoResult {...attempt} />
         </p>
       )}
     </div>
   )
 }
 
-/** How often the file can be taken back, when that is more than once. */
+/** Shows how many versions of the file can be restored, if there are several. */
 function BackupNotes({ change: { taskBackupCount, historyBackupCount } }: { change: MergedFileChange }) {
   if (taskBackupCount <= 1 && historyBackupCount <= 0) return null
   return (
@@ -89,8 +89,8 @@ function BackupNotes({ change: { taskBackupCount, historyBackupCount } }: { chan
 }
 
 /**
- * What became of a file by all changes together, which the main process alone can tell. Once its copies are gone, what
- * each of the changes did.
+ * Returns the combined diff of all changes to a file, which the main process computes from the backups. Without
+ * backups, returns the diff of each change.
  */
 function useDiffs({ filePath, backupId, changes }: MergedFileChange): BackupDiff[] {
   const [whole, setWhole] = useState<BackupDiff | null>()

@@ -11,7 +11,7 @@ import { previewPage, readFile } from '../../state/sidePanel'
 import { LongList } from '../parts/LongList'
 import { Counts } from './DiffView'
 import { FileLangBadge } from './FileLangBadge'
-import { placeOf } from './placeOf'
+import { folderLabel } from './folderLabel'
 import { resultFigures } from './resultFigures'
 
 const FILES_AT_ONCE = 6
@@ -20,11 +20,11 @@ interface ResultFilesCardProps {
   files: readonly GeneratedFile[]
   /** The folder in which the task has worked. */
   folder?: string
-  /** What the task has answered; a plain answer has no summary. */
+  /** The task's result text, from which the summary is taken. */
   result?: string
 }
 
-/** What was made. What can be shown beside the conversation is; all else opens in its own program. */
+/** Lists the created files. They open in the side panel if it can show them, else in the system's default program. */
 export function ResultFilesCard({ files: made, folder, result }: ResultFilesCardProps) {
   const placeNow = useArtifactPlaces()
   const files = made.map((file) => ({ ...file, path: placeNow(file.path) }))
@@ -59,7 +59,7 @@ function ResultFile({ file, folder, onOpen }: ResultFileProps) {
     <ListRow
       mark={<FileLangBadge filePath={path} />}
       label={name}
-      detail={[documentKinds[type.toLowerCase()], docSummary, placeOf(path, folder)]
+      detail={[documentKinds[type.toLowerCase()], docSummary, folderLabel(path, folder)]
         .filter(Boolean)
         .join(' · ')}
       title={path}
@@ -101,7 +101,7 @@ const documentKinds: Record<string, string> = {
   csv: 'CSV',
 }
 
-const longestName = 30
+const MAX_NAME_LENGTH = 30
 
 interface ResultSummaryProps {
   files: readonly GeneratedFile[]
@@ -119,7 +119,7 @@ function ResultSummary({ files, result }: ResultSummaryProps) {
       {words !== undefined && <span>{formatNumber(words)} 字</span>}
       {name && (
         <span className="result-name" title={name}>
-          {name.length > longestName ? `${name.slice(0, longestName)}…` : name}
+          {name.length > MAX_NAME_LENGTH ? `${name.slice(0, MAX_NAME_LENGTH)}…` : name}
         </span>
       )}
     </header>

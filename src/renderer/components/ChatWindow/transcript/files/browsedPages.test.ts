@@ -3,23 +3,23 @@ import type { AgentStep, AgentStepMetadata } from '../../../../../shared/agent/e
 import { browsedPages } from './browsedPages'
 
 const globe = { icon: 'Globe', label: '请求' } as const
-const answered = (metadata: AgentStepMetadata): AgentStep => ({
+const resultStep = (metadata: AgentStepMetadata): AgentStep => ({
   ...{ id: 'x', type: 'tool_result', content: '', timestamp: 0 },
   metadata: { status: 'success', ...metadata },
 })
 
-it('pages of the web are listed once, and nothing that the user’s own files link to', () => {
+it('lists each web page once, and no links from the user’s own files', () => {
   const page = { toolName: 'http-client', display: globe, args: { url: 'https://www.example.com/a' } }
   const steps = [
-    answered({ ...page, result: '{"success": true, "headers": {"date": "Mon' }),
-    answered({ ...page, result: '{"body": "<title>Twice</title>"}' }),
-    answered({ ...page, args: { url: 'https://api.example.com', method: 'POST' } }),
-    answered({ ...page, args: { url: 'https://gone.example.com' }, status: 'error' }),
-    answered({
+    resultStep({ ...page, result: '{"success": true, "headers": {"date": "Mon' }),
+    resultStep({ ...page, result: '{"body": "<title>Twice</title>"}' }),
+    resultStep({ ...page, args: { url: 'https://api.example.com', method: 'POST' } }),
+    resultStep({ ...page, args: { url: 'https://gone.example.com' }, status: 'error' }),
+    resultStep({
       toolName: 'web-search',
       result: '1. [One](https://one.example) 2. [Two](https://two.example)',
     }),
-    answered({
+    resultStep({
       toolName: 'content-search',
       display: { icon: 'Search', label: '搜索' },
       result: '[Link](https://in-a-readme.example)',

@@ -9,10 +9,10 @@ export interface BrowsedPage {
   summary: string
 }
 
-const MOST_LINKS = 5
-const longestSummary = 200
+const MAX_LINKS = 5
+const MAX_SUMMARY_LENGTH = 200
 
-/** The web pages that a task has read, each once. */
+/** Returns the web pages that a task has read, each once. */
 export function browsedPages(steps: readonly AgentStep[]): BrowsedPage[] {
   const pages = new Map<string, BrowsedPage>()
   for (const step of steps) {
@@ -22,7 +22,10 @@ export function browsedPages(steps: readonly AgentStep[]): BrowsedPage[] {
   return [...pages.values()]
 }
 
-/** Our own tools tell it by their looks; of others the name is all that is known. */
+/**
+ * Returns whether a tool call reads web pages. The program's own tools have a globe icon; other tools are recognised by
+ * name.
+ */
 function isOfWeb({ metadata: { display, toolName = '', args } }: AgentStep): boolean {
   if (display) return display.icon === 'Globe' && (args?.method ?? 'GET') === 'GET'
   return /web|browse|search|fetch/i.test(toolName)
@@ -36,8 +39,8 @@ function pagesIn({ metadata: { args = {}, result = '' } }: AgentStep): BrowsedPa
   if (/^https?:/i.test(url)) {
     const heading = /<title[^>]*>([^<]+)/i.exec(text(answer?.body))?.[1]
     const title = text(answer?.title, answer?.name, heading, displayDomain(url)).trim()
-    return [{ url, title, summary: text(answer?.content, answer?.snippet).slice(0, longestSummary) }]
+    return [{ url, title, summary: text(answer?.content, answer?.snippet).slice(0, MAX_SUMMARY_LENGTH) }]
   }
   const links = [...result.matchAll(/\[([^\]]+)\]\((https?:[^\s)]+)\)/gi)]
-  return links.slice(0, MOST_LINKS).map(([, title = '', url = '']) => ({ title, url, summary: '' }))
+  return links.slice(0, MAX_LINKS).map(([, title = '', url = '']) => ({ title, url, summary: '' }))
 }

@@ -1,14 +1,14 @@
 import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
 
-/** What has become of a file. */
+/** Returns a label for what has happened to a file. */
 export function changeKind({ isDeletedFile, isNewFile, movedFrom }: TaskFileChange): string {
   if (isDeletedFile) return '删除'
   if (movedFrom !== undefined) return '移动'
   return isNewFile ? '新增' : '修改'
 }
 
-/** Why a change may be somebody else's; undefined as a rule. */
-export function doubtAbout({ isShared, isLater }: TaskFileChange): string | undefined {
+/** Returns why a change may have been made by something else than the task; usually undefined. */
+export function uncertaintyOf({ isShared, isLater }: TaskFileChange): string | undefined {
   if (isLater) return '程序关闭之后改动的'
   return isShared ? '也可能是同时运行的另一个任务改动的' : undefined
 }

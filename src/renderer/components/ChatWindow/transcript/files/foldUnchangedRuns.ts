@@ -4,7 +4,10 @@ export type DiffViewRow =
   | { kind: 'fold'; count: number; oldFrom: number; oldTo: number; newFrom: number; newTo: number }
   | { kind: 'line'; line: DiffLine }
 
-/** The changed lines, and a row for each stretch between them. `linesAfter` is how many more follow the last line. */
+/**
+ * Returns the changed lines, with one row for each unchanged section. `linesAfter` is the number of unchanged lines
+ * after the last one given.
+ */
 export function foldUnchangedRuns(lines: readonly DiffLine[], linesAfter = 0): DiffViewRow[] {
   const rows: DiffViewRow[] = []
   let [oldFrom, newFrom] = [1, 1]

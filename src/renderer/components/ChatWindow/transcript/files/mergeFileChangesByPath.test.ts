@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
-import { filesLeft, mergeFileChangesByPath } from './mergeFileChangesByPath'
+import { remainingFiles, mergeFileChangesByPath } from './mergeFileChangesByPath'
 
 const change = (filePath: string, backupId: string, more: Partial<TaskFileChange> = {}): TaskFileChange => ({
   ...{ filePath, backupId, toolName: 'file-write', toolCallId: backupId, isNewFile: false, resolved: false },
@@ -8,11 +8,11 @@ const change = (filePath: string, backupId: string, more: Partial<TaskFileChange
   ...more,
 })
 
-it('what a task did to one file is one change, which begins with the first', () => {
+it('merges all changes of a file into one that starts with the first', () => {
   const merged = mergeFileChangesByPath([
     change('C:/shop/a.ts', '3', { backupCount: 2 }),
     change('C:/shop/b.ts', '2'),
-    change('C:\\shop\\a.ts', '1', { isNewFile: true }), // told late
+    change('C:\\shop\\a.ts', '1', { isNewFile: true }), // reported late
     change('/tmp/x', '4', { isNewFile: true }),
     change('/tmp/x', '5', { isDeletedFile: true }),
   ])
@@ -22,7 +22,7 @@ it('what a task did to one file is one change, which begins with the first', () 
   ])
 })
 
-it('a file whose changes were all taken back is no result any more', () => {
+it('leaves out files whose changes were all undone', () => {
   const files = ['a', 'b', 'c'].map((path) => ({
     path,
     name: path,
@@ -34,5 +34,5 @@ it('a file whose changes were all taken back is no result any more', () => {
     change('b', '2', { resolved: true }),
     change('b', '3'),
   ]
-  expect(filesLeft({ files, fileChanges }).map(({ path }) => path)).toEqual(['b', 'c'])
+  expect(remainingFiles({ files, fileChanges }).map(({ path }) => path)).toEqual(['b', 'c'])
 })

@@ -1,14 +1,14 @@
 import type { GeneratedFile } from '../../../../../shared/agent/work'
 import type { AgentTask, TaskFileChange } from '../../../../stores/tasks/agentTask'
 
-/** All that a task changed in one file. Its `backupId` is that of the first change: undone there, all is undone. */
+/** All changes of a task to one file. `backupId` belongs to the first change, so that undoing it undoes all of them. */
 export interface MergedFileChange extends TaskFileChange {
   /** Oldest first. */
   changes: TaskFileChange[]
 }
 
-/** The files that a task has made, without those that were taken back since. */
-export function filesLeft({
+/** Returns the files that a task has created, without those that were undone later. */
+export function remainingFiles({
   files = [],
   fileChanges = [],
 }: Pick<AgentTask, 'files' | 'fileChanges'>): GeneratedFile[] {
@@ -18,10 +18,13 @@ export function filesLeft({
   return files.filter(({ path }) => isPending.get(path) !== false)
 }
 
-/** The id of a change begins with its time. They may be told in another order than they were made. */
+/** Returns when a change was made, which is the first part of its id. Changes may be reported in another order. */
 const timeOf = ({ backupId }: TaskFileChange) => Number.parseInt(backupId) || 0
 
-/** One entry for each file, in the order in which they were first changed; none for what came and went again. */
+/**
+ * Returns one entry for each changed file, in the order of their first changes. Files that were created and deleted
+ * again are left out.
+ */
 export function mergeFileChangesByPath(changes: readonly TaskFileChange[]): MergedFileChange[] {
   const groups = new Map<string, TaskFileChange[]>()
   for (const change of changes) {

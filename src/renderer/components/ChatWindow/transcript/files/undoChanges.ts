@@ -9,15 +9,15 @@ export interface OpenChange {
 }
 
 export interface UndoOutcome {
-  /** The files that still are as the changes have left them. */
+  /** Files that could not be undone. */
   left: { path: string; error: string; changedSince?: true }[]
-  /** Where all lies that was replaced or removed. */
+  /** Where replaced or removed content was saved. */
   kept?: string
-  /** The commit that still holds what was undone. */
+  /** A commit that still contains the undone changes. */
   commit?: string
 }
 
-/** Takes changes of one or several tasks back as one, and notes in each task what went back. */
+/** Undoes changes of one or several tasks together, and marks them as undone in their tasks. */
 export async function undoChanges(changes: readonly OpenChange[], mayReplace = false): Promise<UndoOutcome> {
   const wanted = changes.map(({ change: { filePath, backupId } }) => ({ filePath, backupId }))
   const answer = await hostApi.agent.undoChanges(wanted, mayReplace).catch(failure)
@@ -37,13 +37,13 @@ export async function undoChanges(changes: readonly OpenChange[], mayReplace = f
   return { left, kept: answer.kept, commit: answer.commit }
 }
 
-const MOST_NAMES = 3
+const MAX_NAMES = 3
 
-/** What the user is told of files that could not be undone; undefined when there are none. */
+/** Returns a message about files that could not be undone, or undefined if there are none. */
 export function problemOf({ left }: UndoOutcome): string | undefined {
   const [first] = left
   if (!first) return undefined
   const paths = [...new Set(left.map(({ path }) => path))]
-  const more = paths.length > MOST_NAMES ? ` 等 ${paths.length} 个文件` : ''
-  return `没能撤销 ${paths.slice(0, MOST_NAMES).map(fileNameOf).join('、')}${more}：${first.error}`
+  const more = paths.length > MAX_NAMES ? ` 等 ${paths.length} 个文件` : ''
+  return `没能撤销 ${paths.slice(0, MAX_NAMES).map(fileNameOf).join('、')}${more}：${first.error}`
 }

@@ -4,8 +4,8 @@ import { useKeptState } from '../parts/useKeptState'
 import { undoChanges, type UndoOutcome } from './undoChanges'
 
 /**
- * Takes back changes of one task, oldest first. When others changed the same place since, the first attempt only says
- * so, and the next one replaces that.
+ * Undoes changes of one task, which must be sorted with the oldest first. If a file was changed again later, the first
+ * attempt only reports that, and the second one overwrites the later changes.
  */
 export function useUndo(taskId: string, changes: readonly TaskFileChange[]) {
   const [isUndoing, setUndoing] = useState(false)

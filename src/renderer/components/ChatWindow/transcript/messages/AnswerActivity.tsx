@@ -4,7 +4,7 @@ import { withoutEmoji } from '../../../../../shared/text/withoutEmoji'
 
 const SLOW_AFTER_MS = 60_000
 
-/** Where the next words of an answer will stand, and until the first are there, what is waited for. */
+/** Shown at the end of a growing answer. Before the first text arrives, it tells what the answer is waiting for. */
 export function AnswerActivity({ id }: { id: string }) {
   const running = useAnswerStore(({ answers }) => answers[id])
   const [isSlow, setSlow] = useState(false)

@@ -8,7 +8,7 @@ import { showToast } from '../../../controls/overlays/Toast'
 import { Unfinished } from '../../resuming/Unfinished'
 import { useAnswerEnd } from '../../resuming/useAnswerEnd'
 import { answerAgain } from '../../sending/questions/answerQuestion'
-import { sayForUser } from '../../sending/sendMessage'
+import { sendForUser } from '../../sending/sendMessage'
 import { answerOf } from '../../../../stores/tasks/outcome'
 import { AnswerActivity } from './AnswerActivity'
 import { copyMessage } from './actions/copyMessage'
@@ -20,13 +20,16 @@ import { sendMessageFeedback } from './actions/sendMessageFeedback'
 
 interface AnswerFootProps {
   message: ChatMessage
-  /** Whether nothing follows it. */
+  /** Whether this is the last message. */
   isLast: boolean
-  /** Whether it answers the user's last question, unlike a task that went on after that had its answer. */
+  /**
+   * Whether this is the answer to the user's last question. It isn't if a task continued after the question had been
+   * answered.
+   */
   isReply: boolean
 }
 
-/** What can be done with an answer once it is there, and what it took. A task's answer has the same. */
+/** The buttons and statistics below an answer, both for plain answers and for those of tasks. */
 export function AnswerFoot({ message: stored, isLast, isReply }: AnswerFootProps) {
   const message = useAnswer(stored)
   const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskIdOf(message)))
@@ -37,13 +40,13 @@ export function AnswerFoot({ message: stored, isLast, isReply }: AnswerFootProps
 
 function EndedAnswerFoot({ message, isLast, isReply, task }: AnswerFootProps & { task?: AgentTask }) {
   const end = useAnswerEnd(message)
-  if (message.isStreaming && !end) return null // another window writes it
+  if (message.isStreaming && !end) return null // another window is writing the answer
   const text = message.content && task ? answerOf(task) : message.content
   return (
     <>
       {end && (
         <Unfinished {...end} isLast={isLast}>
-          <WayOn message={message} />
+          <ContinueOrRetry message={message} />
         </Unfinished>
       )}
       <footer className="message-actions">
@@ -56,11 +59,11 @@ function EndedAnswerFoot({ message, isLast, isReply, task }: AnswerFootProps & {
   )
 }
 
-/** What the model could not write at once comes with the next answer; any other is asked for again. */
-function WayOn({ message }: { message: ChatMessage }) {
+/** A button to continue an answer that reached the length limit, or to request any other unfinished answer again. */
+function ContinueOrRetry({ message }: { message: ChatMessage }) {
   const goOn = () => {
     const { activeId } = useChatStore.getState()
-    void (message.isCutShort ? sayForUser(activeId, '继续') : answerAgain(activeId, message))
+    void (message.isCutShort ? sendForUser(activeId, '继续') : answerAgain(activeId, message))
   }
   return <Button onClick={goOn}>{message.isCutShort ? '继续' : '重新回答'}</Button>
 }
@@ -98,7 +101,7 @@ function AnswerButtons({ text, message, canAskAgain, task }: AnswerButtonsProps)
   )
 }
 
-/** Once there is a file, it stands above with the others. */
+/** Exports the answer as a file. After that, the file is listed above, and the button is hidden. */
 function ExportButton({ onExport }: { onExport(): Promise<string | undefined> }) {
   const [isWriting, setWriting] = useState(false)
   const write = async () => {

@@ -8,7 +8,7 @@ import { ThinkingPanel } from './ThinkingPanel'
 import { UserMessage } from './UserMessage'
 import './messages.css'
 
-/** One part of a message. */
+/** Renders one row of a message. */
 export function ChatMessageItem({ row }: { row: MessageRow }) {
   switch (row.kind) {
     case 'avatar':

@@ -4,7 +4,7 @@ import { StreamingMarkdown } from '../../../Markdown/StreamingMarkdown'
 import { usePacedText } from '../parts/usePacedText'
 import { Citations } from './sources/Citations'
 
-/** The words of an answer. */
+/** The text of an answer. */
 export function MessageContent({ message: stored }: { message: ChatMessage }) {
   const message = useAnswer(stored)
   const { content, isStreaming = false } = message

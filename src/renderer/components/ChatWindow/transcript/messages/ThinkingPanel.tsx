@@ -1,7 +1,7 @@
 import type { ChatMessage, ThinkingBlock } from '../../../../../shared/conversation'
 import { useAnswer } from '../../../../stores/answers/useAnswerStore'
 import { Icon } from '../../../../theme/Icon'
-import { formatDuration } from '../../figures'
+import { formatDuration } from '../../formatDuration'
 import { FaviconImage } from '../sites/FaviconImage'
 import { Fold } from '../parts/Fold'
 import { displayDomain } from '../sites/sites'
@@ -11,7 +11,7 @@ import { useThinkingFold } from '../parts/useThinkingFold'
 import { openSearchSidebar } from './sources/SearchSidebar'
 import './sources/sources.css'
 
-/** What the model thought and looked up before it answered. Open until the first words of the answer are there. */
+/** Shows the model's thoughts and web searches. It is expanded until the answer's first text arrives. */
 export function ThinkingPanel({ message: stored }: { message: ChatMessage }) {
   const message = useAnswer(stored)
   const { id, content, thinking = '', thinkingBlocks = [], thinkingSeconds } = message

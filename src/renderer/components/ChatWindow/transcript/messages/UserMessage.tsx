@@ -10,7 +10,7 @@ import { copyMessage } from './actions/copyMessage'
 import { cancelEditMessage, saveEditedMessage, startEditMessage, useEditing } from './actions/editMessage'
 import { revertToMessage } from './actions/revertToMessage'
 
-/** What the user said, with all that was sent along. */
+/** A message of the user with its attachments. */
 export function UserMessage({ message, isLast }: { message: ChatMessage; isLast: boolean }) {
   const { id, content, referencedFiles = [], files = [] } = message
   const isEditing = useEditing(({ messageId }) => messageId === id)

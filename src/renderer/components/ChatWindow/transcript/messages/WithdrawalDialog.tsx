@@ -35,7 +35,7 @@ const TEXTS: Record<Withdrawal['reason'], { title: string; notice: string; act: 
   },
 }
 
-/** Asks before messages go, and what is to become of the files that were changed after them. */
+/** Asks for confirmation before messages are removed, and which of the files changed since then should be restored. */
 export function WithdrawalDialog() {
   const withdrawal = useWithdrawal(({ withdrawal }) => withdrawal)
   return withdrawal && <Question withdrawal={withdrawal} />
@@ -55,7 +55,7 @@ function Question({ withdrawal }: { withdrawal: Withdrawal }) {
     setBusy(true)
     const outcome = await restoreFiles(withdrawal, left)
     setBusy(false)
-    if (useWithdrawal.getState().withdrawal !== withdrawal) return // called off meanwhile
+    if (useWithdrawal.getState().withdrawal !== withdrawal) return // the user has cancelled meanwhile
     const problem = problemOf(outcome)
     if (problem) return showToast(problem)
     await applyRevert(withdrawal, outcome.kept)

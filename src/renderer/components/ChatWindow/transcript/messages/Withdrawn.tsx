@@ -3,20 +3,20 @@ import { messageOf } from '../../../../../shared/result'
 import { restoreWithdrawn } from '../../../../stores/conversations/withdrawnParts'
 import { Button } from '../../../controls/buttons/Button'
 import { showToast } from '../../../controls/overlays/Toast'
-import { isResting } from '../../sending/mayAsk'
-import { unsay } from './actions/revertToMessage'
+import { isIdle } from '../../sending/canAskModel'
+import { removeFromComposer } from './actions/revertToMessage'
 import { useChatStore } from '../../state/chatStore'
 import { dayAndTime } from '../../runs/dayAndTime'
 
-/** Offers messages that were taken back in place of those that follow now. */
+/** Offers to restore removed messages, which replaces the messages that follow now. */
 export function Withdrawn({ part }: { part: WithdrawnPart }) {
   const { count, isAnswer, withdrawnAt } = part
   const restore = async () => {
     const { activeId } = useChatStore.getState()
-    if (!isResting(activeId)) return
+    if (!isIdle(activeId)) return
     try {
       const [first] = await restoreWithdrawn(activeId, part)
-      if (first) unsay(activeId, first)
+      if (first) removeFromComposer(activeId, first)
     } catch (error) {
       showToast(`没有恢复：${messageOf(error)}`)
     }

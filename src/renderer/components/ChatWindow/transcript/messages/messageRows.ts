@@ -1,24 +1,24 @@
 import type { ChatMessage, WithdrawnPart } from '../../../../../shared/conversation'
 
-/** One row of what was said. `isLast`: nothing follows the message. */
+/** A row of the transcript that belongs to a message. `isLast` is set for the last message. */
 export type MessageRow = { key: string; message: ChatMessage } & (
   | { kind: 'avatar' | 'thoughts' | 'answer' | 'sources' | 'files' }
   | { kind: 'said'; isLast: boolean }
   | { kind: 'foot'; isLast: boolean; isReply: boolean }
 )
 
-/** The way back to messages that were taken back. */
+/** A row that offers to restore removed messages. */
 export interface WithdrawnRow {
   kind: 'withdrawn'
   key: string
   part: WithdrawnPart
 }
 
-/** Those that followed a message, or the conversation's beginning. */
+/** Returns the rows for messages that were removed after the given message, or at the conversation's beginning. */
 export const withdrawnRows = (parts: readonly WithdrawnPart[], after: string): WithdrawnRow[] =>
   parts.flatMap((part) => (part.after === after ? { kind: 'withdrawn', key: part.id, part } : []))
 
-/** Of an answer that no task gives. One that has nothing to show takes no room. */
+/** The rows of an answer without a task. Empty ones have no height. */
 const PARTS = ['thoughts', 'answer', 'sources', 'files'] as const
 
 export function messageRows(message: ChatMessage, isLast: boolean): MessageRow[] {
@@ -27,13 +27,13 @@ export function messageRows(message: ChatMessage, isLast: boolean): MessageRow[]
   return PARTS.map((kind) => ({ kind, key: `${id}:${kind}`, message }))
 }
 
-/** Each message begins with a sign of who speaks. */
+/** Returns the row with the sender's picture, which is the first of each message. */
 export const avatarRow = (message: ChatMessage): MessageRow => ({
   kind: 'avatar',
   key: `${message.id}:avatar`,
   message,
 })
 
-/** Every answer has the same foot, whether a task gave it or not. */
+/** Returns the last row of an answer, which is the same with and without a task. */
 export const footRows = (message: ChatMessage, isLast: boolean, isReply: boolean): MessageRow[] =>
   message.role === 'user' ? [] : [{ kind: 'foot', key: `${message.id}:foot`, message, isLast, isReply }]

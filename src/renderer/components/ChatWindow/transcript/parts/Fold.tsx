@@ -6,14 +6,14 @@ interface FoldProps {
   rowKey: string
   className?: string
   label: ReactNode
-  /** What stands beside the line and can be pressed by itself. */
+  /** Content beside the line, which can have its own buttons. */
   aside?: ReactNode
-  /** Until the reader folds or unfolds it. */
+  /** The state until the reader expands or collapses the section. */
   isOpenAtFirst?: boolean
   children: () => ReactNode
 }
 
-/** One quiet line that unfolds. */
+/** A collapsible section with a one-line header. */
 export function Fold({ rowKey, className = '', label, aside, isOpenAtFirst = false, children }: FoldProps) {
   const [isOpen, setOpen] = useKeptState(foldKey(rowKey), isOpenAtFirst)
   const contentRef = useCallback(

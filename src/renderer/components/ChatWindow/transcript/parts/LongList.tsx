@@ -4,12 +4,12 @@ import { Button } from '../../../controls/buttons/Button'
 interface LongListProps<Item> {
   items: readonly Item[]
   atOnce: number
-  /** What there are more of: "个文件". */
+  /** The Chinese unit of the items for the "more" button, such as "个文件". */
   unit: string
   children: (item: Item, at: number) => ReactNode
 }
 
-/** The first entries; with a click come several times as many. */
+/** Shows the first items of a list, and more of them with each click. */
 export function LongList<Item>({ items, atOnce, unit, children }: LongListProps<Item>) {
   const [most, setMost] = useState(atOnce)
   return (

@@ -2,16 +2,16 @@ import { create } from 'zustand'
 
 const useKept = create<Record<string, unknown>>()(() => ({}))
 
-/** What is typed, chosen or unfolded in a row. It outlives the row, which is taken down when it scrolls out of sight. */
+/** Like `useState`, but the state survives when the row is removed because it has scrolled out of view. */
 export function useKeptState<State>(key: string, initial: State): [State, (next: State) => void] {
   const state = useKept((kept) => (key in kept ? (kept[key] as State) : initial))
   return [state, (next) => useKept.setState({ [key]: next })]
 }
 
-/** The same for whoever only wants to know it once. */
+/** Returns such a state once, without subscribing to it. */
 export const keptState = (key: string): unknown => useKept.getState()[key]
 
-/** Has whatever scrolls in an element stand where the reader left it, when it is drawn again. */
+/** Restores the scroll positions inside an element when it is rendered again. */
 export function keepScrolled(key: string, element: HTMLElement): () => void {
   const places = (keptState(key) ?? new Map()) as Map<number, number>
   const within = element.getElementsByTagName('*')

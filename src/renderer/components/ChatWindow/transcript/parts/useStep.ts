@@ -6,6 +6,6 @@ export interface StepPlace {
   at: number
 }
 
-/** A step as it stands now: running texts grow without a new row. */
+/** Returns the current state of a step. Running texts grow in the store without creating a new row. */
 export const useStep = ({ taskId, at }: StepPlace): AgentStep | undefined =>
   useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId)?.steps[at])

@@ -4,19 +4,19 @@ import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import { Card } from '../../../controls/layout/Card'
 import { ToolApproval } from './ToolApproval'
 
-/** How a request is set apart: what can't be undone warns. */
-export const lookOf = ({ isDestructive, isUndoable, losesNothing }: PendingToolApproval) =>
+/** Returns the style of an approval request. Calls that can't be undone are shown as a warning. */
+export const approvalStyle = ({ isDestructive, isUndoable, losesNothing }: PendingToolApproval) =>
   isDestructive && !isUndoable && !losesNothing
     ? ({ tone: 'warning', title: '破坏性操作，等待人工确认' } as const)
     : ({ tone: 'asking', title: '等待你的同意' } as const)
 
-/** Of an edge alone nobody can tell what is asked. */
+/** The visible part from which a request counts as seen, because its edge alone doesn't tell what it asks. */
 const SEEN_FROM = 0.5
 
-/** Requests whose row can be seen right now, by id. */
+/** The approval requests that are visible right now, by id. */
 export const useSeenApprovals = create<Record<string, boolean>>()(() => ({}))
 
-/** A call that waits for consent, under its line in the transcript. */
+/** An approval request below its tool call in the transcript. */
 export function ApprovalRow({ approval }: { approval: PendingToolApproval }) {
   const row = useRef<HTMLDivElement>(null)
   const { approvalId } = approval
@@ -34,7 +34,7 @@ export function ApprovalRow({ approval }: { approval: PendingToolApproval }) {
   }, [approvalId])
   return (
     <div ref={row}>
-      <Card {...lookOf(approval)}>
+      <Card {...approvalStyle(approval)}>
         <ToolApproval approval={approval} />
       </Card>
     </div>

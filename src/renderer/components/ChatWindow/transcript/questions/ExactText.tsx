@@ -1,10 +1,12 @@
 import { Fragment } from 'react'
 
-/** Control characters, marks that turn the direction of reading, and blanks that are none or look like one. */
+/** Control characters, marks that change the reading direction, and characters that look like spaces. */
 const hidden =
   /([^\P{C}\n\t]|[\p{Zl}\p{Zp}\p{Variation_Selector}]|(?! )\p{Zs}|[\u115f\u1160\u2800\u3164\uffa0])/u
 
-/** A text in which nothing can hide: what can't be seen is named, and letters stand in their real order. */
+/**
+ * Shows a text with all invisible characters made visible and in its real order, so that a command can't hide anything.
+ */
 export function ExactText({ text }: { text: string }) {
   return (
     <span className="exact-text">

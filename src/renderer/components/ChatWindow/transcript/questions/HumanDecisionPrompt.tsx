@@ -25,7 +25,7 @@ import './questions.css'
 
 type Answer = (choice: string, index?: number) => Promise<void>
 
-/** A question of the agent. The agent takes the card away. */
+/** A question of the agent. The main process closes it after the answer. */
 export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt: DecisionPrompt }) {
   const [isAnswered, setAnswered] = useState(false)
   const { promptId, type, question, call, multiSelect, items = [] } = prompt
@@ -34,7 +34,7 @@ export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt
     setAnswered(true)
     const reply = await hostApi.agent.respondToPrompt(taskId, choice, index, promptId).catch(() => undefined)
     if (!reply?.success) return setAnswered(false)
-    // Nothing can be done in the one that was chosen before; the task's own takes its place.
+    // The chosen folder can't be used, so the conversation takes the task's folder instead.
     if (type === 'workspace') chooseFolder(conversationId, null)
   }
   const choose = (choice: RequirementChoice) => {
@@ -60,7 +60,7 @@ export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt
   )
 }
 
-/** The call that waits for the answer, as the run shows it. */
+/** The tool call that waits for the answer, as it is shown in the transcript. */
 function AskedCall({ id, diff, ...metadata }: { id: string } & NonNullable<DecisionPrompt['call']>) {
   const call: AgentStep = { id, type: 'tool_call', content: '', timestamp: 0, metadata }
   const { icon, label, object } = describeCall(call)
@@ -78,12 +78,12 @@ function AskedCall({ id, diff, ...metadata }: { id: string } & NonNullable<Decis
   )
 }
 
-/** One of the options, the user's own words, or whatever the agent thinks best. */
+/** Offers the options, a field for the user's own words, and leaving the decision to the agent. */
 function Choices({ prompt, answer }: { prompt: DecisionPrompt; answer: Answer }) {
   const { promptId, type, options, textInput } = prompt
   const isFolder = type === 'workspace'
   const [isWriting, setWriting] = useKeptState(`${promptId}:writing`, options.length === 0)
-  // A question that comes by itself leaves the focus where the user is typing.
+  // Only take the focus when the user has opened the field, not when a question appears.
   const [isWanted, setWanted] = useState(false)
   const write = (isWriting: boolean) => {
     setWanted(isWriting)

@@ -6,16 +6,16 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
 import { Card } from '../../../controls/layout/Card'
 import { selectConversation } from '../../state/chatStore'
-import { lookOf, useSeenApprovals } from './ApprovalRow'
+import { approvalStyle, useSeenApprovals } from './ApprovalRow'
 import { ToolApproval } from './ToolApproval'
 
-const MOMENT_MS = 300
+const DELAY_MS = 300
 
-/** What waits for the user and can't be seen in the open conversation: nothing runs out of time unseen. */
+/** Shows the questions and approvals that aren't visible in the open conversation, so that none times out unnoticed. */
 export function OpenRequests({ activeId }: { activeId: string }) {
   const waiting = useTaskStore(useShallow(({ tasks }) => tasks.filter(isWaitingForUser)))
   const seen = useSeenApprovals()
-  // The first to run out of time stands first, and a new one moves none under the pointer.
+  // The one that times out first is at the top, so that a new one doesn't move the others.
   const unseen = waiting
     .toReversed()
     .filter(
@@ -27,19 +27,19 @@ export function OpenRequests({ activeId }: { activeId: string }) {
   return (
     <div className="open-requests">
       {unseen.map((task) => (
-        <AfterAMoment key={task.id}>
+        <Delayed key={task.id}>
           <OpenRequest task={task} isElsewhere={task.conversationId !== activeId} />
-        </AfterAMoment>
+        </Delayed>
       ))}
     </div>
   )
 }
 
-/** A new request's own row takes a moment to be seen. */
-function AfterAMoment({ children }: { children: ReactNode }) {
+/** Renders its children after a short delay, because a new request may become visible in the transcript. */
+function Delayed({ children }: { children: ReactNode }) {
   const [isDue, setDue] = useState(false)
   useEffect(() => {
-    const timer = setTimeout(setDue, MOMENT_MS, true)
+    const timer = setTimeout(setDue, DELAY_MS, true)
     return () => clearTimeout(timer)
   }, [])
   return isDue && children
@@ -64,7 +64,7 @@ function OpenRequest({ task, isElsewhere }: { task: AgentTask; isElsewhere: bool
   return (
     <div className="open-request">
       {approval ? (
-        <Card {...lookOf(approval)}>
+        <Card {...approvalStyle(approval)}>
           {place}
           <ToolApproval key={approval.approvalId} approval={approval} />
         </Card>

@@ -25,7 +25,7 @@ interface RequirementPickerProps {
   onRegenerate(): void
 }
 
-/** Requirements to tick, replace and add to before they are carried out. */
+/** Lets the user select, edit and add requirements before the agent starts to work. */
 export function RequirementPicker({ promptId, items, onChoose, onRegenerate }: RequirementPickerProps) {
   const [pick, setPick] = useKeptState(promptId, beginPick(items))
   const { added, draft, isAuto } = pick
@@ -181,7 +181,7 @@ interface EditorProps {
   placeholder?: string
 }
 
-/** Opens under the requirement that is being rewritten. */
+/** A text field below the requirement that is being edited. */
 function Editor({ id, text, pick, setPick, saveLabel, placeholder }: EditorProps) {
   if (pick.edit?.id !== id) return null
   return (

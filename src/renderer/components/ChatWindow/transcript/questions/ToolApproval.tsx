@@ -8,7 +8,7 @@ import { showToast } from '../../../controls/overlays/Toast'
 import { ExactText } from './ExactText'
 import './questions.css'
 
-/** What a tool call wants to do, and the user's say in it. The agent takes it away. */
+/** Describes a tool call and lets the user allow or reject it. The main process closes it after the answer. */
 export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
   const { reason, subject, folder, deletes, isDestructive, isUndoable = false } = approval
   const automation =
@@ -70,7 +70,7 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
   )
 }
 
-/** Once it can't be answered any more, the user is told what has become of it. */
+/** Returns the functions that answer the request. If it is no longer open, the user is told why. */
 function useAnswer(approval: PendingToolApproval, automation: Automation | undefined) {
   const { taskId, toolName, subject, folder, approvalId, isDestructive } = approval
   const [isAnswered, setAnswered] = useState(false)

@@ -32,7 +32,7 @@ it.each<[string, RequirementPick, string]>([
   expect(encodeRequirements(choiceOf(finished(pick), items))).toBe(answer)
 })
 
-it('what is still being written counts when the user goes on', () => {
+it('includes unfinished edits when the user continues', () => {
   const pick = { ...rewriting(' 新的 b '), draft: '再加一个' }
   expect(decodeDecision(encodeRequirements(choiceOf(finished(pick), items)))).toEqual({
     ...{ kind: 'requirements', isAuto: false },
@@ -40,7 +40,7 @@ it('what is still being written counts when the user goes on', () => {
   })
 })
 
-it('no id is given twice', () => {
+it('does not reuse ids', () => {
   const two = adding(adding(beginPick(items), '一'), '二')
   const { added } = adding(withoutAdded(two, 'new-1'), '三')
   expect(added.map(({ id }) => id)).toEqual(['new-2', 'new-3'])

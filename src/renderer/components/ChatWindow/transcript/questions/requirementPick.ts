@@ -1,18 +1,18 @@
 import type { RequirementChoice } from '../../../../../shared/agent/decisionAnswer'
 import type { PromptRequirementItem } from '../../../../../shared/agent/events'
 
-/** How far the user has come in choosing requirements. Never change one in place: make a new record. */
+/** The state of the requirement selection. Treat it as immutable: create a new object for each change. */
 export interface RequirementPick {
-  /** In the order of ticking. */
+  /** Ids in the order of selection. */
   selected: string[]
   replaced: Record<string, string>
   added: { id: string; text: string }[]
-  /** Of all that were ever added: no id is given twice. */
+  /** The number of requirements that were ever added. It keeps ids unique. */
   addedCount: number
   isAuto: boolean
-  /** What is being rewritten; without a text it still stands as it was. */
+  /** The requirement that is being edited; `text` is undefined until the user changes it. */
   edit?: { id: string; text?: string }
-  /** A further requirement that is being written. */
+  /** The text of a new requirement that is being written. */
   draft: string
 }
 
@@ -59,7 +59,7 @@ export const withoutAdded = (pick: RequirementPick, id: string): RequirementPick
   edit: pick.edit?.id === id ? undefined : pick.edit,
 })
 
-/** An empty text changes nothing, nor does one that was only looked at. */
+/** Applies the edited text, unless it is empty or unchanged. */
 export function withEditSaved(pick: RequirementPick): RequirementPick {
   const { id = '', text = '' } = pick.edit ?? {}
   const saved = { ...pick, edit: undefined }
@@ -77,10 +77,13 @@ export function withOriginal(pick: RequirementPick, id: string): RequirementPick
   return { ...pick, replaced }
 }
 
-/** With all that is still being written: whoever goes on means that, too. */
+/** Applies all unfinished edits, which is what the user expects when continuing. */
 export const finished = (pick: RequirementPick): RequirementPick => withAdded(withEditSaved(pick))
 
-/** What was added and is not ticked is left out: it would be done all the same. */
+/**
+ * Converts the selection to an answer. Added requirements that aren't selected are left out, because the agent would
+ * carry out all added ones.
+ */
 export function choiceOf(pick: RequirementPick, items: Items): RequirementChoice {
   const { selected, added, replaced: replace, isAuto } = pick
   const add = added.filter(({ id }) => selected.includes(id)).map(({ text }) => text)

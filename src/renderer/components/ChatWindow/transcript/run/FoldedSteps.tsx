@@ -2,10 +2,10 @@ import { toolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import { FoldLine } from '../parts/Fold'
 import { describeCall } from '../tools/toolTexts'
 import type { StepRow } from './StepRows'
-import type { StepsRow } from './Stretch'
+import type { StepsRow } from './StepGroup'
 import { useRowFold } from '../useUnfoldedRows'
 
-/** Steps that only led to what follows, summed up in one line. Unfolded, they are the next rows. */
+/** Summarises several minor steps in one line. When it is expanded, the steps follow as rows. */
 export function FoldedSteps({ rowKey, steps, isOpenAtFirst }: StepsRow & { rowKey: string }) {
   const [isOpen, setOpen] = useRowFold(rowKey, isOpenAtFirst)
   return (
@@ -15,7 +15,7 @@ export function FoldedSteps({ rowKey, steps, isOpenAtFirst }: StepsRow & { rowKe
   )
 }
 
-/** "读取 12 次 · 搜索 2 次 · 1 次失败": what was done most stands first. */
+/** Returns a summary such as "读取 12 次 · 搜索 2 次 · 1 次失败", with the most frequent action first. */
 function summaryOf(steps: readonly StepRow[]): string {
   const counts = new Map<string, number>()
   for (const step of steps) {

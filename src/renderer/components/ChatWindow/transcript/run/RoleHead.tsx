@@ -10,11 +10,11 @@ const endings = { completed: '', failed: '没有完成', waiting: '等你回答'
 interface RoleHeadProps {
   rowKey: string
   role: RolePart
-  /** Changed by it; known once it has ended. */
+  /** The files that the role has changed; empty until it has ended. */
   files: readonly string[]
 }
 
-/** Above all that a role of a team says and does. */
+/** The header above the steps of a team role. */
 export function RoleHead({ rowKey, role: { id, name, emoji, end }, files }: RoleHeadProps) {
   const [isOpen, setOpen] = useRowFold(rowKey, true)
   const color = useTeamRoles().find((role) => role.id === id)?.color

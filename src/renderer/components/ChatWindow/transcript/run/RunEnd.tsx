@@ -6,11 +6,11 @@ import { UnfinishedTask } from '../../resuming/UnfinishedTask'
 import { BrowsedPagesCard } from '../files/BrowsedPagesCard'
 import { browsedPages } from '../files/browsedPages'
 import { FileChangesPanel } from '../files/FileChangesPanel'
-import { filesLeft } from '../files/mergeFileChangesByPath'
+import { remainingFiles } from '../files/mergeFileChangesByPath'
 import { ResultFilesCard } from '../files/ResultFilesCard'
 import { SkipButton } from '../tools/SkipButton'
 
-/** The foot of a task: what it is doing, and afterwards what came of it. */
+/** The last row of a task: its current activity, and later its result. */
 export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) {
   const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId))
   if (!task) return null
@@ -19,7 +19,7 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
     <>
       <BrowsedPagesCard rowKey={`${taskId}:pages`} pages={browsedPages(task.steps)} />
       <ResultFilesCard
-        files={filesLeft(task)}
+        files={remainingFiles(task)}
         folder={folderOf(task) ?? conversationById(task.conversationId ?? '')?.workspacePath}
         result={hasFailedOrStopped(task) ? undefined : (task.result ?? '')}
       />
@@ -29,7 +29,7 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
   )
 }
 
-/** That it goes on is told at the head; here is where the next will stand. */
+/** Marks where the next step will appear. The header shows that the task is running. */
 function Activity({ task }: { task: AgentTask }) {
   const { id, steps, prompts = [], approvals = [], generatingFiles = [] } = task
   if (prompts.length + approvals.length > 0) return null
@@ -43,16 +43,16 @@ function Activity({ task }: { task: AgentTask }) {
   )
 }
 
-const MOST_NAMES = 5
+const MAX_NAMES = 5
 
 function FilesBeingWritten({ files }: { files: readonly FileProgress[] }) {
   const open = files.filter(({ status }) => status === 'generating')
   if (open.length === 0) return null
-  const names = open.slice(0, MOST_NAMES).map(({ name }) => name)
+  const names = open.slice(0, MAX_NAMES).map(({ name }) => name)
   return (
     <span>
       正在生成文件…（{files.length - open.length}/{files.length}）{names.join('、')}
-      {open.length > MOST_NAMES && ' 等'}
+      {open.length > MAX_NAMES && ' 等'}
     </span>
   )
 }

@@ -7,24 +7,24 @@ import type { IconName } from '../../../../theme/icons'
 import { IconButton } from '../../../controls/buttons/Button'
 import { stopTask } from '../../sending/stopRun'
 import { copyMessage } from '../messages/actions/copyMessage'
-import { placeUnder, returnTo, type Place } from '../parts/heldPlace'
+import { positionBelow, restorePosition, type ReadingPosition } from '../parts/readingPosition'
 import { useKeptState } from '../parts/useKeptState'
 import { useRowFold } from '../useUnfoldedRows'
 import { clock, runStatus } from './runStatus'
 
-const LONGEST_GOAL = 60
+const MAX_GOAL_LENGTH = 60
 
-/** The first row of a task: how it stands, in one line that folds the others. */
+/** The first row of a task: one line with its status, which expands and collapses the other rows. */
 export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: string; rounds: number }) {
   const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId))
   const [isOpen, setOpen] = useRowFold(rowKey, true)
-  const [place, keepPlace] = useKeptState<Place | undefined>(`${rowKey}:place`, undefined)
+  const [place, keepPlace] = useKeptState<ReadingPosition | undefined>(`${rowKey}:place`, undefined)
   const isRunning = task !== undefined && !isOver(task)
   const seconds = useSecondsSince(task?.createdAt ?? 0, isRunning)
   if (!task) return null
   const toggle = ({ currentTarget }: { currentTarget: Element }) => {
-    if (isOpen) keepPlace(placeUnder(currentTarget))
-    else returnTo(place)
+    if (isOpen) keepPlace(positionBelow(currentTarget))
+    else restorePosition(place)
     setOpen(!isOpen)
   }
   const { status, goal, toolCallsCount, fileChanges = [] } = task
@@ -32,7 +32,7 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
     toolCallsCount > 0 && `${toolCallsCount} 个工具调用`,
     rounds > 0 && `${rounds} 条过程消息`,
     status === 'answered' && fileChanges.length === 0 && '没有改动文件',
-    !isOpen && endMessage(task)?.title, // else it is said at the foot
+    !isOpen && endMessage(task)?.title, // otherwise the last row shows it
   ]
   return (
     <div className="run-header" data-status={isRunning ? 'running' : status}>
@@ -41,7 +41,7 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
         <RunMark status={isRunning ? 'running' : status} />
         {!isOpen && (
           <span className="run-goal" title={goal}>
-            {goal.length > LONGEST_GOAL ? `${goal.slice(0, LONGEST_GOAL)}…` : goal}
+            {goal.length > MAX_GOAL_LENGTH ? `${goal.slice(0, MAX_GOAL_LENGTH)}…` : goal}
           </span>
         )}
         <span className="run-facts">{facts.filter(Boolean).join(' · ')}</span>

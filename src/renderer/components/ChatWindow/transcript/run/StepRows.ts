@@ -1,10 +1,10 @@
 import type { AgentStep, RolePart } from '../../../../../shared/agent/events'
 import { isOver, type AgentTask, type TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { toolCardStatus } from '../../../../../shared/agent/toolCardStatus'
-import { Stretch, type StepsRow } from './Stretch'
-import { toldAs } from './toldAs'
+import { StepGroup, type StepsRow } from './StepGroup'
+import { stepDisplay } from './stepDisplay'
 
-/** A row that stands for one step of a task. Running texts are read from the task store by the row itself. */
+/** A row for one step of a task. A running text isn't part of the row: the component reads it from the task store. */
 export type StepRow = { key: string; taskId: string; at: number; isWithin?: boolean } & (
   | { kind: 'text' | 'thinking' | 'requirements' }
   | { kind: 'note'; text: string }
@@ -14,18 +14,18 @@ export type StepRow = { key: string; taskId: string; at: number; isWithin?: bool
 
 const NO_CHANGES: TaskFileChange[] = []
 
-/** The rows of one task's steps. With each event only those are made anew that it can have touched. */
+/** Creates the rows of a task's steps. After each event, only the affected rows are created again. */
 export class StepRows {
   private task?: AgentTask
-  private readonly stretches: Stretch[] = []
+  private readonly stretches: StepGroup[] = []
   private readonly callAt = new Map<string, number>()
   private readonly results = new Map<string, AgentStep>()
-  /** Where the parts of a team's roles begin, by their groups. */
+  /** The index of each role's first step, by the role's group. */
   private readonly roleAt = new Map<string, number>()
   private readonly changesOf = new Map<string, TaskFileChange[]>()
   private readonly rounds = new Set<string>()
 
-  /** In how many rounds the model has thought or said something. */
+  /** The number of rounds in which the model has thought or written something. */
   get roundCount(): number {
     return this.rounds.size
   }
@@ -46,9 +46,11 @@ export class StepRows {
   private firstChangedStep(task: AgentTask): number {
     const { steps } = task
     const before = this.task?.steps ?? []
-    const isSame = this.task && isOver(task) === isOver(this.task) // the end tells some of it again
+    // When the task ends, some steps are shown differently.
+    const isSame = this.task && isOver(task) === isOver(this.task)
     const first = isSame ? firstDifference(before, steps) : 0
-    let from = first < steps.length ? Math.min(first, Math.max(0, before.length - 1)) : first // no longer the newest
+    // The previous last step may be shown differently now.
+    let from = first < steps.length ? Math.min(first, Math.max(0, before.length - 1)) : first
     for (let at = from; at < steps.length; at++) {
       const step = steps[at]!
       const { role } = step.metadata
@@ -83,15 +85,15 @@ export class StepRows {
   private add(task: AgentTask, at: number): void {
     const row = this.rowOf(task, at)
     if (!row) return
-    const isMinor = isOnlyOnTheWay(row, !isOver(task))
-    if (!this.stretches.at(-1)?.add(row, isMinor)) this.stretches.push(new Stretch(row, isMinor))
+    const isMinor = isMinorStep(row, !isOver(task))
+    if (!this.stretches.at(-1)?.add(row, isMinor)) this.stretches.push(new StepGroup(row, isMinor))
   }
 
   private rowOf(task: AgentTask, at: number): StepRow | undefined {
     const step = task.steps[at]!
     const { id, type, metadata } = step
     const place = { key: `${task.id}:${at}`, taskId: task.id, at }
-    // A call that could not even be read has a result alone.
+    // A call that could not be parsed has only a result.
     if (type === 'tool_call' || (type === 'tool_result' && !this.callAt.has(id)))
       return {
         ...place,
@@ -101,14 +103,14 @@ export class StepRows {
         changes: this.changesOf.get(id) ?? NO_CHANGES,
       }
     if (type === 'tool_result' || metadata.role?.end) return undefined
-    if (metadata.role) return { ...place, kind: 'role', ...this.partFrom(task, at, metadata.role) }
+    if (metadata.role) return { ...place, kind: 'role', ...this.roleState(task, at, metadata.role) }
     if (!metadata.isOperation) this.rounds.add(metadata.streamGroupId?.replace('thinking', 'thought') ?? id)
-    const told = toldAs(task, at)
-    return told && { ...place, ...told }
+    const display = stepDisplay(task, at)
+    return display && { ...place, ...display }
   }
 
-  /** How a role's part has ended, as far as it has, and the files that it has changed. */
-  private partFrom({ steps }: AgentTask, at: number, begun: RolePart) {
+  /** Returns the state of a role when it has ended, and the files that it has changed. */
+  private roleState({ steps }: AgentTask, at: number, begun: RolePart) {
     const isEnd = ({ metadata: { role } }: AgentStep) => role?.group === begun.group && role.end !== undefined
     const end = steps.findIndex((step, place) => place > at && isEnd(step))
     if (end < 0) return { role: begun, files: [] }
@@ -119,8 +121,10 @@ export class StepRows {
   }
 }
 
-/** What was thought, calls that went well and have changed nothing, and whatever only reads. */
-function isOnlyOnTheWay(row: StepRow, isRunning: boolean): boolean {
+/**
+ * Returns whether a step is minor: a thought, a call that only reads, or a successful call that has changed nothing.
+ */
+function isMinorStep(row: StepRow, isRunning: boolean): boolean {
   if (row.kind !== 'tool') return row.kind === 'thinking'
   if (row.call.metadata.onlyReads) return true
   const status = toolCardStatus(row.result, isRunning)

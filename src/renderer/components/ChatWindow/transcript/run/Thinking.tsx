@@ -7,7 +7,7 @@ import { useStep, type StepPlace } from '../parts/useStep'
 
 const beginsWithJson = /^(?:```json\s*)?[[{]/
 
-/** What the model has thought: open while it is the newest, then one line. */
+/** Shows a thought of the model. It is expanded while it is the newest one, then collapsed to one line. */
 export function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {
   const step = useStep(place)
   const isNewest = useTaskStore(

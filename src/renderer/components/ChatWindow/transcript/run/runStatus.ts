@@ -16,10 +16,13 @@ const texts: Record<string, string> = {
 }
 
 const LONG_WAIT_S = 15
-/** Says only that something goes on. */
+/** Matches status messages that only say that the task is running. */
 const isVague = /正在执行任务|正在分析|正在思考|准备中/
 
-/** What a running task is about. `seconds`: since it began; `isSilent`: the model has done and said nothing yet. */
+/**
+ * Returns a text about what a running task is doing. `seconds` is the time since its start; `isSilent` means that the
+ * model hasn't produced anything yet.
+ */
 export function runStatus(task: AgentTask, seconds: number, isSilent: boolean): string {
   const { statusMessage, status } = task
   if (isOver(task)) return ''

@@ -9,7 +9,10 @@ const step = (id: string, type: AgentStep['type'], content: string, metadata: Ag
   ...{ id, type, content, metadata, timestamp: 1 },
 })
 
-/** Rounds of thoughts, texts and calls, which end in another order than they began; some fail, some write. */
+/**
+ * Generates rounds of thoughts, texts and calls. The calls end in another order than they started; some fail, some
+ * write files.
+ */
 function* roundsOf(count: number): Generator<AgentEvent> {
   for (let round = 0; round < count; round++) {
     const stream = (group: string, content: string, isStreaming = true) =>
@@ -38,7 +41,7 @@ const begun: AgentTask = {
 }
 const unfolded = (rows: TaskRow[]) => rows.flatMap((row) => (row.kind === 'steps' ? row.steps : row))
 
-it('a run’s rows follow each event as if they were made anew, and hold each step once, in its order', () => {
+it('updates the rows after each event to the same result as creating them from scratch', () => {
   const taskRows = createTaskRows()
   let task = begun
   for (const next of roundsOf(60)) {
@@ -51,7 +54,7 @@ it('a run’s rows follow each event as if they were made anew, and hold each st
   expect(shown).toEqual(own.filter((at) => !lines.includes(at)))
 })
 
-it('an event of a long run makes only few rows anew', () => {
+it('creates only few new rows for an event of a long task', () => {
   const taskRows = createTaskRows()
   let task = begun
   let before = new Set<TaskRow>()

@@ -3,9 +3,9 @@ import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { unshownResult } from '../../../../stores/tasks/outcome'
 import { StepRows, type StepRow } from './StepRows'
-import type { StepsRow } from './Stretch'
+import type { StepsRow } from './StepGroup'
 
-/** One row of a task. */
+/** A row of the transcript that belongs to a task. */
 export type TaskRow =
   | StepRow
   | StepsRow
@@ -17,7 +17,7 @@ export type TaskRow =
       | { kind: 'end'; isLast: boolean }
     ))
 
-/** Makes the rows of tasks, and remembers what it has made: with each event of a task little is new. */
+/** Returns a function that creates the rows of tasks. It caches them, because each event changes only a few. */
 export function createTaskRows(): (task: AgentTask, isLast: boolean) => TaskRow[] {
   const known = new Map<string, StepRows>()
   return (task, isLast) => {

@@ -10,7 +10,7 @@ export const displayDomain = (address: string): string =>
 
 const withoutWww = (domain: string) => domain.replace(/^www\./, '')
 
-/** The same for a site each time. */
+/** Returns a colour for a site, always the same one. */
 export function domainColor(domain: string): string {
   const name = withoutWww(domain)
   let hash = 0

@@ -1,10 +1,10 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 
-/** Those that were asked for, by their address; empty when there is none, or not yet. */
+/** Requested icons by address; empty while loading, or when there is none. */
 const useIcons = create<Record<string, string>>()(() => ({}))
 
-/** A site's icon once it is there. `icon`: where it lies, when the source tells. */
+/** Returns a site's icon once it is loaded. `icon` is its address, if the source contains one. */
 export function useSiteIcon(host: string, icon?: string): { src: string; onError(): void } | undefined {
   const address = icon || (host && `https://${host}/favicon.ico`)
   const src = useIcons((icons) => icons[address])
@@ -12,7 +12,7 @@ export function useSiteIcon(host: string, icon?: string): { src: string; onError
     if (!address || address in useIcons.getState()) return
     const keep = (src: string) => useIcons.setState({ [address]: src })
     keep('')
-    // A picture in the page would be asked for with cookies.
+    // The main process loads the icon, because the page would send cookies with the request.
     hostApi.preview.readSiteIcon(address).then(keep, () => {})
   }, [address])
   return src ? { src, onError: () => useIcons.setState({ [address]: '' }) } : undefined

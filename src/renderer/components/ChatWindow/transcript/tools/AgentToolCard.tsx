@@ -9,7 +9,7 @@ import { Fold } from '../parts/Fold'
 import { useStep, type StepPlace } from '../parts/useStep'
 import { CallDetails, CommandDetails } from './CallDetails'
 import { CommandChanges } from './CommandChanges'
-import { HeldCopies } from './HeldCopies'
+import { DeletedFileBackups } from './DeletedFileBackups'
 import { CommandFixes } from './CommandFixes'
 import { SkipButton } from './SkipButton'
 import { commandStatusTexts, describeCall, isCommand, statusTexts } from './toolTexts'
@@ -22,15 +22,15 @@ interface AgentToolCardProps {
   at: number
   call: AgentStep
   result?: AgentStep
-  /** All that the call has changed: one file as a rule, many where a command ran. */
+  /** The files that the call has changed: usually one, but many for a command. */
   changes: readonly TaskFileChange[]
 }
 
-/** A tool call as one line; unfolded it shows what was asked and what came of it. */
+/** A tool call in one line, which expands to its arguments and its result. */
 export function AgentToolCard({ rowKey, taskId, at, call, result, changes }: AgentToolCardProps) {
   const isRunning = useTaskStore(({ tasks }) => tasks.some((task) => task.id === taskId && !isOver(task)))
   const status = toolCardStatus(result, isRunning)
-  // A tool that writes one file names its backup; all else is what a command did on its way.
+  // The result of a tool that writes one file contains the backup's id. All other changes were made by a command.
   const own = result?.metadata.backupId
   const change = changes.find(({ backupId }) => own !== undefined && backupId === own)
   const others = change ? changes.filter((each) => each !== change) : changes
@@ -69,7 +69,7 @@ export function AgentToolCard({ rowKey, taskId, at, call, result, changes }: Age
       {!result && <RunningOutput taskId={taskId} at={at} />}
       {isCommand(call) && <CommandFixes rowKey={rowKey} taskId={taskId} call={call} status={status} />}
       {others.length > 0 && <CommandChanges rowKey={`${rowKey}:changes`} taskId={taskId} changes={others} />}
-      <HeldCopies taskId={taskId} changes={changes} />
+      <DeletedFileBackups taskId={taskId} changes={changes} />
     </>
   )
 }
@@ -85,7 +85,7 @@ function Status({ status, call }: { status: ToolCardStatus; call: AgentStep }) {
   )
 }
 
-/** What a command prints. Of one that was stopped, it stays. */
+/** The output of a running command. It remains visible when the command was stopped. */
 function RunningOutput(place: StepPlace) {
   const output = useStep(place)?.metadata.output
   return output ? (

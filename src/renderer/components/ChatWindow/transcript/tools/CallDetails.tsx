@@ -10,7 +10,7 @@ interface CallProps {
   result?: AgentStep
 }
 
-/** What a command was, and what it has printed. */
+/** Shows a command and its output. */
 export function CommandDetails({ call, result }: CallProps) {
   const text = answerOf(result)
   const answer = parseCutRecord(text)
@@ -34,12 +34,12 @@ export function CommandDetails({ call, result }: CallProps) {
   )
 }
 
-/** There a command tells how it went. */
+/** Scrolls to the end, where commands usually report their result. */
 function showEnd(element: HTMLElement | null): void {
   if (element) element.scrollTop = element.scrollHeight
 }
 
-/** What was asked, and below it what was answered beyond that. */
+/** Shows the arguments of a call, and those fields of its result that the arguments don't contain. */
 export function CallDetails({ call, result }: CallProps) {
   const { args = {} } = call.metadata
   const text = answerOf(result)
@@ -56,7 +56,7 @@ export function CallDetails({ call, result }: CallProps) {
   )
 }
 
-/** Of a skipped call the model alone is told something: how to go on without it. */
+/** Returns the result text. That of a skipped call is only meant for the model. */
 const answerOf = (result?: AgentStep): string =>
   result && toolCardStatus(result, false) !== 'skipped-by-user' ? (result.metadata.result ?? '') : ''
 

@@ -16,7 +16,7 @@ interface CommandChangesProps {
   changes: readonly TaskFileChange[]
 }
 
-/** What a command has changed: one line under it, that unfolds to a line a file. */
+/** The files that a command has changed: a line below the command, which expands to a list. */
 export function CommandChanges({ rowKey, taskId, changes }: CommandChangesProps) {
   return (
     <Fold
@@ -65,10 +65,10 @@ function verbOf(changes: readonly TaskFileChange[]): string {
   return kinds.size === 1 ? [...kinds].join('') : MIXED
 }
 
-const MOST_NAMES = 3
+const MAX_NAMES = 3
 
 function summaryOf(changes: readonly TaskFileChange[]): string {
-  const names = changes.slice(0, MOST_NAMES).map(({ filePath }) => fileNameOf(filePath))
-  const more = changes.length > MOST_NAMES ? ` 等 ${changes.length} 个文件` : ''
+  const names = changes.slice(0, MAX_NAMES).map(({ filePath }) => fileNameOf(filePath))
+  const more = changes.length > MAX_NAMES ? ` 等 ${changes.length} 个文件` : ''
   return names.join('、') + more
 }

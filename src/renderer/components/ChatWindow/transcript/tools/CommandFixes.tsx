@@ -20,13 +20,14 @@ interface FixRun {
   answer?: Partial<RunAnswer>
 }
 
-/** Other ways to what a command wants, while it hangs or once it has failed. The user runs them with one click. */
+/** Suggests alternative commands when one hangs or has failed. The user can run them with one click. */
 export function CommandFixes({ rowKey, taskId, call, status }: CommandFixesProps) {
   const [isOpen, setOpen] = useKeptState(`${rowKey}:fixes`, false)
   const [run, setRun] = useKeptState<FixRun | undefined>(`${rowKey}:fix`, undefined)
   const { folder } = call.metadata
   const command = String(call.metadata.args?.command)
-  // Neither while it waits for the user's consent, nor beside what the agent does next.
+  // Suggestions are shown only while the command itself is running: not while it waits for approval, nor beside the
+  // agent's next steps.
   const canSkip = useTaskStore(({ tasks }) => tasks.some(({ id, canSkip }) => id === taskId && canSkip))
   const isRunning = status === 'running' && canSkip
   const fixes = useMemo(
@@ -37,7 +38,7 @@ export function CommandFixes({ rowKey, taskId, call, status }: CommandFixesProps
   if (!folder || (!isOffered && !run)) return null
   const start = async (fix: CommandFixSuggestion) => {
     setRun({ command: fix.command })
-    // Two installs at once would spoil each other's files.
+    // Stop the running command first, because two simultaneous installs would corrupt each other's files.
     if (isRunning && !fix.isLook) await hostApi.agent.skipStep(taskId)
     const answer = await hostApi.run
       .execute(folderBelow(folder, splitCdPrefix(command).cwd), fix.command)

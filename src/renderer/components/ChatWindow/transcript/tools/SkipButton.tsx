@@ -2,7 +2,7 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
 import './tools.css'
 
-/** Ends what a task is waiting for; the task itself goes on. */
+/** Cancels what a task is waiting for. The task itself continues. */
 export function SkipButton({ taskId }: { taskId: string }) {
   const canSkip = useTaskStore(({ tasks }) => tasks.some(({ id, canSkip }) => id === taskId && canSkip))
   if (!canSkip) return null

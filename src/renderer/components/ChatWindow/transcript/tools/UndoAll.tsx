@@ -2,9 +2,9 @@ import { useState } from 'react'
 import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { Button } from '../../../controls/buttons/Button'
 import { Dialog } from '../../../controls/overlays/Dialog'
-import { AfterUndo } from '../files/AfterUndo'
+import { UndoResult } from '../files/UndoResult'
 import { ChangeChoice } from '../files/ChangeChoice'
-import { changeKind, doubtAbout } from '../files/changeKind'
+import { changeKind, uncertaintyOf } from '../files/changeKind'
 import { useUndo } from '../files/useUndo'
 
 interface UndoAllProps {
@@ -12,7 +12,7 @@ interface UndoAllProps {
   changes: readonly TaskFileChange[]
 }
 
-/** Takes back as one what a command did, after a look at the list. */
+/** Undoes the changes of a command together, after the user has reviewed the list. */
 export function UndoAll({ taskId, changes }: UndoAllProps) {
   const [isAsking, setAsking] = useState(false)
   const attempt = useUndo(taskId, changes)
@@ -29,7 +29,7 @@ export function UndoAll({ taskId, changes }: UndoAllProps) {
               : '无法撤销'}
         </span>
       )}
-      <AfterUndo {...attempt} />
+      <UndoResult {...attempt} />
       {canUndo && (
         <Button kind="quiet" title="恢复这条命令运行之前的内容" onClick={() => setAsking(true)}>
           {open.length < changes.length ? `撤销其余 ${open.length} 个` : '全部撤销'}
@@ -48,7 +48,7 @@ interface UndoDialogProps {
 
 function UndoDialog({ changes, onClose, onUndo }: UndoDialogProps) {
   const [left, setLeft] = useState<ReadonlySet<string>>(
-    () => new Set(changes.flatMap((change) => (doubtAbout(change) ? change.filePath : []))),
+    () => new Set(changes.flatMap((change) => (uncertaintyOf(change) ? change.filePath : []))),
   )
   const [isBusy, setBusy] = useState(false)
   const chosen = changes.filter(({ filePath, backupId }) => backupId && !left.has(filePath))
@@ -75,7 +75,7 @@ function UndoDialog({ changes, onClose, onUndo }: UndoDialogProps) {
       <ChangeChoice
         changes={changes.map((change) => ({
           path: change.filePath,
-          note: [changeKind(change), doubtAbout(change)].filter(Boolean).join('，'),
+          note: [changeKind(change), uncertaintyOf(change)].filter(Boolean).join('，'),
           canUndo: change.backupId !== '',
         }))}
         left={left}

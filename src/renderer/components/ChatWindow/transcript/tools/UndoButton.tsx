@@ -1,10 +1,10 @@
 import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
-import { AfterUndo } from '../files/AfterUndo'
+import { UndoResult } from '../files/UndoResult'
 import { useUndo } from '../files/useUndo'
 
-/** A file's newest change can be taken back where it was made. When others changed the same place since, the button asks first. */
+/** Undoes the newest change of a file. If the file was changed again since, the button asks for confirmation. */
 export function UndoButton({ taskId, change }: { taskId: string; change: TaskFileChange }) {
   const attempt = useUndo(taskId, [change])
   const isNewest = useTaskStore(({ tasks }) => newestChangeOf(change.filePath, tasks) === change)
@@ -12,14 +12,14 @@ export function UndoButton({ taskId, change }: { taskId: string; change: TaskFil
     return (
       <>
         <span className="change-undone">已撤销</span>
-        <AfterUndo {...attempt} />
+        <UndoResult {...attempt} />
       </>
     )
   if (!change.backupId) return <span className="change-undone">无法撤销</span>
   if (!isNewest) return null
   return (
     <>
-      <AfterUndo {...attempt} />
+      <UndoResult {...attempt} />
       {!attempt.mayReplace && (
         <Button
           kind="quiet"

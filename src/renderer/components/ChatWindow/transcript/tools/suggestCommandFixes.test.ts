@@ -29,7 +29,7 @@ it.each([
   expect(suggestCommandFixes(command, settings).map((fix) => fix.command)).toEqual(fixes)
 })
 
-it('without a mirror none is offered', () => {
+it('suggests no mirror when none is configured', () => {
   const none = { mirrorRegistryUrl: '', pypiMirrorUrl: '', gitCloneProxy: '' }
   const offered = ['npm i', 'pip install x', 'git clone https://github.com/a/b'].map(
     (command) => suggestCommandFixes(command, none)[0]?.command,
@@ -48,7 +48,7 @@ it.each([
   expect(fix?.command.split('localhost:')[1]).toBe(port ?? '5173')
 })
 
-it('the folder in which a command is to run stands before it', () => {
+it('splits a leading cd command from the rest', () => {
   expect(splitCdPrefix('cd web app && npm i && ls')).toEqual({ cwd: 'web app', rest: 'npm i && ls' })
   expect(splitCdPrefix(' ls ')).toEqual({ cwd: '', rest: 'ls' })
 })

@@ -3,14 +3,14 @@ import { deployment } from '../../../../../shared/deployment'
 export interface CommandFixSuggestion {
   label: string
   command: string
-  /** It only looks how the running command is getting on, which must not be ended for it. */
+  /** The command only inspects the running one, which therefore needn't be stopped. */
   isLook?: true
 }
 
 type Settings = Pick<typeof deployment, 'mirrorRegistryUrl' | 'pypiMirrorUrl' | 'gitCloneProxy'>
 type Rule = [shape: RegExp, fixes: (found: RegExpExecArray, settings: Settings) => CommandFixSuggestion[]]
 
-/** The first that fits decides. */
+/** The first matching rule is used. */
 const rules: Rule[] = [
   [
     /^npm\s+(?:i|install)(?:\s+([^]*))?$/,
@@ -76,8 +76,8 @@ const servers: [shape: RegExp, usualPort: string][] = [
 ]
 
 /**
- * Other ways to what a command wants, for when it hangs or has failed. There are none for more than one simple
- * command: whatever else stands in the line would run again.
+ * Suggests alternatives for a command that hangs or has failed. Only single commands get suggestions, because all other
+ * parts of the line would run again.
  */
 export function suggestCommandFixes(
   command: string,
@@ -95,7 +95,7 @@ export function suggestCommandFixes(
   return []
 }
 
-/** Many commands begin with the folder in which the rest is to run. */
+/** Splits a leading `cd` from the rest of a command line. */
 export function splitCdPrefix(command: string): { cwd: string; rest: string } {
   const [, cwd = '', rest = command] = /^cd\s+(.+?)\s*(?:&&|;)([^]*)$/.exec(command) ?? []
   return { cwd: cwd.trim(), rest: rest.trim() }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { detailsOf } from './toolTexts'
 
-it('details of a step are told in the words of the user, without what says nothing', () => {
+it('describes the details of a step with Chinese labels, and leaves out uninformative fields', () => {
   const answer = {
     success: true,
     total: 2,

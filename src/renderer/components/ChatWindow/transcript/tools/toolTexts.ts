@@ -4,7 +4,7 @@ import type { ToolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import { isRecord } from '../../../../../shared/record'
 import type { ToolDisplay } from '../../../../../shared/tools'
 
-/** A call in the words of the user: what its tool does, to what, and what for. */
+/** Describes a tool call for the user: the action, its target and its purpose. */
 export function describeCall({
   metadata,
 }: AgentStep): ToolDisplay & { object: string; purpose: string | undefined } {
@@ -12,16 +12,16 @@ export function describeCall({
   return { icon: 'Settings2', label: toolName, ...display, object: callObject(args, cwd), purpose }
 }
 
-/** Whether a command line runs, whichever tool runs it. */
+/** Returns whether the call runs a command line, with any tool. */
 export const isCommand = ({ metadata }: AgentStep): boolean =>
   metadata.display?.icon === 'Terminal' &&
   typeof metadata.args?.command === 'string' &&
   metadata.args.command.trim() !== ''
 
-/** What went well needs no word. */
-type ToldStatus = Exclude<ToolCardStatus, 'success'>
+/** Successful calls have no status text. */
+type ShownStatus = Exclude<ToolCardStatus, 'success'>
 
-export const statusTexts: Record<ToldStatus, string> = {
+export const statusTexts: Record<ShownStatus, string> = {
   running: '执行中...',
   error: '执行失败',
   rejected: '未执行',
@@ -29,8 +29,8 @@ export const statusTexts: Record<ToldStatus, string> = {
   interrupted: '已中断（任务已结束，未返回结果）',
 }
 
-/** The same of a command. */
-export const commandStatusTexts: Record<ToldStatus, string> = {
+/** The status texts of commands. */
+export const commandStatusTexts: Record<ShownStatus, string> = {
   running: '运行中',
   error: '失败',
   rejected: '已拦截',
@@ -132,7 +132,7 @@ const labels: Record<string, string> = {
   width: '宽度',
 }
 
-/** What was asked or answered, in the words of the user. What goes without saying is left out. */
+/** Returns the fields of a call or result with Chinese labels. Uninformative fields are left out. */
 export function detailsOf(values: Record<string, unknown>): { name: string; label: string; text: string }[] {
   return Object.entries(values).flatMap(([name, value]) => {
     const text = name === 'success' || name.startsWith('_') ? '' : textOf(value)

@@ -2,36 +2,36 @@ import { create } from 'zustand'
 import { changeMessageIn, conversationById } from '../../../../../stores/conversations/conversationStore'
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { useChatStore } from '../../../state/chatStore'
-import { newQuestion, wordsOf } from '../../../sending/addExchange'
-import { isResting } from '../../../sending/mayAsk'
+import { newQuestion, typedTextOf } from '../../../sending/addExchange'
+import { isIdle } from '../../../sending/canAskModel'
 import { withdrawMessages } from './withdrawMessages'
 
 interface Editing {
-  /** The message that the user is changing. */
+  /** The id of the message that is being edited. */
   messageId?: string
-  /** Its words so far. They stay when it scrolls out of sight. */
+  /** The edited text. It is kept here, because the field is removed when it scrolls out of view. */
   text: string
-  /** Whether the field has had the focus: when it comes back into sight, the user may be typing elsewhere. */
+  /** Whether the field has had the focus. It isn't focused again when it scrolls back into view. */
   isBegun?: boolean
 }
 
 export const useEditing = create<Editing>()(() => ({ text: '' }))
 
 export function startEditMessage(message: ChatMessage): void {
-  if (!isResting(useChatStore.getState().activeId)) return
-  useEditing.setState({ messageId: message.id, text: wordsOf(message) }, true)
+  if (!isIdle(useChatStore.getState().activeId)) return
+  useEditing.setState({ messageId: message.id, text: typedTextOf(message) }, true)
 }
 
 export const cancelEditMessage = (): void => useEditing.setState({ text: '' }, true)
 
-/** Nothing is sent. The former words go along with all that was said after them, unless they are the same. */
+/** Saves an edited message and removes all messages after it. Does nothing when the text is unchanged. */
 export function saveEditedMessage(id: string, text: string): void {
   const conversationId = useChatStore.getState().activeId
   const content = text.trim()
   const messages = conversationById(conversationId)?.messages ?? []
   const at = messages.findIndex((message) => message.id === id)
   const message = messages[at]
-  if (!message || !content || !isResting(conversationId)) return
+  if (!message || !content || !isIdle(conversationId)) return
   if (content === message.content.trim()) return cancelEditMessage()
   const edited = newQuestion(Date.now(), content, message.files)
   if (at < messages.length - 1) {

@@ -6,7 +6,9 @@ import type { AgentTask } from '../../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
 import { useChatStore } from '../../../state/chatStore'
 
-/** Writes an answer as a Word file, which from then on stands with it. Returns what the user must know. */
+/**
+ * Saves an answer as a Word file, which is then listed with the answer. Returns a message for the user about problems.
+ */
 export async function exportAnswer(
   text: string,
   message: ChatMessage,
@@ -14,7 +16,7 @@ export async function exportAnswer(
 ): Promise<string | undefined> {
   const document = documentIn(text)
   const title = document?.title || task?.title || text.trim().split('\n', 1)[0]!.slice(0, 30)
-  const { activeId } = useChatStore.getState() // the reader may go on to another meanwhile
+  const { activeId } = useChatStore.getState() // the user may switch to another conversation meanwhile
   const written = await hostApi.chat
     .genDocFromStream(document?.text ?? text, title, 'docx')
     .catch((error: unknown) => failure(error))

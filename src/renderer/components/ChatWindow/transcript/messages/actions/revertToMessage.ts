@@ -1,28 +1,28 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { setDraft, useChatStore } from '../../../state/chatStore'
 import { attachmentsOf, changeAttachments } from '../../../composer/attachments/attachments'
-import { wordsOf } from '../../../sending/addExchange'
-import { isResting } from '../../../sending/mayAsk'
+import { typedTextOf } from '../../../sending/addExchange'
+import { isIdle } from '../../../sending/canAskModel'
 import { withdrawMessages } from './withdrawMessages'
 
-/** Takes back what the user said, and all that followed. */
+/** Removes a message of the user and all messages after it. */
 export function revertToMessage(message: ChatMessage): void {
   const conversationId = useChatStore.getState().activeId
-  if (!isResting(conversationId)) return
-  const finish = () => sayAnew(conversationId, message)
+  if (!isIdle(conversationId)) return
+  const finish = () => putIntoComposer(conversationId, message)
   withdrawMessages({ conversationId, messageId: message.id, reason: 'withdraw', finish })
 }
 
-/** What was taken back stands where it was written, unless something else does. */
-function sayAnew(id: string, message: ChatMessage): void {
+/** Puts the removed message back into the composer, unless that contains other text or attachments. */
+function putIntoComposer(id: string, message: ChatMessage): void {
   if (useChatStore.getState().drafts[id]?.trim() || attachmentsOf(id).length > 0) return
-  setDraft(id, wordsOf(message))
+  setDraft(id, typedTextOf(message))
   changeAttachments(id, () => message.files ?? [])
 }
 
-/** Takes a message that has come back out of the composer, unless it was changed there. */
-export function unsay(id: string, message: ChatMessage): void {
-  if (useChatStore.getState().drafts[id]?.trim() !== wordsOf(message).trim()) return
+/** Clears the composer after a message was restored, unless the text was changed there. */
+export function removeFromComposer(id: string, message: ChatMessage): void {
+  if (useChatStore.getState().drafts[id]?.trim() !== typedTextOf(message).trim()) return
   setDraft(id, '')
   changeAttachments(id, () => [])
 }

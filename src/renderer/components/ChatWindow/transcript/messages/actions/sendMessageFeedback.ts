@@ -6,7 +6,7 @@ import { useChatStore } from '../../../state/chatStore'
 
 const THANKS = { up: '👍 感谢反馈！', down: '👎 感谢反馈，我们会继续改进' }
 
-/** The same vote again takes it back, and another one replaces it. */
+/** Stores the user's vote on an answer. Voting the same way again removes the vote. */
 export function sendMessageFeedback({ id, feedback, content }: ChatMessage, vote: 'up' | 'down'): void {
   const isTakenBack = feedback === vote
   const { activeId } = useChatStore.getState()

@@ -57,7 +57,7 @@ beforeEach(() => {
 const from = (messageId: string) => ({ conversationId: 'c', messageId, reason: 'withdraw' as const })
 const filesSince = (messageId: string) => changedFiles(from(messageId), useTaskStore.getState().tasks)
 
-it('files go back to before the first withdrawn change, all at once; what fails stays open and is named', async () => {
+it('restores files to their state before the removed messages, and reports those that fail', async () => {
   withdrawMessages(from('u2'))
   expect(useWithdrawal.getState().withdrawal).toMatchObject({ messageId: 'u2' })
   expect(conversationById('c')?.messages).toHaveLength(5)
@@ -72,7 +72,7 @@ it('files go back to before the first withdrawn change, all at once; what fails 
   expect(filesSince('u1').map(({ path }) => path)).toEqual(['a.ts', 'stuck.ts'])
 })
 
-it('nothing is asked when no file was changed since, because the messages can return', async () => {
+it('does not ask when no file was changed, because the messages can be restored', async () => {
   useTaskStore.setState({ tasks: [] })
   withdrawMessages(from('u2'))
   expect(useWithdrawal.getState().withdrawal).toBeUndefined()

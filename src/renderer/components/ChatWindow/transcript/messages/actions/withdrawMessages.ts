@@ -6,25 +6,25 @@ import { withdraw } from '../../../../../stores/conversations/withdrawnParts'
 import type { AgentTask } from '../../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
 import { showToast } from '../../../../controls/overlays/Toast'
-import { doubtAbout } from '../../files/changeKind'
+import { uncertaintyOf } from '../../files/changeKind'
 import { type OpenChange, undoChanges, type UndoOutcome } from '../../files/undoChanges'
 
-/** Messages that are to go: one, and all after it. */
+/** A request to remove a message and all messages after it. */
 export interface Withdrawal {
   conversationId: string
-  /** The first of them. */
+  /** The first message to remove. */
   messageId: string
   reason: 'withdraw' | 'edit' | 'regenerate'
-  /** What stands there then. */
+  /** Messages that replace the removed ones. */
   instead?: ChatMessage[]
-  /** What follows once they are gone. `kept` is where the content of undone files lies. */
+  /** Called after the removal. `kept` is the path where the content of undone files was saved. */
   finish?(gone: WithdrawnPart, kept?: string): void
 }
 
-/** The one about which the user is asked. */
+/** The removal for which the dialog asks the user for confirmation. */
 export const useWithdrawal = create<{ withdrawal?: Withdrawal }>()(() => ({}))
 
-/** Takes messages back. They can return, so the user is asked only what is to become of files that tasks have changed. */
+/** Removes messages. They can be restored, so the user is only asked if tasks have changed files. */
 export function withdrawMessages(withdrawal: Withdrawal): void {
   const hasFiles = changedFiles(withdrawal, useTaskStore.getState().tasks).length > 0
   if (hasFiles) useWithdrawal.setState({ withdrawal })
@@ -48,12 +48,12 @@ function messagesOf({ conversationId, messageId }: Withdrawal): ChatMessage[] {
   return from < 0 ? [] : messages.slice(from)
 }
 
-/** A file that tasks among the messages have changed, with what stands of that. */
+/** A file that the tasks of the removed messages have changed, with the changes that can be undone. */
 export interface ChangedFile {
   path: string
   changes: OpenChange[]
   canUndo: boolean
-  /** Why it may be somebody else's change. */
+  /** Why the change may have been made by something else. */
   doubt?: string
 }
 
@@ -66,13 +66,13 @@ export function changedFiles(withdrawal: Withdrawal, tasks: readonly AgentTask[]
   const all = [...files].map(([path, changes]): ChangedFile => ({
     ...{ path, changes },
     canUndo: changes.every(({ change }) => change.backupId !== ''),
-    doubt: changes.map(({ change }) => doubtAbout(change)).find((doubt) => doubt !== undefined),
+    doubt: changes.map(({ change }) => uncertaintyOf(change)).find((doubt) => doubt !== undefined),
   }))
-  // What came and went again needs no decision.
+  // Leave out files that were created and deleted again.
   return all.filter(({ changes }) => !changes[0]!.change.isNewFile || !changes.at(-1)!.change.isDeletedFile)
 }
 
-/** Puts files back as they were before the tasks, but for those in `left`. */
+/** Restores files to their state before the tasks, except those in `left`. */
 export async function restoreFiles(withdrawal: Withdrawal, left: ReadonlySet<string>): Promise<UndoOutcome> {
   const { tasks } = useTaskStore.getState()
   const kept = new Set(changedFiles(withdrawal, tasks).flatMap(({ path, canUndo }) => (canUndo ? [] : path)))
@@ -83,7 +83,7 @@ export async function restoreFiles(withdrawal: Withdrawal, left: ReadonlySet<str
   return undoChanges(chosen, true)
 }
 
-/** What tasks among the messages have changed and nobody has put back since, the oldest first. */
+/** Returns the changes of the messages' tasks that weren't undone yet, oldest first. */
 function openChanges(withdrawal: Withdrawal, tasks: readonly AgentTask[]): OpenChange[] {
   return messagesOf(withdrawal).flatMap((message) => {
     const { id: taskId = '', fileChanges = [] } = tasks.find(({ id }) => id === taskIdOf(message)) ?? {}

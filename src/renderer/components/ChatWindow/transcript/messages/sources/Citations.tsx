@@ -10,9 +10,9 @@ import { messageReferenceMap, type SearchSource } from './searchSources'
 import { isWebPage } from './SourceLink'
 import './sources.css'
 
-const LONGEST_SNIPPET = 150
+const MAX_SNIPPET_LENGTH = 150
 
-/** Has the numbered marks in an answer tell what they stand for, and lead there. */
+/** Shows the source of a numbered citation when the pointer is over it, and opens it on click. */
 export function Citations({ message, children }: { message: ChatMessage; children: ReactNode }) {
   const { hovered, enter, leave, cardProps } = useHovered<Partial<SearchSource>>()
   const sourceOf = (mark: HTMLElement) => messageReferenceMap(message).get(Number(mark.dataset.refIdx))
@@ -27,7 +27,7 @@ export function Citations({ message, children }: { message: ChatMessage; childre
   const onPointerOver = (event: PointerEvent) => {
     const mark = markOf(event)
     if (mark) enter(sourceOf(mark) ?? {}, mark)
-    else if (!around(event, '.citation-card')) leave()
+    else if (!closest(event, '.citation-card')) leave()
   }
   return (
     <div onClick={onClick} onPointerOver={onPointerOver} onPointerLeave={leave}>
@@ -41,10 +41,10 @@ export function Citations({ message, children }: { message: ChatMessage; childre
   )
 }
 
-const around = ({ target }: { target: EventTarget }, selector: string): HTMLElement | null =>
+const closest = ({ target }: { target: EventTarget }, selector: string): HTMLElement | null =>
   target instanceof Element ? target.closest<HTMLElement>(selector) : null
 
-const markOf = (event: { target: EventTarget }) => around(event, '.ref-citation')
+const markOf = (event: { target: EventTarget }) => closest(event, '.ref-citation')
 
 const SourceCard = ({ title, url = '', icon, snippet = '' }: Partial<SearchSource>) => (
   <>
@@ -55,7 +55,7 @@ const SourceCard = ({ title, url = '', icon, snippet = '' }: Partial<SearchSourc
     {url && <small>{url}</small>}
     {snippet && (
       <MarkdownBody
-        text={snippet.length > LONGEST_SNIPPET ? `${snippet.slice(0, LONGEST_SNIPPET)}…` : snippet}
+        text={snippet.length > MAX_SNIPPET_LENGTH ? `${snippet.slice(0, MAX_SNIPPET_LENGTH)}…` : snippet}
       />
     )}
   </>

@@ -8,12 +8,12 @@ import { isOnlyBrowsed, pagesOf, type SearchSource } from './searchSources'
 import { SourceLink } from './SourceLink'
 import './sources.css'
 
-/** The message whose pages are shown. */
+/** The message whose sources are shown. */
 const useSearchSidebar = create<{ message?: ChatMessage }>()(() => ({}))
 
 export const openSearchSidebar = (message: ChatMessage): void => useSearchSidebar.setState({ message })
 
-/** What was searched and read for an answer, at the side of the window. */
+/** Shows the search results and web pages for an answer at the side of the window. */
 export function SearchSidebar() {
   const message = useSearchSidebar(({ message }) => message)
   const pages = message ? pagesOf(message) : []

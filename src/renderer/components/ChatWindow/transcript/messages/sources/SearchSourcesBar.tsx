@@ -9,9 +9,9 @@ import { collectSearchSources } from './searchSources'
 import { SourceLink } from './SourceLink'
 import './sources.css'
 
-const MOST_ICONS = 5
+const MAX_ICONS = 5
 
-/** The pages that an answer draws on. */
+/** Shows the web pages on which an answer is based. */
 export function SearchSourcesBar({ message: stored }: { message: ChatMessage }) {
   const message = useAnswer(stored)
   const sources = collectSearchSources(message)
@@ -24,7 +24,7 @@ export function SearchSourcesBar({ message: stored }: { message: ChatMessage }) 
           <Icon name="Search" size={13} />
           搜索到 {sources.length} 个网页
           <span className="site-icons">
-            {sources.slice(0, MOST_ICONS).map(({ url, icon }, at) => (
+            {sources.slice(0, MAX_ICONS).map(({ url, icon }, at) => (
               <FaviconImage key={at} domain={displayDomain(url)} icon={icon} />
             ))}
           </span>

@@ -1,6 +1,9 @@
 import type { ReactNode } from 'react'
 
-/** Opens in the system's browser. What a search has found may name anything: only pages of the web are opened. */
+/**
+ * A link that opens in the system's browser. Search results can contain any address, so only http and https become
+ * links.
+ */
 export const SourceLink = ({ url, children }: { url: string; children: ReactNode }) =>
   isWebPage(url) ? <a href={url}>{children}</a> : <span>{children}</span>
 

@@ -16,7 +16,7 @@ const searched = {
   ],
 }
 
-it('names each page once, and those that are only numbered when there are no others', () => {
+it('lists each page once, and the cited references only when there are no other pages', () => {
   const shown = (message: ChatMessage) => collectSearchSources(message).map(({ url, icon }) => url || icon)
   const references = { sequentialRefMap: [numbered(1, 'https://r.io'), numbered(2, 'https://r.io')] }
   expect(shown({ ...searched, ...references })).toEqual(['https://a.io', 'https://c.io/i', 'https://b.io'])
@@ -24,7 +24,7 @@ it('names each page once, and those that are only numbered when there are no oth
   expect(shown(answer)).toEqual([])
 })
 
-it('a mark stands for what its number was given to, or for a place among what was found', () => {
+it('resolves a citation by its number, or else by its position in the search results', () => {
   const references = { sequentialRefMap: [numbered(3, 'https://first.io'), numbered(3, 'https://second.io')] }
   expect([...messageReferenceMap({ ...searched, ...references })]).toMatchObject([
     [3, { url: 'https://first.io', snippet: 'numbered' }],

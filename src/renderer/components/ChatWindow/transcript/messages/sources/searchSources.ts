@@ -1,11 +1,11 @@
 import type { ChatMessage, SearchReference, ThinkingBlock } from '../../../../../../shared/conversation'
 
-/** A page that an answer draws on. */
+/** A web page on which an answer is based. */
 export interface SearchSource {
   url: string
   title: string
   snippet: string
-  /** The site's, when the search named one. */
+  /** The site's icon, if the search has returned one. */
   icon?: string
   date?: string
 }
@@ -22,7 +22,7 @@ const browsed = (blocks: ThinkingBlock[]): SearchSource[] =>
     .flatMap(({ browsePages = [] }) => browsePages)
     .map(({ url, title, summary = '' }) => ({ url, title, snippet: summary }))
 
-/** What was searched, then what was read of it. */
+/** Returns the search results, followed by the pages that were read. */
 export const pagesOf = ({ thinkingBlocks = [] }: ChatMessage): SearchSource[] => [
   ...searched(thinkingBlocks),
   ...browsed(thinkingBlocks),
@@ -36,7 +36,7 @@ const toSource = ({ siteIcon, ...reference }: SearchReference): SearchSource => 
   icon: siteIcon,
 })
 
-/** Each page once. Those that are only numbered count when no others are known. */
+/** Returns each page once. Cited references are only used when there are no search results. */
 export function collectSearchSources(message: ChatMessage): SearchSource[] {
   const pages = pagesOf(message)
   const sources = pages.length > 0 ? pages : (message.sequentialRefMap ?? []).map(toSource)
@@ -49,7 +49,7 @@ export function collectSearchSources(message: ChatMessage): SearchSource[] {
   })
 }
 
-/** What the numbered marks in an answer stand for. */
+/** Returns the sources of the numbered citations in an answer. */
 export function messageReferenceMap(message: ChatMessage): Map<number, SearchSource> {
   const { sequentialRefMap = [] } = message
   if (sequentialRefMap.length === 0) return new Map(pagesOf(message).entries())

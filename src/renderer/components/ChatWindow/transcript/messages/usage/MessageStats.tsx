@@ -3,11 +3,11 @@ import { formatNumber } from '../../../../../../shared/text/formatNumber'
 import { getCreditsPer1kTokens, tokensToCredits } from '../../../../../services/creditsClient'
 import type { AgentTask } from '../../../../../stores/tasks/agentTask'
 import { Icon } from '../../../../../theme/Icon'
-import { formatDuration } from '../../../figures'
+import { formatDuration } from '../../../formatDuration'
 import { TokenCount } from './TokenUsagePopover'
 import './messageStats.css'
 
-/** What an answer took: time, credits and tokens. `task`: the one that gave it. */
+/** Shows the time, credits and tokens that an answer has used. `task` is the task that gave the answer. */
 export function MessageStats({ message, task }: { message: ChatMessage; task?: AgentTask }) {
   const usage = task?.tokenUsage?.total ? task.tokenUsage : message.tokenUsage
   const elapsed = task?.durationMs ?? message.durationMs ?? 0

@@ -4,7 +4,7 @@ import { Icon } from '../../../../../theme/Icon'
 import { HoverCard, useHovered, type HoverCardProps } from '../../../../controls/overlays/HoverCard'
 import { splitUsage } from './splitUsage'
 
-/** The number of tokens. Who points at it sees what they went to. */
+/** Shows the number of tokens. Pointing at it shows the details. */
 export function TokenCount({ usage, about }: { usage: TokenUsage; about: string }) {
   const { hovered, enter, leave, cardProps } = useHovered<TokenUsage>()
   return (
@@ -66,7 +66,7 @@ function TokenUsagePopover({ usage, ...card }: TokenUsagePopoverProps) {
 
 interface FigureProps {
   label: string
-  /** Gives it a dot of its colour. */
+  /** The kind of tokens, which determines the colour of the dot. */
   kind?: string
   value: number
   isMain?: boolean

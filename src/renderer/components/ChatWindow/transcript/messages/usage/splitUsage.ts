@@ -1,6 +1,6 @@
 import type { TokenUsage } from '../../../../../../shared/agent/usage'
 
-/** What an answer's tokens went to. Rates and the bar's parts are percentages. */
+/** Splits an answer's tokens into categories. The rates and the widths of the bar's parts are percentages. */
 export function splitUsage(usage: TokenUsage) {
   const { prompt: input, completion: output, cacheRead = 0, cacheCreation: writes = 0, reasoning = 0 } = usage
   const toldRate = (usage.cacheHitRate ?? 0) * 100

@@ -4,7 +4,7 @@ import { useStep, type StepPlace } from '../../parts/useStep'
 import { readRequirements, type RequirementItem } from './readRequirements'
 import './requirements.css'
 
-/** What is to be done, as a list. */
+/** Shows the requirements of a goal as a list. */
 export function RequirementsRow({ rowKey, ...place }: StepPlace & { rowKey: string }) {
   const found = readRequirements(useStep(place)?.content ?? '')
   if (!found) return null

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { readRequirements } from './readRequirements'
 
-it('requirements are read from a heading with numbered lines', () => {
+it('reads requirements from a heading with numbered lines', () => {
   const text = '先说一句。\n## 📋 需求 1/3：登录页\n\n  1. [high] 表单校验\n2、记住用户\n'
   expect(readRequirements(text)).toEqual({
     ...{ title: '需求 1/3：登录页', description: '先说一句。' },
@@ -23,7 +23,7 @@ it.each([
   expect(readRequirements(text)?.items.map((item) => item.text)).toEqual(titles)
 })
 
-it('what a model adds to a requirement is told in a few words', () => {
+it('shows additional fields of a requirement as short tags', () => {
   const [item] = readRequirements(
     json([{ ...one, clarity: 'vague', dependsOn: ['req-1'], extra: 'x'.repeat(300), priority: '高' }]),
   )!.items

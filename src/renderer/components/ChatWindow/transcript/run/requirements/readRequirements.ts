@@ -2,15 +2,15 @@ import { requirementsInJson } from './requirementsInJson'
 
 export type Priority = 'high' | 'medium' | 'low'
 
-/** What is to be done, as a row of the transcript shows it. */
+/** A requirement as it is shown in the transcript. */
 export interface RequirementItem {
   text: string
   priority?: Priority
   id?: string
   description?: string
-  /** What else is said of it, each in a few words. */
+  /** Additional information in short texts. */
   tags?: { text: string; title?: string }[]
-  /** When it counts as done. */
+  /** When the requirement counts as done. */
   acceptance?: string
 }
 
@@ -23,7 +23,7 @@ export interface Requirements {
 const heading = /^#{1,4}\s*📋\s*(需求.*)$/mu
 const understanding = /^\*\*理解你的意思\*\*：(.*)$/m
 
-/** The requirements that the program tells of or that a model has thought out; nothing when a text has none. */
+/** Extracts the requirements from a text of the program or of the model. Returns undefined if there are none. */
 export function readRequirements(text: string): Requirements | undefined {
   const head = heading.exec(text)
   if (head) {

@@ -4,7 +4,7 @@ import { parseJsonLenient } from '../../../../../../shared/text/parseJsonLenient
 import { splitFences } from '../../../../../../shared/text/splitFences'
 import type { Priority, RequirementItem } from './readRequirements'
 
-/** The requirements that a model has written down as JSON, and what it says around them. */
+/** Extracts requirements that a model has written as JSON, and the text around them. */
 export function requirementsInJson(text: string): { items: RequirementItem[]; rest: string } | undefined {
   if (!text.includes('"title"')) return undefined
   const found = extractRequirementList(text)
@@ -14,7 +14,7 @@ export function requirementsInJson(text: string): { items: RequirementItem[]; re
 
 const listNames = ['requirements', 'items', 'list', '需求', '清单', 'reqList', 'requirementsList']
 
-/** The first list in a text, or in the first object of it. */
+/** Returns the first JSON array in a text, or in the text's first JSON object. */
 export function extractRequirementList(text: string): { list: unknown[]; source: string } | undefined {
   const block = splitFences(text).find((part) => part.kind === 'code' && /^(?:json)?$/i.test(part.language))
   const body = block?.kind === 'code' ? block.code : text
@@ -36,7 +36,7 @@ function listIn(value: unknown): unknown[] | undefined {
 
 const placeholder = /^(?:条目|需求\s*\d*|todo|tbd|xxx|test\s*\d*|\d+)$/i
 
-/** Told from tool calls and from lists that only show the form. */
+/** Returns whether a list contains real requirements, and not tool calls or placeholders. */
 export const isRequirementList = (list: unknown[]): list is JsonRecord[] =>
   list.every((each) => {
     if (!isRecord(each) || !textOf(each.description)) return false
@@ -57,7 +57,7 @@ const clarities: Record<string, string> = {
   ...{ vague: '需澄清', 模糊: '需澄清', unclear: '需澄清', clear: '明确', 明确: '明确' },
 }
 
-const LONGEST_TAG = 200
+const MAX_TAG_LENGTH = 200
 
 function toItem(value: JsonRecord): RequirementItem {
   const {
@@ -84,7 +84,9 @@ function toItem(value: JsonRecord): RequirementItem {
     ...texts(roles),
     ...texts(dependsOn).map((other) => `依赖 ${other}`),
     ...(Array.isArray(tasks) ? tasks.map(taskText) : []),
-    ...Object.entries(more).flatMap(([name, each]) => (told.has(name) ? [] : `${name}: ${written(each)}`)),
+    ...Object.entries(more).flatMap(([name, each]) =>
+      hiddenFields.has(name) ? [] : `${name}: ${written(each)}`,
+    ),
   ].filter((tag): tag is string => typeof tag === 'string' && tag !== '')
   return {
     text: textOf(title),
@@ -92,14 +94,14 @@ function toItem(value: JsonRecord): RequirementItem {
     ...(textOf(id) && { id: textOf(id) }),
     ...(textOf(priority) && { priority: priorities[textOf(priority).toLowerCase()] ?? 'medium' }),
     tags: tags.map((tag) =>
-      tag.length > LONGEST_TAG ? { text: `${tag.slice(0, LONGEST_TAG)}…`, title: tag } : { text: tag },
+      tag.length > MAX_TAG_LENGTH ? { text: `${tag.slice(0, MAX_TAG_LENGTH)}…`, title: tag } : { text: tag },
     ),
     acceptance: [acceptance, acceptanceCriteria, accepted].map(textOf).find(Boolean),
   }
 }
 
-/** Shown in another way, or another name for the same. */
-const told = new Set([
+/** Fields that are shown in another way, or that duplicate another field. */
+const hiddenFields = new Set([
   ...[
     'id',
     'title',

@@ -3,8 +3,8 @@ import { showInFolder } from '../../../controls/files/openOutside'
 import { problemOf } from './undoChanges'
 import type { useUndo } from './useUndo'
 
-/** What is left to know, to decide or to look at once an undo was tried. */
-export function AfterUndo({ undo, mayReplace, outcome }: ReturnType<typeof useUndo>) {
+/** Shows the result of an undo: an error, a question about later changes, or where replaced content was saved. */
+export function UndoResult({ undo, mayReplace, outcome }: ReturnType<typeof useUndo>) {
   if (!outcome) return null
   const { kept, commit } = outcome
   const problem = problemOf(outcome)

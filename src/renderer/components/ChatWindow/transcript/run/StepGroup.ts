@@ -1,7 +1,7 @@
 import { isUnfolded } from '../parts/Fold'
 import type { StepRow } from './StepRows'
 
-/** A line that unfolds to the steps that it sums up. */
+/** A line that stands for several steps, and expands to them. */
 export interface StepsRow {
   kind: 'steps'
   key: string
@@ -10,12 +10,12 @@ export interface StepsRow {
   isOpenAtFirst: boolean
 }
 
-/** Fewer are read faster than unfolded. */
-const FEWEST_FOLDED = 4
+/** Fewer steps are shown individually. */
+const MIN_FOLDED = 4
 const NEWEST_SHOWN = 3
 
-/** Steps in a row that only lead to something, or one that matters by itself. */
-export class Stretch {
+/** Consecutive minor steps, or a single important one. */
+export class StepGroup {
   private readonly steps: StepRow[]
   private shown?: { isNewest: boolean; rows: (StepRow | StepsRow)[] }
 
@@ -26,7 +26,7 @@ export class Stretch {
     this.steps = [first]
   }
 
-  /** Answers whether it belongs here. */
+  /** Adds a step if it belongs to this group. Returns whether it does. */
   add(step: StepRow, isMinor: boolean): boolean {
     if (!this.isMinor || !isMinor) return false
     this.steps.push(step)
@@ -34,7 +34,7 @@ export class Stretch {
     return true
   }
 
-  /** Forgets the steps from there on. Answers whether any are left. */
+  /** Removes the steps from an index on. Returns whether any are left. */
   cutBack(from: number): boolean {
     if (this.steps.at(-1)!.at < from) return true
     while ((this.steps.at(-1)?.at ?? -1) >= from) this.steps.pop()
@@ -42,7 +42,10 @@ export class Stretch {
     return this.steps.length > 0
   }
 
-  /** The same rows for as long as nothing is new. Of what goes on, the newest steps stay in sight. */
+  /**
+   * Returns the rows. The array stays the same while nothing changes. In a running task, the newest steps are always
+   * shown.
+   */
   rows(isNewest: boolean): (StepRow | StepsRow)[] {
     if (this.shown?.isNewest !== isNewest) this.shown = { isNewest, rows: this.makeRows(isNewest) }
     return this.shown.rows
@@ -55,10 +58,10 @@ export class Stretch {
       isNewest ? steps.length - NEWEST_SHOWN : steps.length,
       firstRunning < 0 ? steps.length : firstRunning,
     )
-    if (steps.length < FEWEST_FOLDED || shownFrom < 2) return [...steps]
+    if (steps.length < MIN_FOLDED || shownFrom < 2) return [...steps]
     const { key, taskId } = steps[0]!
     const past = steps.slice(0, shownFrom)
-    const isOpenAtFirst = past.some((step) => isUnfolded(step.key)) // the reader is at it
+    const isOpenAtFirst = past.some((step) => isUnfolded(step.key)) // the reader has expanded one of the steps
     return [
       { kind: 'steps', key: `${key}:steps`, taskId, steps: past, isOpenAtFirst },
       ...steps.slice(shownFrom),

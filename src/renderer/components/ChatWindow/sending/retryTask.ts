@@ -1,12 +1,12 @@
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { conversationById } from '../../../stores/conversations/conversationStore'
-import { mayAsk } from './mayAsk'
+import { canAskModel } from './canAskModel'
 import { analysisIn } from './sendMessage'
 import { runTask } from './tasks/runTask'
 
-/** Another try at a goal that was not reached, with what was sent along with it. */
-export async function tryAgain({ conversationId = '', goal, roleIds }: AgentTask): Promise<void> {
-  if (!(await mayAsk(conversationId))) return
+/** Starts a new task with the same goal and attachments as a failed one. */
+export async function retryTask({ conversationId = '', goal, roleIds }: AgentTask): Promise<void> {
+  if (!(await canAskModel(conversationId))) return
   const { messages = [] } = conversationById(conversationId) ?? {}
   const { content = '', files } = messages.findLast(({ role }) => role === 'user') ?? {}
   await runTask(conversationId, { goal, files, roleIds, isAnalysis: analysisIn(content) !== undefined })

@@ -2,8 +2,8 @@ import { getCurrentUser } from '../../../services/session/authSession'
 import { useUsageStore } from '../../../stores/useUsageStore'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 
-/** What a task or an answer used. This may not trouble the user. */
-export function bookUsage({ conversationId = '', modelId = '', tokenUsage }: Used): void {
+/** Records the tokens that a task or answer has used. Errors are ignored, so that the user isn't interrupted. */
+export function recordUsage({ conversationId = '', modelId = '', tokenUsage }: Used): void {
   const userId = getCurrentUser()?.id
   if (!tokenUsage || !userId) return
   const { prompt: promptTokens, completion: completionTokens, cacheRead: cacheReadTokens = 0 } = tokenUsage

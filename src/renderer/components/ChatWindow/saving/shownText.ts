@@ -6,8 +6,8 @@ import { answerEnd } from '../resuming/useAnswerEnd'
 import { readRequirements } from '../transcript/run/requirements/readRequirements'
 import { createTaskRows, type TaskRow } from '../transcript/run/taskRows'
 
-/** A message as its reader has seen it, without thoughts and tool calls. */
-export function seenText(message: ChatMessage, task?: AgentTask): string {
+/** Returns a message's text as it is shown, without thoughts and tool calls. */
+export function shownText(message: ChatMessage, task?: AgentTask): string {
   const { role, content, files = [] } = message
   if (role === 'user') {
     const attached = files.length > 0 && `附件：${files.map(({ name }) => name).join('、')}`

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { formatDuration } from './figures'
+import { formatDuration } from './formatDuration'
 
 it.each([
   [999, '不足 1 秒'],

@@ -1,22 +1,22 @@
 import { useLayoutEffect } from 'react'
 import { create } from 'zustand'
 
-/** Rows have their true heights only once they were drawn. */
+/** The number of frames until new rows have their final heights. */
 const FRAMES_TO_SETTLE = 4
 
-/** The row that a reader is at, and how far below the header of its task it begins. */
-export interface Place {
+/** A reading position: a row and its distance from the task's header. */
+export interface ReadingPosition {
   rowKey: string
   offset: number
 }
 
-const useWanted = create<{ place?: Place }>()(() => ({}))
+const useRequestedPosition = create<{ place?: ReadingPosition }>()(() => ({}))
 
-/** Has the reader stand there again. */
-export const returnTo = (place?: Place): void => useWanted.setState({ place })
+/** Scrolls back to a reading position. */
+export const restorePosition = (place?: ReadingPosition): void => useRequestedPosition.setState({ place })
 
-/** Where the reader is in a task whose header stays in sight above; nowhere when he is at its beginning. */
-export function placeUnder(header: Element): Place | undefined {
+/** Returns the reading position in a task whose header is stuck to the top; undefined at the task's beginning. */
+export function positionBelow(header: Element): ReadingPosition | undefined {
   const { top, bottom } = header.getBoundingClientRect()
   if (top > scrollerOf(header).getBoundingClientRect().top + 1) return undefined
   const rows = [...header.closest('section')!.querySelectorAll<HTMLElement>('.row:not(.row-run)')]
@@ -24,13 +24,13 @@ export function placeUnder(header: Element): Place | undefined {
   return row && { rowKey: row.dataset.key!, offset: row.getBoundingClientRect().top - bottom }
 }
 
-/** `show` has the row drawn, which may be far away; it answers whether there is such a row. */
-export function useWantedPlace(show: (rowKey: string) => boolean): void {
-  const { place } = useWanted()
+/** Restores a reading position. `show` renders the row if it is far away, and returns whether the row exists. */
+export function usePositionRestore(show: (rowKey: string) => boolean): void {
+  const { place } = useRequestedPosition()
   useLayoutEffect(() => {
     if (!place) return
     const row = document.querySelector(`[data-key="${CSS.escape(place.rowKey)}"]`)
-    if (!row) return show(place.rowKey) ? undefined : returnTo()
+    if (!row) return show(place.rowKey) ? undefined : restorePosition()
     const header = row.closest('section')!.querySelector('.row-run')!.getBoundingClientRect()
     const scroller = scrollerOf(row)
     const wanted = scroller.getBoundingClientRect().top + header.height + place.offset
@@ -39,7 +39,7 @@ export function useWantedPlace(show: (rowKey: string) => boolean): void {
       if (framesLeft > 0) requestAnimationFrame(() => adjust(framesLeft - 1))
     }
     adjust(FRAMES_TO_SETTLE)
-    returnTo()
+    restorePosition()
   })
 }
 

@@ -4,17 +4,23 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
 import { askIfSure } from '../../../controls/overlays/ask'
 
-/** Less is not worth a line. */
-const LEAST_SHOWN = 10_000_000
+/** Smaller sizes aren't shown. */
+const MIN_SHOWN = 10_000_000
 const KEPT_MS = 14 * 86_400_000
 
-/** Tells whoever deletes files to make room how much their copies still take, and lets go of them. */
-export function HeldCopies({ taskId, changes }: { taskId: string; changes: readonly TaskFileChange[] }) {
+/** Shows how much disk space the backups of deleted files take, and lets the user delete them. */
+export function DeletedFileBackups({
+  taskId,
+  changes,
+}: {
+  taskId: string
+  changes: readonly TaskFileChange[]
+}) {
   const [error, setError] = useState<string>()
   const held = changes.filter(({ resolved, backupId, heldBytes }) => !resolved && backupId && heldBytes)
   const bytes = held.reduce((sum, { heldBytes = 0 }) => sum + heldBytes, 0)
-  if (bytes < LEAST_SHOWN) return null
-  // The id of a change begins with its time.
+  if (bytes < MIN_SHOWN) return null
+  // The first part of a change's id is its time.
   const until = new Date(Number.parseInt(held[0]!.backupId) + KEPT_MS)
   const release = async () => {
     const message = `${held.length} 个文件的副本会立即删除，之后不能再撤销。`

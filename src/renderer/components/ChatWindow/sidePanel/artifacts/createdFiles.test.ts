@@ -1,20 +1,20 @@
 import { expect, test } from 'vitest'
 import type { AgentTask, TaskFileChange } from '../../../../stores/tasks/agentTask'
-import { madeFiles, newestVersion } from './madeFiles'
+import { createdFiles, newestVersion } from './createdFiles'
 
 const change = (filePath: string, rest: Partial<TaskFileChange> = {}) =>
   ({ filePath, isNewFile: true, resolved: false, ...rest }) as TaskFileChange
 const task = (...fileChanges: TaskFileChange[]) => ({ fileChanges }) as AgentTask
 
 const pathsOf = (...tasks: AgentTask[]) =>
-  madeFiles({ messages: [], tasks, artifacts: [] }).map(({ path }) => path)
+  createdFiles({ messages: [], tasks, artifacts: [] }).map(({ path }) => path)
 
-test('the files that came into being, the latest first', () => {
+test('lists created files, the latest first', () => {
   const former = task(change('/a.ts'), change('/b.ts'), change('/old.ts', { isNewFile: false }))
   expect(pathsOf(task(change('/c.ts')), former)).toEqual(['/c.ts', '/b.ts', '/a.ts'])
 })
 
-test('what was undone, or deleted by a later task, is gone; what was made anew is back', () => {
+test('leaves out undone and deleted files, and includes those that were created again', () => {
   const former = task(change('/a.ts'), change('/b.ts', { resolved: true }), change('/c.ts'))
   const gone = { isNewFile: false, isDeletedFile: true as const }
   expect(pathsOf(task(change('/a.ts', gone), change('/c.ts', gone), change('/c.ts')), former)).toEqual([
@@ -22,7 +22,7 @@ test('what was undone, or deleted by a later task, is gone; what was made anew i
   ])
 })
 
-test('a Word file stands for its Markdown copy, too, and keeps its looks', () => {
+test('lists a Word file without its Markdown copy, and keeps its preview', () => {
   const artifact = (name: string, html = '') => ({
     id: name,
     type: '',
@@ -33,14 +33,14 @@ test('a Word file stands for its Markdown copy, too, and keeps its looks', () =>
   })
   const artifacts = [artifact('合同.docx', '<p>甲方</p>'), artifact('合同.md'), artifact('说明.md')]
   const file = { path: '/合同.docx', name: '合同.docx', type: 'docx', changeType: 'added' as const }
-  const files = madeFiles({ messages: [], tasks: [{ files: [file] }], artifacts })
+  const files = createdFiles({ messages: [], tasks: [{ files: [file] }], artifacts })
   expect(files).toEqual([
     { path: '/合同.docx', name: '合同.docx', html: '<p>甲方</p>', size: 9 },
     { path: '/说明.md', name: '说明.md', html: undefined, size: 9 },
   ])
 })
 
-test('the newest of several versions of a document is known', () => {
+test('finds the newest version of a document', () => {
   const files = ['/3/合同.docx', '/2/合同 (2).docx', '/1/合同.docx', '/1/报价.xlsx'].map((path) => ({
     path,
     name: path.slice(3),

@@ -5,10 +5,10 @@ import { markdownOf } from '../../../../fileTypes/paths'
 import type { ChatArtifact } from '../../../../stores/artifacts/artifacts'
 import type { AgentTask } from '../../../../stores/tasks/agentTask'
 import type { ShownFile } from '../../state/sidePanel'
-import { filesLeft } from '../../transcript/files/mergeFileChangesByPath'
+import { remainingFiles } from '../../transcript/files/mergeFileChangesByPath'
 
-export interface MadeFile extends ShownFile {
-  /** Written step by step, as the files of a project are; not announced as a finished document. */
+export interface CreatedFile extends ShownFile {
+  /** The file was written by tool calls as part of a project, and isn't a finished document. */
   isWork?: true
 }
 
@@ -16,12 +16,12 @@ interface MadeBy {
   messages: readonly Pick<ChatMessage, 'generatedFiles'>[]
   /** Newest first. */
   tasks: readonly Pick<AgentTask, 'files' | 'fileChanges'>[]
-  /** Of this conversation. */
+  /** The artifacts of this conversation. */
   artifacts: readonly ChatArtifact[]
   placeNow?(path: string): string
 }
 
-/** Where a file lies now, and how it looked when it was written last. */
+/** Returns a file's current path, and its last known preview. */
 export function fileNow(
   file: ShownFile,
   artifacts: readonly ChatArtifact[],
@@ -32,14 +32,19 @@ export function fileNow(
   return { ...file, path, ...(made?.html && { html: made.html, size: made.size }) }
 }
 
-/** The files that came into being in a conversation and are still there, the latest first. */
-export function madeFiles({ messages, tasks, artifacts, placeNow = (path) => path }: MadeBy): MadeFile[] {
-  const files = new Map<string, MadeFile>()
-  const add = ({ path: madeAt, name, size, html, isWork }: Partial<MadeFile>) => {
+/** Returns the files that were created in a conversation and still exist, the latest first. */
+export function createdFiles({
+  messages,
+  tasks,
+  artifacts,
+  placeNow = (path) => path,
+}: MadeBy): CreatedFile[] {
+  const files = new Map<string, CreatedFile>()
+  const add = ({ path: madeAt, name, size, html, isWork }: Partial<CreatedFile>) => {
     if (!madeAt || !name) return
     const path = placeNow(madeAt)
     const known = files.get(path)
-    files.delete(path) // the latest stands last
+    files.delete(path) // keeps the latest file at the end
     files.set(path, {
       ...{ path, name, size: size ?? known?.size, html: html || known?.html },
       ...((isWork || known?.isWork) && { isWork: true }),
@@ -52,17 +57,17 @@ export function madeFiles({ messages, tasks, artifacts, placeNow = (path) => pat
       if (isDeletedFile ? !resolved : isNewFile && resolved) files.delete(path)
       else if (isNewFile && !isDeletedFile) add({ path, name: fileNameOf(path), isWork: true })
     }
-    for (const file of filesLeft(task))
+    for (const file of remainingFiles(task))
       if (file.changeType === 'added' || files.has(placeNow(file.path))) add(file)
   }
   const copies = new Set([...files.keys()].filter((path) => /\.docx$/i.test(path)).map(markdownOf))
   return [...files.values()].filter(({ path }) => !copies.has(path)).toReversed()
 }
 
-/** A document that is written anew gets the same title, and a number behind it where the old file lies beside it. */
+/** Returns the name without the number that a new version of a document gets if the old file still exists. */
 const titleOf = ({ name }: Pick<ShownFile, 'name'>) => name.replace(/ \(\d+\)(?=\.\w+$)/, '')
 
-/** The newest version of a document among files of which the latest come first, if there are several. */
+/** Returns the newest version of a document if there are several. `files` must be sorted with the latest first. */
 export function newestVersion<File extends ShownFile>(
   files: readonly File[],
   of: Pick<ShownFile, 'name'>,

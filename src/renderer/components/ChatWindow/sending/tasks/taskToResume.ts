@@ -4,14 +4,14 @@ import { hasFailedOrStopped, type AgentTask } from '../../../../stores/tasks/age
 import { checkpointStore } from '../../../../stores/tasks/checkpointStore'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 
-/** The label of the button that takes up an unfinished task: it may be typed, too. */
+/** The label of the button that resumes an unfinished task. Users may also type it. */
 const resumeLabel = /^(?:继续(?:任务)?|continue)[\s。.!！]*$/i
 
 /**
- * The task that a message takes up: whatever it says, it replies to one that waits for the user. One that was left
- * unfinished goes on only by its button, or by the button's label. Any other message begins a new task.
+ * Returns the task that a message continues. If the last task waits for the user, any message is the reply to it. An
+ * unfinished task is resumed only by the button or its label. Other messages start a new task.
  */
-export async function taskToGoOnWith(
+export async function taskToResume(
   { id, messages }: ConversationPart,
   said: string,
 ): Promise<{ checkpoint: TaskCheckpoint; reply?: string } | Pick<AgentTask, 'goal' | 'roleIds'> | undefined> {
@@ -19,7 +19,7 @@ export async function taskToGoOnWith(
   const task = last && taskById(taskIdOf(last))
   const isReply = task?.ending?.kind === 'waiting'
   if (!last || !(isReply || resumeLabel.test(said.trim()))) return undefined
-  // A team keeps no record of how far it has come: it begins anew, on what lies in the folder.
+  // Teams have no checkpoints: a team starts again, and builds on the files in the folder.
   if (task?.roleIds && (isReply || hasFailedOrStopped(task))) {
     const { goal, roleIds } = task
     return { goal: isReply ? `${goal}\n\n（补充：${said}）` : goal, roleIds }

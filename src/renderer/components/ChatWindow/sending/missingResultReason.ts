@@ -3,9 +3,9 @@ import { lastText, endMessage } from '../../../stores/tasks/outcome'
 import { taskById } from '../../../stores/tasks/useTaskStore'
 import { answerEnd } from '../resuming/useAnswerEnd'
 
-/** Why the last message of a conversation at rest brings nothing new; undefined when it does. */
-export function whyNothingCame(message: ChatMessage): string | undefined {
-  if (message.role === 'user') return '' // nobody was asked
+/** Returns why the last message of an idle conversation brought no result, or undefined when it did. */
+export function missingResultReason(message: ChatMessage): string | undefined {
+  if (message.role === 'user') return '' // no answer was requested
   const task = taskById(taskIdOf(message))
   const hasSome = task ? task.toolCallsCount > 0 || lastText(task) : message.content
   const end = task ? endMessage(task) : answerEnd(message)
