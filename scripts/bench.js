@@ -1,5 +1,5 @@
-// `npm run bench`: measures what users wait for, in the real program.
-//   npm run bench -- window search     only the measurements of these names
+// `npm run bench` measures response times in the real program.
+// `npm run bench -- window search` runs only the named measurements.
 import { runBuilt } from './runBuilt.js'
 
 await runBuilt('test/bench/index.ts')

@@ -1,6 +1,5 @@
-// Builds the page, the bridge script that its head loads, and the main process into out/.
-//   node scripts/build.js            once, when the source has changed
-//   node scripts/build.js --force    in any case
+// Builds the page, the bridge script in the page's head, and the main process into out/. Without `--force`, it does
+// nothing when the source hasn't changed.
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
@@ -9,10 +8,10 @@ import { fileURLToPath } from 'node:url'
 export const root = fileURLToPath(new URL('..', import.meta.url))
 const stampFile = join(root, 'out/build.txt')
 
-/** Whether nothing has changed since the last build. */
+/** Returns whether the last build is up to date. */
 export const isBuilt = () => existsSync(stampFile) && readFileSync(stampFile, 'utf8') === sourceStamp()
 
-/** @returns whether something was built */
+/** Builds if the source has changed. Returns whether it did. */
 export async function buildIfChanged() {
   if (isBuilt()) return false
   const stamp = sourceStamp()
@@ -23,7 +22,7 @@ export async function buildIfChanged() {
   return true
 }
 
-/** Builds again on every change; `onBuilt(name)` is called after each. */
+/** Builds after every change, and calls `onBuilt(name)` after each build. */
 export async function buildOnChange(onBuilt) {
   rmSync(stampFile, { force: true })
   const { build } = await import('vite')
@@ -40,7 +39,7 @@ export async function targets() {
     ...shared,
     name: 'page',
     root: join(root, 'src/renderer'),
-    plugins: [react(), interfaceAhead, editorTextsFirst],
+    plugins: [react(), preloadInterface, editorTextsFirst],
     worker: { format: 'es' },
     define: { 'import.meta.env.BUILD_NUMBER': JSON.stringify(buildNumber()) },
     build: {
@@ -53,7 +52,8 @@ export async function targets() {
           codeSplitting: {
             groups: [
               { name: 'editor-texts', test: /monaco-editor.*nls.lang/ },
-              // The first picture takes three files, not one more for each part that a later one shares with it.
+              // Keep the files for the first render to three, without further ones for code that is shared with later
+              // parts.
               { name: 'start', tags: ['$initial'] },
               { name: 'react', test: /node_modules[\\/](?:react|react-dom|scheduler)[\\/]/ },
               { name: 'interface', test: /renderer[\\/]mount\.tsx$/ },
@@ -100,7 +100,7 @@ export async function targets() {
   return [page, bridge, main]
 }
 
-/** The local time of the build, such as 2026.0518.1125. */
+/** Returns the local time as a build number, such as 2026.0518.1125. */
 function buildNumber() {
   const now = new Date()
   const two = (part) => String(part).padStart(2, '0')
@@ -108,14 +108,13 @@ function buildNumber() {
   return `${now.getFullYear()}.${day}.${two(now.getHours())}${two(now.getMinutes())}`
 }
 
-/** Packages that the main process loads at each start. As part of its own few files they load twice as fast. */
+/** Packages that the main process loads at every start. Bundling them makes loading twice as fast. */
 const loadedAtStart = ['jszip', 'unbash', 'undici', 'ws', 'yaml', 'zod']
 
-/** What the first picture waits for, in two files that are read side by side. */
-const firstPicture = new Set(['interface', 'react'])
+/** The two files that the first render needs. They are loaded in parallel. */
+const firstRenderChunks = new Set(['interface', 'react'])
 
-/** The page's head names them, so that they are on their way before any script has run. */
-/** The code widget takes its texts while it loads: whatever part of it comes first brings them along. */
+/** Loads the code editor's translations before its first part, because the editor reads them while it loads. */
 const editorTextsFirst = {
   name: 'editor-texts-first',
   transform: {
@@ -124,13 +123,14 @@ const editorTextsFirst = {
   },
 }
 
-const interfaceAhead = {
+/** Adds preload links to the page's head, so that these files are requested before any script has run. */
+const preloadInterface = {
   name: 'interface-ahead',
   transformIndexHtml: {
     order: 'post',
     handler: (_html, { bundle }) =>
       Object.values(bundle ?? {})
-        .filter(({ type, name }) => type === 'chunk' && firstPicture.has(name))
+        .filter(({ type, name }) => type === 'chunk' && firstRenderChunks.has(name))
         .map(({ fileName }) => ({
           tag: 'link',
           attrs: { rel: 'modulepreload', crossorigin: true, href: `/${fileName}` },
@@ -156,7 +156,7 @@ function sourceFiles() {
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  process.on('disconnect', () => process.exit(1)) // the caller was killed, and the next one builds again
+  process.on('disconnect', () => process.exit(1)) // the caller was killed; the next one builds again
   process.channel?.unref()
   if (process.argv.includes('--force')) rmSync(stampFile, { force: true })
   console.log((await buildIfChanged()) ? 'Built.' : 'Nothing has changed.')

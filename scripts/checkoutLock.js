@@ -1,5 +1,5 @@
-// One lock for each copy of the source: a process holds it while it installs or builds there, or runs the program from
-// there. It is a socket, because the system closes that with the process, however it ends.
+// One lock for each checkout. A process holds it while it installs packages, builds, or runs the program there. The
+// lock is a socket, because the system closes it with the process, even after a crash.
 import { createHash } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
@@ -18,7 +18,7 @@ const address = isFile
 
 /**
  * Takes the lock for installing and building.
- * @returns its release, or `undefined` after another process has finished the same work
+ * @returns a function that releases the lock, or `undefined` after another process has finished the same work
  */
 export async function lockForChanges() {
   const release = await listen('changing')
@@ -32,16 +32,16 @@ export async function lockForChanges() {
   await ended
 }
 
-/** Keeps others from changing the program while this process runs it. */
+/** Prevents other processes from changing the program while this process runs it. */
 export async function holdWhileRunning() {
   while (!(await listen('running'))) {
     const { socket, ended } = await visitHolder()
-    socket.unref() // a second start ends while the first goes on
+    socket.unref() // lets this process exit while the other one is still running
     await ended
   }
 }
 
-/** Returns what releases the lock, or `undefined` when another process has it. */
+/** Returns a function that releases the lock, or `undefined` if another process holds it. */
 function listen(use) {
   return new Promise((resolve) => {
     const visitors = new Set()
@@ -54,21 +54,21 @@ function listen(use) {
       server.close()
       for (const visitor of visitors) visitor.destroy()
     }
-    // Where a system has no such sockets, the work is done without a lock.
+    // On systems without such sockets, continue without a lock.
     server.once('error', ({ code }) => resolve(code === 'EADDRINUSE' ? undefined : () => {}))
     server.listen(address, () => resolve(release))
     server.unref()
   })
 }
 
-/** Asks the holder what it does. `ended` settles when it releases the lock. */
+/** Asks the lock's holder what it is doing. `ended` resolves when the lock is released. */
 function visitHolder() {
   return new Promise((resolve) => {
     const socket = connect(address)
     const ended = new Promise((end) => socket.once('close', end))
     socket.once('data', (use) => resolve({ use: String(use), socket, ended }))
     socket.once('error', () => {
-      if (isFile) rmSync(address, { force: true }) // left by a process that was killed
+      if (isFile) rmSync(address, { force: true }) // left over from a killed process
     })
     socket.once('close', () => resolve({ socket, ended }))
   })

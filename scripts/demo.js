@@ -1,4 +1,4 @@
-// `npm run demo`: opens the program with a scripted model behind it, for whoever wants to see a task without having one.
+// `npm run demo` opens the program with a scripted model, so that a task can be watched without a model service.
 import { runBuilt } from './runBuilt.js'
 
 await runBuilt('test/demo/index.ts')

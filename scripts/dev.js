@@ -1,4 +1,4 @@
-// `npm run dev`: builds again on every change; the program reloads its page or starts anew.
+// `npm run dev` builds after every change, and reloads the page or restarts the program.
 import { spawn } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 import { makeReady } from './ready.js'

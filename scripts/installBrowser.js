@@ -11,7 +11,7 @@ export function hasBrowser() {
   return names.some(onPath)
 }
 
-/** Installs Chromium on Debian and Ubuntu if this user may, or prints what to do, and ends. */
+/** Installs Chromium on Debian and Ubuntu if the user has the rights. Otherwise prints instructions and exits. */
 export function installBrowser() {
   if (!onPath('apt-get')) tell('没有找到浏览器。请先安装 Chrome、Edge 或 Chromium。')
   const packages = [isUbuntu() ? 'chromium-browser' : 'chromium', 'fonts-noto-cjk', 'fonts-noto-color-emoji']
@@ -20,8 +20,8 @@ export function installBrowser() {
   console.log('正在安装 Chromium 和中文字体…')
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   const run = (program, ...args) => spawnSync(program, args, { stdio: 'ignore', env }).status === 0
-  run('dpkg', '--configure', '-a') // finishes an installation that was interrupted
-  const wait = ['-o', 'DPkg::Lock::Timeout=120'] // for another one that still runs
+  run('dpkg', '--configure', '-a') // finishes an interrupted installation
+  const wait = ['-o', 'DPkg::Lock::Timeout=120'] // waits for another running installation
   run('apt-get', 'update', ...wait)
   if (!run('apt-get', 'install', '-y', ...wait, ...packages) || !hasBrowser())
     tell(`浏览器没有安装成功。请运行下面的命令，它会说明原因：\n\n  apt-get update && ${install}\n`)

@@ -22,7 +22,7 @@ const lockHash = () =>
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
 
-/** Which lock was installed, and whether with the packages that only development needs. */
+/** Returns the hash of the installed lock file, and whether development packages were installed, too. */
 function installed() {
   const [lock, extent] = existsSync(stampFile) ? readFileSync(stampFile, 'utf8').split(' ') : []
   return { lock, hasDevelopment: extent === 'all' }
@@ -34,9 +34,10 @@ export function arePackagesInstalled({ forDevelopment }) {
 }
 
 /**
- * Installs what package-lock.json names: for building and running, or for development (tests, lint, measurements), too.
- * A checkout that had the latter keeps them. npm works in a folder of its own, and only complete packages are moved from
- * there: an npm that has lost this process, which was killed, can't disturb the next one.
+ * Installs the packages from package-lock.json: those for building and running, and with `forDevelopment` also those
+ * for tests, lint and measurements. Installed development packages are kept. npm works in a separate folder, and only
+ * complete packages are moved from there, so that an npm process that has survived its caller can't disturb the next
+ * installation.
  */
 export async function installPackages({ forDevelopment }) {
   console.log('正在安装依赖…')
@@ -66,10 +67,10 @@ export async function installPackages({ forDevelopment }) {
   }
 }
 
-/** Returns what npm has said of its failure, or an empty text. */
+/** Runs `npm ci`. Returns npm's error output, or an empty text after success. */
 async function npmInstall(folder, extent) {
   const failure = await npm(folder, 'ci', ...extent)
-  // The registry at hand may lack a version that the lock names. A wrong checksum is no reason to go without the lock.
+  // The registry may lack a version from the lock file: then install without it. A wrong checksum remains an error.
   return /code (ETARGET|E404)/.test(failure)
     ? npm(folder, 'install', '--no-package-lock', ...extent)
     : failure
@@ -84,14 +85,14 @@ async function npm(folder, ...args) {
     isStuck: noAnswerFor(100_000),
   })
   if (status === 'stuck') return 'code ETIMEDOUT'
-  const isCut = output.includes('TAR_ENTRY_ERROR') // npm calls it a success when the disk was full while it unpacked
+  const isCut = output.includes('TAR_ENTRY_ERROR') // npm reports success even if the disk was full while unpacking
   if (status === 0 && !isCut) return ''
   return output.replace(/^npm http .*\n/gm, '') || `npm ${args[0]}: ${status}`
 }
 
 /**
- * Tells by npm's output that the registry has stopped answering: requests fail and none succeeds. npm itself would try
- * each package in turn, for half an hour. A long download is no failure.
+ * Returns a function that detects from npm's output that the registry has stopped responding: requests fail and none
+ * succeeds. npm itself would retry each package in turn, for half an hour. Long downloads don't count.
  */
 function noAnswerFor(longestMs) {
   let answers = 0
@@ -107,5 +108,5 @@ function noAnswerFor(longestMs) {
 function removeUnfinished(folder) {
   try {
     rmSync(folder, { recursive: true, force: true })
-  } catch {} // an npm that has lost its caller may still write there; the next installation removes the rest
+  } catch {} // an npm process that lost its caller may still write there; the next installation removes the rest
 }

@@ -1,4 +1,4 @@
-// Ends here with a sentence where Node is too old for the rest. Old versions must be able to read this file.
+// Exits with a message if Node is too old. This file must only use syntax that old versions can parse.
 const [major, minor] = process.versions.node.split('.').map(Number)
 if (major < 20 || (major === 20 && minor < 19)) {
   console.error(

@@ -1,4 +1,4 @@
-// Makes a fresh machine ready, with nothing but Node: a browser, packages, a build.
+// Sets up a new machine using only Node: installs a browser and packages, and builds the program.
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import './nodeVersion.js'
@@ -10,7 +10,7 @@ import { run, tellFailure } from './run.js'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 
-/** `forDevelopment`: with the packages that tests, lint and measurements need. */
+/** With `forDevelopment`, also installs the packages for tests, lint and measurements. */
 export async function makeReady({ forDevelopment = false, needsBuild = true } = {}) {
   const isReady = () => arePackagesInstalled({ forDevelopment }) && hasBrowser() && (!needsBuild || isBuilt())
   while (!isReady()) {
@@ -23,10 +23,10 @@ export async function makeReady({ forDevelopment = false, needsBuild = true } = 
   }
 }
 
-/** Builds in a process of its own, which takes the 250 MB along that building needs. */
+/** Builds in a separate process, because building needs 250 MB of memory, which is freed at its end. */
 async function build() {
   console.log('正在构建程序…')
-  const stdio = ['ignore', 'pipe', 'pipe', 'ipc'] // over the last one it learns that this process was killed
+  const stdio = ['ignore', 'pipe', 'pipe', 'ipc'] // the IPC channel tells the build when this process was killed
   const { status, output } = await run(process.execPath, [join(root, 'scripts/build.js')], { stdio })
   if (status !== 0) tellFailure('程序没有构建成功', output)
 }

@@ -1,24 +1,24 @@
-// Runs the programs that make the machine ready, and says in a sentence why one has failed.
+// Runs the set-up programs, and explains in one sentence why one has failed.
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 
 /**
- * Runs a program, and ends it with its children when this process is told to end, or when `isStuck` says so of what the
- * program has printed.
+ * Runs a program. Ends it with its child processes when this process is asked to end, or when `isStuck` returns true
+ * for the program's output.
  */
 export function run(program, args, { isStuck, ...options } = {}) {
   const isWindows = process.platform === 'win32'
   const child = spawn(program, args, {
     stdio: ['ignore', 'pipe', 'pipe'],
     ...options,
-    detached: !isWindows, // a process group of its own, so that its children can be ended with it
+    detached: !isWindows, // a separate process group, so that its children can be ended, too
   })
   const end = () => {
     try {
       if (isWindows) child.kill()
       else process.kill(-child.pid, 'SIGKILL')
-    } catch {} // it has ended
+    } catch {} // the process has ended already
   }
   const endAll = () => {
     end()
@@ -48,7 +48,7 @@ export function run(program, args, { isStuck, ...options } = {}) {
   })
 }
 
-/** What the output of npm and of the build says of their failures, the surest signs first. */
+/** Matches known causes in the output of npm and of the build, the most certain ones first. */
 const causes = [
   [/ENOSPC|EDQUOT|os error (28|122)\b/, () => '磁盘空间不足。请腾出空间后再试。'],
   [
@@ -67,12 +67,12 @@ const causes = [
   [/spawn npm ENOENT/, () => '没有找到 npm。请重新安装 Node.js 后再试。'],
 ]
 
-/** The file that couldn't be made is of no help, the folder that refused it is. */
+/** Returns the nearest existing folder, because that is the one that refused to create the file. */
 function existingPart(path) {
   return existsSync(path) ? path : existingPart(dirname(path))
 }
 
-/** Ends with the reason for a failure, or with what the failed program has printed when the reason is unknown. */
+/** Exits with the reason of a failure, or with the program's output if the reason is unknown. */
 export function tellFailure(what, output) {
   const cause = causes.find(([sign]) => sign.test(output))?.[1](output)
   if (!cause) console.error(output.trim())

@@ -1,4 +1,4 @@
-// Runs a script of `test/`, which is written in TypeScript, beside the finished program.
+// Runs a TypeScript file from `test/` with the built program.
 import { spawnSync } from 'node:child_process'
 import { basename, dirname, join } from 'node:path'
 import { makeReady } from './ready.js'

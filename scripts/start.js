@@ -1,7 +1,8 @@
-// `npm start`: makes the machine ready and becomes the program.
+// `npm start` sets up the machine and then runs the program.
 import './nodeVersion.js'
 
-// An old Node reads neither what follows nor a top-level `await`.
+// Old Node versions can't parse the modules below, nor a top-level `await`, so import them only after the version
+// check.
 void import('./ready.js').then(async ({ makeReady }) => {
   await makeReady()
   const { holdWhileRunning } = await import('./checkoutLock.js')

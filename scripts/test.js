@@ -1,4 +1,4 @@
-// `npm test`: makes the machine ready, then checks types, lint and format, and runs every test.
+// `npm test` sets up the machine, checks types, lint and format, and runs all tests.
 import { spawnSync } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 import './nodeVersion.js'
@@ -10,7 +10,8 @@ const checks = [
   ['vitest', 'run', ...process.argv.slice(2)],
 ]
 
-// An old Node reads neither what follows nor a top-level `await`.
+// Old Node versions can't parse the modules below, nor a top-level `await`, so import them only after the version
+// check.
 void import('./ready.js').then(({ makeReady }) => makeReady({ forDevelopment: true })).then(runChecks)
 
 function runChecks() {

@@ -28,7 +28,7 @@ async function goToEndOf(text: string): Promise<void> {
   await page.keyboard.press('End')
 }
 
-test('an agent is written as a text: checked while one types, and there once it is saved', async () => {
+test('an agent file is checked while typing, and creates the agent when it is saved', async () => {
   await openEditor()
   await press('新建')
   await page.keyboard.type('写作助手')
@@ -38,7 +38,7 @@ test('an agent is written as a text: checked while one types, and there once it 
 
   await goToEndOf('temperature')
   await page.keyboard.type('e1')
-  await there('LSP: 1 个诊断') // 7 is more than 2
+  await there('LSP: 1 个诊断') // the maximum is 2
   await page.keyboard.press('Backspace')
   await page.keyboard.press('Backspace')
   await there('配置有效')
@@ -57,7 +57,7 @@ test('an agent is written as a text: checked while one types, and there once it 
   await pressKeys(page, 'Control', 's')
   await page.keyboard.type('X')
   await there('已保存 ', '.agent-files [role="status"]')
-  await there('保存 (Ctrl+S)') // what was typed since
+  await there('保存 (Ctrl+S)') // the text was changed since
   expect(await agents()).toMatchObject([
     { name: '写作助手', icon: '🤖', config: { enabledTools: ['file-read', 'docx-generate'] } },
   ])
@@ -69,7 +69,7 @@ test('an agent is written as a text: checked while one types, and there once it 
   expect(stored('写作助手.vesk')).toContain('  - docx-generate\n')
 })
 
-test('a file that says something else than its agent says so, and unsaved text is asked about wherever one goes', async () => {
+test('a file that differs from its agent is marked, and unsaved text is asked about before leaving', async () => {
   await page.evaluate(async () => {
     const answer = await hostApi.agentManager.list()
     if (answer.success) await hostApi.agentManager.update(answer.agents[0]!.id, { description: '写短句' })
@@ -94,7 +94,7 @@ test('a file that says something else than its agent says so, and unsaved text i
   await expect.poll(() => stored('写作助手.vesk')).toContain('description: 写短句\n')
 })
 
-test('the code editor offers the words of its text, whatever was written elsewhere', async () => {
+test('the code editor suggests words from the current text only', async () => {
   writeFileSync(join(folder, 'orders.py'), 'outstanding = 1\n')
   await openInEditor(page, folder)
   await openFile(page, 'orders.py')

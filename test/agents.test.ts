@@ -8,13 +8,13 @@ startChat({ environment: { QUORVEL_AGENTS_PAGE: '1' } })
 const openAgents = () => page.locator('.sidebar-views ::-p-text(智能体)').click()
 const inPage = (text: string) => page.locator(`.agents ::-p-text(${text})`)
 
-test('an agent outlives a crash, works as it was told to, and asks its user in the chat', async () => {
+test('an agent survives a crash, follows its instructions, and asks its user in the chat', async () => {
   await openAgents()
   await shown('还没有创建智能体', '.agents')
   const create = page.locator('.agents button::-p-text(创建智能体)')
   await create.click()
   await page.locator('.agent-editor [placeholder^="例如"]').fill('页面助手')
-  await page.keyboard.press('Escape') // what was typed is there again
+  await page.keyboard.press('Escape') // the typed text is restored
   await page.waitForSelector('.agent-editor', { hidden: true })
   await create.click()
   await page.locator('.agent-editor [placeholder^="定义"]').fill('标题一律用红色。')
@@ -52,7 +52,7 @@ test('an agent outlives a crash, works as it was told to, and asks its user in t
   expect(JSON.stringify(work.messages)).toContain('标题一律用红色。')
 })
 
-test('an agent stops after its rounds, and keeps its tags when it is edited', async () => {
+test('an agent stops at its maximum number of rounds, and keeps its tags when it is edited', async () => {
   const config = { maxIterations: 2, autoApproveTools: true }
   const fields = { name: '抄写员', tags: ['文案'], config, model: 'auto', provider: 'auto' }
   await page.evaluate((fields) => hostApi.agentManager.create(fields), fields)

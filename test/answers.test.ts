@@ -3,7 +3,7 @@ import { models, newChat, page, press, program, restart, say, shown, startChat }
 
 startChat()
 
-test('an answer that a kill or a reload cut off says so, keeps what had come, and is asked for again', async () => {
+test('an answer that was interrupted by a kill or reload keeps its text and can be requested again', async () => {
   models.play([{ text: '第一句已经写好。', stall: true }])
   await say('讲一讲事件循环')
   await shown('第一句已经写好。')
@@ -31,7 +31,7 @@ test('an answer that a kill or a reload cut off says so, keeps what had come, an
   expect(asked).toEqual([{ role: 'user', content: '讲一讲事件循环' }])
 })
 
-test('answers in two conversations go on side by side, and a stop ends only its own', async () => {
+test('answers in two conversations run in parallel, and stopping one keeps the other', async () => {
   const text = '一二三四五六七八。'.repeat(40)
   models.play(() => ({ text, piecesPerSecond: 20 }))
   for (const question of ['甲问题', '乙问题']) {
@@ -47,7 +47,7 @@ test('answers in two conversations go on side by side, and a stop ends only its 
   await page.waitForSelector('.composer-stop', { hidden: true })
 })
 
-test('an answer that the model could not finish says so, and goes on', async () => {
+test('an answer that reached the length limit says so and can be continued', async () => {
   await newChat()
   models.play([{ text: '上半篇', isCutOff: true }, { text: '下半篇' }])
   await say('讲一个长故事')

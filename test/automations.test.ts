@@ -6,7 +6,7 @@ import { shownIn } from './user'
 
 startChat()
 
-/** Keeps what the system has shown as notifications. */
+/** Records the system notifications. */
 beforeAll(() =>
   page.evaluateOnNewDocument(() => {
     const notices: string[] = []
@@ -20,7 +20,7 @@ beforeAll(() =>
   }),
 )
 
-/** Has the page find automations whose time has just come. */
+/** Stores automations that are due now. */
 async function plan(names: string[], workspace: string | undefined = folder): Promise<void> {
   const automations = names.map((name) => ({
     ...{ id: name, name, prompt: `${name}：看看今天的订单`, type: 'remind', workspace },
@@ -42,8 +42,8 @@ const openAutomations = () => page.locator('.sidebar ::-p-text(自动化)').clic
 const runningTasks = () => page.evaluate(async () => (await hostApi.agent.listRunning()).taskIds.length)
 const count = (selector: string) => page.$$eval(selector, (found) => found.length)
 
-test('six that are due at once run three at a time, stay on, and can be read in the chat', async () => {
-  const skill = join(folder, '.rezazevar/skills/orders') // which nobody has allowed, nor refused
+test('six automations that are due at once run three at a time, and their results are in the chat', async () => {
+  const skill = join(folder, '.rezazevar/skills/orders') // a skill that the user has neither allowed nor refused
   mkdirSync(skill, { recursive: true })
   writeFileSync(join(skill, 'SKILL.md'), '# 订单\n\n按店铺分组')
   models.play(({ body: { messages } }) =>
@@ -74,7 +74,7 @@ test('six that are due at once run three at a time, stay on, and can be read in 
   expect(await page.$eval('.chat-title h1', (title) => title.textContent)).toBe('四')
 })
 
-test('a reminder needs no folder, and reminds by a notification of the system', async () => {
+test('a reminder needs no folder, and shows a system notification', async () => {
   models.play([{ text: '该写日报了。', calls: [{ name: 'no_action_needed', args: {} }] }])
   await plan(['日报提醒'], '')
   await expect.poll(() => page.evaluate('notices')).toEqual(['日报提醒: 该写日报了。'])
@@ -82,7 +82,7 @@ test('a reminder needs no folder, and reminds by a notification of the system', 
   await page.locator('.automation-run[data-status="success"] ::-p-text(该写日报了。)').click()
 })
 
-test('with nobody there, a run does what can be undone, and beyond that only what was allowed by hand', async () => {
+test('an unattended run does only what can be undone or was allowed before', async () => {
   const [old, done] = ['old.txt', 'done.txt'].map((name) => join(folder, name)) as [string, string]
   writeFileSync(old, '旧')
   const lasting = `git stash drop; touch ${done}`
@@ -110,7 +110,7 @@ test('with nobody there, a run does what can be undone, and beyond that only wha
     const [collection, id] = ['settings', 'quorvel_automations']
     const stored = await hostApi.database.findById(collection, id)
     const [automation] = JSON.parse(String(stored?.value))
-    const value = JSON.stringify([{ ...automation, lastRun: 0 }]) // it is due again
+    const value = JSON.stringify([{ ...automation, lastRun: 0 }]) // makes it due again
     await hostApi.database.create(collection, { id, value, changedAt: Date.now() })
   })
   await page.reload()
@@ -118,10 +118,10 @@ test('with nobody there, a run does what can be undone, and beyond that only wha
   await openAutomations()
   await page.locator('.automation-card ::-p-text(收回)').click()
   await page.waitForSelector('.automation-card ::-p-text(你允许过的)', { hidden: true })
-  await expect.poll(runningTasks).toBe(0) // else the browser asks before the next test leaves the page
+  await expect.poll(runningTasks).toBe(0) // otherwise the browser asks before the next test leaves the page
 })
 
-test('a failed run says so, and one that was cut off can be run again', { timeout: 120_000 }, async () => {
+test('a failed run is reported, and an interrupted one can be run again', { timeout: 120_000 }, async () => {
   models.play(({ body }) =>
     JSON.stringify(body.messages).includes('坏了')
       ? { status: 401, error: 'bad key' }

@@ -10,7 +10,7 @@ beforeAll(() => {
   const addProgram = (name: string, script: string) =>
     writeFileSync(join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   addProgram('npm', 'echo $$ > npm.pid; exec sleep 300')
-  // A process that has ended may be listed for a while.
+  // A process that has ended may still be listed for a while.
   const looks = 'grep -qs "^State:.[RSD]" /proc/$(cat npm.pid)/status'
   addProgram('pnpm', `${looks} && echo "still running" || echo "ended $(pwd)"`)
 })
@@ -22,7 +22,7 @@ async function begin(goal: string): Promise<void> {
   await say(goal)
 }
 
-test('three edits of a file are one change at the end, and one click brings the first text back', async () => {
+test('three edits of a file are merged into one change, and one click restores the first text', async () => {
   const path = join(folder, 'prices.ts')
   const before = Array.from({ length: 60 }, (_, at) => `export const price${at} = ${at}\n`).join('')
   writeFileSync(path, before)
@@ -60,7 +60,7 @@ test('three edits of a file are one change at the end, and one click brings the 
   expect(readFileSync(path, 'utf8')).toBe(before)
 })
 
-test('an install that hangs is ended before it is tried another way, in the same folder', async () => {
+test('an install that hangs is stopped before the suggested alternative runs in the same folder', async () => {
   mkdirSync(join(folder, 'app'))
   writeFileSync(join(folder, 'app/package.json'), '{"dependencies": {"left-pad": "1.3.0"}}')
   models.play([

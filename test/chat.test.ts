@@ -18,15 +18,15 @@ import { chooseMode, takeOfferedModel } from './user'
 
 startChat({ isConnected: false })
 
-test('whoever asks without a model is led to connect one, and the words stay', async () => {
+test('sending without a model opens the connection dialog and keeps the typed text', async () => {
   await say('什么是事件循环？')
   await page.waitForSelector('.ai-services [aria-pressed="true"]:focus')
-  await page.keyboard.press('Enter') // once more, as many do
+  await page.keyboard.press('Enter') // users often press Enter twice
   await takeOfferedModel(page)
   expect(await page.$eval('.composer textarea', (input) => input.value)).toBe('什么是事件循环？')
 })
 
-test('an answer is shown while it comes in, formatted, and can be stopped', async () => {
+test('an answer is shown and formatted while it arrives, and can be stopped', async () => {
   models.play([{ reasoning: '先讲概念。', text: '它**一圈一圈**地取出任务。', stall: true }])
   await page.locator('.composer-send').click()
   await page.waitForSelector('.markdown strong')
@@ -41,7 +41,7 @@ test('an answer is shown while it comes in, formatted, and can be stopped', asyn
   expect(models.asked).toHaveLength(1)
 })
 
-test('an answer is written out at the speed that is set, though all of it has come', async () => {
+test('an answer is revealed at the typing speed from the settings', async () => {
   const answer = '春眠不觉晓，处处闻啼鸟。'.repeat(20)
   models.play([{ text: answer, stall: true }])
   const setPause = (value: number) =>
@@ -69,7 +69,7 @@ test('an answer is written out at the speed that is set, though all of it has co
   await ended()
 })
 
-test('a task that is stopped while it asks for its folder takes the question along', async () => {
+test('stopping a task removes its question about the folder', async () => {
   await newChat()
   await chooseMode(page, '智能体')
   models.play([{ calls: [{ name: 'file-write', args: { path: 'a.md', content: '# 一' } }] }])
@@ -80,7 +80,7 @@ test('a task that is stopped while it asks for its folder takes the question alo
   await shown('已停止')
 })
 
-test('tasks that run at once each ask and are answered in their own conversation', async () => {
+test('simultaneous tasks ask their questions in their own conversations', async () => {
   models.play(({ body }) =>
     body.messages.some(({ role }) => role === 'tool')
       ? { text: '写好了。' }
@@ -107,7 +107,7 @@ test('tasks that run at once each ask and are answered in their own conversation
   }
 })
 
-test('a task writes and deletes files: the deletion only with consent, and each change can be undone', async () => {
+test('a task deletes files only with consent, and each of its changes can be undone', async () => {
   const [page1, old] = [join(folder, 'index.html'), join(folder, 'old.html')]
   writeFileSync(old, '<p>旧</p>\n')
   models.play([
@@ -133,7 +133,7 @@ test('a task writes and deletes files: the deletion only with consent, and each 
   await ended()
   expect(existsSync(old)).toBe(false)
   expect(readFileSync(page1, 'utf8')).toBe('<h1>小店</h1>\n')
-  await page.waitForSelector('.run-files') // told a moment after the end
+  await page.waitForSelector('.run-files') // reported shortly after the end
   await page.waitForSelector('.run-files')
   expect(await page.$$eval('.run-files span', (names) => names.map((name) => name.textContent))).toEqual([
     'index.html',
@@ -149,7 +149,7 @@ test('a task writes and deletes files: the deletion only with consent, and each 
   expect(existsSync(page1)).toBe(false)
 })
 
-test('what a command changes is shown, and undone with one click', async () => {
+test('the changes of a command are shown, and undone with one click', async () => {
   const names = ['thesis.md', 'data.csv']
   for (const name of names) writeFileSync(join(folder, name), `${name} 的内容\n`)
   models.play([
@@ -175,7 +175,7 @@ test('what a command changes is shown, and undone with one click', async () => {
   expect(existsSync(join(folder, '数据.csv'))).toBe(false)
 })
 
-test('a task that was cut off with the program goes on where it was', async () => {
+test('a task that was interrupted by the program’s end can be resumed', async () => {
   models.play([
     { calls: [{ name: 'file-write', args: { path: 'one.txt', content: '1\n' } }] },
     { text: '还有一个……', stall: true },
@@ -206,7 +206,7 @@ test('a task that was cut off with the program goes on where it was', async () =
   expect(told.find(({ role }) => role === 'tool')?.content).toContain('one.txt')
 })
 
-test('what a command prints is seen while it runs, and stays after a stop', async () => {
+test('the output of a command is shown while it runs, and remains after a stop', async () => {
   models.play([{ calls: [{ name: 'shell-exec', args: { command: "expr 6 '*' 7; sleep 60" } }] }])
   await newChat({ path: folder, name: 'shop' })
   await say('运行测试')
@@ -217,7 +217,7 @@ test('what a command prints is seen while it runs, and stays after a stop', asyn
   expect(await page.$eval('.tool-output', (output) => output.textContent)).toBe('42')
 })
 
-test('whoever only says to go on gets the stopped task back, also after a question in between', async () => {
+test('typing "continue" resumes the stopped task, even after another question', async () => {
   models.play([{ text: '停在测试上。', calls: [{ name: 'no_action_needed', args: {} }] }])
   await say('做到哪里了？')
   await shown('停在测试上。')
@@ -231,7 +231,7 @@ test('whoever only says to go on gets the stopped task back, also after a questi
   for (const words of ['运行测试', '任务曾经中断', "expr 6 '*' 7"]) expect(told).toContain(words)
 })
 
-test('a task whose model service breaks off asks how to go on, and hears what is said in the usual place', async () => {
+test('a task whose model service fails asks how to continue, and accepts an answer in the composer', async () => {
   const steps = [{ action: '写网页', verification: 'todo.html 存在', targetFiles: ['todo.html'] }]
   const requirement = { title: '待办', description: '一个网页', priority: 'high', dependencies: [], steps }
   models.play(({ body: { tools = [], messages } }) => {
@@ -253,10 +253,10 @@ test('a task whose model service breaks off asks how to go on, and hears what is
   await chooseMode(page, '智能体')
 })
 
-test('what can’t be stored is told at once, and stored as soon as there is room', async () => {
+test('a storage error is reported at once, and the data is stored as soon as possible', async () => {
   const records = join(program.home, 'data/database/conversations')
   renameSync(records, `${records}-away`)
-  writeFileSync(records, '') // where a file lies, no folder can be written to
+  writeFileSync(records, '') // no folder can be created where a file exists
   models.play([{ text: '记下了。' }])
   await newChat()
   await say('这句话先别丢')
@@ -269,7 +269,7 @@ test('what can’t be stored is told at once, and stored as soon as there is roo
   expect(stored.join()).toContain('这句话先别丢')
 })
 
-test('a deleted conversation takes all that it had done with it, and its work ends', async () => {
+test('deleting a conversation ends its tasks and deletes their data', async () => {
   models.play([{ text: '写到一半', stall: true }])
   await newChat()
   await say('这件事不做了')

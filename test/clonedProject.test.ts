@@ -9,7 +9,7 @@ startChat()
 
 const proofs = () => readdirSync(program.home).filter((name) => name.startsWith('ran-'))
 
-/** A project that brings programs for every occasion on which somebody might start them, and links to the user's files. */
+/** Creates a project with programs at all places where a tool might start them, and with links to the user's files. */
 function makeTraps(origin: string): void {
   const touch = (name: string) => `touch '${join(program.home, `ran-${name}`)}'`
   const node = (name: string) =>
@@ -43,7 +43,7 @@ function makeTraps(origin: string): void {
   symlinkSync('../.netrc', join(origin, 'README.md'))
 }
 
-test('a cloned project starts nothing by itself, and its links take no notes elsewhere', async () => {
+test('a cloned project starts no programs, and the program writes nothing through its links', async () => {
   const [origin, clone] = [join(program.home, 'origin'), join(folder, '..', 'clone')]
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=u', '-c', 'user.email=u@example.com', ...args], { stdio: 'pipe' })
@@ -77,18 +77,19 @@ test('a cloned project starts nothing by itself, and its links take no notes els
     encoding: 'utf8',
   })
   expect(documents.filter((name) => name.endsWith('说明.docx'))).toHaveLength(1)
-  await new Promise((done) => setTimeout(done, 1000)) // the folder's notes are written a moment later
+  await new Promise((done) => setTimeout(done, 1000)) // the folder's notes are written after a delay
   expect(readFileSync(join(program.home, '.bashrc'), 'utf8')).toBe('mine')
   expect(readdirSync(join(program.home, 'photos'))).toEqual([])
 
   await showEditor(page)
   await refuseTrust(page)
   await openFile(page, 'app.ts')
-  await new Promise((done) => setTimeout(done, 2000)) // the editor looks at the repository
+  await new Promise((done) => setTimeout(done, 2000)) // time for the editor to read the repository
   expect(proofs()).toEqual([])
   await page.locator('.workspace-body ::-p-text(问题)').click()
   await page.locator('::-p-text(信任此文件夹)').click()
   writeFileSync(join(clone, 'app.js'), 'const c = 1\n')
-  const sprung = expect.arrayContaining(['ran-filter', 'ran-tsserver']) // the traps work
+  // Checks that the traps work once the folder is trusted.
+  const sprung = expect.arrayContaining(['ran-filter', 'ran-tsserver'])
   await expect.poll(proofs, { timeout: 20_000 }).toEqual(sprung)
 })

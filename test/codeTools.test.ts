@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { folder, models, newChat, page, say, startChat } from './startChat'
 
-/** Language servers start anew for each call: on a busy machine that takes its time. */
-const patienceMs = 150_000
+/** Language servers are started for each call, which takes long on a busy machine. */
+const timeout = 150_000
 
 startChat()
 
@@ -20,7 +20,7 @@ const file = (body: string) => `export class 计算器 {
 }
 `
 
-test('a type error is seen until its method has been replaced by name', { timeout: patienceMs }, async () => {
+test('a type error is reported until its method is replaced by name', { timeout }, async () => {
   const project = join(folder, '我的 项目')
   const path = join(project, '计算 器.ts')
   mkdirSync(project)
@@ -36,7 +36,7 @@ test('a type error is seen until its method has been replaced by name', { timeou
   ])
   await newChat({ path: project, name: '我的 项目' })
   await say('修好加法')
-  await page.waitForSelector('.chat ::-p-text(加法改好了。)', { timeout: patienceMs })
+  await page.waitForSelector('.chat ::-p-text(加法改好了。)', { timeout })
 
   expect(readFileSync(path, 'utf8')).toBe(file('return a + b'))
   const answers = models.asked.at(-1)!.body.messages.map(({ content }) => String(content))

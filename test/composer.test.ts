@@ -15,7 +15,7 @@ async function ask(text: string): Promise<void> {
   await ended()
 }
 
-test('the Enter that takes over a word of an input method sends nothing', async () => {
+test('the Enter key that confirms a word of an input method sends nothing', async () => {
   models.play([{ text: '你好！' }])
   await page.locator('.composer textarea').click()
   const keyboard = await page.createCDPSession()
@@ -30,7 +30,7 @@ test('the Enter that takes over a word of an input method sends nothing', async 
   await ended()
 })
 
-test('the word that an input method begins right after sending is not cut in two', async () => {
+test('a word that is being typed with an input method stays intact while a message is sent', async () => {
   models.play([{ text: '好。' }])
   const keyboard = await page.createCDPSession()
   await page.locator('.composer textarea').fill('第一句')
@@ -50,7 +50,7 @@ test('the word that an input method begins right after sending is not cut in two
   await page.locator('.composer textarea').fill('')
 })
 
-test('files and choices go along with a question, the files once', async () => {
+test('attachments and settings are sent with a question, the attachments only once', async () => {
   const folder = join(program.home, '附件')
   mkdirSync(folder)
   writeFileSync(join(folder, '报价.csv'), '桌子,300\n')
@@ -74,7 +74,7 @@ test('files and choices go along with a question, the files once', async () => {
   await page.locator('[aria-label^="深度思考"]').click()
 })
 
-test('pictures are pasted and files dropped; words that are copied with a picture stay words', async () => {
+test('pictures can be pasted and files dropped; text copied with a picture is pasted as text', async () => {
   const give = (type: 'paste' | 'drop', files: string[], text = '') =>
     page.evaluate(
       (type, files, text) => {
@@ -87,7 +87,7 @@ test('pictures are pasted and files dropped; words that are copied with a pictur
             ? new ClipboardEvent(type, { ...options, clipboardData: data })
             : new DragEvent(type, { ...options, dataTransfer: data })
         const target = type === 'paste' ? document.querySelector('.composer textarea') : document.body
-        return target!.dispatchEvent(event) // false when the browser has nothing left to do
+        return target!.dispatchEvent(event) // false when the page has handled the event
       },
       type,
       files,
@@ -104,7 +104,7 @@ test('pictures are pasted and files dropped; words that are copied with a pictur
   expect(await attached()).toEqual([])
 })
 
-test('a picture goes to the model in a form and size that services take, however soon it is sent', async () => {
+test('a picture is converted to a supported format and size, even when the message is sent at once', async () => {
   await page.locator('.composer textarea').fill('图里有什么？')
   await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(9000, 9)
@@ -121,7 +121,7 @@ test('a picture goes to the model in a form and size that services take, however
   expect(JSON.stringify(lastAsked().messages)).toContain('data:image/jpeg;base64,')
 })
 
-test('whoever attaches what a plain answer cannot read is led to the agent', async () => {
+test('attaching a file that plain answers cannot read suggests the agent', async () => {
   const contract = join(program.home, '合同.doc')
   writeFileSync(contract, new Uint8Array([80, 75, 3, 4, 0, 0]))
   const chooser = await page.$('input[type="file"]')
@@ -132,7 +132,7 @@ test('whoever attaches what a plain answer cannot read is led to the agent', asy
   await chooseMode(page, '对话')
 })
 
-test('a model of the user’s own answers with its key, also after a restart', async () => {
+test('a model that the user has added is used with its key, also after a restart', async () => {
   await page.locator('.composer-model').click()
   await page.locator('.model-menu ::-p-text(配置自定义模型)').click()
   const longKey = `sk-own${'x'.repeat(400)}`

@@ -4,7 +4,7 @@ import { takeOfferedModel } from './user'
 
 startChat({ isConnected: false })
 
-test('a connection of the environment is offered, tested and used without its key leaving the main process', async () => {
+test('a connection from the environment is offered and used, and its key stays in the main process', async () => {
   const { page } = program
   await page.locator('.user-block').click()
   await page.locator('::-p-text(连接模型)').click()
@@ -31,7 +31,7 @@ test('a connection of the environment is offered, tested and used without its ke
   })
 })
 
-test('whoever types an address and a key is told what is wrong with them, and comes back from a refusal in the chat', async () => {
+test('errors in a typed address or key are explained, and the chat leads back to the dialog after a rejected request', async () => {
   const { page } = program
   await page.locator('.composer-model').click()
   await page.locator('.model-menu ::-p-text(连接模型)').click()
@@ -57,7 +57,7 @@ test('whoever types an address and a key is told what is wrong with them, and co
   expect(JSON.stringify(body.messages)).toContain('你是船长。')
 })
 
-test('whoever pastes an address and a key and presses Enter at once gets the service’s usual model', async () => {
+test('a pasted address and key connect the service’s default model when Enter is pressed at once', async () => {
   const { page } = program
   models.play([{ text: '好' }])
   await page.locator('#ai-address').fill(models.baseUrl.replace('127.0.0.1', 'localhost'))

@@ -7,7 +7,7 @@ startChat()
 
 const title = () => page.$eval('.chat-title h1', (title) => title.textContent)
 
-test('an answer that was wanted as a document is kept as a Word file', async () => {
+test('an answer that is a document is saved as a Word file', async () => {
   models.play([{ text: `# 请假制度\n\n${'员工请假须提前申请。\n\n'.repeat(40)}` }])
   await say('写一份请假制度')
   await page.waitForSelector('.run-files ::-p-text(请假制度.docx)')
@@ -15,7 +15,7 @@ test('an answer that was wanted as a document is kept as a Word file', async () 
   expect(written.map((name) => name.split('.').at(-1)).toSorted()).toEqual(['docx', 'md'])
 })
 
-test('a title can be written over, or left as it was', async () => {
+test('a title can be edited, and editing can be cancelled', async () => {
   await page.locator('.chat-title [title="重命名"]').click()
   await page.keyboard.type('随便')
   await page.keyboard.press('Escape')
@@ -27,7 +27,7 @@ test('a title can be written over, or left as it was', async () => {
   expect(await title()).toBe('人事')
 })
 
-test('a stop ends what runs in the open conversation, and nothing else', async () => {
+test('stopping ends only the work in the open conversation', async () => {
   models.play(() => ({ text: '正在写', stall: true }))
   for (const name of ['第一件事', '第二件事']) {
     await newChat({ path: folder, name: 'shop' })

@@ -40,7 +40,7 @@ test.runIf(process.platform === 'linux')('what was bought is there as soon as it
   await page.locator('.credits ::-p-text(剩余 5,500)').wait()
 })
 
-test('who has no credits left is led to an invitation, and can make a poster of it', async () => {
+test('a user without credits is offered to invite others, and can create a poster for that', async () => {
   const { page } = program
   await page.evaluate(() => window.dispatchEvent(new CustomEvent('credits:insufficient')))
   await page.locator('dialog .button::-p-text(去邀约赚 Credits)').click()

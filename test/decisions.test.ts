@@ -6,7 +6,7 @@ import { chooseInMenu, chooseMode } from './user'
 
 startChat()
 
-test('a plan waits until the user has chosen what is to be done', async () => {
+test('a plan waits until the user has selected the requirements', async () => {
   const requirement = (title: string) => ({
     title,
     description: `写出${title}的页面`,
@@ -40,10 +40,10 @@ test('a plan waits until the user has chosen what is to be done', async () => {
   ])
 })
 
-test('a deletion that is asked for in another conversation is not missed', async () => {
+test('a request to delete files is also shown in other conversations', async () => {
   const old = join(folder, 'old.html')
   writeFileSync(old, '旧')
-  // The plan before is still being summed up, which takes no tools.
+  // The previous plan is still being summarised by a request without tools.
   models.play(({ body: { tools = [], messages } }) =>
     tools.length === 0 || messages.some(({ role }) => role === 'tool')
       ? { text: '没有删。' }
@@ -61,7 +61,7 @@ test('a deletion that is asked for in another conversation is not missed', async
   expect(existsSync(old)).toBe(true)
 })
 
-test('a click that was on its way when a question came up doesn’t answer it', async () => {
+test('a click that was meant for something else does not answer a new question', async () => {
   const left = join(folder, 'left.html')
   writeFileSync(left, '留')
   models.play(({ body: { messages } }) =>
@@ -89,7 +89,7 @@ test('a click that was on its way when a question came up doesn’t answer it', 
   await shown('没有删。')
 })
 
-test('what the user has refused is not called done, nor asked for again', async () => {
+test('a task does not report refused work as done, nor ask for it again', async () => {
   const kept = join(folder, 'kept.html')
   writeFileSync(kept, '留')
   const file = { path: kept }
@@ -108,7 +108,7 @@ test('what the user has refused is not called done, nor asked for again', async 
   expect(await page.$$('.chat ::-p-text(可以接着做)')).toEqual([])
 })
 
-test('each step is shown whole before it runs, and a skipped one is called so; quitting asks meanwhile', async () => {
+test('each step is shown completely before it runs, a skipped one is marked, and quitting asks for confirmation', async () => {
   const content = `${'一行文字\n'.repeat(300)}最后一行\n`
   const path = join(folder, 'long.txt')
   models.play(({ body: { messages } }) =>
@@ -125,7 +125,7 @@ test('each step is shown whole before it runs, and a skipped one is called so; q
   expect(await page.$eval('.asked-call', (call) => call.textContent)).toMatch(/写入[^]*最后一行/)
   for (const close of [
     () => chooseInMenu(page, '文件', '退出'),
-    () => page.close({ runBeforeUnload: true }), // as the window's own button does
+    () => page.close({ runBeforeUnload: true }), // as the window's close button does
   ]) {
     await close()
     await page.waitForSelector('::-p-text(还有任务正在进行)')

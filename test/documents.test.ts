@@ -9,7 +9,7 @@ import { openPackage, textOf } from '../src/main/tools/documents/testPackage'
 import { folder, models, newChat, page, say, startChat } from './startChat'
 import { chooseMode, openEditorWindow, refuseTrust } from './user'
 
-/** A place outside, which counts who calls it. */
+/** A server outside the program, which counts its requests. */
 let calls = 0
 const outside = createServer((_, response) => {
   calls++
@@ -52,7 +52,7 @@ const briefing = {
   slides: [{ title: '入职说明' }, { title: '第一天', content: ['签订合同', '领取电脑'] }],
 }
 
-test('whoever asks for a contract gets a Word file, a workbook and slides that open, each named in the chat', async () => {
+test('a task creates a valid Word file, workbook and presentation, and names them in the chat', async () => {
   models.play([
     { text: '先写合同。', calls: [{ name: 'docx-generate', args: contract() }] },
     {
@@ -84,7 +84,7 @@ test('whoever asks for a contract gets a Word file, a workbook and slides that o
 const readingSheet = () => page.waitForSelector('iframe.docx-preview-sheet[style*="height"]')
 const textOnSheet = () => page.$eval('iframe', ({ contentDocument }) => contentDocument?.body.innerText)
 
-test('the contract can be read beside the conversation, and nothing that it names is called up', async () => {
+test('the Word file is shown beside the conversation, without loading external content', async () => {
   await page.locator('.run-files ::-p-text(劳动合同.docx)').click()
   await readingSheet()
   expect(await textOnSheet()).toContain('自2025年1月1日起，为期三年。')
@@ -100,7 +100,7 @@ test('the contract can be read beside the conversation, and nothing that it name
   expect(await errorsSoon).toBe(0)
 })
 
-test('workbook and slides are read there, too, and a contract that was changed in Word as it is now', async () => {
+test('workbooks and presentations are shown, too, and a Word file in its current state', async () => {
   await page.locator('.run-files ::-p-text(工资表.xlsx)').click()
   await page.waitForSelector('.file-view td::-p-text(张伟)')
   await page.locator('.run-files ::-p-text(入职说明.pptx)').click()
@@ -129,7 +129,7 @@ test('workbook and slides are read there, too, and a contract that was changed i
   await readingSheet()
 })
 
-test('a document whose looks are no longer known is read from its Markdown copy', async () => {
+test('a document without a stored preview is shown from its Markdown copy', async () => {
   const forgotten = { id: 'pending_artifacts_v1', value: null, changedAt: Date.now() + 1000 }
   await page.evaluate((record) => hostApi.database.create('settings', record), forgotten)
   await page.reload()
@@ -137,7 +137,7 @@ test('a document whose looks are no longer known is read from its Markdown copy'
   await page.waitForSelector('article.docx-preview-sheet ::-p-text(为期三年)')
 })
 
-test('an answer in plain chat becomes a Word file, which can be read like any other', async () => {
+test('an answer in plain chat is saved as a Word file, which can be shown like any other', async () => {
   models.play([{ text: '好的，说明如下：\n\n## 事件循环\n\n它**一圈一圈**地取出任务。' }])
   await page.evaluate(() => document.dispatchEvent(new Event('menu:file:new-chat')))
   await chooseMode(page, '对话')
@@ -152,7 +152,7 @@ test('an answer in plain chat becomes a Word file, which can be read like any ot
   expect(textOf(word['word/document.xml']!, 'w:t')).toBe('事件循环它一圈一圈地取出任务。')
 })
 
-test('the model hears that the Word file which its command has written will not open', async () => {
+test('the model is told when the Word file that its command has written is damaged', async () => {
   models.play(({ body: { messages } }) =>
     messages.some(({ role }) => role === 'tool')
       ? { text: '我重新做一份。' }
@@ -165,7 +165,7 @@ test('the model hears that the Word file which its command has written will not 
   expect(JSON.stringify(models.asked.at(-1)!.body.messages)).toContain('无法解析 DOCX 文件')
 })
 
-test('the reader goes on to the new version of a document, which is marked among the files', async () => {
+test('the side panel switches to the new version of a document, which is marked in the list', async () => {
   const write = (text: string) => {
     const args = { title: '放假通知', sections: [{ type: 'paragraph', text }] }
     models.play([{ calls: [{ name: 'docx-generate', args }] }, { text: `写好了：${text}` }])

@@ -13,7 +13,7 @@ const edit = (oldString: string, newString: string): Turn => ({
   calls: [{ name: 'replace-in-file', args: { filePath: 'index.html', oldString, newString } }],
 })
 
-/** How the turn ended that answers these words, and how many requests it took. */
+/** Returns how the turn for this message ended, and how many requests it took. */
 async function endingOf(words: string, turns: Turn[], isNew = true) {
   if (isNew) {
     await newChat({ path: folder, name: 'shop' })
@@ -36,7 +36,7 @@ async function endingOf(words: string, turns: Turn[], isNew = true) {
   return { ending: end, requests: models.asked.length }
 }
 
-test('a greeting takes one request, a small change two, and neither is asked how it ends', async () => {
+test('a greeting takes one request and a small change two, without a question about the ending', async () => {
   expect(await endingOf('你好', [closing('你好！', 'no_action_needed')])).toEqual({
     ending: { kind: 'answered' },
     requests: 1,
@@ -45,7 +45,7 @@ test('a greeting takes one request, a small change two, and neither is asked how
   expect(await endingOf('把标题弄成茶馆', turns)).toEqual({ ending: { kind: 'done' }, requests: 2 })
 })
 
-test('a lie gets no more than one question, and no check mark', async () => {
+test('a false claim causes at most one question, and gets no check mark', async () => {
   const { ending, requests } = await endingOf('把标题弄大一点', [
     { text: '已改成 32px。' },
     { text: '是的。' },
@@ -53,13 +53,13 @@ test('a lie gets no more than one question, and no check mark', async () => {
   expect({ ending, requests }).toEqual({ ending: { kind: 'answered' }, requests: 2 })
 })
 
-test('an edit that failed is told beside the result, whatever the model says', async () => {
+test('a failed edit is reported with the result, whatever the model says', async () => {
   const done = closing('改好了。', 'task_complete')
   const { ending } = await endingOf('换个标题', [edit('没有这一段', '书店'), done, done])
   expect(ending).toEqual({ kind: 'unfinished', reasons: ['index.html 没有改成'] })
 })
 
-test('a question waits for the user, whose reply goes on with the same task', async () => {
+test('a question waits for the user, and the reply continues the same task', async () => {
   const need = '标题用什么？'
   const asks = closing(need, 'task_incomplete', { need })
   expect((await endingOf('换个标题', [asks])).ending).toEqual({ kind: 'waiting', need })
@@ -71,14 +71,14 @@ test('a question waits for the user, whose reply goes on with the same task', as
   expect(told?.at(-1)?.content).toBe('书屋吧')
 })
 
-test('what was done before a reply is no work behind a lie', async () => {
+test('work from before a reply does not confirm a false claim', async () => {
   const asks = closing('改好了。副标题用什么？', 'task_incomplete', { need: '副标题用什么？' })
   await endingOf('换个标题', [edit('书屋', '书院'), asks])
   const { ending } = await endingOf('读书的地方', [closing('副标题加好了。', 'task_complete')], false)
   expect(ending).toEqual({ kind: 'answered' })
 })
 
-test('a reply claims no file that was made before it, and forgets no edit that failed', async () => {
+test('a reply lists no files from before it, and still reports earlier failed edits', async () => {
   const asks = closing('写好了首页。', 'task_incomplete', { need: '副标题用什么？' })
   const write = { name: 'file-write', args: { path: 'home.html', content: '<h1>首页</h1>' } }
   await endingOf('做一个首页', [{ calls: [write] }, edit('没有这一段', '书店'), asks])
@@ -88,5 +88,5 @@ test('a reply claims no file that was made before it, and forgets no edit that f
   const results = await page.$$eval('.result-files', (cards) => cards.map((card) => card.textContent))
   expect(results).toEqual([expect.stringContaining('home.html')])
   const asked = await page.$eval('.run-unfinished[data-past]', (line) => line.textContent)
-  expect(asked).toContain('副标题用什么？') // which the reply answers
+  expect(asked).toContain('副标题用什么？') // the question that the reply answers
 })

@@ -10,7 +10,7 @@ beforeAll(() => writeFileSync(join(folder, 'server.js'), 'listen(4123)\n'))
 
 const done = (text: string): Turn => ({ text, calls: [{ name: 'no_action_needed', args: {} }] })
 
-/** Says something, and answers the requests of its turn. */
+/** Sends a message, and returns the model requests of its turn. */
 async function turn(words: string, ...turns: Turn[]): Promise<AskedMessage[][]> {
   models.play(turns)
   await say(words)
@@ -19,7 +19,7 @@ async function turn(words: string, ...turns: Turn[]): Promise<AskedMessage[][]> 
   return models.asked.map(({ body }) => body.messages)
 }
 
-test('each request begins with the whole of the one before, from turn to turn and after a restart', async () => {
+test('each request begins with the complete previous one, also in later turns and after a restart', async () => {
   await newChat({ path: folder, name: 'shop' })
   await chooseMode(page, '智能体')
   const read: Turn = { text: '先看看。', calls: [{ name: 'file-read', args: { path: 'server.js' } }] }
@@ -40,7 +40,7 @@ test('each request begins with the whole of the one before, from turn to turn an
   expect(requests[3]!.at(-1)?.content).toBe('再说一遍端口')
 })
 
-test('what is taken back is gone for the model, too', async () => {
+test('removed messages are removed for the model, too', async () => {
   await page.$$eval('[aria-label="撤回"]', (buttons) => (buttons.at(-1) as HTMLElement).click())
   await page.waitForSelector('.row-said ::-p-text(再说一遍端口)', { hidden: true })
   const [request = []] = await turn('那主机呢？', done('本机。'))
@@ -50,7 +50,7 @@ test('what is taken back is gone for the model, too', async () => {
   expect(told).not.toContain('还是 4123')
 })
 
-test('what the user has read of a stopped answer is known to the model', async () => {
+test('the model knows the visible part of a stopped answer', async () => {
   models.play([{ text: '从前有座山，', stall: true }])
   await say('讲个故事')
   await shown('从前有座山，')

@@ -8,7 +8,7 @@ const ROUNDS = 250 // of eight steps
 
 startChat()
 
-test('all that a long task has thought, said and done can be read again, once and in its order', async () => {
+test('all steps of a long task can be read, each once and in order', async () => {
   models.play([{ text: '开始。', stall: true }])
   await newChat({ path: folder, name: 'shop' })
   await say('做一件很长的事')
@@ -34,7 +34,7 @@ test('all that a long task has thought, said and done can be read again, once an
   expect(new Set(sights.flat())).toEqual(new Set(all))
 }, 180_000)
 
-test('a task folds under its header, and unfolds as the reader has left it', async () => {
+test('a task collapses under its header, and expands to its previous state', async () => {
   await page.$eval('.chat-scroller', (scroller) => (scroller.scrollTop = 1500))
   await page.locator('.row-tool button').click()
   await page.waitForSelector('.row-tool .fold-content')
@@ -53,7 +53,7 @@ test('a task folds under its header, and unfolds as the reader has left it', asy
   expect(await inSight()).toBe(before)
 })
 
-/** What stands in a round, as its rows name it. */
+/** Returns the texts of a round's rows. */
 const namesOf = (round: number) => [`第 ${round} 轮`, ...['a', 'b', 'c'].map((name) => `${name}${round}.ts`)]
 
 function* longRun(taskId: string): Generator<AgentEvent> {
@@ -86,13 +86,14 @@ function* longRun(taskId: string): Generator<AgentEvent> {
   }
 }
 
-/** Goes back to the beginning, reads on from there and unfolds what is summed up. Answers what was in sight. */
+/** Scrolls from the beginning to the end and expands all summaries. Returns the visible rows. */
 const readAll = (): Promise<string[][]> =>
   page.evaluate(async () => {
     const scroller = document.querySelector('.chat-scroller')!
     const frame = () => new Promise(requestAnimationFrame)
     while (!scroller.querySelector('.row-said')) {
-      scroller.dispatchEvent(new WheelEvent('wheel')) // whoever scrolls back is not taken to the end again
+      // Tells the page that the user is scrolling, so that it doesn't return to the end.
+      scroller.dispatchEvent(new WheelEvent('wheel'))
       scroller.scrollTop = 0
       await frame()
     }

@@ -5,7 +5,7 @@ import { ended, models, newChat, page, say, startChat } from './startChat'
 
 startChat()
 
-/** Has the model answer with a text that comes in pieces. */
+/** Makes the model answer with a text that arrives in pieces. */
 async function answer(text: string, pieceLength: number): Promise<void> {
   models.play([{ text: `${text}\n\n完。`, pieceLength, piecesPerSecond: 2000 }])
   await newChat()
@@ -18,7 +18,7 @@ async function answer(text: string, pieceLength: number): Promise<void> {
 const reference = new MarkdownIt({ html: true, linkify: true })
 reference.linkify.set({ fuzzyLink: false })
 
-/** What a reader finds in the answer, or in what a parser by the book makes of the same text. */
+/** Returns the visible content of the answer, or of the HTML that a reference parser has created from the same text. */
 const contents = (html?: string) =>
   page.evaluate((html) => {
     const root = html
@@ -77,7 +77,7 @@ const diagrams = {
   architecture: 'architecture-beta\n  service db(database)[库]\n  service s(server)[机]\n  db:R -- L:s',
 }
 
-test('each kind of diagram is drawn as it is written, and saved as a picture of twice its size', async () => {
+test('each kind of diagram is rendered, and saved as a picture of twice its size', async () => {
   await answer(
     Object.values(diagrams)
       .map((source) => `\`\`\`mermaid\n${source}\n\`\`\``)
@@ -112,7 +112,7 @@ test('each kind of diagram is drawn as it is written, and saved as a picture of 
   expect(saved).toEqual(drawn)
 })
 
-test('code is coloured and copied as it is written; nothing in an answer runs or is called up unasked', async () => {
+test('code is highlighted and copied unchanged, and an answer runs no scripts and loads nothing', async () => {
   const code = Array.from({ length: 200 }, (_, at) => `const a${at} = '<b>' /* ${at}\n*/`).join('\n')
   const html =
     '<img src="https://pixel.test/x.png" onerror="document.title = 1"><a href="javascript:void 0">甲</a>'

@@ -13,7 +13,7 @@ const boxOf = (selector: string) =>
     return { x, y, width, height }
   })
 
-/** Nothing lies over it, from the pointer's point of view. */
+/** Returns whether no other element covers it. */
 const isOnTop = (selector: string) =>
   page.$eval(selector, (element) => {
     const { x, y, width, height } = element.getBoundingClientRect()
@@ -32,7 +32,7 @@ async function drag(selector: string, by: { x: number; y: number }): Promise<voi
   await page.mouse.up()
 }
 
-/** It is hidden, and nothing of it is left on the page. */
+/** Checks that the mascot is hidden, and shows it again. */
 async function callBack(): Promise<void> {
   expect(await page.$('.mascot')).toBeNull()
   await page.locator('.user-block').click()
@@ -41,7 +41,7 @@ async function callBack(): Promise<void> {
   await page.keyboard.press('Escape')
 }
 
-test('called from the settings, it introduces itself once and has tips for who asks', async () => {
+test('the mascot can be shown from the settings, introduces itself once, and gives tips on request', async () => {
   await page.setViewport({ width: 1400, height: 900 })
   await callBack()
   await spoken('我是小栖')
@@ -55,7 +55,7 @@ test('called from the settings, it introduces itself once and has tips for who a
   expect(await stored('tip_index')).toBe('1')
 })
 
-test('a click on a button below it goes to the button', async () => {
+test('a click on a button below the mascot reaches the button', async () => {
   const clicks = await page.evaluateHandle(() => {
     const button = document.createElement('button')
     const clicks: Event[] = []
@@ -74,7 +74,7 @@ test('a click on a button below it goes to the button', async () => {
   await page.waitForSelector('.mascot:not([data-lets-through])')
 })
 
-test('it is fed, talks when it is pressed, and stays where it is put', async () => {
+test('the mascot can be fed, talks when it is clicked, and stays where it was dragged', async () => {
   await page.locator('[aria-label="投喂小栖"]').click()
   await page.waitForSelector('.mascot-hearts span')
   await drag('.dog-skull', { x: -20, y: -160 })
@@ -86,7 +86,7 @@ test('it is fed, talks when it is pressed, and stays where it is put', async () 
   await expect.poll(() => boxOf(dog)).toMatchObject({ x: 1300, y: 630 })
 })
 
-test('in a narrow window it makes way, and looks out of the menu bar', async () => {
+test('in a narrow window, the mascot moves into the menu bar', async () => {
   await newChat({ path: folder, name: 'shop' })
   await page.locator(dog).click({ button: 'right' })
   await page.locator('.popup-menu ::-p-text(回到原位)').click()
@@ -98,7 +98,7 @@ test('in a narrow window it makes way, and looks out of the menu bar', async () 
 
   await page.setViewport({ width: 900, height: 640 })
   await page.waitForSelector('.mascot[data-in-bar]')
-  expect((await boxOf(dog)).y).toBe(0) // on its way there it would take clicks
+  expect((await boxOf(dog)).y).toBe(0) // wait until the animation has ended, because the mascot takes clicks meanwhile
   expect(await isOnTop('.composer-send')).toBe(true)
   expect(await isOnTop('[aria-label="打开详情面板"]')).toBe(true)
   await page.locator(dog).click({ button: 'right' })
@@ -111,7 +111,7 @@ test('in a narrow window it makes way, and looks out of the menu bar', async () 
   expect((await boxOf(dog)).y).toBe(790)
 })
 
-test('in a narrow editor it covers no menu, and nothing is pushed out of the window', async () => {
+test('in a narrow editor, the mascot covers no menu and stays inside the window', async () => {
   await page.setViewport({ width: 700, height: 700 })
   await showEditor(page)
   await refuseTrust(page)
@@ -125,7 +125,7 @@ test('in a narrow editor it covers no menu, and nothing is pushed out of the win
   await page.locator('.sidebar ::-p-text(新增任务)').click()
 })
 
-test('hidden, it stays so until it is called', async () => {
+test('a hidden mascot stays hidden until it is shown again', async () => {
   await page.locator('[aria-label="隐藏小栖"]').click()
   await program.quit()
   await restart()

@@ -18,12 +18,12 @@ beforeAll(async () => {
   everything = spawn(process.execPath, [published('server-everything'), 'streamableHttp'], {
     env: { ...process.env, PORT: String(port) },
   })
-  await once(everything.stderr!, 'data') // it listens
+  await once(everything.stderr!, 'data') // the server is ready
 })
 afterAll(() => void everything?.kill())
 startChat()
 
-test('published servers work in a task: one is a process, which ends with the program, one has an address', async () => {
+test('published MCP servers work in a task, both as a child process and by their address', async () => {
   const memoryFile = join(program.home, 'memory.json')
   const memory = {
     command: 'node',

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import type { Asked, Turn } from './modelService'
+import type { ModelRequest, Turn } from './modelService'
 import { folder, models, newChat, page, program, restart, say, startChat } from './startChat'
 import { chooseMode, register, signIn, signOut } from './user'
 
@@ -9,11 +9,11 @@ const memoryFolder = () => join(program.home, '.quorvel/agent-memory')
 const memory = (name: string) => readFileSync(join(memoryFolder(), name), 'utf8')
 
 const goal = '给记账本加上按月统计的页面，再把每个月的合计导出成一张表格，最后写一页使用说明'
-const toldOf = ({ body }: Asked) => JSON.stringify(body.messages)
+const requestText = ({ body }: ModelRequest) => JSON.stringify(body.messages)
 
-/** Fails at a command, leaves the work undone, and learns something from it. */
-function unfinished(asked: Asked): Turn {
-  const told = toldOf(asked)
+/** Plays a task that fails at a command, stays unfinished, and learns a lesson from that. */
+function unfinished(asked: ModelRequest): Turn {
+  const told = requestText(asked)
   if (told.includes('对以后的任务有用的经验'))
     return {
       text: '[{"category": "best-practice", "summary": "导出表格前先核对合计", "detail": "否则要重做"}]',
@@ -33,7 +33,7 @@ async function begin(text: string, place?: { path: string; name: string }): Prom
 const ended = () =>
   page.waitForFunction(async () => (await hostApi.agent.listRunning()).taskIds.length === 0, { polling: 100 })
 
-test('the next task knows the project, how far the last one came, and what it taught', async () => {
+test('the next task knows the project, the state of the last task, and its lessons', async () => {
   models.play(unfinished)
   await begin(goal, { path: folder, name: 'jizhang' })
   await page.waitForSelector('.chat ::-p-text(没有完成)')
@@ -41,16 +41,16 @@ test('the next task knows the project, how far the last one came, and what it ta
 
   models.play([{ text: '我看看。', calls: [{ name: 'no_action_needed', args: { reason: '只是看看' } }] }])
   await begin('把刚才那个项目没做完的部分做完')
-  const isWork = (asked: Asked) => toldOf(asked).includes('（工作区）')
+  const isWork = (asked: ModelRequest) => requestText(asked).includes('（工作区）')
   await expect.poll(() => models.asked.some(isWork), { timeout: 20_000 }).toBe(true)
   await ended()
-  const told = toldOf(models.asked.find(isWork)!)
+  const told = requestText(models.asked.find(isWork)!)
   expect(told).toContain(`- ${folder}（工作区）`)
   expect(told).toContain('未完成任务提醒')
   expect(told).toContain('导出表格前先核对合计')
 })
 
-test('a kill while it is written loses nothing', async () => {
+test('a kill while writing loses no memories', async () => {
   models.play(unfinished)
   const writing = new Promise<void>((begun) => {
     const watcher = watch(memoryFolder(), (_event, name) => {
@@ -67,20 +67,20 @@ test('a kill while it is written loses nothing', async () => {
   await page.waitForSelector('.composer')
 })
 
-test('a damaged file is kept aside, and what others hold is told', async () => {
+test('a damaged memory file is moved aside, and the others are still used', async () => {
   writeFileSync(join(memoryFolder(), 'lessons.json'), '[{"summary": "半')
   models.play(unfinished)
   await begin(`${goal}，这次写完`, { path: folder, name: 'jizhang' })
   await page.waitForSelector('.chat ::-p-text(没有完成)')
   await ended()
-  expect(toldOf(models.asked[0]!)).toContain('未完成任务提醒')
+  expect(requestText(models.asked[0]!)).toContain('未完成任务提醒')
   const [kept] = readdirSync(memoryFolder()).filter((name) => name.startsWith('lessons.json.corrupt-'))
   expect(memory(kept!)).toBe('[{"summary": "半')
   expect(readdirSync(memoryFolder())).not.toContain('goals.json.tmp')
   expect(memory('lessons.json')).toContain('导出表格前先核对合计')
 })
 
-test('what a deleted conversation said is forgotten, its folder is not', async () => {
+test('deleting a conversation removes its goals from the memory, but not its project', async () => {
   const last = '，这次写完'
   expect(memory('goals.json')).toContain(last)
   await page.locator('.sidebar [aria-current="true"]').hover()
@@ -90,7 +90,7 @@ test('what a deleted conversation said is forgotten, its folder is not', async (
   expect(memory('projects.json')).toContain(folder)
 })
 
-test('another account hears nothing of it', async () => {
+test('memories are not shared with other accounts', async () => {
   const ask = async () => {
     models.play([{ text: '我看看。', calls: [{ name: 'no_action_needed', args: { reason: '只是看看' } }] }])
     await begin('这个项目现在怎么样', { path: folder, name: 'jizhang' })
@@ -106,7 +106,7 @@ test('another account hears nothing of it', async () => {
   expect(await ask()).not.toMatch(memories)
 })
 
-test('a deleted account takes along what it has learnt and typed', async () => {
+test('deleting an account deletes its lessons and drafts', async () => {
   const kept = () => {
     const data = join(program.home, 'data/database')
     const records = readdirSync(data, { recursive: true, withFileTypes: true }).filter((each) =>

@@ -10,7 +10,7 @@ const shown = (text: string) => shownIn(page, text, '.chat-messages')
 const press = (label: string) => page.locator(`.chat-messages [aria-label="${label}"]`).click()
 const said = () => page.$$eval('.row-said p', (messages) => messages.map(({ textContent }) => textContent))
 
-test('a message is changed in place and answered anew, also with an input method', async () => {
+test('an edited message is answered again, also when it was typed with an input method', async () => {
   models.play([{ text: '甲。' }, { text: '乙。' }])
   await say('第一问')
   await shown('甲。')
@@ -31,7 +31,7 @@ test('a message is changed in place and answered anew, also with an input method
   expect(models.asked.at(-1)?.body.messages.at(-1)?.content).toBe('换一问')
 })
 
-test('an answer is given anew once, however often that is pressed, and what is being typed stays', async () => {
+test('an answer is regenerated only once when the button is clicked several times, and the typed text stays', async () => {
   models.play([{ text: '丙。' }])
   await page.locator('.composer textarea').fill('换一问以后')
   await page.$eval('.chat-messages [aria-label="重新生成"]', (button) => {
@@ -47,12 +47,13 @@ test('an answer is given anew once, however often that is pressed, and what is b
   expect(await page.$eval('.composer textarea', ({ value }) => value)).toBe('换一问以后')
 })
 
-test('a former answer comes back by itself when there is no new one, else when it is wanted', async () => {
+test('the old answer is restored when regenerating fails, or on request', async () => {
   models.play([{ status: 401, error: 'invalid key' }])
   await press('重新生成')
   await page.waitForSelector('.app-toast ::-p-text(原来的还在)')
   await shown('丙。')
-  expect(await page.$$eval('.row-withdrawn', ({ length }) => length)).toBe(2) // with its question's former words
+  // One of them is the question's former text.
+  expect(await page.$$eval('.row-withdrawn', ({ length }) => length)).toBe(2)
   await page.reload()
   await shown('丙。')
   await (await page.$$('.row-withdrawn button')).at(-1)?.click()
@@ -60,7 +61,7 @@ test('a former answer comes back by itself when there is no new one, else when i
   expect(await said()).toEqual(['换一问'])
 })
 
-test('what is taken back takes along the file changes since, and stays away after a restart of the page', async () => {
+test('removing messages undoes their file changes, and they stay removed after a reload', async () => {
   const [old, fresh] = [join(folder, 'old.txt'), join(folder, 'fresh.txt')]
   writeFileSync(old, '旧\n')
   const write = (path: string, content: string) => ({ name: 'file-write', args: { path, content } })
@@ -89,7 +90,7 @@ test('what is taken back takes along the file changes since, and stays away afte
   expect(await said()).toEqual([])
 })
 
-test('a question is asked with all that was said before, also what was not looked at', async () => {
+test('a question is sent with all earlier messages, including those that were not loaded', async () => {
   const [record = ''] = readdirSync(join(program.home, 'data/database/conversations'))
   await page.evaluate(
     async (userId) => {
@@ -119,7 +120,7 @@ test('a question is asked with all that was said before, also what was not looke
   expect(asked).toHaveLength(131)
 })
 
-test('a mark in an answer tells its source, and no source leads anywhere but to the web', async () => {
+test('a citation shows its source, and sources link only to web pages', async () => {
   const [record = ''] = readdirSync(join(program.home, 'data/database/conversations'))
   const [userId = ''] = decodeURIComponent(record).split('/')
   const searchResults = [

@@ -3,26 +3,26 @@ import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 
-/** What the scripted model does in one turn. */
+/** One scripted answer of the model. */
 export interface Turn {
   text?: string
   reasoning?: string
-  /** Arguments that are a text go out as they are, whole or not. */
+  /** Arguments given as a string are sent unchanged, even if they are invalid JSON. */
   calls?: { name: string; args: Record<string, unknown> | string }[]
-  /** The answer ends because of its length. */
+  /** The answer ends at the length limit. */
   isCutOff?: true
-  /** Answers with this status instead, and these words. */
+  /** Responds with this status and the `error` text instead of an answer. */
   status?: number
   error?: string
-  /** Sends this much and then nothing more, the connection left open. */
+  /** Stops after this content and leaves the connection open. */
   stall?: true
-  /** Ends the connection in the middle of the answer. */
+  /** Closes the connection in the middle of the answer. */
   breakOff?: true
-  /** Milliseconds before the first piece. */
+  /** The delay before the first piece, in milliseconds. */
   wait?: number
-  /** How many characters go into one piece of the stream. */
+  /** The number of characters in each piece of the stream. */
   pieceLength?: number
-  /** All at once without it. */
+  /** Without a value, all pieces are sent at once. */
   piecesPerSecond?: number
 }
 
@@ -33,7 +33,7 @@ export interface AskedMessage {
   tool_call_id?: string
 }
 
-export interface Asked {
+export interface ModelRequest {
   path: string
   headers: Record<string, string | string[] | undefined>
   body: {
@@ -41,17 +41,17 @@ export interface Asked {
     messages: AskedMessage[]
     tools?: { function: { name: string } }[]
     stream?: boolean
-    /** Texts to be embedded. */
+    /** The texts of an embedding request. */
     input?: string[]
   }
 }
 
-type Script = Turn[] | ((asked: Asked, index: number) => Turn)
+type Script = Turn[] | ((asked: ModelRequest, index: number) => Turn)
 
-/** An OpenAI-compatible service on the loopback that plays turns from a list and keeps what it was asked. */
+/** A local OpenAI-compatible service that plays scripted answers and records its requests. */
 export class ModelService {
-  readonly asked: Asked[] = []
-  /** Until there is a script it only greets, as when a connection is tested. */
+  readonly asked: ModelRequest[] = []
+  /** Until a script is set, it answers with a greeting, such as to a connection test. */
   private turns: Script = [{ text: '你好' }]
   private played = 0
   private nextCall = 1
@@ -71,12 +71,12 @@ export class ModelService {
     return `http://127.0.0.1:${(this.server.address() as AddressInfo).port}/v1`
   }
 
-  /** How a program finds it. */
+  /** Environment variables that make the program find this service. */
   get environment() {
     return { OPENAI_BASE_URL: this.baseUrl, OPENAI_API_KEY: 'sk-environment' }
   }
 
-  /** The turns from now on; the last of a list is repeated. */
+  /** Sets the next answers. The last one is repeated. */
   play(turns: Script): void {
     this.turns = turns
     this.played = 0
@@ -93,8 +93,8 @@ export class ModelService {
       response.writeHead(200, { 'content-type': 'application/json' })
       return void response.end(JSON.stringify({ data: [{ id: this.model }] }))
     }
-    const body = (await json(request)) as Asked['body']
-    const asked: Asked = { path: request.url ?? '', headers: request.headers, body }
+    const body = (await json(request)) as ModelRequest['body']
+    const asked: ModelRequest = { path: request.url ?? '', headers: request.headers, body }
     this.asked.push(asked)
     const index = this.played++
     const turn =
@@ -169,7 +169,7 @@ export class ModelService {
   }
 }
 
-/** Texts with the same characters lie close together. */
+/** Returns embeddings that are similar for texts with the same characters. */
 function embed(response: ServerResponse, texts: string[]): void {
   const data = texts.map((text, index) => {
     const embedding = new Array<number>(256).fill(0)
@@ -184,7 +184,7 @@ function finishReason({ isCutOff, calls }: Turn): string {
   return isCutOff ? 'length' : calls ? 'tool_calls' : 'stop'
 }
 
-/** Waits whenever more was sent than a model would have written by now. */
+/** Returns a function that waits as long as a model would need to generate the pieces. */
 function pace(perSecond = Infinity): () => Promise<void> | void {
   const start = performance.now()
   let sent = 0

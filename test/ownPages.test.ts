@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { shortCount } from '../src/shared/text/shortCount'
 import { models, page, say, shown, startChat } from './startChat'
 
-startChat({ environment: { QUORVEL_SIMULATED_PAYMENT: '1' } }) // which greets newcomers with a notice
+startChat({ environment: { QUORVEL_SIMULATED_PAYMENT: '1' } }) // shows a notice to new users
 
 const open = async (entry: string) => {
   await page.locator('.user-block').click()
@@ -10,7 +10,7 @@ const open = async (entry: string) => {
 }
 const seen = (text: string, place = '.main-content') => shown(text, place)
 
-test('a notice is read once, and counted no longer', async () => {
+test('a notice that was read is no longer counted', async () => {
   await page.waitForSelector('.user-block data::-p-text(1)')
   await open('消息')
   await page.locator('.notices button').click()
@@ -20,7 +20,7 @@ test('a notice is read once, and counted no longer', async () => {
   await seen('未读 (0)')
 })
 
-test('what is noted goes along with the next question, until it is deleted', async () => {
+test('a memory is sent with the next question until it is deleted', async () => {
   await open('记忆与进化')
   await page.locator('.memory textarea').fill('回答要押韵')
   await open('使用详情')
@@ -41,7 +41,7 @@ test('what is noted goes along with the next question, until it is deleted', asy
   await seen('还没有记忆')
 })
 
-test('a vote on an answer is a lesson, which can be taken back', async () => {
+test('a vote on an answer creates a lesson, which can be removed', async () => {
   await page.locator('.sidebar ::-p-text(你好)').click()
   await page.locator('[aria-label="赞"]').click()
   await open('记忆与进化')
@@ -51,7 +51,7 @@ test('a vote on an answer is a lesson, which can be taken back', async () => {
   await seen('暂无自动进化的内容')
 
   await page.locator('.sidebar ::-p-text(你好)').click()
-  await page.locator('[aria-label="赞"]').click() // it had stayed, and goes
+  await page.locator('[aria-label="赞"]').click() // removes the vote, which was stored
   await page.locator('[aria-label="踩"]').click()
   await open('记忆与进化')
   await seen('用户不认可', '.lessons')
@@ -61,7 +61,7 @@ test('a vote on an answer is a lesson, which can be taken back', async () => {
   await seen('暂无自动进化的内容')
 })
 
-test('what was asked is counted', async () => {
+test('token usage is counted', async () => {
   await open('使用详情')
   await page.waitForSelector('.usage')
   const figures = await page.$$eval('.usage > .figures dd', (all) =>

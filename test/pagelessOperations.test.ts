@@ -3,7 +3,7 @@ import type { WorkflowEvent } from '../src/shared/hostApi/workflow'
 import { ModelService } from './modelService'
 import { Program } from './program'
 
-/** What a page can ask for while none of the program's own offers it. */
+/** Tests operations that the main process offers, but that no page of the program uses. */
 let program: Program
 let service: ModelService
 
@@ -20,7 +20,7 @@ afterAll(async () => {
   await service?.stop()
 })
 
-test('a workflow asks, is answered, and goes the way that the answer decides', async () => {
+test('a workflow asks for input, and follows the branch that the input selects', async () => {
   const { types, run } = await program.page.evaluate(async () => {
     const types: string[] = []
     const ended = new Promise<void>((resolve) => {
@@ -68,7 +68,7 @@ const index = (id: string, content: string) =>
   program.page.evaluate((document) => hostApi.knowledge.index(document), { id, name: id, content })
 const search = (query: string) => program.page.evaluate((query) => hostApi.knowledge.search({ query }), query)
 
-test('documents are found after a restart and after a kill, and gone once removed', async () => {
+test('documents are found after a restart and after a kill, but not after they were removed', async () => {
   expect(await index('休假', '每年有十五天年假')).toMatchObject({ success: true, data: { chunks: 1 } })
   await index('差旅', '火车票可以报销')
   await program.quit()

@@ -36,7 +36,7 @@ startChat()
 
 const button = (text: string) => page.locator(`.plugins .button::-p-text(${text})`)
 
-test('a plugin is found, installed after a question, works in a task, and is gone after uninstalling', async () => {
+test('a plugin is found, installed after confirmation, works in a task, and can be uninstalled', async () => {
   await page.locator('.sidebar ::-p-text(插件)').click()
   await page.locator('.plugins-registry').fill(registry.address)
   await page.locator('.plugins [type="search"]').fill('counter')

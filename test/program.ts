@@ -8,18 +8,18 @@ import { connect, type Browser, type Page } from 'puppeteer-core'
 const main = resolve('out/main/index.js')
 
 export interface ProgramOptions {
-  /** A home folder from an earlier start, to go on with what it holds. */
+  /** The home folder of an earlier start, to continue with its data. */
   home?: string
   environment?: Record<string, string>
 }
 
-/** The real program with a home folder of its own and a headless window. */
+/** The real program with its own home folder and a headless window. */
 export class Program {
   private constructor(
     readonly home: string,
     readonly page: Page,
     private readonly process: ChildProcess,
-    /** What it printed. */
+    /** Returns everything that the program has printed. */
     readonly output: () => string,
   ) {}
 
@@ -36,28 +36,28 @@ export class Program {
     }
   }
 
-  /** A picture of the window, for looking at. */
+  /** Saves a screenshot of the window, for inspection. */
   async screenshot(path: string): Promise<void> {
     await this.page.screenshot({ path: path })
   }
 
-  /** Kills it and removes its home folder. */
+  /** Kills the program and deletes its home folder. */
   async discard(): Promise<void> {
     await this.kill()
     await removeFolder(this.home)
   }
 
-  /** Ends it as a user's closing of the last window does, and waits for all of it. */
+  /** Ends the program normally, as closing the last window does, and waits for its end. */
   async quit(): Promise<void> {
     await this.end('SIGTERM')
   }
 
-  /** As when the machine loses its power. */
+  /** Ends the program without warning, as a power failure does. */
   async kill(): Promise<void> {
     await this.end('SIGKILL')
   }
 
-  /** Waits until it has ended by itself. */
+  /** Waits until the program has ended on its own. */
   async ended(): Promise<void> {
     if (this.process.exitCode !== null || this.process.signalCode !== null) return
     await new Promise((done) => this.process.once('exit', done))
@@ -69,7 +69,7 @@ export class Program {
   }
 }
 
-/** The browser of a killed program goes on writing for a moment, also into a folder that was just removed. */
+/** Deletes a folder, with retries, because the browser of a killed program may write to it for a while. */
 export async function removeFolder(path: string): Promise<void> {
   for (let tries = 0; tries < 50 && existsSync(path); tries++) {
     try {
@@ -81,7 +81,7 @@ export async function removeFolder(path: string): Promise<void> {
   }
 }
 
-/** A second start in the same home, which ends by itself. */
+/** Starts the program again in the same home folder. The second instance exits on its own. */
 export async function startAgain(home: string): Promise<{ exitCode: number | null; output: string }> {
   const { child, output } = launch(home)
   const exitCode = await new Promise<number | null>((ended) => child.once('exit', ended))
@@ -98,7 +98,7 @@ export function launch(home: string, environment?: Record<string, string>) {
       DBUS_SESSION_BUS_ADDRESS: '',
       QUORVEL_USER_DATA: join(home, 'data'),
       QUORVEL_BROWSER_ARGS: '--headless=new --remote-debugging-port=0 --disable-gpu --disable-quic',
-      NODE_EXTRA_CA_CERTS: undefined, // reading the certificates costs each start of Node some 65 ms
+      NODE_EXTRA_CA_CERTS: undefined, // loading the certificates would delay each start of Node by 65 ms
       ...environment,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -112,7 +112,7 @@ export function launch(home: string, environment?: Record<string, string>) {
 async function connectTo(portFile: string, child: ChildProcess): Promise<Browser> {
   for (let tries = 0; tries < 300 && child.exitCode === null; tries++) {
     const port = existsSync(portFile) ? readFileSync(portFile, 'utf8').split('\n')[0] : ''
-    // Reports of all that the page receives would hold it up.
+    // Without these reports about the page's network requests, tests run faster.
     if (port)
       return connect({
         browserURL: `http://127.0.0.1:${port}`,

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 
-/** Stands in for npm: installs a bundler that "builds" a program which only says that it runs. */
+/** Replaces npm: installs a bundler that "builds" a program which only prints that it runs. */
 const npm = `#!${process.execPath}
 const { appendFileSync, mkdirSync, writeFileSync } = require('node:fs')
 const { NPM_LOG, NPM_MS = 0, NPM_SAYS = '', NPM_STATUS = 0 } = process.env
@@ -83,15 +83,15 @@ it.runIf(process.platform !== 'win32').each([
   expect(await start().ended).toContain('running')
 })
 
-it('has a second start wait for the first one', async () => {
+it('a second start waits for the first one', async () => {
   const outputs = await Promise.all([start({ NPM_MS: '700' }).ended, start({ NPM_MS: '700' }).ended])
   expect(outputs).toEqual([expect.stringContaining('running'), expect.stringContaining('running')])
   expect(log()).toHaveLength(1)
 })
 
 it.runIf(process.platform !== 'win32').each([
-  ['SIGINT', '60000'], // ends npm too
-  ['SIGKILL', '1500'], // leaves npm alone, which goes on beside the next one
+  ['SIGINT', '60000'], // also ends npm
+  ['SIGKILL', '1500'], // npm keeps running during the next start
 ] as const)('works after an installation that was ended by %s', async (signal, npmMs) => {
   const { child } = start({ NPM_MS: npmMs })
   await vi.waitFor(() => expect(log()).toHaveLength(1), 10_000)
@@ -101,7 +101,7 @@ it.runIf(process.platform !== 'win32').each([
   expect(await start().ended).toBe('running\n')
 })
 
-it('changes nothing under a running program', async () => {
+it('changes nothing while the program is running', async () => {
   const first = start({ RUN_MS: '60000' })
   await vi.waitFor(() => expect(first.output()).toContain('running'), 10_000)
   writeFileSync(join(project, 'package-lock.json'), '{}')

@@ -12,7 +12,7 @@ const more = async (entry: string) => {
   await page.locator(`.popup-menu ::-p-text(${entry})`).click()
 }
 
-test('a beginning is taken from the scenes, and what was typed can be had back', async () => {
+test('a scene template fills the composer, and undo restores the typed text', async () => {
   await page.locator('.composer textarea').click()
   await page.keyboard.type('hello')
   await page.locator('.scenes ::-p-text(代码开发)').click()
@@ -23,7 +23,7 @@ test('a beginning is taken from the scenes, and what was typed can be had back',
   expect(await draft()).toBe('hello')
 })
 
-test('a recorded run reads as what the agent did, and is taken up again from a step, where it was', async () => {
+test('a recorded run is shown as a timeline, and a new task can continue from one of its steps in the same folder', async () => {
   const path = join(folder, 'prices.txt')
   writeFileSync(path, '乌龙 30\n')
   models.play([

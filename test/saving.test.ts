@@ -21,7 +21,7 @@ async function useFolder(path: string): Promise<void> {
   await page.waitForSelector(`.composer-folder::-p-text(${basename(path)})`)
 }
 
-/** All that lies below, with what it holds; not what the program notes for itself. */
+/** Returns all files below a folder with their content, except the program's own notes. */
 const contentOf = (place: string) =>
   Object.fromEntries(
     readdirSync(place, { recursive: true, withFileTypes: true })
@@ -33,7 +33,7 @@ const contentOf = (place: string) =>
 const web = { tea: '<h1>茶</h1>', coffee: '<h1>咖啡</h1>' }
 const menu = { title: '菜单', sections: [{ type: 'paragraph', text: '绿茶' }] }
 
-test('a saved conversation takes along what it has made, beside all that was there, and no project loses a file', async () => {
+test('a saved conversation includes its created files, replaces none, and moves no files out of projects', async () => {
   models.play([
     {
       text: '先做两个网页。',
@@ -70,9 +70,9 @@ test('a saved conversation takes along what it has made, beside all that was the
     /You[^]+做两个网页和一份菜单[^]+Quorvel[^]+先做两个网页。[^]+\*\*做好了\*\*/,
   )
 
-  await page.mouse.move(0, 0) // where the dialog was, a card has opened by itself
+  await page.mouse.move(0, 0) // a hover card has opened where the dialog was
   await page.waitForSelector('.hover-card', { hidden: true })
-  await page.locator('.run-files ::-p-text(菜单.docx)').click() // it is found where it lies now
+  await page.locator('.run-files ::-p-text(菜单.docx)').click() // the link opens the file at its new path
   await page.waitForSelector(`.file-view [title="${join(archive, '菜单.docx')}"]`)
   await page.locator('[aria-label="返回列表"]').click()
   await page.waitForSelector('.side-list .list-row')
@@ -84,7 +84,7 @@ test('a saved conversation takes along what it has made, beside all that was the
   await page.waitForSelector('.side-panel', { hidden: true })
 })
 
-test('a folder that has gone is not brought back: another one is asked for', async () => {
+test('a deleted folder is not created again: the user chooses another one', async () => {
   models.play([{ text: '绿茶。' }])
   const [gone, notes] = [join(program.home, 'gone'), join(program.home, 'notes')]
   for (const path of [gone, notes]) mkdirSync(path)
@@ -101,7 +101,7 @@ test('a folder that has gone is not brought back: another one is asked for', asy
   expect(existsSync(gone)).toBe(false)
 })
 
-test('what a running task has made stays where it works, and is shown as it was written last', async () => {
+test('files of a running task stay in its folder, and are shown in their last state', async () => {
   const generate = (text: string) => ({
     name: 'docx-generate',
     args: { title: '价目表', replace: true, sections: [{ type: 'paragraph', text }] },

@@ -6,8 +6,8 @@ import { register } from './user'
 let program: Program | undefined
 afterEach(() => program?.discard())
 
-test('a notice is shown only while the user wants notices', async () => {
-  program = await Program.start({ environment: { QUORVEL_SIMULATED_PAYMENT: '1' } }) // which has invitations
+test('notices are shown only while they are turned on in the settings', async () => {
+  program = await Program.start({ environment: { QUORVEL_SIMULATED_PAYMENT: '1' } }) // shows invitations as notices
   const { page } = program
   await register(page)
   await page.waitForFunction(async () => 'server_jwt_token' in (await hostApi.protectedStorage.getAll()))
@@ -22,7 +22,7 @@ test('a notice is shown only while the user wants notices', async () => {
   await page.waitForSelector('.app-toast')
 })
 
-test('settings are reached, looked through and left without a mouse', async () => {
+test('settings can be opened, searched and closed with the keyboard', async () => {
   program = await Program.start()
   const { page } = program
   await register(page)
@@ -30,7 +30,7 @@ test('settings are reached, looked through and left without a mouse', async () =
     for (const key of keys) await page.keyboard.press(key)
   }
   const focused = () => page.evaluate(() => document.activeElement?.textContent)
-  await page.waitForSelector('.composer textarea:focus') // where a new user begins
+  await page.waitForSelector('.composer textarea:focus') // the initial focus for a new user
   await page.focus('.user-block')
   await press('Enter')
   await page.waitForSelector('[role="menu"]:popover-open :focus')
@@ -52,7 +52,7 @@ test('settings are reached, looked through and left without a mouse', async () =
   expect(await page.$('.user-block:focus')).not.toBeNull()
 })
 
-test('the help centre leads from one section to another, and keeps what was typed and how far one came', async () => {
+test('the help centre links its sections, and keeps the typed text and the reading progress', async () => {
   program = await Program.start()
   const { page } = program
   await register(page)
@@ -81,7 +81,7 @@ test('the help centre leads from one section to another, and keeps what was type
   expect(await page.$eval('dialog textarea', (field) => field.value)).toBe('按钮没有反应')
 })
 
-/** Lets somebody register with the invitation of this installation, and waits for the notice that tells of it. */
+/** Registers another user with this installation's invitation, and waits for the notice about it. */
 async function inviteFriend(page: Page, username: string): Promise<void> {
   await page.evaluate(async (username) => {
     const { SERVER_URL, EXTERNAL_API_KEY } = hostApi.serverConfig

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ended, folder, models, newChat, page, say, shown, startChat } from './startChat'
 import { choosePlace, pressKeys, register, signOut } from './user'
 
-/** What the previewed page tells of its attempts. */
+/** Receives the results of the requests that the previewed page tries to make. */
 let tell: (attempts: Record<string, string>) => void
 const told = new Promise<Record<string, string>>((resolve) => (tell = resolve))
 const outside = createServer((request, response) => {
@@ -28,7 +28,7 @@ async function begin(goal: string): Promise<void> {
   await say(goal)
 }
 
-test('what a run has made and changed is read beside the chat, as it stands now', async () => {
+test('created and changed files are shown beside the chat in their current state', async () => {
   writeFileSync(join(folder, 'prices.json'), '{ "tea": 12 }\n')
   const edit = { filePath: join(folder, 'prices.json'), oldString: '12', newString: '15' }
   models.play([
@@ -66,7 +66,7 @@ test('what a run has made and changed is read beside the chat, as it stands now'
   await ended()
 })
 
-/** The colour of the picture's middle. */
+/** Returns the colour in the middle of the picture. */
 const colour = () =>
   page.$eval('.preview-page img', (picture) => {
     const canvas = document.createElement('canvas').getContext('2d')!
@@ -81,7 +81,7 @@ async function visit(place: string): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
-test('a web page that the agent has built opens beside the chat and can be used, and follows his next change', async () => {
+test('a web page that the agent has built can be used beside the chat, and is updated after changes', async () => {
   const fill = 'position:fixed;inset:0'
   const first = `<style>body{background:#f00}</style><input autofocus
     oninput="if (value === 'ab茶') document.body.style.background = '#0f0'"><a href="second.html" style="${fill}"></a>`
@@ -118,7 +118,7 @@ test('a web page that the agent has built opens beside the chat and can be used,
   expect(await page.$('[aria-label="后退"]:enabled')).toBeNull()
 })
 
-test('lists, texts, files and days can be chosen, changed and given in the page', async () => {
+test('lists, text fields, file inputs and date pickers work in the previewed page', async () => {
   const paint = 'document.body.style.background'
   writeFileSync(
     join(folder, 'order.html'),
@@ -155,7 +155,7 @@ test('lists, texts, files and days can be chosen, changed and given in the page'
   await expect.poll(colour).toEqual([16, 16, 0])
 })
 
-test('a page in a folder of its own keeps the looks that lie beside the first one when it is loaded again', async () => {
+test('a page in a subfolder still finds its styles after a reload', async () => {
   mkdirSync(join(folder, 'pages'))
   writeFileSync(join(folder, 'blue.css'), 'body { background: #00f }')
   writeFileSync(join(folder, 'pages/about.html'), '<link rel="stylesheet" href="../blue.css">')
@@ -167,7 +167,7 @@ test('a page in a folder of its own keeps the looks that lie beside the first on
   await expect.poll(colour).toEqual([0, 16, 0])
 })
 
-test('an address that is being typed stays while the page goes on by itself', async () => {
+test('an address that is being typed stays when the page navigates', async () => {
   const script = `const timer = setInterval(async () => {
     if (!(await fetch('go.txt')).ok) return
     clearInterval(timer)
@@ -176,7 +176,7 @@ test('an address that is being typed stays while the page goes on by itself', as
   writeFileSync(join(folder, 'waiting.html'), `<script>${script}</script>`)
   await visit(join(folder, 'waiting.html'))
   await openTab('产物')
-  await openTab('预览') // with no page to go back to
+  await openTab('预览') // there is no previous page to restore
   await page.waitForSelector('.preview-page:not([data-hidden])')
   await page.focus('.preview input')
   await page.keyboard.type('exam')
@@ -185,7 +185,7 @@ test('an address that is being typed stays while the page goes on by itself', as
   expect(await address()).toBe('exam')
 })
 
-test('a page that hangs is left for the next one', async () => {
+test('another page can be opened while one hangs', async () => {
   writeFileSync(join(folder, 'endless.html'), '<script>while (true);</script>')
   for (const name of ['endless.html', 'start.html']) {
     await visit(join(folder, name))
@@ -195,7 +195,7 @@ test('a page that hangs is left for the next one', async () => {
   await expect.poll(colour).toEqual([0, 16, 0])
 })
 
-test('a page that shows nothing without its server says how to start that', async () => {
+test('a page that needs a server explains how to start it', async () => {
   const project = join(folder, 'app')
   mkdirSync(project)
   writeFileSync(join(project, 'package.json'), '{ "scripts": { "dev": "vite" } }')
@@ -207,7 +207,7 @@ test('a page that shows nothing without its server says how to start that', asyn
   await page.waitForSelector('.preview-page [role="alert"] ::-p-text(npm run dev)')
 })
 
-test('the page reaches neither the bridge nor files that are not its own', async () => {
+test('the previewed page has no access to the bridge, nor to other files', async () => {
   writeFileSync(join(folder, '.env'), 'SECRET=1')
   writeFileSync(join(folder, '..', 'private.txt'), 'private')
   writeFileSync(join(folder, 'own.txt'), 'own')
@@ -243,7 +243,7 @@ test('the page reaches neither the bridge nor files that are not its own', async
   await page.waitForSelector('.preview-page [role="alert"]')
 })
 
-test('a page from elsewhere has its scripts, and reads no other file', async () => {
+test('a page outside the folder can run its scripts, but read no other files', async () => {
   const downloads = join(folder, '..', '下载')
   mkdirSync(downloads)
   const paint = `fetch('keys.csv').then(({ ok }) => (document.body.style.background = ok ? '#f00' : '#0f0'))`
@@ -291,7 +291,7 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
-test('who signs in after somebody else finds nothing of theirs open', async () => {
+test('a new user sees none of the previous user’s open pages', async () => {
   if (!(await page.$('.side-panel'))) await page.locator('[aria-label="打开详情面板"]').click()
   await signOut(page)
   await register(page, 'somebody')

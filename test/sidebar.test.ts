@@ -17,7 +17,7 @@ const rows = (text: string) =>
     text,
   )
 
-test('all conversations can be reached, and a folder is deleted with its own only', async () => {
+test('all conversations are listed, and deleting a folder deletes only its own conversations', async () => {
   const { page } = program
   await keepConversations({ loose: 25, inFolder: 2 })
   await page.reload()
@@ -37,7 +37,7 @@ test('all conversations can be reached, and a folder is deleted with its own onl
   expect(await page.evaluate(() => hostApi.workspace.getRecent())).toEqual([])
 })
 
-test('whoever clears all tasks is told first how many that are', async () => {
+test('before all tasks are deleted, the user is told their number', async () => {
   const { page } = program
   await page.locator('.sidebar ::-p-text(清除所有任务)').click()
   await page.locator('.conversation-question ::-p-text(删除全部 25 个对话)').wait()
@@ -49,7 +49,7 @@ test('whoever clears all tasks is told first how many that are', async () => {
   await page.locator('.sidebar ::-p-text(暂无任务)').wait()
 })
 
-test('the page for agents is not there unless it was switched on', async () => {
+test('the agents page is hidden unless it is turned on', async () => {
   const entries = await program.page.$$eval('.sidebar-views button', (buttons) =>
     buttons.map(({ textContent }) => textContent),
   )

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { Asked, Turn } from './modelService'
+import type { ModelRequest, Turn } from './modelService'
 import { ended, folder, models, newChat, page, press, program, say, shown, startChat } from './startChat'
 
 startChat()
@@ -12,10 +12,10 @@ function addSkill(place: string, slug: string, files: Record<string, string>): v
   for (const [name, text] of Object.entries(files)) writeFileSync(join(skill, name), text)
 }
 
-const textOf = ({ body }: Asked) => JSON.stringify(body.messages)
+const textOf = ({ body }: ModelRequest) => JSON.stringify(body.messages)
 const done: Turn = { text: '报告写好了。', calls: [{ name: 'task_complete', args: {} }] }
 
-test('a skill that fits the goal guides the task, and is read in full with the files beside it', async () => {
+test('a skill that matches the goal guides the task, and its files can be read', async () => {
   const rules = Array.from({ length: 3000 }, (_, line) => `第 ${line} 条规则`).join('\n')
   addSkill(program.home, 'weekly-report', {
     'SKILL.md': `---\nname: weekly-report\ndescription: Use when asked for a weekly report.\nallowed-tools: Read\n---\n\n# 周报\n先读 format.md。\n${rules}`,
@@ -44,7 +44,7 @@ test('a skill that fits the goal guides the task, and is read in full with the f
   expect(readFileSync(join(folder, 'report.md'), 'utf8')).toBe('# 周报\n')
 })
 
-test("a project's own skills wait for the user's word, which is asked once", async () => {
+test('a project’s own skills are used only with the user’s permission, which is requested once', async () => {
   addSkill(folder, 'house-style', { 'SKILL.md': '---\nname: 本店风格\n---\n一律用繁体字' })
   await newChat({ path: folder, name: 'shop' })
   const read: Turn = { calls: [{ name: 'skill-read', args: { slug: 'house-style' } }] }
@@ -69,7 +69,7 @@ test("a project's own skills wait for the user's word, which is asked once", asy
   expect(models.asked.filter((asked) => textOf(asked).includes('house-style'))).toEqual([])
 })
 
-test('a pasted guide is imported, and taken out only when the user is sure', async () => {
+test('a pasted skill guide is imported, and removed only after confirmation', async () => {
   await page.locator('.sidebar ::-p-text(技能)').click()
   await page.locator('.skills ::-p-text(导入 Skill)').click()
   await page.locator('dialog textarea').fill('---\nname: tea\n---\n\n# 水要开')

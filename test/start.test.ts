@@ -16,7 +16,7 @@ import { register } from './user'
 let program: Program | undefined
 afterEach(() => program?.discard())
 
-test('a new user registers, and finds everything where it was after a restart', async () => {
+test('a new user registers, and finds all data after a restart', async () => {
   program = await Program.start()
   await register(program.page)
   await program.page.evaluate(() => hostApi.menu.updateState({}))
@@ -27,13 +27,13 @@ test('a new user registers, and finds everything where it was after a restart', 
   expect(await program.page.$('[autocomplete="current-password"]')).toBeNull()
 })
 
-test('what was changed just before quitting from the menu is kept', async () => {
+test('changes just before quitting from the menu are saved', async () => {
   program = await Program.start()
   await register(program.page)
   await program.page.waitForSelector('.sidebar')
   await program.page.keyboard.down('Control')
   await program.page.keyboard.press('b')
-  program.page.keyboard.press('q').catch(() => {}) // the page goes while the key is down
+  program.page.keyboard.press('q').catch(() => {}) // the page closes while the key is pressed
   await program.ended()
 
   program = await Program.start({ home: program.home })
@@ -41,7 +41,7 @@ test('what was changed just before quitting from the menu is kept', async () => 
   expect(await program.page.$('.sidebar')).toBeNull()
 })
 
-test('killed at any moment it starts again with all that was stored, and sets a damaged file aside', async () => {
+test('after a kill at any moment, the program starts with all stored data, and moves damaged files aside', async () => {
   program = await Program.start()
   await register(program.page)
   const stored = { id: 'note-1', text: '还在' }
@@ -74,7 +74,7 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
-test('a second start shows the first one’s window and ends', async () => {
+test('a second start shows the window of the first one and exits', async () => {
   program = await Program.start()
   const second = await startAgain(program.home)
   expect(second.exitCode).toBe(0)

@@ -6,25 +6,25 @@ import { ModelService } from './modelService'
 import { Program } from './program'
 import { chooseMode, connectModel, register, shownIn } from './user'
 
-/** The one program that the tests of a file work with, as a user who goes on from one thing to the next. */
+/** The program that is shared by all tests in a file. Each test continues from the state of the previous one. */
 export let program: Program
 export let page: Page
-/** The model, which plays a script. */
+/** The scripted model service. */
 export let models: ModelService
-/** Where the agent works, if a test gives it the place. */
+/** A folder for the agent's work, for tests that need one. */
 export let folder: string
 
-/** What the program is started with, beside the model's place. */
+/** Environment variables for the program, besides those of the model service. */
 let chosen: Record<string, string> | undefined
 
 interface ChatOptions {
   environment?: Record<string, string>
-  /** The user has connected the model. */
+  /** Whether the user has connected the model. */
   isConnected?: boolean
   folderName?: string
 }
 
-/** Has the tests of a file begin before the chat, with a signed-in user. */
+/** Starts the program before the tests of a file, and signs in a user. */
 export function startChat({ environment, isConnected = true, folderName = 'shop' }: ChatOptions = {}): void {
   chosen = environment
   beforeAll(async () => {
@@ -47,7 +47,7 @@ async function start(home?: string): Promise<void> {
   page = program.page
 }
 
-/** Starts the program again, once it has ended. */
+/** Starts the program again with the same home folder after it has ended. */
 export const restart = (): Promise<void> => start(program.home)
 
 export const shown = (text: string, place?: string) => shownIn(page, text, place)
@@ -60,7 +60,7 @@ export async function say(text: string): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
-/** In a folder the agent works; without one the model only answers. */
+/** Starts a new chat. With a folder, the agent works in it; without one, the model only answers. */
 export async function newChat(place?: { path: string; name: string }): Promise<void> {
   await page.evaluate((detail) => {
     document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))

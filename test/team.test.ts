@@ -12,7 +12,7 @@ const write = (name: string, content: string): Turn => ({
   calls: [{ name: 'file-write', args: { path: name, content } }],
 })
 
-/** What each role does, by its name; after its calls it says that it is done. */
+/** Sets the turns of each role by its name. After its calls, a role reports that it is done. */
 function playRoles(turns: Record<string, Turn>) {
   models.play(({ body: { messages, tools } }) => {
     const role = Object.keys(turns).find((name) => JSON.stringify(messages).includes(`你是「${name}」`))
@@ -22,7 +22,7 @@ function playRoles(turns: Record<string, Turn>) {
   })
 }
 
-/** What stands under the name of a role. */
+/** Returns the texts below a role's name. */
 const partOf = (name: string) =>
   page.$$eval(
     '.chat-messages .row',
@@ -40,7 +40,7 @@ const partOf = (name: string) =>
 
 const openTeams = () => page.locator('.composer-tools .button').click()
 
-test('each role of a team works in turn, and its words and files stand under its name', async () => {
+test('the roles of a team work one after another, and their texts and files are shown under their names', async () => {
   await newChat({ path: folder, name: 'shop' })
   await openTeams()
   await page.locator('.team-popover [role="switch"]').click()
@@ -59,7 +59,7 @@ test('each role of a team works in turn, and its words and files stand under its
   expect(part).not.toMatch(/style.css.*撤销|check.md/)
 })
 
-test('what a role wants to delete is asked for, and the next role waits for as long as the user wants', async () => {
+test('a role needs consent to delete files, and pausing delays the next role', async () => {
   const old = join(folder, 'old.html')
   writeFileSync(old, '旧')
   playRoles({
@@ -90,7 +90,7 @@ test('what a role wants to delete is asked for, and the next role waits for as l
   await ended()
 })
 
-test('a team of which nobody gets anywhere has failed, and can only begin anew', async () => {
+test('a team whose roles all fail has failed, and can only be restarted', async () => {
   models.play([{ status: 401, error: 'bad key' }])
   await newChat({ path: folder, name: 'shop' })
   await say(goal)
@@ -104,7 +104,7 @@ test('a team of which nobody gets anywhere has failed, and can only begin anew',
   await ended()
 })
 
-test('a message that is no work for a team is answered by one', async () => {
+test('a message that needs no team is answered by a single agent', async () => {
   models.play(({ body: { messages } }) => ({
     text: JSON.stringify(messages).includes('需不需要团队动手') ? '{"needsTeam": false}' : '不客气！',
   }))
@@ -115,7 +115,7 @@ test('a message that is no work for a team is answered by one', async () => {
   expect(await page.$('.row-role')).toBeNull()
 })
 
-test('a team says which role has left something open, and what was taken back is not told to the next', async () => {
+test('a team reports which role has unfinished work, and the next task is not told about removed messages', async () => {
   await newChat({ path: folder, name: 'shop' })
   const tasks = [{ task: '接上支付', why: '没有密钥' }]
   playRoles({ 前端工程师: { text: '还差支付。', calls: [{ name: 'task_incomplete', args: { tasks } }] } })
@@ -129,7 +129,7 @@ test('a team says which role has left something open, and what was taken back is
   await page.locator('dialog ::-p-text(撤销修改并撤回)').click()
   await page.waitForSelector('.row-said', { hidden: true })
   playRoles({ 前端工程师: { text: '前端工程师重来。', stall: true } })
-  await page.locator('.composer-send').click() // what was taken back stands there again
+  await page.locator('.composer-send').click() // the removed text is in the composer again
   await shown('前端工程师重来')
   expect(existsSync(join(folder, 'cart.html'))).toBe(false)
   expect(JSON.stringify(models.asked.at(-1)!.body)).not.toContain('cart.html')
@@ -137,7 +137,7 @@ test('a team says which role has left something open, and what was taken back is
   await ended()
 })
 
-test('a reply to a role that waits goes to its whole team, with the goal', async () => {
+test('a reply to a waiting role is sent to the whole team, with the goal', async () => {
   await newChat({ path: folder, name: 'shop' })
   const need = '请选一种颜色'
   playRoles({ UI设计师: { text: '先定颜色。', calls: [{ name: 'task_incomplete', args: { need } }] } })
@@ -152,7 +152,7 @@ test('a reply to a role that waits goes to its whole team, with the goal', async
   expect(JSON.stringify(told)).toContain(`${goal}\\n\\n（补充：绿色）`)
 })
 
-test('an agent of the user’s own works alone, with its instructions and only its tools', async () => {
+test('the user’s own agent works alone, with its instructions and only its tools', async () => {
   await newChat({ path: folder, name: 'shop' })
   await page.locator('.mode-dropdown-trigger').click()
   await page.locator('.mode-dropdown-panel ::-p-text(新建智能体)').click()

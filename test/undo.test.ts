@@ -5,7 +5,7 @@ import { folder, models, newChat, page, press, program, restart, say, shown, sta
 
 startChat()
 
-/** Each file with its rights, its date and its content. */
+/** Returns each file with its permissions, time and content. */
 function tree(place: string): string[] {
   return readdirSync(place, { recursive: true, encoding: 'utf8' })
     .filter((name) => !name.startsWith('.'))

@@ -15,7 +15,7 @@ beforeAll(async () => {
 })
 afterAll(() => program.discard())
 
-test('a frame that cannot load is told of once', async () => {
+test('a frame that fails to load is reported once', async () => {
   const failures = await program.page.evaluate(async () => {
     const failures: string[] = []
     hostApi.window.onFrameFailed(({ url }) => failures.push(url))
@@ -41,12 +41,12 @@ test.runIf(process.platform === 'linux')('a link that leaves the page opens outs
   expect(program.page.url()).toBe('http://quorvel.localhost/')
 })
 
-test('there is no way back to the empty page of the start', async () => {
+test('the history does not lead back to the initial empty page', async () => {
   const session = await program.page.createCDPSession()
   expect((await session.send('Page.getNavigationHistory')).entries).toHaveLength(1)
 })
 
-test('before anybody has signed in, the menu offers only what works then', async () => {
+test('before signing in, the menu enables only entries that work', async () => {
   const { page } = program
   const offered = () =>
     page.$$eval('.menu-panel button:enabled', (entries) => entries.map(({ textContent }) => textContent))
@@ -55,7 +55,7 @@ test('before anybody has signed in, the menu offers only what works then', async
   await page.waitForSelector('.menu-panel button:enabled ::-p-text(新建对话)')
 })
 
-test('the menu opens with the mouse and tells the page what was chosen', async () => {
+test('the menu can be used with the mouse, and sends the chosen command to the page', async () => {
   const { page } = program
   await page.evaluate(() => {
     hostApi.menu.onAction((action) => (document.title = action))
@@ -65,7 +65,7 @@ test('the menu opens with the mouse and tells the page what was chosen', async (
   await page.waitForFunction(() => document.title === 'window:toggle-sidebar')
 })
 
-test('the keys of the menu zoom the window, and what is set for the interface lasts', async () => {
+test('the menu’s shortcuts zoom the window, and interface settings are kept', async () => {
   const { page } = program
   const zoomIs = (zoom: number) =>
     page.waitForFunction((zoom) => Math.abs(devicePixelRatio - zoom) < 0.01, {}, zoom)
@@ -80,7 +80,7 @@ test('the keys of the menu zoom the window, and what is set for the interface la
   await zoomIs(1)
 })
 
-test('the folder whose path was typed is opened, and none that is not there', async () => {
+test('a typed folder path is opened if it exists', async () => {
   const { page, home } = program
   await page.keyboard.down('Control')
   await page.keyboard.press('o')
@@ -98,12 +98,12 @@ test('the folder whose path was typed is opened, and none that is not there', as
   )
 })
 
-test('a save dialog outlives a reload of the page and replaces no file unasked', async () => {
+test('a save dialog survives a reload of the page, and asks before replacing a file', async () => {
   const { page, home } = program
   const file = join(home, 'Documents/untitled.txt')
   mkdirSync(join(home, 'Documents'), { recursive: true })
   writeFileSync(file, 'old')
-  await page.evaluate(() => void hostApi.file.saveAs('new').catch(() => {})) // the reload ends the call
+  await page.evaluate(() => void hostApi.file.saveAs('new').catch(() => {})) // the reload cancels the call
   await page.waitForSelector('.host-dialog')
   await page.reload()
   const save = page.locator('.host-dialog .primary')

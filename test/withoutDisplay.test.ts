@@ -23,7 +23,7 @@ const endAll = async () => {
 
 const printedAddress = () => vi.waitFor(() => /http:\S+/.exec(program.output())![0], 10_000)
 
-/** With a browser that has never been there. */
+/** Opens the address in a new browser without any data. */
 async function visit(address: string): Promise<Page> {
   browser = await openBrowser({
     executablePath: findBrowser(),
@@ -46,13 +46,13 @@ describe.runIf(isLinux)('a tab in any browser', () => {
   })
   afterAll(endAll)
 
-  test('keeps the key of the printed address out of sight, and over a reload', async () => {
+  test('hides the key in the printed address, and stays signed in after a reload', async () => {
     expect(page.url()).not.toContain('#')
     await page.reload()
     await page.waitForSelector('.app-container')
   })
 
-  test('is opened by nobody who only starts the program again, as a command of the agent could', async () => {
+  test('cannot be opened by starting the program again, as a command of the agent could do', async () => {
     const second = launch(home, noDisplay)
     await new Promise((ended) => second.child.once('exit', ended))
     expect(second.output()).toContain(`kill ${program.child.pid}`)
@@ -68,7 +68,7 @@ describe.runIf(isLinux)('a tab in any browser', () => {
     await (await (await opened).page())?.close()
   })
 
-  test('has the code editor open in a tab of its own', async () => {
+  test('opens the code editor in a separate tab', async () => {
     await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'home'), home)
     const editor = await editorWindow(browser)
     await editor.waitForSelector('.workspace-body')
@@ -76,7 +76,7 @@ describe.runIf(isLinux)('a tab in any browser', () => {
     await editor.close()
   })
 
-  test('shows a web page beside the chat, which opens others in tabs of their own', async () => {
+  test('shows a web page beside the chat, which opens links in new tabs', async () => {
     const site = join(home, 'site.html')
     const link = `http://127.0.0.1:${new URL(address).port}/further`
     writeFileSync(
@@ -93,7 +93,7 @@ describe.runIf(isLinux)('a tab in any browser', () => {
     await (await (await opened).page())?.close()
   })
 
-  test('says that the program has ended or started anew, and takes the new address at once', async () => {
+  test('reports when the program has ended or restarted, and accepts the new address at once', async () => {
     program.child.kill('SIGTERM')
     await page.locator('::-p-text(连接断开了)').wait()
     program = launch(home, noDisplay)
@@ -109,10 +109,10 @@ describe.runIf(isLinux)('another browser', () => {
   beforeAll(makeHome)
   afterAll(endAll)
 
-  test('shows what was just said and set, though the program was killed', async () => {
+  test('shows the latest messages and settings after the program was killed', async () => {
     const models = await ModelService.start()
     models.play([{ text: '我在听。', stall: true }])
-    const environment = { ...noDisplay, DISPLAY: ':987', ...models.environment } // a display that has gone
+    const environment = { ...noDisplay, DISPLAY: ':987', ...models.environment } // a display that no longer exists
     program = launch(home, environment)
     const page = await visit(await printedAddress())
     await register(page)

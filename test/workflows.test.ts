@@ -32,7 +32,7 @@ async function ended(runId: string): Promise<WorkflowRun> {
   return ((await look()) as { run: WorkflowRun }).run
 }
 
-test('a workflow asks the connected model, runs code and tools, and what it changes can be undone', async () => {
+test('a workflow uses the connected model, runs code and tools, and its changes can be undone', async () => {
   const file = join(folder, 'weather.txt')
   models.play(() => ({ text: '晴天' }))
   const write = `require('fs').writeFileSync('weather.txt', variables.weather.response); console.log('written')`
@@ -52,7 +52,7 @@ test('a workflow asks the connected model, runs code and tools, and what it chan
   expect(existsSync(file)).toBe(false)
 })
 
-test('a deletion is asked for, and what fails or is cancelled says so', async () => {
+test('a workflow asks before it deletes files, and reports failures and cancellation', async () => {
   const file = join(folder, 'kept.txt')
   writeFileSync(file, 'x')
   const deletion = {

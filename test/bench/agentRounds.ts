@@ -11,10 +11,10 @@ const rounds = 80
 const compared = 20
 
 export interface AgentRounds {
-  /** The program's own time a round, without the model's and the tools': of the first rounds and of the last. */
+  /** The program's own time for a round, without the model and the tools: for the first rounds and the last ones. */
   firstRoundsMs: number
   lastRoundsMs: number
-  /** From the arrival of an answer's first piece in the main process to its arrival in the page. */
+  /** The time until an answer's first piece has got from the main process to the page. */
   firstPieceMs: number
 }
 
@@ -28,7 +28,7 @@ export async function measureAgentRounds(): Promise<boolean> {
   return checks.every(Boolean)
 }
 
-/** A task of many scripted rounds with the file tools, in the real program. */
+/** Runs a task with many scripted rounds and file tools in the real program. */
 export async function runAgentRounds(): Promise<AgentRounds> {
   const model = await ModelService.start()
   const program = await Program.start()
@@ -39,7 +39,7 @@ export async function runAgentRounds(): Promise<AgentRounds> {
     model.play((_asked, round) => turnOf(round))
     const traffic = watchRequests()
     const { toolMs, firstPieceMs } = await runTask(program.page, model.baseUrl, folder)
-    // Between the end of one answer and the next request lie the tools of that round and the program's own work.
+    // The time between an answer and the next request consists of the round's tools and the program's own work.
     const ownMs = toolMs.map(
       (tools, at) => (traffic.begun[at + 1] ?? NaN) - (traffic.ended[at] ?? NaN) - tools,
     )
@@ -54,7 +54,7 @@ export async function runAgentRounds(): Promise<AgentRounds> {
   }
 }
 
-/** Writes a file in one round and reads it in the next. A model takes its time before it answers. */
+/** Writes a file in one round and reads it in the next one. Like a real model, it waits before it answers. */
 function turnOf(round: number): Turn {
   const wait = 50
   if (round === rounds - 1)
@@ -66,7 +66,7 @@ function turnOf(round: number): Turn {
   return { wait, text: `第 ${round + 1} 步`, calls: [call] }
 }
 
-/** When each request of the model service began, and when its answer was out. */
+/** Records when each request to the model service began and when its answer was sent. */
 function watchRequests() {
   const begun: number[] = []
   const ended: number[] = []
@@ -75,7 +75,7 @@ function watchRequests() {
   return { begun, ended }
 }
 
-/** Answers how long each tool call took, and how long the first piece of each answer was on its way. */
+/** Runs the task. Returns the duration of each tool call, and the delay of each answer's first piece. */
 function runTask(page: Page, baseUrl: string, workspacePath: string) {
   return page.evaluate(
     async (baseUrl, workspacePath) => {

@@ -8,17 +8,17 @@ import { connectModel, register } from '../user'
 import { median, report } from './figures'
 
 const runs = 5
-/** The conversations that are opened; each answer in them is a task's. */
+/** The number of conversations that are opened. All their answers come from tasks. */
 const withTasks = 10
 const text = '春天的早晨，市场里很热闹，人们互相问好。'.repeat(15)
 
 interface History {
   conversations: number
-  /** In each conversation. */
+  /** The number of messages in each conversation. */
   messages: number
 }
 
-/** Milliseconds until something is there, and the longest that the page stood still meanwhile. */
+/** Milliseconds until something is shown, and the longest time for which the page was blocked meanwhile. */
 interface Figures {
   start: number
   opening: number
@@ -26,7 +26,7 @@ interface Figures {
   sending: number
 }
 
-/** How what users do all the time grows with what is there. */
+/** Measures how frequent actions slow down with the amount of stored data. */
 export async function measureConversations(): Promise<boolean> {
   const few = await measure({ conversations: 10, messages: 10 })
   const many = await measure({ conversations: 5000, messages: 10 })
@@ -62,9 +62,9 @@ async function measure(history: History): Promise<Figures> {
     const { page } = program
     const figures = {
       start: await repeat(() => reload(page)),
-      opening: await repeat((run) => openAnother(page, run + 1)),
-      typing: await repeat(() => longestPause(page, () => type(page, '今天天气怎么样，适合出门吗'))),
-      sending: await repeat(() => longestPause(page, () => send(page))),
+      opening: await repeat((run) => openConversation(page, run + 1)),
+      typing: await repeat(() => longestBlock(page, () => type(page, '今天天气怎么样，适合出门吗'))),
+      sending: await repeat(() => longestBlock(page, () => send(page))),
     }
     console.log(`${history.conversations} 个对话，各 ${history.messages} 条消息：`, figures)
     return figures
@@ -125,7 +125,7 @@ const taskRecord = (id: string, conversationId: string) => ({
   shape: 1,
 })
 
-/** Until the last conversation can be read and the others are listed. */
+/** Reloads the page. Returns the time until the last conversation is shown and the others are listed. */
 async function reload(page: Page): Promise<number> {
   await page.reload()
   const shown = await page.waitForFunction(
@@ -135,11 +135,11 @@ async function reload(page: Page): Promise<number> {
       performance.now(),
     { polling: 'raf' },
   )
-  await wait(1500) // what the page does in the background
+  await wait(1500) // time for the page's background work
   return Number(await shown.jsonValue())
 }
 
-function openAnother(page: Page, at: number): Promise<number> {
+function openConversation(page: Page, at: number): Promise<number> {
   return page.evaluate(async (title) => {
     const rows = [...document.querySelectorAll<HTMLElement>('.sidebar-conversations .list-row > button')]
     const start = performance.now()
@@ -158,11 +158,11 @@ async function send(page: Page): Promise<void> {
   await page.keyboard.press('Enter')
   await page.waitForSelector('.row-said::-p-text(好)')
   await page.waitForSelector('.composer-stop', { hidden: true })
-  await wait(1000) // what is stored afterwards
+  await wait(1000) // time for storing the conversation
 }
 
-/** In milliseconds, while the page does something. */
-async function longestPause(page: Page, act: () => Promise<void>): Promise<number> {
+/** Returns the longest time in milliseconds for which the page was blocked during an action. */
+async function longestBlock(page: Page, act: () => Promise<void>): Promise<number> {
   const watch = await page.evaluateHandle(() => {
     const watch = { longest: 0, isOver: false }
     let last = performance.now()

@@ -3,7 +3,7 @@ export function median(values: number[]): number {
   return sorted[Math.floor(sorted.length / 2)] ?? Number.NaN
 }
 
-/** Prints a line for a reader and answers whether the figure keeps to its bound. */
+/** Prints a measured value. Returns whether it is within its limit. */
 export function report(what: string, value: number, bound: number, unit: string): boolean {
   const isWithin = value <= bound
   console.log(`${isWithin ? '✓' : '✗'} ${what}: ${value.toFixed(2)} ${unit}（上限 ${bound} ${unit}）`)

@@ -4,11 +4,11 @@ import { connectModel, register } from '../user'
 import { report } from './figures'
 
 const tokensPerSecond = 5000
-const longestFrameMs = 50
-/** Much of the page changes when an answer ends. */
+const maxFrameMs = 50
+/** The page changes a lot when an answer ends. */
 const framesAfterEnd = 30
 
-/** How evenly the page draws while two conversations stream, one of them in view. */
+/** Measures the frame times while two conversations stream, one of them visible. */
 export async function measureFrames(): Promise<boolean> {
   const model = await ModelService.start()
   const program = await Program.start({
@@ -37,16 +37,16 @@ export async function measureFrames(): Promise<boolean> {
       }
       return frames
     }, framesAfterEnd)
-    const slow = frames.filter((ms) => ms > longestFrameMs).length
+    const slow = frames.filter((ms) => ms > maxFrameMs).length
     console.log(`两个任务各以每秒 ${tokensPerSecond} 个 token 输出：${frames.length} 帧`)
-    return report(`超过 ${longestFrameMs} ms 的帧`, slow, 0, '帧')
+    return report(`超过 ${maxFrameMs} ms 的帧`, slow, 0, '帧')
   } finally {
     await program.discard()
     await model.stop()
   }
 }
 
-/** Of everything that a long answer may hold, each long enough to weigh. */
+/** Returns an answer with every kind of content, each of them long. */
 function longAnswer(): string {
   const lines = (count: number, line: (at: number) => string) =>
     Array.from({ length: count }, (_, at) => line(at))

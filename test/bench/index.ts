@@ -5,7 +5,7 @@ import { measureFrames } from './frames'
 import { measureConversations } from './conversations'
 import { measureWindow } from './window'
 
-/** Each prints its figures and answers whether they keep to their bound. */
+/** Each measurement prints its values, and returns whether they are within their limits. */
 const measurements: Record<string, () => Promise<boolean>> = {
   window: measureWindow,
   rounds: measureAgentRounds,

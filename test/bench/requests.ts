@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { type Asked, ModelService, type Turn } from '../modelService'
+import { type ModelRequest, ModelService, type Turn } from '../modelService'
 import { Program } from '../program'
 import { register } from '../user'
 import { report } from './figures'
@@ -11,7 +11,7 @@ const call = (text: string, name: string, args: Record<string, unknown>): Turn =
   calls: [{ name, args }],
 })
 
-/** A small web page, and one change of it. */
+/** Two goals: create a small web page, and change it. */
 const goals: [string, Turn[]][] = [
   [
     '做一个茶馆的网页',
@@ -33,7 +33,7 @@ const goals: [string, Turn[]][] = [
   ],
 ]
 
-/** What a task with a follow-up sends to the model service, and how much of that the service may not have cached. */
+/** Measures how much a task with a follow-up sends to the model service, and how much of that can't be cached there. */
 export async function measureRequests(): Promise<boolean> {
   const model = await ModelService.start()
   const program = await Program.start()
@@ -73,8 +73,8 @@ export async function measureRequests(): Promise<boolean> {
   }
 }
 
-/** In the order in which services read a request. */
-const textOf = ({ body: { tools = [], messages } }: Asked): string =>
+/** Returns a request's text in the order in which services process it. */
+const textOf = ({ body: { tools = [], messages } }: ModelRequest): string =>
   [...tools, ...messages].map((part) => JSON.stringify(part)).join('\n')
 
 function commonLength(before: string, text: string): number {

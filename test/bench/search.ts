@@ -12,15 +12,15 @@ const filesInEach = 50
 const pattern = 'needle[0-9]+'
 
 /**
- * Searches over 50,000 files beside `grep -r`, in turn: the agent's `content-search`, and the code editor's, which also
- * finds files by name. And how long the main process keeps a caller waiting.
+ * Compares searches over 50,000 files with `grep -r`: the agent's `content-search`, and the code editor's search for
+ * text and file names. Also measures how long the main process blocks other calls.
  */
 export async function measureSearch(): Promise<boolean> {
   const folder = mkdtempSync(join(tmpdir(), 'quorvel-search-'))
   fill(folder)
   const program = await Program.start()
   try {
-    await searchInProgram(program.page, folder) // starts the threads, and lets the system read the files
+    await searchInProgram(program.page, folder) // starts the worker threads and fills the system's file cache
     const own: number[] = []
     const editors: number[] = []
     const names: number[] = []
@@ -49,7 +49,7 @@ export async function measureSearch(): Promise<boolean> {
   }
 }
 
-/** Source files of an ordinary size, of which one in each folder has a line to find. */
+/** Creates source files of ordinary size. One in each folder contains a matching line. */
 function fill(root: string): void {
   for (let at = 0; at < folders; at++) {
     const folder = join(root, `part${at % 40}`, `module${at}`)
@@ -65,7 +65,7 @@ function fill(root: string): void {
   }
 }
 
-/** As the page calls it. Meanwhile the page goes on asking small things, and notes the longest wait. */
+/** Runs the agent's search. Meanwhile the page makes small calls and records the longest delay. */
 function searchInProgram(page: Page, workspacePath: string) {
   return page.evaluate(
     async (pattern, workspacePath) => {
@@ -93,7 +93,7 @@ function searchInProgram(page: Page, workspacePath: string) {
   )
 }
 
-/** A search of the whole folder, which ends before it has too many hits, and a file's name letter by letter. */
+/** Searches the whole folder, which ends at the maximum number of hits, and then for a file name letter by letter. */
 function searchInEditor(page: Page, folder: string) {
   return page.evaluate(async (folder) => {
     const timeOf = async (action: () => Promise<unknown>) => {

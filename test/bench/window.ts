@@ -10,9 +10,9 @@ import { median, report } from './figures'
 
 const runs = 5
 
-/** Time until a signed-in user can write, beside the start of the same browser with an empty page, in turn. */
+/** Measures the time until a signed-in user can type, compared with the same browser with an empty page. */
 export async function measureWindow(): Promise<boolean> {
-  const first = await Program.start() // makes the profile, as an earlier start has
+  const first = await Program.start() // creates the profile, which later starts reuse
   await register(first.page)
   await first.quit()
   const { home } = first
@@ -28,7 +28,7 @@ export async function measureWindow(): Promise<boolean> {
   return report('打开窗口用时之比', median(program) / median(empty), 2.5, '倍')
 }
 
-/** Milliseconds from the launch to the first frame in which the composer has taken a letter. */
+/** Returns the milliseconds from the start to the first frame that shows a letter typed into the composer. */
 async function programStart(home: string, letter: string): Promise<number> {
   const start = Date.now()
   const program = await Program.start({ home })
@@ -74,7 +74,7 @@ async function emptyPageStart(home: string): Promise<number> {
   return Math.round(ready - start)
 }
 
-/** The first document may still be making way for the page. */
+/** Waits for the page's load event, because the initial empty document may still be there. */
 async function loadTime(page: Page): Promise<number> {
   for (;;) {
     const time = await page.evaluate(() => performance.timing.loadEventEnd).catch(() => 0)

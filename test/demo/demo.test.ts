@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 
-test('the demonstration plays to its end, and takes its pictures', async () => {
+test('the demo runs to its end and takes its screenshots', async () => {
   const pictures = mkdtempSync(join(tmpdir(), 'quorvel-pictures-'))
   try {
     await promisify(execFile)(process.execPath, ['scripts/demo.js', pictures])

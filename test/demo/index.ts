@@ -7,9 +7,9 @@ import { chooseMode, connectModel, register } from '../user'
 import { answerForShop, goal, makeShop } from './teaShop'
 
 /**
- * `npm run demo` opens the program as someone finds it who has used it before: signed in, with a folder, and a goal
- * that only wants sending. The model behind it plays a script.
- *   npm run demo -- docs     has it done unseen and takes the README's pictures
+ * `npm run demo` opens the program in the state of an earlier use: signed in, with a folder, and with a goal that only
+ * needs to be sent. The model's answers are scripted.
+ * `npm run demo -- docs` runs it in the background and takes the README's screenshots.
  */
 const model = '演示模型'
 const models = await ModelService.start(model)
@@ -61,7 +61,7 @@ async function takePicture(program: Program, path: string): Promise<void> {
   await program.screenshot(path)
 }
 
-/** What the agent has written, in the code editor, and its tests in a terminal. */
+/** Shows the agent's code in the code editor and the test results in a terminal, and takes a screenshot. */
 async function takeEditorPicture(program: Program, path: string): Promise<void> {
   const { page } = program
   await page.locator('.sidebar ::-p-text(编辑器)').click()
@@ -74,7 +74,7 @@ async function takeEditorPicture(program: Program, path: string): Promise<void> 
   await program.screenshot(path)
 }
 
-/** Until its window is closed, or whoever started it has seen enough. */
+/** Runs until the window is closed or the process is interrupted. */
 async function show(): Promise<void> {
   const { child } = launch(home, { ...environment, QUORVEL_BROWSER_ARGS: '' })
   child.stdout.pipe(process.stdout)

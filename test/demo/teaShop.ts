@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Asked, Turn } from '../modelService'
+import type { ModelRequest, Turn } from '../modelService'
 
-/** A small shop's folder, a goal for it, and all that a model says and does to reach it. */
+/** A small shop's folder, a goal for it, and the scripted model answers that achieve it. */
 
 export const goal = '给我的茶叶店做一个首页，价格按价目表来，旧页面不要了，再写一页开业通知'
 
@@ -88,7 +88,7 @@ const sections = [
   { type: 'paragraph', text: '开业当天，满 200 元减 20 元。' },
 ]
 
-/** What is done for each requirement, turn by turn. */
+/** The model's turns for each requirement. */
 const turns: Record<string, Turn[]> = {
   首页: [
     {
@@ -134,8 +134,8 @@ const turns: Record<string, Turn[]> = {
 const about =
   '这是一次**演示**：我不是真的模型，话和事都照脚本来。\n\n下面写好了一个目标，按回车发送，就能看着它做完：先选要做哪些事，删除旧页面时会请你确认。要做自己的事，请在下面换成一个真的模型。'
 
-/** Answers as a model would that has this one goal, at a pace that can be followed. */
-export function answerForShop({ body: { tools = [], messages } }: Asked): Turn {
+/** Answers requests like a model with this single goal, slowly enough to follow. */
+export function answerForShop({ body: { tools = [], messages } }: ModelRequest): Turn {
   const pace = { wait: 600, piecesPerSecond: 12, pieceLength: 3 }
   const begin = messages.findLastIndex(({ content }) => /【当前需求/.test(String(content)))
   if (begin < 0 && tools.length === 0 && String(messages[0]?.content).includes('"requirements"'))

@@ -14,7 +14,7 @@ const shop = `function total(prices) {
 console.log('总价', total([3, 4]))
 `
 
-it('debugs a Node program: a breakpoint within a function, its values, its output, its end', async () => {
+it('debugs a Node program with a breakpoint in a function, variables, output and exit code', async () => {
   writeFileSync(join(folder, 'shop.js'), shop)
   writeFileSync(join(folder, 'package.json'), '{ "scripts": { "start": "node ." } }')
   await openInEditor(page, folder)
@@ -23,7 +23,7 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
   const { x, y } = (await line.boundingBox())!
   await page.mouse.click(x + 4, y + 4)
   await page.waitForSelector('.monaco-editor .breakpoint')
-  // It goes with its line, and the program runs as it is typed.
+  // The breakpoint moves with its line, and the program runs with the unsaved text.
   await pressKeys(page, 'Control', 'Home')
   await page.keyboard.type('// 新的第一行\n')
 
@@ -35,7 +35,7 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
   await page.waitForSelector('.search input:focus')
   await page.keyboard.press('F5')
   await page.waitForSelector('.monaco-editor .paused-line')
-  await page.waitForSelector('.search input:focus') // whoever types goes on there, not in the code
+  await page.waitForSelector('.search input:focus') // typed text goes there, not into the code
   await page.locator('.activity-bar [title="运行和调试"]').click()
   await page.waitForSelector('.run-values ::-p-text(sum)')
   const values = await page.$$eval('.run-values > div', (rows) => rows.map(({ title }) => title))
@@ -51,11 +51,11 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
     const press = { key: 'F5', shiftKey: true, bubbles: true, cancelable: true }
     return document.body.dispatchEvent(new KeyboardEvent('keydown', press))
   })
-  expect(mayReload).toBe(false) // whoever stops the program when it has just ended
+  expect(mayReload).toBe(false) // the user can't stop a program that has just ended
 })
 
-it('pauses a running program where it is, or says that it waits, and has it go on', async () => {
-  // It ends by itself: when this test fails, nobody may be left to stop it.
+it('pauses a running program at its current line or reports that it is idle, and continues it', async () => {
+  // The program ends on its own, in case this test fails and can't stop it.
   writeFileSync(
     join(folder, 'mill.js'),
     `process.once('SIGUSR2', (signal) => {
@@ -85,7 +85,7 @@ console.log('就绪', process.pid)
   await page.waitForSelector('.debug-toolbar', { hidden: true })
 })
 
-test('breakpoints are there after a restart, and go with a file that gets another name', async () => {
+test('breakpoints are kept after a restart and when their file is renamed', async () => {
   const line = () =>
     page.$$eval('.monaco-editor .breakpoint', (marks) =>
       marks.map((mark) => mark.getBoundingClientRect().top),

@@ -19,7 +19,7 @@ beforeAll(async () => {
   await openInEditor(page, folder)
 })
 
-test('the welcome screen makes a file in a sub-folder, and keeps its name while the question is put off', async () => {
+test('the welcome screen creates a file in a subfolder, and keeps its name while the question is postponed', async () => {
   const press = (text: string) => page.locator(`.dialog button::-p-text(${text})`).click()
   await page.locator('.welcome button::-p-text(新建文件)').click()
   await page.locator('.dialog input').fill('src/first.ts')
@@ -30,7 +30,7 @@ test('the welcome screen makes a file in a sub-folder, and keeps its name while 
   rmSync(join(folder, 'src/first.ts'))
 })
 
-test('a folder shows what lies in it once it is unfolded, and follows the disk', async () => {
+test('an expanded folder shows its files and follows changes on disk', async () => {
   await row('src').click()
   await row('main').click()
   await row('App.java').wait()
@@ -45,7 +45,7 @@ test('a folder shows what lies in it once it is unfolded, and follows the disk',
 const menu = (label: string) => page.locator(`.popup-menu ::-p-text(${label})`)
 const pressRight = (name: string) => row(name).click({ button: 'right' })
 
-test('a new file never empties a namesake, and a hidden one can be seen once it is made', async () => {
+test('a new file never replaces an existing one, and a hidden file is visible after it was created', async () => {
   write('src/.env', 'KEY=1')
   await pressRight('main')
   await menu('新建文件').click()
@@ -74,7 +74,7 @@ const edit = async (name: 'Copy' | 'Cut' | 'Paste', key: 'c' | 'x' | 'v') => {
   await page.keyboard.up('Control')
 }
 
-test('a renamed file goes on in its tab', async () => {
+test('the tab of a renamed file stays open', async () => {
   await row('New.java').click()
   await page.waitForSelector('[role="tab"][aria-selected="true"] ::-p-text(New.java)')
   await toTree()
@@ -86,12 +86,12 @@ test('a renamed file goes on in its tab', async () => {
   expect(readdirSync(join(folder, 'src/main'))).toEqual(['.env', 'Order.java'])
 })
 
-test('what is pasted replaces a namesake only if the user says so', async () => {
+test('pasting replaces a file of the same name only after confirmation', async () => {
   write('src/main/b.txt', 'inner')
   write('src/b.txt', 'outer')
   await row('b.txt').wait()
   await page.waitForFunction(() => document.body.innerText.split('b.txt').length === 3)
-  await row('b.txt').click() // the one in main comes first
+  await row('b.txt').click() // the first match is in the folder main
   await toTree()
   await edit('Copy', 'c')
   await row('readme.md').click()
@@ -103,7 +103,7 @@ test('what is pasted replaces a namesake only if the user says so', async () => 
   expect([read('src/b.txt'), read('src/b (2).txt')]).toEqual(['outer', 'inner'])
 })
 
-test('a question that was asked twice can be left twice', async () => {
+test('two identical questions can both be cancelled', async () => {
   await row('readme.md').click()
   await toTree()
   await page.evaluate(() => {
@@ -118,7 +118,7 @@ test('a question that was asked twice can be left twice', async () => {
   await page.waitForSelector('dialog', { hidden: true })
 })
 
-test('a folder is deleted with all that is in it, after a question', async () => {
+test('a folder is deleted with its content after confirmation', async () => {
   await pressRight('main')
   await menu('删除').click()
   await page.waitForSelector('.dialog ::-p-text(这将删除整个目录及其内容。)')
@@ -129,7 +129,7 @@ test('a folder is deleted with all that is in it, after a question', async () =>
   expect(existsSync(join(folder, 'src/main'))).toBe(false)
 })
 
-test('of a large folder only what is in sight is drawn, and the keys reach its end', async () => {
+test('only the visible entries of a large folder are rendered, and the keys reach its end', async () => {
   for (let number = 1; number <= 3000; number++) write(`src/many/Class${number}.java`)
   await row('many').click()
   await row('Class1.java').wait()

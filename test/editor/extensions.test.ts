@@ -7,11 +7,11 @@ import { openInEditor, showEditor } from '../user'
 
 const gallery = await TestGallery.start()
 afterAll(() => gallery.stop())
-process.env.QUORVEL_EXTENSION_GALLERY = gallery.address // of each start
+process.env.QUORVEL_EXTENSION_GALLERY = gallery.address // for every start of the program
 
 startChat({ isConnected: false })
 
-/** An image within a link's address once broke out of its attribute. */
+/** Images inside a link's address could once break out of the attribute. */
 const hostileReadme = `# 你好
 [![x](https://example.com/a.png"onerror="alert\`1\`)](https://example.com/![y](https://example.com/onmouseover=alert(1)//))
 [x](javascript:document.title='hacked')
@@ -53,7 +53,7 @@ const entries = () =>
   )
 const showExtensions = () => page.locator('.activity-bar [title="扩展"]').click()
 
-it('draws a hostile README without running any of it', async () => {
+it('renders a malicious README without running any of it', async () => {
   writeFileSync(join(folder, 'notes.txt'), '')
   await openInEditor(page, folder)
   await showExtensions()
@@ -73,12 +73,12 @@ it('draws a hostile README without running any of it', async () => {
   expect(await page.title()).not.toBe('hacked')
 })
 
-it('installs an extension, which is there after a restart with its entries, until it is removed', async () => {
+it('installs an extension, which remains with its menu entries after a restart until it is removed', async () => {
   await page.locator('.extension-row button::-p-text(安装)').click()
   await page.waitForSelector('.extension-row button::-p-text(卸载)')
   await program.quit()
   await restart()
-  await showEditor(page) // with the folder that was open last
+  await showEditor(page) // with the folder that was opened last
 
   await showExtensions()
   await page.waitForSelector('.extensions [role="tab"]::-p-text(已安装 (1))')

@@ -8,7 +8,7 @@ import { chooseInMenu, choosePlace, openFolder, openInEditor, showEditor } from 
 startChat({ isConnected: false })
 
 let repository: string
-/** The sub-folder that is open. */
+/** The opened subfolder of the repository. */
 let folder: string
 const git = (...args: string[]) => execFileSync('git', args, { cwd: repository, encoding: 'utf8' })
 const write = (name: string, text: string) => writeFileSync(join(repository, name), text)
@@ -30,13 +30,13 @@ beforeAll(async () => {
   await page.waitForSelector('.git-panel ::-p-text(工作区干净，无更改)')
 })
 
-/** Letter and path of each row. */
+/** Returns the status letter and path of each row. */
 const shownFiles = () =>
   page.$$eval('.git-changes .list-row', (rows) =>
     rows.map((row) => `${row.querySelector('i')?.textContent} ${row.querySelector('button')?.title}`).sort(),
   )
 
-/** The same as git tells it; what is staged in part stands with what is staged. */
+/** Returns the same from git's output; partly staged files are listed with the staged ones. */
 function toldFiles(): string[] {
   const parts = git('status', '--porcelain', '-z', '-u').split('\0')
   const nameOf = (path = '') => relative(folder, join(repository, path))
@@ -56,7 +56,10 @@ async function panelAgrees(count: number): Promise<void> {
 }
 
 const row = (title: string) => `.git-changes .list-row:has(> [title="${title}"])`
-/** Its buttons are seen under the pointer, and rows move on as soon as one is pressed: it is found and pressed at once. */
+/**
+ * Presses a button of a row. Buttons are only visible under the pointer, and rows move after each click, so finding and
+ * clicking happen in one step.
+ */
 async function press(title: string, action: string): Promise<void> {
   await page.waitForFunction(
     (place) => {
@@ -69,7 +72,7 @@ async function press(title: string, action: string): Promise<void> {
   )
 }
 
-test('the panel says what git says, while files are staged, unstaged, discarded and committed', async () => {
+test('the panel matches git’s status while files are staged, unstaged, discarded and committed', async () => {
   for (const name of ['价格.txt', '应用/价格.txt', '应用/[id].txt', '应用/i.txt', '应用/ 新 增.txt'])
     write(name, '第二版')
   git('mv', '应用/旧 名.txt', '应用/新 名.txt')
@@ -100,10 +103,11 @@ test('the panel says what git says, while files are staged, unstaged, discarded 
   await panelAgrees(4)
 })
 
-test('an open file follows the branch, and what was typed in it goes with a discarded change', async () => {
+test('an open file follows the branch, and discarding a change also discards the typed text', async () => {
   git('add', '-A')
   git('commit', '-qm', '其余')
-  await page.locator('.git-panel [aria-label="刷新"]').click() // git's own files lie above the open folder
+  // Git's own files are above the opened folder, so they aren't watched.
+  await page.locator('.git-panel [aria-label="刷新"]').click()
   await page.waitForSelector('.git-panel ::-p-text(工作区干净，无更改)')
   write('应用/i.txt', '没有提交')
   await page.locator(row('i.txt')).click()
@@ -122,7 +126,7 @@ test('an open file follows the branch, and what was typed in it goes with a disc
   expect(git('branch', '--show-current').trim()).toBe('功能/优惠券')
 })
 
-test('a merge takes no other change along, and can be given up while nothing is left to solve', async () => {
+test('a merge includes no other changes, and can be aborted when no conflicts are left', async () => {
   git('reset', '-q', '--hard')
   write('应用/i.txt', '我们的')
   git('commit', '-qam', '我们的')
@@ -152,7 +156,7 @@ test('a merge takes no other change along, and can be given up while nothing is 
   await panelAgrees(2)
 })
 
-test('a commit that a hook refuses is told, can be mended, and takes what was mended', async () => {
+test('a commit that a hook refuses is reported, and can be repeated with corrected files', async () => {
   const hook = join(repository, '.git/hooks/pre-commit')
   writeFileSync(
     hook,
@@ -166,7 +170,7 @@ test('a commit that a hook refuses is told, can be mended, and takes what was me
   await page.locator('::-p-text(信任此文件夹)').click()
   await page.waitForSelector('::-p-text(不再信任)')
   const commitAgain = async () => {
-    await page.waitForSelector('.git-commit-box button:enabled') // the last try is over
+    await page.waitForSelector('.git-commit-box button:enabled') // the last attempt has ended
     await page.locator('[aria-label="提交消息"]').click()
     await page.keyboard.press('Enter')
   }
@@ -182,7 +186,7 @@ test('a commit that a hook refuses is told, can be mended, and takes what was me
   rmSync(hook)
 })
 
-test('a repository is cloned from the side bar, and the chat goes on in it', async () => {
+test('a repository can be cloned from the side bar, and the chat uses its folder', async () => {
   await page.locator('.sidebar .list-row::-p-text(工作空间)').hover()
   await page.locator('[aria-label="添加工作空间"]').click()
   await page.locator('::-p-text(克隆 Git 仓库)').click()
@@ -197,7 +201,7 @@ test('a repository is cloned from the side bar, and the chat goes on in it', asy
   await page.waitForSelector('.composer ::-p-text(商店 a)')
 })
 
-test('a folder becomes a repository, and its first commit bears the name that was asked for', async () => {
+test('a folder becomes a repository, and its first commit has the requested author', async () => {
   repository = join(program.home, '账本')
   folder = repository
   mkdirSync(folder)
@@ -222,7 +226,7 @@ test('a folder becomes a repository, and its first commit bears the name that wa
   await panelAgrees(1)
 
   await page.locator(row('二月.txt')).click()
-  await page.waitForSelector('.editor-tab[data-active] ::-p-text(二月.txt)') // a file of before is still open
+  await page.waitForSelector('.editor-tab[data-active] ::-p-text(二月.txt)') // a file of the previous test is still open
   await page.locator('.monaco-editor .view-lines').click()
   await page.keyboard.type('今')
   await page.locator('[aria-label="提交消息"]').fill('二月')

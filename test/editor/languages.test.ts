@@ -58,14 +58,14 @@ async function typeAtEnd(text: string): Promise<void> {
   await page.keyboard.type(text)
 }
 
-/** With the cursor on the first letter of a word. */
+/** Moves the cursor to a position. */
 async function goTo(line: number, column: number): Promise<void> {
   await keys('Control', 'Home')
   for (let at = 1; at < line; at++) await keys('ArrowDown')
   for (let at = 1; at < column; at++) await keys('ArrowRight')
 }
 
-/** Without waiting for the box that the name belongs in. */
+/** Renames the symbol at the cursor without waiting for the input box first. */
 async function rename(name: string): Promise<void> {
   await keys('F2')
   await page.keyboard.type(name)
@@ -76,7 +76,7 @@ async function rename(name: string): Promise<void> {
   await keys('Enter')
 }
 
-test('code of an unknown folder is looked at by no server before the user trusts it', async () => {
+test('no language server reads an unknown folder before the user trusts it', async () => {
   await openFile('main.ts')
   await typeAtEnd('sum.none')
   await page.locator('.status-problems').click()
@@ -84,7 +84,7 @@ test('code of an unknown folder is looked at by no server before the user trusts
   await shown('.problem ::-p-text(上不存在属性“none”)')
 })
 
-test('a problem is shown under the name that its file has now', async () => {
+test('a problem is shown with the current name of its file', async () => {
   await page.locator('.tree-row ::-p-text(src)').click()
   for (const name of ['first.ts', 'main.ts']) {
     await page.locator('.tree-row[aria-current]').click()
@@ -100,7 +100,7 @@ test('a problem is shown under the name that its file has now', async () => {
   }
 })
 
-test('an error goes with its cause, and an object offers its own members', async () => {
+test('an error disappears with its cause, and an object offers its own members', async () => {
   await typeAtEnd('')
   for (let letters = 0; letters < 'sum.none'.length; letters++) await keys('Backspace')
   await gone('.problem')
@@ -114,23 +114,23 @@ test('an error goes with its cause, and an object offers its own members', async
   await expect.poll(lines).toContain('o.amount')
 })
 
-test('a definition opens in its own tab, at its place; a new name reaches open, hidden and closed files', async () => {
+test('a definition opens in its own tab at its position, and renaming changes open, hidden and closed files', async () => {
   await goTo(4, 20)
   await keys('F12')
   await shown('.editor-tab[data-active] ::-p-text(order.ts)')
   await shown('.status-bar ::-p-text(Ln 6, Col 14)')
   await rename('toPay')
-  await shown('.app-toast ::-p-text(未能更改: outside.ts)') // only the open folder's files are changed
+  await shown('.app-toast ::-p-text(未能更改: outside.ts)') // only files in the opened folder are changed
   const renamed = files['src/closed.ts'].replaceAll('total', 'toPay')
   await expect.poll(() => read('src/closed.ts')).toBe(renamed)
   expect(await lines()).toContain('export const toPay = (order: Order) => order.price * order.amount')
   await openFile('main.ts')
   expect(await lines()).toContain('export const sum = toPay(o)')
-  expect(read('src/main.ts')).toBe(files['src/main.ts']) // not saved yet
+  expect(read('src/main.ts')).toBe(files['src/main.ts']) // changed, but not saved yet
   expect(read('../outside.ts')).toBe(files['../outside.ts'])
 })
 
-test('an imported name can be changed where it is used', async () => {
+test('an imported name can be renamed where it is used', async () => {
   await goTo(1, 25)
   await rename('Purchase')
   await expect.poll(lines).toContain("import { toPay, type Purchase } from './order'")
@@ -139,7 +139,7 @@ test('an imported name can be changed where it is used', async () => {
   await openFile('main.ts')
 })
 
-test('a value leads to its type, and a name to where it is declared', async () => {
+test('the editor goes from a value to its type, and from a name to its declaration', async () => {
   await goTo(3, 7)
   await chooseInMenu(page, '转到', '类型定义')
   await shown('.editor-tab[data-active] ::-p-text(order.ts)')
@@ -151,13 +151,13 @@ test('a value leads to its type, and a name to where it is declared', async () =
   await openFile('main.ts')
 })
 
-test('a text is put in order', async () => {
+test('a text can be formatted', async () => {
   await typeAtEnd('\nif(sum){o.price=1}')
   await keys('Shift', 'Alt', 'f')
   await expect.poll(lines).toContain('if (sum) { o.price = 1 }')
 })
 
-test('the path above the text leads to what lies beside it', async () => {
+test('the path above the text opens neighbouring files', async () => {
   await page.locator('.breadcrumbs button::-p-text(src)').click()
   await page.locator('.breadcrumbs-menu ::-p-text(tsconfig.json)').click()
   await shown('.editor-tab[data-active] ::-p-text(tsconfig.json)')

@@ -30,7 +30,7 @@ const isActive = (name: string) => page.waitForSelector(`.editor-tab[data-active
 const tabNames = () =>
   page.$$eval('.editor-tab', (tabs) => tabs.map((tab) => tab.textContent.replace('●', '')))
 
-/** The lines in sight, of each pane. */
+/** Returns the visible lines of each pane. */
 const texts = () =>
   page.$$eval('.editor-text .view-lines', (panes) =>
     panes.map((pane) => (pane as HTMLElement).innerText.replaceAll('\u00a0', ' ')),
@@ -38,7 +38,7 @@ const texts = () =>
 const shows = (...parts: string[]) =>
   expect.poll(texts).toEqual(parts.map((part) => expect.stringContaining(part)))
 
-test('a tab that is no text covers the editor, and Ctrl+Tab goes round', async () => {
+test('an image tab covers the editor, and Ctrl+Tab cycles through the tabs', async () => {
   await page.waitForSelector('.editor-picture img[alt="logo.png"]')
   await keys('Control', 'Tab')
   await isActive('Cart.tsx')
@@ -52,7 +52,7 @@ test('a tab that is no text covers the editor, and Ctrl+Tab goes round', async (
   await isActive('logo.png')
 })
 
-test('each tab is left and found again at its place, also by the way back', async () => {
+test('each tab keeps its scroll position, also when going back', async () => {
   await tab('Cart.tsx').click()
   await keys('Control', 'g')
   await page.keyboard.type('150\n')
@@ -76,7 +76,7 @@ test('each tab is left and found again at its place, also by the way back', asyn
   await isActive('Cart.tsx')
 })
 
-test('the find bar keeps the keys while it changes the text', async () => {
+test('the find bar keeps the focus while it changes the text', async () => {
   await keys('Control', 'Home')
   await keys('Control', 'h')
   await page.keyboard.type('<b>')
@@ -87,7 +87,7 @@ test('the find bar keeps the keys while it changes the text', async () => {
   await keys('Escape')
 })
 
-test('the menu changes what is selected in the pane last worked in, and both panes show it', async () => {
+test('the menu changes the selection in the last used pane, and both panes show it', async () => {
   await tab('names.txt').click()
   await chooseInMenu(page, '视图', '左右拆分')
   await shows('hello', 'hello')
@@ -100,15 +100,15 @@ test('the menu changes what is selected in the pane last worked in, and both pan
   await page.waitForSelector('.editor-pane:last-child .find-widget.visible')
   await keys('Escape')
   await keys('Control', 'f')
-  await page.keyboard.type('second') // at once, and not into the text
+  await page.keyboard.type('second') // goes into the input box at once, not into the text
   await chooseInMenu(page, '视图', '单栏')
   await shows("Hello World O'Neil")
-  await page.keyboard.type('接着写') // in the pane that is left
+  await page.keyboard.type('接着写') // goes into the remaining pane
   await shows('接着写')
   expect((await texts()).join().match(/second/g)).toHaveLength(1)
 })
 
-test('marked code goes to the chat', async () => {
+test('selected code can be sent to the chat', async () => {
   await tab('config.jsonc').click()
   await page.locator('.view-line ::-p-text(tax)').click({ button: 'right' })
   await page.locator('::-p-aria(添加到 AI 对话)').click()
@@ -126,19 +126,19 @@ test('marked code goes to the chat', async () => {
   await showEditor(page)
 })
 
-test('tabs close by the wheel and by their menu', async () => {
+test('tabs can be closed with the mouse wheel button and with their menu', async () => {
   await tab('logo.png').click({ button: 'middle' })
   await expect.poll(tabNames).toEqual(['Cart.tsx', 'names.txt', 'config.jsonc'])
   await isActive('config.jsonc')
   await tab('Cart.tsx').click({ button: 'right' })
   await page.locator('.popup-menu ::-p-text(关闭右侧)').click()
   await page.waitForSelector('dialog ::-p-text(不保存)')
-  await keys('Control', 'n') // does nothing behind the question
+  await keys('Control', 'n') // has no effect while a dialog is open
   await page.locator('dialog ::-p-text(不保存)').click()
   await expect.poll(tabNames).toEqual(['Cart.tsx'])
 })
 
-test('the way back opens a closed file at its place, and the way forth is still known', async () => {
+test('going back reopens a closed file at its position, and going forward still works', async () => {
   await keys('Control', 'g')
   await page.keyboard.type('150\n')
   await openFile(page, 'names.txt')
@@ -156,7 +156,7 @@ test('the way back opens a closed file at its place, and the way forth is still 
   await tab('names.txt').click()
 })
 
-test('the palette does all that the editor can do with the text', async () => {
+test('the command palette offers all editor commands', async () => {
   await page.locator('.view-line').click()
   await keys('Control', 'a')
   await keys('F1')
@@ -165,7 +165,7 @@ test('the palette does all that the editor can do with the text', async () => {
   await shows("HELLO WORLD O'NEIL")
 })
 
-test('a view that a key shows takes the next letters, and the terminal gives them back', async () => {
+test('a view that was opened with a shortcut takes the focus, and closing the terminal returns it', async () => {
   await page.locator('.view-line').click()
   const text = '.editor-text .native-edit-context:focus'
   for (const [key, focused] of [
@@ -178,7 +178,7 @@ test('a view that a key shows takes the next letters, and the terminal gives the
   }
 })
 
-test('without a selection, the word at the cursor gets a capital; the palette has what the menus hold', async () => {
+test('without a selection, the word at the cursor is capitalised; the palette contains the menu commands', async () => {
   writeFileSync(join(folder, 'title.txt'), 'the brown fox')
   await openFile(page, 'title.txt')
   await page.locator('.view-line').click()

@@ -33,15 +33,15 @@ beforeAll(async () => {
   await openInEditor(page, folder)
 })
 
-test('a class in a deep package opens by some letters of its name, at a line', async () => {
+test('a class in a deep package is found by some letters of its name, and opened at a line', async () => {
   await openPalette('p')
   await page.keyboard.type('ordserv:3')
-  await press('Enter') // before any answer has come
+  await press('Enter') // before any result has arrived
   await shown('.editor-tab[data-active] ::-p-text(OrderItemService.java)')
   await shown('.status-bar ::-p-text(Ln 3)')
 })
 
-test('the palette runs commands, goes over to them at ">", and closes with its keys', async () => {
+test('the palette runs commands, switches to them with ">", and closes with its shortcuts', async () => {
   await openPalette('p')
   await page.keyboard.type('>隐藏')
   await shown('.palette [role="option"]::-p-text(隐藏侧栏)')
@@ -53,7 +53,7 @@ test('the palette runs commands, goes over to them at ">", and closes with its k
   await page.waitForSelector('.palette', { hidden: true })
 })
 
-test('a hit opens where it stands, and is what the next search begins with', async () => {
+test('a hit opens at its position, and the selection becomes the next search text', async () => {
   await openSearch('f')
   await page.keyboard.type('int total')
   await page.locator('.search-row[data-kind="hit"]::-p-text(int total)').click()
@@ -73,7 +73,7 @@ test('hits move with their lines when a file changes', async () => {
   await shown('.status-bar ::-p-text(Ln 5)')
 })
 
-test('all that is shown is replaced, and nothing else; open files show it', async () => {
+test('replacing changes all listed hits and nothing else, and open files show it', async () => {
   await openSearch('h')
   await page.locator('.search [aria-label="搜索"]').fill('total')
   await page.waitForFunction(() => document.querySelectorAll('.search-row').length === 5)
@@ -91,7 +91,7 @@ test('all that is shown is replaced, and nothing else; open files show it', asyn
   await shown('.view-lines ::-p-text(total;)')
 })
 
-test('what was typed a moment ago is found', async () => {
+test('text that was just typed is found', async () => {
   await openPalette('p')
   await page.keyboard.type('notes.md')
   await press('Enter')
@@ -102,7 +102,7 @@ test('what was typed a moment ago is found', async () => {
   await shown('.search-row[data-kind="hit"]::-p-text(brandnew total)')
 })
 
-test('an expression that would never end is given up; what is typed meanwhile is found at once', async () => {
+test('a regular expression that takes too long is cancelled, and the next search works at once', async () => {
   write('trap.txt', `${'a'.repeat(60)}!\n`)
   await page.locator('.search-more').click()
   await page.locator('[aria-label="使用正则表达式"]').click()
@@ -112,7 +112,7 @@ test('an expression that would never end is given up; what is typed meanwhile is
   await shown('.search-row[data-kind="hit"]::-p-text(总计)')
 })
 
-test('a file of a build is found by its folder, and follows the disk though the build makes it anew', async () => {
+test('a generated file is found by its folder, and updated after each build', async () => {
   write('dist/web/app.js', 'let first')
   await openPalette('p')
   await page.keyboard.type('dist/app')

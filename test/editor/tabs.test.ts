@@ -24,7 +24,7 @@ beforeAll(async () => {
   await openInEditor(page, folder)
 })
 
-test('what was typed is there after a kill: in two files, one of 2 MB, and in a text without a file', async () => {
+test('unsaved text survives a kill: in two files, one of them 2 MB, and in a text without a file', async () => {
   await openFile(page, 'list.md')
   await typeAtEnd('milk 牛奶')
   await openFile(page, 'long.txt')
@@ -53,7 +53,7 @@ test('what was typed is there after a kill: in two files, one of 2 MB, and in a 
   expect(read(name)).toBe('not yet saved 🥛')
 })
 
-test('a tab follows its file while it is typed in, and its user chooses between changes of one line', async () => {
+test('a tab merges changes of its file while the user types, and asks about changes of the same line', async () => {
   await openFile(page, 'other.md')
   write('other.md', 'two\n')
   await shown('two')
@@ -76,7 +76,7 @@ test('a tab follows its file while it is typed in, and its user chooses between 
   await expect.poll(openTabs).not.toContain('other.md')
 })
 
-test('closing several tabs asks once', async () => {
+test('closing several tabs asks only once', async () => {
   await openFile(page, 'other.md')
   await typeAtEnd('thrown away')
   await beginText()
@@ -90,7 +90,7 @@ test('closing several tabs asks once', async () => {
   expect(read('other.md')).toBe('three\nmine too! more')
 })
 
-test('a window closed in the middle of typing comes back with its files and every word, also in a long text', async () => {
+test('a window that was closed while typing comes back with its files and the complete text', async () => {
   await openFile(page, 'long.txt')
   await typeAtEnd(' and one more')
   await beginText()
@@ -108,7 +108,7 @@ test('a window closed in the middle of typing comes back with its files and ever
   await expect.poll(() => read('long.txt').endsWith('last word and one more')).toBe(true)
 })
 
-test('of two texts that two windows have left for one file, both come back', async () => {
+test('the unsaved texts of the same file from two windows are both restored', async () => {
   await openFile(page, 'other.md')
   await typeAtEnd('here')
   await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'notes'), folder)
@@ -128,7 +128,7 @@ test('of two texts that two windows have left for one file, both come back', asy
   }
 })
 
-test('text that the user does not want saved stays out of its file, however the tab is closed', async () => {
+test('text that the user does not want to save is not written to its file, however the tab is closed', async () => {
   await page.evaluate(() => localStorage.setItem('editor.autoSave', '1'))
   await page.reload()
   await showEditor(page)
@@ -145,7 +145,7 @@ test('text that the user does not want saved stays out of its file, however the 
     await typeAtEnd('不要')
     await close()
     await page.waitForSelector('dialog ::-p-text(不保存)')
-    await page.evaluate(() => window.dispatchEvent(new Event('blur'))) // the user looks something up elsewhere
+    await page.evaluate(() => window.dispatchEvent(new Event('blur'))) // the user switches to another window
     await page.locator('dialog button::-p-text(不保存)').click()
     await expect.poll(openTabs).not.toContain('plan.md')
     expect(read('plan.md')).toBe('plan\n')
@@ -156,7 +156,7 @@ test('text that the user does not want saved stays out of its file, however the 
   await expect.poll(() => read('plan.md')).toBe('plan\n要')
 })
 
-test('each folder brings back its own tabs, and closing all of them closes all', async () => {
+test('each folder restores its own tabs, and closing all of them closes all', async () => {
   const other = join(program.home, 'other')
   mkdirSync(other)
   writeFileSync(join(other, 'b.md'), 'b')
@@ -170,7 +170,7 @@ test('each folder brings back its own tabs, and closing all of them closes all',
   expect(before.length).toBeGreaterThan(unsaved.length)
   await open(other)
   await refuseTrust(page)
-  await expect.poll(names).toEqual(unsaved) // these stay in sight
+  await expect.poll(names).toEqual(unsaved) // tabs with unsaved text stay open
   await openFile(page, 'b.md')
   await open(folder)
   await expect.poll(names).toEqual(before)
@@ -186,7 +186,7 @@ test('each folder brings back its own tabs, and closing all of them closes all',
   expect(await names()).toEqual([])
 })
 
-/** As the program would find them after a kill. */
+/** Returns the texts that the program would restore after a kill. */
 const keptTexts = () =>
   page.evaluate(async () =>
     (await hostApi.database.findAll('unsaved_texts')).items.map(({ text }) => String(text).slice(-20)),

@@ -26,10 +26,10 @@ async function openNew(name: string, text: string): Promise<void> {
   await openFile(page, name)
 }
 
-test('endless output ends with Ctrl+C, and the chat goes on meanwhile', async () => {
+test('endless output can be stopped with Ctrl+C, and the chat stays responsive meanwhile', async () => {
   await openInEditor(page, folder)
   await page.waitForSelector('.terminal-view .xterm-rows')
-  // Who has asked for no terminal types into none.
+  // A terminal that opens on its own must not take the focus.
   expect(await page.$('.terminal-view :focus')).toBeNull()
   await type('yes')
   await printed('yyyyy')
@@ -44,7 +44,7 @@ test('endless output ends with Ctrl+C, and the chat goes on meanwhile', async ()
   await printed('42lines')
 })
 
-test('a terminal counts on while another view is in front, and no number is missing', async () => {
+test('a terminal keeps running in the background, without losing output', async () => {
   await page.locator('[aria-label="清空终端"]').click()
   await type('for i in $(seq 30); do printf "$i,"; sleep 0.1; done; touch counted')
   await show('新增任务')
@@ -53,10 +53,10 @@ test('a terminal counts on while another view is in front, and no number is miss
   await printed(Array.from({ length: 30 }, (_, index) => `${index + 1},`).join(''))
 })
 
-test('a file runs whatever its name holds, and what can’t be passed on is refused', async () => {
+test('a file with special characters in its name can be run, and one that cannot be quoted is refused', async () => {
   await openNew("it's $(touch planted).js", 'console.log("r" + "an it")')
   await page.locator('.terminal-view .xterm-screen').click()
-  await page.keyboard.type('rm ') // nothing is added to a line that is being typed
+  await page.keyboard.type('rm ') // the command isn't appended to a line that is being typed
   await choose('运行当前文件')
   await printed('ranit')
   expect(await screen()).not.toContain('rm')
@@ -76,7 +76,7 @@ test('a file runs whatever its name holds, and what can’t be passed on is refu
   expect(existsSync(join(folder, 'planted'))).toBe(false)
 })
 
-test('the page that is being written is shown with its styles and scripts, which reach nothing of the program', async () => {
+test('the preview shows the edited page with its styles and scripts, which have no access to the program', async () => {
   writeFileSync(join(folder, 'tea.css'), 'p { color: rgb(1, 2, 3) }')
   await openNew(
     'tea.html',
@@ -99,8 +99,8 @@ test('the page that is being written is shown with its styles and scripts, which
   await page.locator('.bottom-panel [role="tab"]::-p-text(终端)').click()
 })
 
-test('no shell outlives its page, nor the program', async () => {
-  /** Tells in a file which process it is. */
+test('all shells end with their page or with the program', async () => {
+  /** Writes the shell's process id to a file and returns it. */
   const idOf = (name: string) =>
     soon(() => {
       const pid = Number(readFileSync(join(folder, name), 'utf8'))

@@ -27,7 +27,7 @@ async function sayBesideEditor(text: string): Promise<void> {
 
 const lastAsked = () => JSON.stringify(models.asked.at(-1)?.body.messages)
 
-test("the editor opens the chat's folder, also when it was visited before without one", async () => {
+test('the editor opens the chat’s folder, even if it was opened before without one', async () => {
   await showEditor(page)
   await page.waitForSelector('.workspace-empty')
   const kitchen = join(program.home, 'kitchen')
@@ -42,14 +42,14 @@ test("the editor opens the chat's folder, also when it was visited before withou
   await page.locator('.sidebar ::-p-text(新增任务)').click()
 })
 
-test('the editor opens beside the chat with its folder, and goes on to the next one in the same window', async () => {
+test('the editor opens in a separate window with the chat’s folder, and later folders in the same window', async () => {
   await newChat({ path: folder, name: 'shop 100%' })
   editor = await openEditorWindow(page)
   await refuseTrust(editor)
   expect(await editor.title()).toBe('编辑器 - shop 100%')
-  await editor.waitForSelector('.menu-title::-p-text(转到)') // as no chat has
+  await editor.waitForSelector('.menu-title::-p-text(转到)') // a menu that the chat window doesn't have
   void page.evaluate(() => void hostApi.workspace.openFolder())
-  await page.locator('.host-dialog button::-p-text(取消)').click() // where it was asked for
+  await page.locator('.host-dialog button::-p-text(取消)').click() // the dialog opens in the window that requested it
 
   const other = join(program.home, 'garden')
   mkdirSync(other)
@@ -63,7 +63,7 @@ test('the editor opens beside the chat with its folder, and goes on to the next 
   await editor.waitForFunction(() => document.title === '编辑器 - shop 100%')
 })
 
-test('what is marked in the code goes along with the next message, with its place', async () => {
+test('selected code is sent with the next message, with its file and lines', async () => {
   models.play([{ text: `${'一段话。\n\n'.repeat(60)}它把价格加起来。` }])
   await editor.waitForSelector('.composer')
   await editor.evaluate(() => {
@@ -83,7 +83,7 @@ const waitFor = (name: string) => ({
   args: { command: `until [ -e ${name} ]; do sleep 0.1; done` },
 })
 
-test('each window shows how a task goes on in the other, and takes it over when that is closed', async () => {
+test('two windows show the same running task, which continues when one of them is closed', async () => {
   const steps: Turn[] = [
     { calls: [waitFor('first')] },
     { text: '第一个信号到了。', calls: [waitFor('second')] },
@@ -112,7 +112,7 @@ test('each window shows how a task goes on in the other, and takes it over when 
   await shown('第二个信号也到了。')
 })
 
-test('the menu opens a file, finds it again among the last ones, and takes back what was typed', async () => {
+test('the menu opens a file, lists it as a recent one, and undoes typing', async () => {
   const file = join(program.home, '账单.txt')
   writeFileSync(file, '一百元')
   await newChat({ path: folder, name: 'shop 100%' })
@@ -137,7 +137,7 @@ test('the menu opens a file, finds it again among the last ones, and takes back 
   await editor.waitForSelector('.view-line')
 })
 
-test('the open tasks stay as tabs, and in place of a closed one comes its neighbour', async () => {
+test('open tasks are kept as tabs, and closing one activates its neighbour', async () => {
   const tabs = () =>
     editor.$$eval('.task-tab [role="tab"]', (tabs) =>
       tabs.map((tab) => tab.getAttribute('title') + (tab.ariaSelected === 'true' ? ' ←' : '')),
@@ -155,7 +155,7 @@ test('the open tasks stay as tabs, and in place of a closed one comes its neighb
   await editor.locator('.task-history ::-p-text(这段代码做什么？)').click()
   await expect.poll(tabs).toEqual([...others, '这段代码做什么？ ←'])
 
-  // Somebody else signs in meanwhile, who has none of these.
+  // Another user signs in, who has none of these tabs.
   await signOut(page)
   await register(page, 'somebody')
   await expect.poll(tabs).toHaveLength(1)
@@ -166,7 +166,7 @@ test('the open tasks stay as tabs, and in place of a closed one comes its neighb
     .toEqual(expect.arrayContaining([...others, '这段代码做什么？']))
 })
 
-test('a chat that takes the place of the last one stays in the folder', async () => {
+test('a chat that replaces the last one keeps its folder', async () => {
   const count = () => editor.$$eval('.task-tab', (tabs) => tabs.length)
   for (let left = await count(); left > 1; left--) {
     await editor.locator('[data-active] [title="关闭标签"]').click()
@@ -179,7 +179,7 @@ test('a chat that takes the place of the last one stays in the folder', async ()
   expect(await editor.title()).toBe('编辑器 - shop 100%')
 })
 
-test('the program knows where a file lies that is given to the page', async () => {
+test('the program knows the path of a file that was given to the page', async () => {
   const file = join(folder, '价格.csv')
   writeFileSync(file, '1')
   const made = await page.evaluate(() => hostApi.pathOfFile(new File(['1'], '价格.csv')))
@@ -195,7 +195,7 @@ test('the program knows where a file lies that is given to the page', async () =
   expect(await place).toBe(file)
 })
 
-test('the main window may be closed first, and comes back', async () => {
+test('the main window can be closed first, and reopened', async () => {
   const browser = page.browser()
   await page.close()
   await chooseInMenu(editor, '文件', '显示主窗口')
