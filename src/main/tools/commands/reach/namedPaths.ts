@@ -6,10 +6,16 @@ import { isFile } from '../../../base/files/fileEntry'
 /** Their words are texts or code, which may well hold something like a path. */
 const onlyTexts = /^(?:echo|printf|git|gh|[ef]?grep|rg|export|alias|eval|g?sed|su|(?:ba|z|da|k|fi)?sh)$/
 
+/** Their first word is an action, even if a file has the same name. */
+const beginsWithAction =
+  /^(?:npm|pnpm|yarn|bun|cargo|go|pip[\d.]*|uv|docker|podman|kubectl|brew|apt(?:-get)?|systemctl)$/
+
 /** The absolute paths that a call names in its words, also inside of one as in `-F f=@notes.txt`. */
 export function pathsNamedBy({ name, args, redirects, folders }: ShellCommand): string[] {
   const read = redirects.filter(({ operator }) => operator === '<').map(({ target }) => target)
-  const words = [...args, ...read].map(({ text }) => text.replace(/^(?:file:\/\/|--[\w-]+=)/, ''))
+  const words = [...args.slice(beginsWithAction.test(name) ? 1 : 0), ...read].map(({ text }) =>
+    text.replace(/^(?:file:\/\/|--[\w-]+=)/, ''),
+  )
   const inside =
     onlyTexts.test(name) || languageOf(name) ? [] : words.flatMap((text) => text.split(/[=@:,;'"()<>\s]+/))
   return [...new Set([...words, ...inside])].flatMap((text) =>

@@ -1,7 +1,9 @@
+import { join } from 'node:path'
+import { homeFolder } from '../../../base/program/appFolders'
 import { entryAt, isFolder } from '../../../base/files/fileEntry'
 import { isPathAllowed, isPersonal } from '../../../workspace/folders/pathRules'
 import { onlyLooks } from '../effects/fileRules'
-import type { ShellCommand } from '../reading/words/ShellCommand'
+import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, unknownPart } from '../reading/words/ShellWord'
 import { remoteWrappers } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
@@ -21,6 +23,25 @@ export function readsOutside(commands: readonly ShellCommand[], place: CommandPl
   return [...new Set(commands.flatMap(readBy))].filter(isOutside)
 }
 
+/** Programs that print the user's keys and passwords without naming a file, and where these are kept. */
+const secretStores: [call: RegExp, place: string][] = [
+  [/^gpg2? .*--export-secret/, '.gnupg'],
+  [/^pass (?!(?:ls|list|find|git|init|generate|--?[vh])\b)\S/, '.password-store'],
+  [/^gh auth (?:token|status .*(?:-t\b|--show-token))/, '.config/gh'],
+  [/^git credential(?:-\S+)? (?:fill|get)\b/, '.git-credentials'],
+  [/^aws configure (?:get|export-credentials)\b/, '.aws'],
+  [/^gcloud auth .*print-\S*token/, '.config/gcloud'],
+  [/^az account get-access-token\b/, '.azure'],
+  [/^(?:kubectl|oc) config view .*--raw/, '.kube'],
+  [/^secret-tool (?:lookup|search)\b/, '.local/share/keyrings'],
+  [/^security (?:find-\S+-password|dump-keychain|export)\b/, 'Library/Keychains'],
+]
+
+function secretsPrintedBy(call: ShellCommand): string[] {
+  const line = commandLine(call)
+  return secretStores.flatMap(([calls, place]) => (calls.test(line) ? join(homeFolder(), place) : []))
+}
+
 const isNaming = (name: string, isDeep: boolean) => onlyNames.test(name) && !(name === 'ls' && isDeep)
 
 function readBy(call: ShellCommand): string[] {
@@ -30,7 +51,7 @@ function readBy(call: ShellCommand): string[] {
   const isSourced = name === 'source' || name === '.'
   // What it is given as its input it reads all the same.
   const read = isNaming(name, isDeep) ? { ...call, args: [] } : call
-  return pathsNamedBy(read).flatMap((path) => {
+  const named = pathsNamedBy(read).flatMap((path) => {
     const folder = fixedFolder(path)
     if (folder === undefined || (isSourced && startupFile.test(path))) return []
     // Where a pattern stands for the files, the folder is told that holds them.
@@ -39,4 +60,5 @@ function readBy(call: ShellCommand): string[] {
     if (isPattern) return [folder.replace(/(?<=.)\/$/, '')]
     return isFolder(path) && onlyLooks(name, args) && !isDeep ? [] : [path]
   })
+  return [...named, ...secretsPrintedBy(call)]
 }

@@ -1,5 +1,6 @@
 import type { Sending } from '../../registry/types'
 import { dataSentByGet, dataSentTo } from '../../web/sendings'
+import { onlyLooks } from '../effects/fileRules'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
 import { connectionOf } from './connectionOf'
@@ -14,6 +15,8 @@ export async function sendingsOf(commands: readonly ShellCommand[]): Promise<Sen
     const before = commands.slice(0, at)
     const { addresses, isSending } = connectionOf(call)
     for (const address of addresses) found.push(...sentWith({ call, before, address, isSending }))
+    const isConnecting = addresses.length > 0 || !onlyLooks(call.name, call.args)
+    if (isConnecting) found.push(...(call.proxies ?? []).flatMap((proxy) => sentTo(proxy)))
     const service = serviceOf(call)
     if (service) found.push({ to: service })
     found.push(...(await pushedTo(call, before)))

@@ -4,6 +4,7 @@ import { inside, mostDepth, type Around } from './Around'
 import { carryOut } from './carryOut'
 import { codeOf } from './code/codeOf'
 import { languageOf, type CodeLanguage } from './code/codeTokens'
+import { isProxyVariable } from './words/ShellScope'
 import type { ShellMemory } from './words/expandWord'
 import { calledByFind } from './findCommand'
 import { givenCommands } from './givenCommands'
@@ -96,6 +97,10 @@ export class CommandReader implements CallReader {
     // What stands before the command says where it runs, and what it finds there.
     if (remoteWrappers.has(wrapper))
       this.note({ name, args: args.slice(0, -inner.words.length), redirects: [] }, around)
+    for (const { text } of args.slice(0, -inner.words.length)) {
+      const [, variable = '', value = ''] = /^(\w+)=(.*)/.exec(text) ?? []
+      if (isProxyVariable(variable)) around.scope.set(variable, [plainWord(value)])
+    }
     const place = remoteWrappers.has(wrapper) ? plainWord(unknownPart) : folder
     const isFilled = wrapper === 'xargs' || wrapper === 'parallel'
     const listed = inner.inputFile && (this.textIn(inner.inputFile, around) ?? unknownPart)
@@ -229,7 +234,8 @@ export class CommandReader implements CallReader {
     const { wrappers, isOuter, isInScript, scope } = around
     const input = around.input?.text
     const where = { wrappers: [...wrappers], folders: scope.folders, input, isOuter, isInScript }
-    const command: ShellCommand = { ...call, ...where }
+    const { proxies } = scope
+    const command: ShellCommand = { ...call, ...where, ...(proxies.length > 0 && { proxies }) }
     // Nobody writes so much; whoever does may hide something behind it.
     if (this.commands.length === mostCalls) command.runsUnknownText = true
     this.commands.push(command)

@@ -8,6 +8,7 @@ import {
   type Script,
 } from 'unbash'
 import { inside, mostDepth, type Around } from './Around'
+import { isProxyVariable } from './words/ShellScope'
 import { expandText, expandWord, joinParts, type ShellMemory } from './words/expandWord'
 import type { Redirect } from './words/ShellCommand'
 import { nothing, plainWord, unknownValue, wordOf, type ShellValue, type ShellWord } from './words/ShellWord'
@@ -163,7 +164,7 @@ export class ScriptReader {
           ? value.elements.flatMap((word) => expandWord(word, memory))
           : expandText(value, memory)
       // Before a program they are its own.
-      if (!name) around.scope.set(part.name, values)
+      if (!name || isProxyVariable(part.name)) around.scope.set(part.name, values)
       else if (/(?:PAGER|EDITOR|COMMAND|ASKPASS)$/.test(part.name))
         for (const { text } of values) this.read(text, inside(around))
     }

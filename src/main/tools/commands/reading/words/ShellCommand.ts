@@ -22,6 +22,8 @@ export interface ShellCommand {
   folders: readonly string[]
   /** What it reads from its standard input, as far as the command line says so. */
   input?: string
+  /** The proxies that the line has set in the environment: the program's requests pass through them. */
+  proxies?: readonly string[]
   /** A shell runs text that is known only then. */
   runsUnknownText?: boolean
   /** The shell of the command line runs it: a `cd` there moves all that follows. */

@@ -52,6 +52,12 @@ export class ShellScope {
     return this.variables.get(name)
   }
 
+  get proxies(): string[] {
+    return [...this.variables].flatMap(([name, values]) =>
+      isProxyVariable(name) ? values.flatMap(({ text }) => text || []) : [],
+    )
+  }
+
   set(name: string, values: readonly ShellValue[]): void {
     this.variables.set(name, values)
   }
@@ -89,6 +95,9 @@ export class ShellScope {
     return limited(targets.flatMap((target) => placesOf(target, this.folders)))
   }
 }
+
+/** Whether programs send their requests through the address in this variable. */
+export const isProxyVariable = (name: string): boolean => /^(?:https?|all|ftp)_proxy$/i.test(name)
 
 function either(a: Folders, b: Folders): Folders {
   return a.length > 0 && b.length > 0 ? limited([...a, ...b]) : []
