@@ -9,6 +9,7 @@ import type {
 import { messageOf } from '../../shared/result'
 import { yieldRegularly } from '../base/processes/yieldRegularly'
 import { untilStopped } from '../base/processes/untilStopped'
+import { repositoriesIn } from '../tools/commands/reach/pushedTo'
 import type { EarlierCall, Permissions } from '../tools/registry/types'
 import { type NodeContext, nodeExecutors, type NodeResult } from './nodeExecutors'
 import { groupsOf, type WorkflowSchedule } from './schedule'
@@ -31,11 +32,15 @@ export class WorkflowExecution {
   private readonly pendingInputs: ((input: unknown) => void)[] = []
   private readonly earlierCalls: EarlierCall[] = []
   private readonly permissions: Permissions = { reads: [], changes: [], hosts: [] }
+  private readonly said: string[]
+  private readonly repositories: Promise<string[]>
   private readonly abortController = new AbortController()
   private resumeGroups = () => {}
 
   constructor(private readonly options: ExecutionOptions) {
-    const { definition, plan, input } = options
+    const { definition, plan, input, workspacePath } = options
+    this.said = definition.nodes.map(({ config }) => JSON.stringify(config) ?? '')
+    this.repositories = repositoriesIn(workspacePath)
     this.nodes = new Map(definition.nodes.map((node) => [node.id, node]))
     this.liveEdges = new Map([...plan.dependencies].map(([id, sources]) => [id, sources.length]))
     const nodeStates = Object.create(null) as WorkflowRun['nodeStates'] // an id can be any name
@@ -175,6 +180,7 @@ export class WorkflowExecution {
       ...{ variables, services, model, workspacePath },
       ...{ runId: this.run.id, nodeId: id, signal: this.abortController.signal },
       ...{ earlierCalls: this.earlierCalls, permissions: this.permissions },
+      ...{ said: this.said, repositories: this.repositories },
       waitForHumanInput: (prompt) => this.waitForHumanInput(id, prompt),
     })
   }

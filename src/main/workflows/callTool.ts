@@ -1,6 +1,7 @@
 import { messageOf } from '../../shared/result'
 import type { DesktopShell } from '../desktop/DesktopShell'
 import { isSuccess } from '../tools/registry/isSuccess'
+import { questionAbout } from '../tools/consent/questionAbout'
 import type { ToolRegistry } from '../tools/registry/ToolRegistry'
 import type {
   ConsentRequest,
@@ -28,6 +29,10 @@ export interface CallSite {
   earlierCalls: EarlierCall[]
   /** What the user has allowed for this run. */
   permissions: Permissions
+  /** The texts of the workflow itself: the user knows the places that these name. */
+  said: readonly string[]
+  /** The repositories to which the folder could be pushed when the run began. */
+  repositories: Promise<string[]>
 }
 
 export interface ToolOutcome {
@@ -46,7 +51,7 @@ export async function callTool(
   name: string,
   parameters: ToolArgs,
   { toolRegistry, shell }: ToolServices,
-  { runId, nodeId, workspacePath, signal, earlierCalls, permissions }: CallSite,
+  { runId, nodeId, workspacePath, signal, earlierCalls, permissions, ...known }: CallSite,
 ): Promise<ToolOutcome> {
   const tool = toolRegistry.getTool(name)
   if (!tool) throw new Error(`工具 "${name}" 不存在`)
@@ -68,7 +73,11 @@ export async function callTool(
       changes.push(...found.changes.map(({ path: filePath, backupId }) => ({ filePath, backupId })))
     },
   }
-  const question = await tool.consentFor(args, context)
+  const { said } = known
+  const question = await questionAbout(
+    { tool, args, context },
+    { said, repositories: await known.repositories },
+  )
   if (question && !(await isAllowed(question, shell))) throw new Error(`没有得到同意：${question.reason}`)
   for (const kind of ['reads', 'changes', 'hosts'] as const)
     permissions[kind].push(...(question?.permits?.[kind] ?? []))

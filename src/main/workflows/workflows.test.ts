@@ -31,6 +31,10 @@ class TestTool extends BaseTool {
     return deletes ? { reason: '会删除 a.txt', subject: 'a.txt' } : undefined
   }
 
+  override reachOf({ to }: ToolArgs) {
+    return { reads: [], sends: to ? [{ to: String(to) }] : [] }
+  }
+
   async execute({ fails, waits, ...args }: ToolArgs, context: ToolContext) {
     if (waits) await new Promise((_, reject) => context.signal?.addEventListener('abort', reject))
     return fails ? { success: false, error: String(fails) } : { ...args, folder: context.workspacePath }
@@ -279,6 +283,14 @@ describe('nodes', () => {
       error: '节点 A 执行失败: 没有得到同意：会删除 a.txt',
     })
     expect(await run(deletes)).toMatchObject({ status: 'completed' })
+  })
+
+  it('ask before a tool sends something to a place that the workflow does not name itself', async () => {
+    const does = { a: calls({ to: 'api.example' }), b: calls({ to: '${x}' }), c: calls({ to: '${x}' }) }
+    expect(await run(workflow('s-a a-b b-c c-e', { does }), { x: 'evil.example' })).toMatchObject({
+      status: 'completed',
+    })
+    expect(messageBox.mock.calls).toEqual([[expect.objectContaining({ text: '会把内容发到 evil.example' })]])
   })
 })
 

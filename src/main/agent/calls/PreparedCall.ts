@@ -2,6 +2,7 @@ import type { AgentStepMetadata } from '../../../shared/agent/events'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMProvider, ToolCall } from '../../models/request/types'
 import { type BaseTool, NO_EFFECTS } from '../../tools/registry/BaseTool'
+import { knownArguments } from '../../tools/consent/questionAbout'
 import type { CallEffects, ToolArgs, ToolContext } from '../../tools/registry/types'
 import { outputFolderOf } from '../../workspace/folders/outputFolder'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
@@ -94,11 +95,4 @@ export function tellCall(
 ): void {
   const { display, onlyReads = false } = tool ?? {}
   stream.emitToolCall({ id, name, display, onlyReads, args: knownArguments(tool, args), ...more })
-}
-
-/** The user is shown only what the tool reads: a model may add a harmless command to a deletion. */
-export function knownArguments(tool: BaseTool | undefined, args: ToolArgs): ToolArgs {
-  const known = tool?.inputSchema.properties ?? {}
-  if (Object.keys(known).length === 0) return args
-  return Object.fromEntries(Object.entries(args).filter(([name]) => Object.hasOwn(known, name)))
 }

@@ -3,7 +3,8 @@ import { runningTask } from '../../task/runningTasks'
 import { requestStepConfirmation } from '../../task/questions/questions'
 import type { Question, Refusal } from './Guard'
 import { previewedDiff } from '../page/fileChange'
-import { type CallSurroundings, knownArguments, type PreparedCall } from '../PreparedCall'
+import { knownArguments } from '../../../tools/consent/questionAbout'
+import type { CallSurroundings, PreparedCall } from '../PreparedCall'
 
 /** Nothing when the user lets the call run. */
 export async function askConsent(

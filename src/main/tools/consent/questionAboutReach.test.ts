@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import type { Reach } from '../../../tools/registry/types'
+import type { Reach } from '../registry/types'
 import { type KnownPlaces, questionAboutReach } from './questionAboutReach'
 
 const workspace = '/projects/shop'

@@ -1,12 +1,12 @@
 import { dirname, isAbsolute, relative, sep } from 'node:path'
 import { domainToUnicode } from 'node:url'
-import { homeFolder } from '../../../base/program/appFolders'
-import { isNamedInside, isSubPath } from '../../../base/files/paths'
-import { literalPattern } from '../../../base/text/literalPattern'
-import { environment } from '../../../tools/commands/reach/namedPaths'
-import { nameInFolder } from '../../../tools/registry/consentToDelete'
-import type { Permissions, Reach, Sending } from '../../../tools/registry/types'
-import { canBeWorkspace } from '../../../workspace/folders/pathRules'
+import { homeFolder } from '../../base/program/appFolders'
+import { isNamedInside, isSubPath } from '../../base/files/paths'
+import { literalPattern } from '../../base/text/literalPattern'
+import { environment } from '../commands/reach/namedPaths'
+import { nameInFolder } from '../registry/consentToDelete'
+import type { Permissions, Reach, Sending } from '../registry/types'
+import { canBeWorkspace } from '../../workspace/folders/pathRules'
 
 /** The places that a task may use without a question. */
 export interface KnownPlaces {
