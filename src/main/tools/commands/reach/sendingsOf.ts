@@ -16,7 +16,7 @@ export async function sendingsOf(commands: readonly ShellCommand[]): Promise<Sen
     const { addresses, isSending } = connectionOf(call)
     for (const address of addresses) found.push(...sentWith({ call, before, address, isSending }))
     const isConnecting = addresses.length > 0 || !onlyLooks(call.name, call.args)
-    if (isConnecting) found.push(...(call.proxies ?? []).flatMap((proxy) => sentTo(proxy)))
+    if (isConnecting) found.push(...(call.proxies ?? []).flatMap((proxy) => dataSentTo(proxy)))
     const service = serviceOf(call)
     if (service) found.push({ to: service })
     found.push(...(await pushedTo(call, before)))
