@@ -16,6 +16,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { SnapshotStore } from '../snapshots/SnapshotStore'
 import { changeFile } from './changeFile'
 import { ChangeTracker, type TrackedChange } from './ChangeTracker'
+import { asidePath } from './undoChanges'
 import { getBackupService, initFileBackupService } from './FileBackupService'
 
 let root: string
@@ -199,6 +200,19 @@ it('keeps files that an undo replaces or removes, also if others have changed th
   expect(readFileSync(kept!, 'utf8')).toBe('a\nmore\n')
   expect(existsSync(join(workspace, 'made.txt'))).toBe(false)
 })
+
+it.each(['mv notes.md "$aside"', 'mv notes.md "$aside"; mv data.csv notes.md'])(
+  'completes an undo that was killed while two files changed places: %s',
+  async (steps) => {
+    const before = tree()
+    const end = await track('task')
+    run('mv notes.md t; mv data.csv notes.md; mv t data.csv')
+    const { changes } = await end()
+    run(`aside='${asidePath(join(workspace, 'notes.md'))}'; ${steps}`)
+    expect(await undo(changes)).toMatchObject({ left: [] })
+    expect(tree()).toEqual(before)
+  },
+)
 
 it('does not lose a moved file that cannot be moved back', async () => {
   run('mkdir sub; echo moved > sub/a.txt')

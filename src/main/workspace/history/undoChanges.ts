@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { constants, createReadStream, type Stats } from 'node:fs'
 import {
   access,
@@ -102,12 +103,13 @@ class Undo {
     const moves = new Map<Change, Planned>()
     for (const change of changes) {
       if (isNewFolder(change)) continue // it is removed once it is empty
-      const here = await this.contentAt(change.path)
+      const aside = this.planned.has(change.path) ? undefined : await findAside(change)
+      const here = aside ?? (await this.contentAt(change.path))
       if (change.movedFrom !== undefined) {
         // An earlier, interrupted undo may have moved the file back already.
         const isBack =
           !here && (await this.isVersion(await this.contentAt(change.movedFrom), change.after ?? null))
-        if (here) moves.set(change, here)
+        if (here || isBack) moves.set(change, here ?? { at: change.movedFrom })
         if (here || isBack) results.set(change.path, change.before && { version: change.before })
         else this.skip(change, '文件已经不在移动后的位置')
         continue
@@ -306,7 +308,7 @@ class Undo {
       const [first] = waiting
       if (free.length > 0 || !first) continue
       const [to, from] = first
-      const aside = join(dirname(from), `${this.log.newId()}-${basename(from)}`)
+      const aside = asidePath(from)
       await attempt(to, () => rename(from, aside))
       if (open.has(to)) waiting.set(to, aside)
       else {
@@ -332,7 +334,7 @@ class Undo {
       const isOnFolder = (await lstat(to).catch(ignoreMissing))?.isDirectory()
       if (!isOnFolder && !folders.has(from)) continue
       waiting.delete(to)
-      const at = join(dirname(isOnFolder ? to : from), `${this.log.newId()}-${basename(from)}`)
+      const at = asidePath(from, dirname(isOnFolder ? to : from))
       await attempt(to, async () => {
         await moveFile(from, at)
         aside.push({ to, from, at })
@@ -499,6 +501,19 @@ async function isSameFile(one: Planned, other: Planned): Promise<boolean> {
   if (!one || !other || !('at' in one) || !('at' in other)) return false
   const [a, b] = await Promise.all([lstat(one.at), lstat(other.at)])
   return a.ino === b.ino && a.dev === b.dev && a.nlink === 1
+}
+
+/** Returns the temporary path of a file that must make room while others move. */
+export function asidePath(file: string, folder = dirname(file)): string {
+  return join(folder, `${basename(file)}.undo-${createHash('sha256').update(file).digest('hex').slice(0, 8)}`)
+}
+
+/** Finds a moved file that an earlier undo has left at its temporary path, because the program was killed. */
+async function findAside({ path, movedFrom }: Change): Promise<Planned | undefined> {
+  if (movedFrom === undefined) return undefined
+  for (const at of [asidePath(path), asidePath(path, dirname(movedFrom))])
+    if (await lstat(at).catch(() => undefined)) return { at }
+  return undefined
 }
 
 /** Reads a file in pieces, because a large one doesn't fit into memory. */
