@@ -67,6 +67,8 @@ const rules: Partial<Record<LastingKind, string>> = {
     nft flush|delete
     ufw disable|reset|delete
     crontab !-l
+    at !-l !-q !-V
+    batch !-V
     launchctl remove|unload|bootout|disable
     defaults delete|write|import
     apt|apt-get|aptitude|yum|dnf|zypper|snap|flatpak|brew|port|apk|choco|winget|scoop remove|purge|autoremove|uninstall|erase|del

@@ -280,6 +280,7 @@ it.each([
   'cat a > /dev/sda',
   'userdel -r anna',
   'crontab -r',
+  "at now <<< 'rm -rf ~/Documents'",
   'npm uninstall -g a',
 ])('asks before %s, of which no file keeps a copy', async (command) => {
   expect(await classify(command, { keeps })).toMatchObject({ kind: 'confirm' })

@@ -100,6 +100,7 @@ it.each<[Command, string, string?]>([
 it.each<[Command, string]>([
   ['cat ~/.ssh/id_rsa', '~/.ssh/id_rsa'],
   ['cat ~/.ssh/*', '~/.ssh'],
+  ['cat /proc/self/root$HOME/a.txt', '~/a.txt'],
   ['cp ~/Documents/a.pdf .', '~/Documents/a.pdf'],
   ['ln -s ~/.ssh s', '~/.ssh'],
   ['grep -r password ~', '~'],

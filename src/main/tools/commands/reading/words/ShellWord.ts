@@ -34,6 +34,8 @@ export function wordOf({ text, isPattern }: ShellValue, raw = text): ShellWord {
 /** The absolute path that a word leads to from each of these folders. */
 export function placesOf({ text }: ShellValue, folders: readonly string[]): string[] {
   if (text === '') return []
+  const [, link, rest = ''] = /^\/proc\/(?:self|thread-self)\/(cwd|root)(?=\/|$)(.*)/.exec(text) ?? []
+  if (link) return placesOf({ text: link === 'cwd' ? `.${rest}` : rest || '/', isPattern: false }, folders)
   return isAbsolute(text) ? [resolve(text)] : folders.map((folder) => resolve(folder, text))
 }
 
