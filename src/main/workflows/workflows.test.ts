@@ -286,8 +286,8 @@ describe('nodes', () => {
   })
 
   it('ask before a tool sends something to a place that the workflow does not name itself', async () => {
-    const does = { a: calls({ to: 'api.example' }), b: calls({ to: '${x}' }), c: calls({ to: '${x}' }) }
-    expect(await run(workflow('s-a a-b b-c c-e', { does }), { x: 'evil.example' })).toMatchObject({
+    const configs = { a: calls({ to: 'api.example' }), b: calls({ to: '${x}' }), c: calls({ to: '${x}' }) }
+    expect(await run(workflow('s-a a-b b-c c-e', { configs }), { x: 'evil.example' })).toMatchObject({
       status: 'completed',
     })
     expect(messageBox.mock.calls).toEqual([[expect.objectContaining({ text: '会把内容发到 evil.example' })]])

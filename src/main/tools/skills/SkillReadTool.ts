@@ -36,6 +36,7 @@ export class SkillReadTool extends BaseTool {
       reason: `「${skill.name}」是这个项目自带的技能，会告诉智能体怎样做事，包括运行哪些命令。信任项目的来源才允许；以后这个项目的技能都可以使用，可以在技能页更改`,
       subject: join(skill.dir, 'SKILL.md'),
       permits: { reads: [skill.dir] },
+      losesNothing: true,
     }
   }
 
