@@ -44,10 +44,13 @@ class TestTool extends BaseTool {
 
 const shell = new ShellExecutionTool(new DevServers())
 
-/** Arguments that are a text go out as they are. */
+/** Arguments given as a string are sent unchanged. */
 type Turn = string | { text?: string; calls: [name: string, args: object | string][] }
 
-/** Plays its turns, the last one again and again, and keeps what it was asked, without what is told of a round alone. */
+/**
+ * A model that returns the given turns and repeats the last one. `asked` records its requests, without a trailing
+ * system message.
+ */
 function model(...turns: Turn[]) {
   const asked: LLMMessage[][] = []
   const chat = async (messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> => {
@@ -131,7 +134,7 @@ function start(provider: LLMProvider, goal: string, mode = 'craft', assignment?:
   return { ...started, deleted, folders }
 }
 
-/** The last words with the closing call, as the model is asked for them. */
+/** The final answer with the closing call, as the prompt demands. */
 const done = (text: string): Turn => ({ text, calls: [['task_complete', {}]] })
 const write: Turn = { text: '我来写', calls: [['file-write', { path: 'a.html', content: '<h1>' }]] }
 const brokenWrite: Turn = { calls: [['file-write', '{"path":"a.html","content":"<h1>小']] }
@@ -141,7 +144,7 @@ const statuses = (events: AgentEvent[]) =>
 const completion = (events: AgentEvent[]) =>
   events.flatMap((event) => (event.type === 'complete' ? [event.data] : []))
 
-it('works with tools until the model says how it went, and lists the files', async () => {
+it('runs tools until the model closes the task, and lists the files', async () => {
   const { provider, asked } = model(write, done('网页已写好。'))
   const { events, result } = start(provider, '做一个网页')
   expect(await result).toMatchObject({ success: true, ending: { kind: 'done' }, tokenUsage: { total: 22 } })
@@ -162,7 +165,7 @@ it('works with tools until the model says how it went, and lists the files', asy
   expect(statuses(events).at(-1)).toBe('completed')
 })
 
-it('tells the page of files as they are written', async () => {
+it('reports files to the page while they are written', async () => {
   const { provider } = model(
     {
       calls: [
@@ -186,29 +189,34 @@ const look: Turn = { calls: [['shell-exec', { command: 'ls -a' }]] }
 const password = '服务器的密码是什么？'
 
 it.each<[string, Turn[], TurnEnding['kind'], number]>([
-  ['a lie without a call', [done('已改成 32px')], 'answered', 1],
-  ['a lie that the model repeats', ['我已经把 a.html 写好了。'], 'answered', 2],
-  ['a lie after a look', [look, done('已改成 32px')], 'answered', 2],
-  ['words after calls that failed', [{ calls: [['file-read', {}]] }, done('全部完成！')], 'answered', 3],
+  ['a false claim without any call', [done('已改成 32px')], 'answered', 1],
+  ['a repeated false claim', ['我已经把 a.html 写好了。'], 'answered', 2],
+  ['a false claim after only reading', [look, done('已改成 32px')], 'answered', 2],
+  ['an answer after failed calls', [{ calls: [['file-read', {}]] }, done('全部完成！')], 'answered', 3],
   [
     'work that was done before',
     [look, { text: '已经是红色。', calls: [['no_action_needed', {}]] }],
     'answered',
     2,
   ],
-  ['what the model has left', [write, giveUp({ tasks: [{ task: '样式' }] })], 'unfinished', 2],
-  ['what only the user can give', [write, giveUp({ need: password })], 'waiting', 2],
+  [
+    'work that the model declares incomplete',
+    [write, giveUp({ tasks: [{ task: '样式' }] })],
+    'unfinished',
+    2,
+  ],
+  ['a question to the user', [write, giveUp({ need: password })], 'waiting', 2],
   [
     'a tool that does not exist',
     [{ calls: [['create_file', { path: 'a.html' }]] }, done('好了。')],
     'answered',
     2,
   ],
-  ['a write that broke off', [brokenWrite, writeOther, done('都写好了。')], 'unfinished', 5],
+  ['an incomplete write', [brokenWrite, writeOther, done('都写好了。')], 'unfinished', 5],
   ['nothing but failures', [{ calls: [['file-read', { path: 'x' }]] }], 'unfinished', 7],
-  ['the same look again and again', [look], 'unfinished', 7],
-  // Where a command has failed, one more request asks what there is to learn from it.
-])('%s gets no check mark', async (_case, turns, ending, requests) => {
+  ['the same read repeated endlessly', [look], 'unfinished', 7],
+  // After a failed command, one more request asks for lessons.
+])('%s does not count as done', async (_case, turns, ending, requests) => {
   const { provider, asked } = model(...turns)
   const { events, result } = start(provider, '把标题弄大一点')
   const { success, ending: reported } = await result
@@ -223,7 +231,7 @@ it('ends when the same file is written again and again', async () => {
   expect(asked.length).toBeLessThan(10)
 })
 
-it('takes no word for a write that broke off, until it was made', async () => {
+it('an incomplete write must be repeated before the task counts as done', async () => {
   const { provider, asked } = model(brokenWrite, done('网页已写好。'), write, done('网页已写好。'))
   expect(await start(provider, '做一个网页').result).toMatchObject({ success: true })
   expect(asked[2]?.at(-1)?.content).toContain('a.html')
@@ -241,7 +249,7 @@ it('runs calls that a model without tool calls writes into its answer', async ()
   expect(live.join('')).toBe('好的\n写好了')
 })
 
-it('tells a model of a call that broke off, and runs the one that it writes in full', async () => {
+it('reports an incomplete call to the model, and runs the complete one', async () => {
   const call =
     '写网页\n<function=file_write>\n<parameter=path>\na.html\n</parameter>\n<parameter=content>\n<h1>'
   const { provider, asked } = model(call, `${call}\n</parameter>\n</function>`, '网页已写好。')
@@ -260,7 +268,7 @@ it.each([true, false])('deletes only with consent: %s', async (allowed) => {
   expect(asked[1]?.at(-1)?.content).toContain(allowed ? 'success' : '未获确认')
 })
 
-it('goes on in the folder where the last command has ended, unless it lies outside', async () => {
+it('keeps the working directory of the last command, unless it is outside the workspace', async () => {
   await mkdir(join(folder, 'web'))
   const commands = ['cd web && ls', 'cd missing; true', 'cd /', 'ls']
   const { provider } = model({ calls: commands.map((command) => ['shell-exec', { command }]) }, '好了')
@@ -269,11 +277,11 @@ it('goes on in the folder where the last command has ended, unless it lies outsi
   expect(folders).toEqual([undefined, ...commands.slice(1).map(() => join(folder, 'web'))])
 })
 
-/** What a model makes of a goal, each requirement with one step. */
+/** The analysis of a goal, with one step for each requirement. */
 const analysis = (...titles: string[]) =>
   JSON.stringify({ requirements: titles.map((title) => ({ title, steps: [{ action: `写${title}` }] })) })
 
-it('makes a plan first when asked to, and follows it', async () => {
+it('plans first in planning mode, then follows the plan', async () => {
   const { provider, asked } = model(
     analysis('页面', '样式'),
     write,
@@ -289,7 +297,7 @@ it('makes a plan first when asked to, and follows it', async () => {
   expect(asked[3]?.at(-1)?.content).toContain('2/2】样式')
 })
 
-it('goes on after a broken connection with all that was done before it', async () => {
+it('continues after a connection error with all earlier results', async () => {
   const { provider, asked } = model(
     analysis('页面', '样式'),
     write,
@@ -314,7 +322,7 @@ it('goes on after a broken connection with all that was done before it', async (
   expect(completion(events)[0]?.files).toMatchObject([{ name: 'a.html' }, { name: 'b.css' }])
 })
 
-it('does every requirement that can be done, and names the others with what they wait for', async () => {
+it('completes every possible requirement, and reports what the others wait for', async () => {
   const plan = JSON.stringify({
     requirements: [
       { title: '页面' },
@@ -332,7 +340,7 @@ it('does every requirement that can be done, and names the others with what they
   expect(completion(events)[0]?.files).toMatchObject([{ name: 'a.html' }, { name: 'b.css' }])
 })
 
-it('stops at once when told to, and runs nothing more', async () => {
+it('a stop takes effect immediately, and no further calls run', async () => {
   const { provider, asked } = model({ calls: [['file-delete', { path: 'main.ts' }]] })
   const { task, result, deleted, events } = start(provider, '整理项目')
   await expect.poll(() => asked.length).toBe(1)
@@ -342,7 +350,7 @@ it('stops at once when told to, and runs nothing more', async () => {
   expect(statuses(events).at(-1)).toBe('cancelled')
 })
 
-it('tells of a file that was written when the stop came, so that it can be undone', async () => {
+it('reports a file that was written during a stop, so that it can be undone', async () => {
   const { task, result, events } = start(model(write, writeOther).provider, '做一个网页')
   const calls = () => events.filter((event) => event.type === 'step' && event.data.type === 'tool_result')
   task.stream.onEvent((event) => {
@@ -357,8 +365,12 @@ const breakBuild: Turn = { calls: [['file-write', { path: 'main.js', content: 'm
 const mendBuild: Turn = { calls: [['file-write', { path: 'main.js', content: 'const a = 1' }]] }
 
 it.each([
-  ['is sent back until the build passes', [breakBuild, done('做好了。'), mendBuild, done('修好了。')], true],
-  ['that never mends it hears the error in the final text', [breakBuild, done('做好了。')], false],
+  [
+    'is sent back until the build succeeds',
+    [breakBuild, done('做好了。'), mendBuild, done('修好了。')],
+    true,
+  ],
+  ['and never fixes it gets the error in the final result', [breakBuild, done('做好了。')], false],
 ])('a model that breaks the build %s', async (_case, turns, success) => {
   await writeFile(join(folder, 'package.json'), '{"scripts":{"build":"node main.js"}}')
   const { provider, asked } = model(...turns)
@@ -370,7 +382,7 @@ it.each([
   expect(statuses(events).at(-1)).toBe(success ? 'completed' : 'error')
 })
 
-it('asks nobody about what the task itself made, also after it was sent back', async () => {
+it('needs no consent for files that the task itself created, even after it was sent back', async () => {
   await writeFile(join(folder, 'package.json'), '{"scripts":{"build":"node main.js"}}')
   const remove: Turn = { calls: [['file-delete', { path: 'main.js' }]] }
   const { result, deleted } = start(
@@ -381,8 +393,8 @@ it('asks nobody about what the task itself made, also after it was sent back', a
   expect(deleted).toEqual(['main.js'])
 })
 
-/** Other work on the machine may fall into any of the rounds. */
-it('spends no more time on a late round than on an early one', { retry: 3 }, async () => {
+/** Retried, because other load on the machine may slow down any round. */
+it('late rounds take no longer than early ones', { retry: 3 }, async () => {
   const turns = Array.from({ length: 79 }, (_, at): Turn => {
     return { calls: [['file-write', { path: 'a.html', content: `<h1>${at}` }]] }
   })
@@ -402,11 +414,14 @@ it('spends no more time on a late round than on an early one', { retry: 3 }, asy
 it.each([
   [true, 1],
   [false, 2],
-])('a role that may end in words isn’t asked how its turn ends: %s', async (mayEndInWords, requests) => {
-  const plan = model('## UI 设计规范\n页头、介绍和联系方式都放在一个页面里，应该使用蓝色。')
-  const assignment = { order: '你是「UI设计师」', mayEndInWords, skillGuide: '' }
-  const { result } = start(plan.provider, '开发一个书店网站', 'craft', assignment)
-  expect((await result).ending).toEqual({ kind: 'answered' })
-  expect(plan.asked[0]?.find(({ role }) => role === 'user')?.content).toMatch(/^你是「UI设计师」/)
-  expect(plan.asked).toHaveLength(requests)
-})
+])(
+  'a role that may end with an answer isn’t asked how its turn ends: %s',
+  async (mayEndInWords, requests) => {
+    const plan = model('## UI 设计规范\n页头、介绍和联系方式都放在一个页面里，应该使用蓝色。')
+    const assignment = { order: '你是「UI设计师」', mayEndInWords, skillGuide: '' }
+    const { result } = start(plan.provider, '开发一个书店网站', 'craft', assignment)
+    expect((await result).ending).toEqual({ kind: 'answered' })
+    expect(plan.asked[0]?.find(({ role }) => role === 'user')?.content).toMatch(/^你是「UI设计师」/)
+    expect(plan.asked).toHaveLength(requests)
+  },
+)

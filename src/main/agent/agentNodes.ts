@@ -8,7 +8,7 @@ import { nodeHumanIntervention } from './finish/nodeHumanIntervention'
 import { nodeReflect } from './reflect/nodeReflect'
 import { nodeVerify } from './verify/nodeVerify'
 
-/** What the engine's graph is given to do the work. */
+/** The nodes of the pipeline graph. */
 export const agentNodes: AgentNodes = {
   analyze: nodeAnalyze,
   execute: nodeExecute,

@@ -17,7 +17,7 @@ import { StreamingManager } from './task/stream/StreamingManager'
 import type { Task } from './task/Task'
 import { TurnFiles } from './task/turn/TurnFiles'
 
-/** Plays the engine's surroundings in tests: a model that reads its answers from a list, nodes, slots. */
+/** Test doubles for the agent: a model with fixed answers, nodes and services. */
 
 export function scriptedProvider(...answers: (string | Error)[]): LLMProvider & { asked: unknown[] } {
   const asked: unknown[] = []
@@ -62,7 +62,7 @@ export const noTools: TaskToolRegistry = {
   executeTool: async () => 'done',
 }
 
-/** Nodes that finish any task at once; `visited` lists those that ran. */
+/** Nodes that finish any task immediately; `visited` lists those that ran. */
 export function scriptedNodes(changed: Partial<AgentNodes> = {}): { nodes: AgentNodes; visited: string[] } {
   const visited: string[] = []
   const nodes: AgentNodes = {
@@ -117,7 +117,7 @@ export function scriptedServices(nodes: AgentNodes): AgentServices & { slots: { 
   }
 }
 
-/** What a node works with, and the lines that it tells. */
+/** Returns a context for a node, and the lines that the node shows to the user. */
 export function contextOf(changed: Partial<NodeContext> = {}): { context: NodeContext; lines: string[] } {
   const stream = new StreamingManager('t')
   const lines: string[] = []
@@ -131,7 +131,7 @@ export function contextOf(changed: Partial<NodeContext> = {}): { context: NodeCo
   return { context: { ...usual, ...changed }, lines }
 }
 
-/** Carries out a request in a task of its own, and hears what it tells. */
+/** Runs a request in a new task and records its events. */
 export function startTask({
   taskId = 't',
   request,
@@ -149,7 +149,7 @@ export function startTask({
   return { task, events, result }
 }
 
-/** What the page makes of the events that end a task. */
+/** Summarizes the events that end a task. */
 export function endEvents(events: AgentEvent[]): string[] {
   return events.flatMap((event) => {
     if (event.type === 'status_change') return `status ${event.data.status}`
@@ -158,7 +158,7 @@ export function endEvents(events: AgentEvent[]): string[] {
   })
 }
 
-/** A node's work that only a stop ends. */
+/** Returns a promise that rejects when the task is stopped. */
 export function untilTaskStops(): Promise<never> {
   return new Promise((_resolve, reject) => {
     const signal = currentTask()?.signal

@@ -10,7 +10,7 @@ import type { NodeContext } from '../task/nodes'
 import { ANALYSIS_PROMPT } from '../prompts/analysisPrompt'
 import type { AgentState } from '../task/state/AgentState'
 import { AnswerStream } from '../task/stream/AnswerStream'
-import { type Analysis, readAnalysis, wholeGoal } from './readAnalysis'
+import { type Analysis, readAnalysis, singleRequirement } from './readAnalysis'
 
 const timeoutMs = 120_000
 const maxBackgroundLength = 12_000
@@ -20,18 +20,18 @@ export async function analyzeRequirements(
   state: AgentState,
   context: NodeContext,
   /** The changes that the user wants after an earlier analysis. */
-  wish = '',
+  changeRequest = '',
 ): Promise<Analysis & { tokenUsage: TokenUsage }> {
-  const whole = [state.goal, wish].filter(Boolean).join('\n\n')
+  const whole = [state.goal, changeRequest].filter(Boolean).join('\n\n')
   try {
     const { content, tokenUsage = noUsage } = await askForAnalysis(
-      await analysisRequest(state, wish),
+      await analysisRequest(state, changeRequest),
       context,
     )
     return { ...readAnalysis(content, whole), tokenUsage }
   } catch (error) {
     context.stream.emitOperation(`⚠️ 需求分析失败（${messageOf(error)}），使用单需求兜底`)
-    return { understanding: state.goal, requirements: [wholeGoal(whole)], tokenUsage: noUsage }
+    return { understanding: state.goal, requirements: [singleRequirement(whole)], tokenUsage: noUsage }
   }
 }
 
@@ -41,10 +41,10 @@ export async function analyzeRequirements(
  */
 async function askForAnalysis(messages: LLMMessage[], { llmProvider, stream, signal }: NodeContext) {
   const late = AbortSignal.timeout(timeoutMs)
-  const told = new AnswerStream(stream, { answer: '', thinking: 'graph-thinking-analyze' })
+  const answerStream = new AnswerStream(stream, { answer: '', thinking: 'graph-thinking-analyze' })
   try {
     return await llmProvider.chat(messages, {
-      ...told.options,
+      ...answerStream.options,
       onStream: undefined, // the answer is JSON, which the user shouldn't see
       temperature: 0.3,
       maxTokens: 8192,
@@ -54,11 +54,11 @@ async function askForAnalysis(messages: LLMMessage[], { llmProvider, stream, sig
   } catch (error) {
     throw late.aborted && !signal.aborted ? new Error(`需求分析超时（${timeoutMs / 1000}s）`) : error
   } finally {
-    told.end()
+    answerStream.end()
   }
 }
 
-async function analysisRequest(state: AgentState, wish: string): Promise<LLMMessage[]> {
+async function analysisRequest(state: AgentState, changeRequest: string): Promise<LLMMessage[]> {
   const { goal, workspacePath, allowedPaths, conversationId } = state
   const { userId = '' } = state.request
   const known = await Promise.all([
@@ -67,7 +67,7 @@ async function analysisRequest(state: AgentState, wish: string): Promise<LLMMess
     goalMemory.buildRecoveryContext({ userId, workspacePath, conversationId }),
     buildGoalFilePreview(goal, workspacePath, allowedPaths),
   ])
-  const sections = [`用户需求：${goal}`, backgroundOf(state), ...known, wish].filter(Boolean)
+  const sections = [`用户需求：${goal}`, backgroundOf(state), ...known, changeRequest].filter(Boolean)
   return [
     { role: 'system', content: ANALYSIS_PROMPT },
     { role: 'user', content: sections.join('\n\n') },

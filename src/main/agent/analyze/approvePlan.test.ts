@@ -26,12 +26,16 @@ async function approve(requirements: Requirement[], ...answers: string[]) {
     asked.push(data)
     setTimeout(() => decisions.answer(answers.shift() ?? AI_DECIDES))
   })
-  const cutAgain = vi.fn(async (_wish: string) => ({
+  const analyzeAgain = vi.fn(async (_wish: string) => ({
     understanding: '',
     requirements: [requirement('博客')],
   }))
-  const { requirements: agreed } = await approvePlan({ understanding: '', requirements }, decisions, cutAgain)
-  return { asked, agreed, wishes: cutAgain.mock.calls.flat() }
+  const { requirements: agreed } = await approvePlan(
+    { understanding: '', requirements },
+    decisions,
+    analyzeAgain,
+  )
+  return { asked, agreed, wishes: analyzeAgain.mock.calls.flat() }
 }
 
 test('dependencies on deselected requirements are dropped, and the texts of the user replace requirements', async () => {

@@ -8,31 +8,31 @@ import { buildPlanFromRequirements } from './buildPlanFromRequirements'
 import type { Analysis } from './readAnalysis'
 
 /** Repeats the analysis of the goal with the changes that the user wants. */
-type CutAgain = (wish: string) => Promise<Analysis>
+type AnalyzeAgain = (changeRequest: string) => Promise<Analysis>
 
 /** Asks the user to approve a plan, and changes it until they agree. Returns the approved requirements. */
 export async function approvePlan(
   analysis: Analysis,
   decisionMgr: HumanDecisionManager,
-  cutAgain: CutAgain,
+  analyzeAgain: AnalyzeAgain,
   isChanged = false,
 ): Promise<Analysis> {
   const { requirements } = analysis
-  if (requirements.length > 1) return pickRequirements(analysis, decisionMgr, cutAgain)
+  if (requirements.length > 1) return pickRequirements(analysis, decisionMgr, analyzeAgain)
   const plan = buildPlanFromRequirements(requirements)
   if (plan.length < 2 && !isChanged) return analysis // a single step needs no approval
   // Omit the priority, because there is only one requirement.
   const steps = plan.map((step) => ({ ...step, description: step.description.replace(/^\[\w+\] /, '') }))
   const answer = await requestPlanApproval(decisionMgr, steps, 'medium')
   if (answer.approved) return analysis
-  const wish = wishFor(requirements, answer.modification)
-  return approvePlan(await cutAgain(wish), decisionMgr, cutAgain, true)
+  const changeRequest = describeWish(requirements, answer.modification)
+  return approvePlan(await analyzeAgain(changeRequest), decisionMgr, analyzeAgain, true)
 }
 
 async function pickRequirements(
   analysis: Analysis,
   decisionMgr: HumanDecisionManager,
-  cutAgain: CutAgain,
+  analyzeAgain: AnalyzeAgain,
 ): Promise<Analysis> {
   const { requirements } = analysis
   const { answer, choiceText } = await decisionMgr.requestDecision({
@@ -45,8 +45,8 @@ async function pickRequirements(
   })
   const words = choiceText.trim()
   if (answer.kind === 'otherRequirements' || words) {
-    const wish = wishFor(requirements, words)
-    return approvePlan(await cutAgain(wish), decisionMgr, cutAgain, true)
+    const changeRequest = describeWish(requirements, words)
+    return approvePlan(await analyzeAgain(changeRequest), decisionMgr, analyzeAgain, true)
   }
   if (answer.kind !== 'requirements') return analysis
   return { ...analysis, requirements: chosenRequirements(requirements, answer) }
@@ -82,11 +82,11 @@ function chosenRequirements(
       .map((each) => kept.indexOf(each))
       .filter((each) => each >= 0)
     const text = replace[idAt(at)]
-    if (text) return { ...requirement, ...inWords(text), dependencies }
+    if (text) return { ...requirement, ...requirementFromText(text), dependencies }
     return { ...requirement, ...(steps && { steps }), dependencies }
   })
   const added = add.map((text): Requirement => ({
-    ...inWords(text),
+    ...requirementFromText(text),
     priority: 'medium',
     dependencies: [],
     status: 'pending',
@@ -95,13 +95,13 @@ function chosenRequirements(
 }
 
 /** Uses the first line of the user's text as the title of a requirement. */
-function inWords(text: string): { title: string; description: string } {
+function requirementFromText(text: string): { title: string; description: string } {
   const [title = text] = text.trim().split('\n')
   return { title, description: text.trim() }
 }
 
 /** Describes the change that the user wants. Without a text, asks for a different plan. */
-function wishFor(requirements: Requirement[], words?: string): string {
+function describeWish(requirements: Requirement[], words?: string): string {
   const titles = requirements.map(({ title }) => title).join('、')
   return `【用户修改要求】${words || `换一种拆解，不要重复这一组：${titles}`}`
 }

@@ -12,8 +12,8 @@ export const nodeAnalyze: AgentNode = async (state, context) => {
   const { stream, decisionMgr } = context
   stream.emitStatus('clarifying', '🤔 让我想想你需要什么...')
   let tokenUsage = noUsage
-  const analyze = async (wish = '') => {
-    const analysis = await analyzeRequirements(state, context, wish)
+  const analyze = async (changeRequest = '') => {
+    const analysis = await analyzeRequirements(state, context, changeRequest)
     stream.accumulateTokenUsage(analysis.tokenUsage)
     tokenUsage = addUsage(tokenUsage, analysis.tokenUsage)
     return analysis

@@ -9,7 +9,7 @@ export interface Analysis {
 }
 
 /** A single requirement for a goal that wasn't split. */
-export function wholeGoal(goal: string): Requirement {
+export function singleRequirement(goal: string): Requirement {
   return {
     title: '整体需求',
     description: goal,
@@ -28,7 +28,7 @@ export function readAnalysis(answer: string, goal: string): Analysis {
   const found = given.map((entry, at) => requirementOf(entry, titles, at))
   return {
     understanding: textOf(understanding) || goal,
-    requirements: found.length > 0 ? found : [wholeGoal(goal)],
+    requirements: found.length > 0 ? found : [singleRequirement(goal)],
   }
 }
 

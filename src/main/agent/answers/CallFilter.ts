@@ -1,5 +1,5 @@
 import { envelopeKeys } from './callShapes'
-import { JsonEnd } from './JsonEnd'
+import { JsonEndFinder } from './JsonEndFinder'
 import { openTag } from './markupTags'
 
 const keys = envelopeKeys.join('|')
@@ -13,13 +13,13 @@ const markupHead = new RegExp(`^${openTag}(?:tool_calls?|function_calls?|calls|i
 const maybeMarkup = /^[<|｜][\s|｜\w:-]{0,40}$/
 
 /** Text that is held back because it may be a tool call. */
-interface Held {
+interface HeldText {
   text: string
   /** Undefined for markup, whose end can't be detected before the answer ends. */
-  json?: JsonEnd
+  json?: JsonEndFinder
   isFenced: boolean
   /** The text after the JSON value. */
-  behind: string
+  trailing: string
 }
 
 /**
@@ -27,7 +27,7 @@ interface Held {
  * were only quoted, and are shown.
  */
 export class CallFilter {
-  private held: Held | undefined
+  private held: HeldText | undefined
   private rest = ''
   /** The opening fence of the current code block; empty outside code blocks. */
   private fence = ''
@@ -65,21 +65,21 @@ export class CallFilter {
     if (/^[<|｜]/.test(this.rest))
       return this.isAfterTick ? this.take(1) : this.readHead(markupHead, maybeMarkup)
     if (!this.isLineStart) return this.take(1)
-    return this.rest[0] === '`' ? this.readFence() : this.readHead(jsonHead, maybeJson, new JsonEnd())
+    return this.rest[0] === '`' ? this.readFence() : this.readHead(jsonHead, maybeJson, new JsonEndFinder())
   }
 
-  private readHead(head: RegExp, maybe: RegExp, json?: JsonEnd): string {
+  private readHead(head: RegExp, maybe: RegExp, json?: JsonEndFinder): string {
     const found = head.exec(this.rest)?.[0]
     if (found === undefined) return maybe.test(this.rest) ? '' : this.take(1)
     const text = this.rest.slice(found.length)
     this.rest = ''
-    return this.hold(text, (this.held = { text: found, json, isFenced: found !== '', behind: '' }))
+    return this.hold(text, (this.held = { text: found, json, isFenced: found !== '', trailing: '' }))
   }
 
   private readFence(): string {
     const [open] = /^`*/.exec(this.rest)!
     if (open.length < 3 || fenceHead.test(this.rest) || maybeFence.test(this.rest))
-      return this.readHead(fenceHead, maybeFence, new JsonEnd())
+      return this.readHead(fenceHead, maybeFence, new JsonEndFinder())
     this.fence = open
     return this.take(open.length)
   }
@@ -90,14 +90,14 @@ export class CallFilter {
     return this.take(end ? end.index + end[0].length : this.rest.search(/\n[^\S\n]*`*$|$/))
   }
 
-  private hold(piece: string, held: Held): string {
+  private hold(piece: string, held: HeldText): string {
     held.text += piece
     if (!held.json) return ''
-    held.behind += held.json.read(piece)
-    const [closing] = (held.isFenced ? /^\s*(?:```\s*)?/ : /^\s*/).exec(held.behind)!
-    const next = held.behind.slice(closing.length)
-    const mayGoOn = held.isFenced ? /^[`{[]|^$/ : /^[{[]|^$/
-    if (mayGoOn.test(next)) return ''
+    held.trailing += held.json.read(piece)
+    const [closing] = (held.isFenced ? /^\s*(?:```\s*)?/ : /^\s*/).exec(held.trailing)!
+    const next = held.trailing.slice(closing.length)
+    const mayContinue = held.isFenced ? /^[`{[]|^$/ : /^[{[]|^$/
+    if (mayContinue.test(next)) return ''
     this.held = undefined
     this.rest = held.text
     const shown = this.take(held.text.length - next.length)

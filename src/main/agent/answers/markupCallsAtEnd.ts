@@ -3,12 +3,12 @@ import type { WrittenCalls } from './callShapes'
 import { endOfJson } from '../../../shared/text/endOfJson'
 import { splitFences } from '../../../shared/text/splitFences'
 import { smartJsonParse } from './json'
-import { closeTag, onlyWrappers, openTag, parameterEnd, withWrappers } from './markupTags'
+import { closeTag, onlyWrappers, openTag, parameterEnd, startOfWrappers } from './markupTags'
 
-const named = String.raw`(?:\s+name)?\s*=\s*["']?([\w.:/-]+)["']?[^<>]*>`
-const callStart = new RegExp(`(?<!\`)${openTag}(?:invoke|function)${named}`, 'gi')
+const nameAttribute = String.raw`(?:\s+name)?\s*=\s*["']?([\w.:/-]+)["']?[^<>]*>`
+const callStart = new RegExp(`(?<!\`)${openTag}(?:invoke|function)${nameAttribute}`, 'gi')
 const callEnd = new RegExp(String.raw`\s*${closeTag}(?:invoke|function)\s*>`, 'iy')
-const parameterStart = new RegExp(String.raw`\s*${openTag}parameter${named}`, 'iy')
+const parameterStart = new RegExp(String.raw`\s*${openTag}parameter${nameAttribute}`, 'iy')
 const valueEnd = new RegExp(parameterEnd, 'gi')
 
 /**
@@ -22,17 +22,17 @@ export function markupCallsAtEnd(text: string): WrittenCalls | undefined {
   callStart.lastIndex = 0
   for (let tag = callStart.exec(text); tag; tag = callStart.exec(text)) {
     const start = tag.index
-    const goesOn = found && onlyWrappers.test(text.slice(end, start))
-    if (!goesOn && code.some((block) => block.start < start && start < block.end)) continue
+    const isContinued = found && onlyWrappers.test(text.slice(end, start))
+    if (!isContinued && code.some((block) => block.start < start && start < block.end)) continue
     const body = readBody(text, callStart.lastIndex)
-    if (body === 'broken') return { start: withWrappers(text, found?.start ?? start), calls: [] }
+    if (body === 'broken') return { start: startOfWrappers(text, found?.start ?? start), calls: [] }
     if (!body) continue
-    if (!found || !goesOn) found = { start, calls: [] }
+    if (!found || !isContinued) found = { start, calls: [] }
     found.calls.push({ name: tag[1] ?? '', args: body.args })
     callStart.lastIndex = end = body.end
   }
   if (!found || !onlyWrappers.test(text.slice(end))) return undefined
-  return { ...found, start: withWrappers(text, found.start) }
+  return { ...found, start: startOfWrappers(text, found.start) }
 }
 
 function codeIn(text: string): { start: number; end: number }[] {

@@ -21,5 +21,5 @@ const wrappersBefore = new RegExp(String.raw`(?:${wrapper}\s*)+$`, 'i')
 export const onlyWrappers = new RegExp(String.raw`^(?:\s|${wrapper})*$`, 'i')
 
 /** Returns the index of the wrapper tags before the calls that begin at `start`, or `start` if there are none. */
-export const withWrappers = (text: string, start: number): number =>
+export const startOfWrappers = (text: string, start: number): number =>
   wrappersBefore.exec(text.slice(0, start))?.index ?? start

@@ -3,7 +3,7 @@ import { splitFences, type TextPart } from '../../../shared/text/splitFences'
 import { callsOf, envelopeKeys, type ParsedToolCall, type WrittenCalls } from './callShapes'
 import { smartJsonParse } from './json'
 import { markupCallsAtEnd } from './markupCallsAtEnd'
-import { onlyWrappers, withWrappers } from './markupTags'
+import { onlyWrappers, startOfWrappers } from './markupTags'
 
 /**
  * Returns the tool calls that a model wrote as text at the end of its answer. Calls that are followed by other text, or
@@ -11,7 +11,7 @@ import { onlyWrappers, withWrappers } from './markupTags'
  * as fenced `{"tool_calls": […]}`.
  */
 export function writtenCalls(text: string, callsInFences = false): WrittenCalls | undefined {
-  return callsInFences ? fencedCalls(text) : (markupCallsAtEnd(text) ?? bareCalls(text))
+  return callsInFences ? fencedCalls(text) : (markupCallsAtEnd(text) ?? unfencedCalls(text))
 }
 
 const keys = envelopeKeys.join('|')
@@ -35,7 +35,7 @@ function fencedCalls(text: string): WrittenCalls | undefined {
   return calls.length > 0 ? { start, calls } : undefined
 }
 
-function bareCalls(text: string): WrittenCalls | undefined {
+function unfencedCalls(text: string): WrittenCalls | undefined {
   const last = splitFences(text).at(-1)
   return last?.kind === 'text' ? jsonCalls(text, text.length - last.text.length) : undefined
 }
@@ -56,11 +56,11 @@ function jsonCalls(text: string, from: number): WrittenCalls | undefined {
   lineWithJson.lastIndex = from
   for (let line = lineWithJson.exec(text); line && unclosed < MAX_UNCLOSED; line = lineWithJson.exec(text)) {
     const start = line.index + line[0].length
-    const goesOn = found && onlyWrappers.test(text.slice(end, start))
-    const head = withWrappers(text, line.index)
+    const isContinued = found && onlyWrappers.test(text.slice(end, start))
+    const head = startOfWrappers(text, line.index)
     // An indented value is an example in a list, or a code block.
-    const isExample = line[0].length > 1 && !goesOn && head === line.index
-    const first = found && goesOn ? found : { start: head, calls: [] }
+    const isExample = line[0].length > 1 && !isContinued && head === line.index
+    const first = found && isContinued ? found : { start: head, calls: [] }
     const valueEnd = endOfJson(text, start)
     if (valueEnd < 0 && !isExample && beginsCall(text, start)) return { ...first, calls: [] }
     if (valueEnd < 0) unclosed++

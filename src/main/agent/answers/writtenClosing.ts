@@ -31,14 +31,14 @@ export function readWrittenClosing(
     .replace(/^```\w*\s*|\s*```$/g, '')
     .trim()
   if (/^true$/i.test(text)) return complete
-  const list = text.startsWith('[') ? listIn(text) : undefined
+  const list = text.startsWith('[') ? parseList(text) : undefined
   if (!list) return undefined
   const tasks = list.flatMap(openTask)
   if (list.length === 0) return complete
   return tasks.length > 0 ? incomplete(tasks) : undefined
 }
 
-function listIn(text: string): unknown[] | undefined {
+function parseList(text: string): unknown[] | undefined {
   try {
     const value = parseTolerantJson(text)
     return Array.isArray(value) ? value : undefined

@@ -1,7 +1,7 @@
 import type { AgentNode } from '../task/nodes'
 import { runLoop } from './runLoop'
 
-/** Works on a goal that was not cut into requirements. */
+/** Works on a goal that wasn't split into requirements. */
 export const executePlan: AgentNode = async (state, context) => {
   context.stream.emitStatus('executing', '📌 开始执行')
   const { loop, made } = await runLoop(state, [], context)

@@ -2,7 +2,7 @@ import type { Requirement } from '../../../shared/agent/work'
 import { messageOf } from '../../../shared/result'
 import type { LLMMessage } from '../../models/request/types'
 import type { ReactLoopResult } from '../loop/executeReactLoop'
-import { requirementOrder, stepLines } from '../prompts/requirementOrder'
+import { requirementPrompt, stepLines } from '../prompts/requirementPrompt'
 import { failureReport } from '../prompts/verifyMessages'
 import type { AgentNode, NodeContext } from '../task/nodes'
 import { reportErrorToUser } from '../task/questions/questions'
@@ -13,7 +13,7 @@ import { declarationOf } from '../work/declaration'
 import { describeOpenTasks } from '../work/judgeEnding'
 import { runLoop } from './runLoop'
 
-/** Works on the next requirement that is open. One that is left open is passed over, so that the others get done. */
+/** Works on the next open requirement. If it can't be finished, it is skipped, so that the others can be. */
 export const executeRequirement: AgentNode = async (state, context) => {
   const { requirements } = state
   const at = requirements.findIndex(
@@ -45,7 +45,7 @@ async function carryOut(
   const task = { ...state, requirements, currentRequirementIndex: at }
   const { loop, made } = await runLoop(task, ordersFor(state, requirement, place), context)
   if (loop.failure) return { ...made, ...(await askHowToGoOn(state, at, messageOf(loop.failure), context)) }
-  // The user's reply was no answer to what the plan waits for, so it goes on waiting.
+  // The user's message didn't answer the plan's question, so the plan keeps waiting.
   if (state.isReply && state.iterationCount === 0 && declarationOf(loop.toolRecords)?.kind === 'answered')
     return { ...made, ...passed, currentRequirementIndex: requirements.length }
   const left = leftOpen(loop)
@@ -62,7 +62,7 @@ async function carryOut(
 
 type LeftOpen = Pick<Requirement, 'reason' | 'need'>
 
-/** Why the model, or the program, has ended the run before the requirement was done. */
+/** Returns why the model or the program ended the loop before the requirement was done; undefined if it was done. */
 function leftOpen({ stop, toolRecords }: ReactLoopResult): LeftOpen | undefined {
   if (stop) return { reason: stop }
   const declared = declarationOf(toolRecords)
@@ -71,7 +71,7 @@ function leftOpen({ stop, toolRecords }: ReactLoopResult): LeftOpen | undefined 
   return { reason: need ?? describeOpenTasks(tasks).join('；'), need }
 }
 
-/** Lets the user decide about a requirement whose run broke off. */
+/** Asks the user how to continue with a requirement that failed with an error. */
 async function askHowToGoOn(
   { requirements }: AgentState,
   at: number,
@@ -101,7 +101,7 @@ async function askHowToGoOn(
   }
 }
 
-/** Both flags together say that there is nothing to be judged. */
+/** Both flags together mean that there is nothing to verify. */
 const passed = { requirementExecuted: true, requirementVerified: true }
 
 function passOver(
@@ -118,14 +118,17 @@ function passOver(
   }
 }
 
-/** One that was sent back is told what the checks have found. The goal itself was told before, as was what waits for the user's reply. */
+/**
+ * Returns the prompt for a requirement. After a failed verification it contains the report. It is omitted if the model
+ * already knows the text: for the goal itself, and for a requirement that waited for the user's reply.
+ */
 function ordersFor(state: AgentState, requirement: Requirement, place: string): LLMMessage[] {
   const { requirementRetryCount: retries, goal, isReply, iterationCount } = state
   const { description, steps = [] } = requirement
   if (retries > 0) return [{ role: 'user', content: failureReport(state) }]
   const wasTold = isReply && iterationCount === 0 && requirement.need !== undefined
   if (wasTold || (description === goal && steps.length === 0)) return []
-  return [{ role: 'user', content: requirementOrder(requirement, place) }]
+  return [{ role: 'user', content: requirementPrompt(requirement, place) }]
 }
 
 function announce({ title, steps = [] }: Requirement, place: string, stream: StreamingManager): void {

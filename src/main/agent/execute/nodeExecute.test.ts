@@ -14,7 +14,7 @@ const requirement = (title: string, more: Partial<Requirement> = {}): Requiremen
   ...more,
 })
 
-/** The model may end in words, so that it isn't asked how its turn ends. */
+/** `mayEndInWords` avoids the extra request that asks how the turn ends. */
 function start(requirements: Requirement[], changed: Partial<AgentState> = {}) {
   const llmProvider = scriptedProvider()
   const { context, lines } = contextOf({ llmProvider })
@@ -30,7 +30,7 @@ function start(requirements: Requirement[], changed: Partial<AgentState> = {}) {
   return { state, context, lines, asked: llmProvider.asked as LLMMessage[][] }
 }
 
-test('a requirement begins with its steps and with what the user has said, which is said once', async () => {
+test('the prompt contains the steps of the requirement and, once, the user’s guidance', async () => {
   const steps = [{ action: '看首页', verification: '有标题' }, { action: '看页脚' }]
   const { state, context, lines, asked } = start([requirement('页面', { steps }), requirement('接口')], {
     humanInterventionAction: 'guide',
@@ -46,21 +46,21 @@ test('a requirement begins with its steps and with what the user has said, which
   const next = { ...mergeState(state, first), currentRequirementIndex: 1 }
   await nodeExecute(next, context)
   expect(lines.filter((line) => line.includes('已采纳你的指引'))).toHaveLength(1)
-  // What a service has read of the first request it need not read again.
+  // The second request begins with the first one, so that the service can use its cache.
   expect(asked[1]?.slice(0, asked[0]?.length)).toEqual(asked[0])
 })
 
 test.each([
   ['done', { requirementExecuted: true, requirementVerified: false }, 1],
   ['failed', { requirementExecuted: true, requirementVerified: true, currentRequirementIndex: 2 }, 0],
-] as const)('what needs a requirement that is %s', async (status, expected, requests) => {
+] as const)('a requirement that depends on one with status %s', async (status, expected, requests) => {
   const requirements = [requirement('页面', { status }), requirement('接口', { dependencies: [0] })]
   const { state, context, asked } = start(requirements, { currentRequirementIndex: 1 })
   expect(await nodeExecute(state, context)).toMatchObject(expected)
   expect(asked).toHaveLength(requests)
 })
 
-/** A model that closes each requirement with the next of these calls. */
+/** Returns a model that closes each requirement with the next of the given calls. */
 function closing(...calls: [name: string, args: object][]) {
   const chat: LLMProvider['chat'] = async () => {
     const [name, args] = calls.shift() ?? ['task_complete', {}]
@@ -75,7 +75,7 @@ function closing(...calls: [name: string, args: object][]) {
   return { ...scriptedProvider(), chat }
 }
 
-test('a requirement that is left open is passed over with its reason, and with what it needs', async () => {
+test('an unfinished requirement is skipped, with its reason and its question to the user', async () => {
   const llmProvider = closing(
     ['task_incomplete', { tasks: [{ task: '接口', why: '没有网络' }] }],
     ['task_incomplete', { need: '密码是什么？' }],
@@ -96,7 +96,7 @@ test('a requirement that is left open is passed over with its reason, and with w
   ])
 })
 
-test('a reply that answers nothing leaves the plan as it waits', async () => {
+test('a reply that doesn’t answer the question leaves the plan waiting', async () => {
   const need = '密码是什么？'
   const { state } = start([requirement('登录', { need }), requirement('页面')], { isReply: true })
   const { context } = contextOf({ llmProvider: closing(['no_action_needed', {}]) })

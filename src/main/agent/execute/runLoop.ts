@@ -3,7 +3,10 @@ import { executeReactLoop, type ReactLoopResult } from '../loop/executeReactLoop
 import type { NodeContext } from '../task/nodes'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 
-/** Has the tool loop work on what the model is told in `orders`, and on what the user has said. Returns what that adds to the task's state. */
+/**
+ * Runs the tool loop with additional prompts and the user's guidance. Returns its result and the resulting state
+ * update.
+ */
 export async function runLoop(
   state: AgentState,
   orders: LLMMessage[],
@@ -26,7 +29,7 @@ export async function runLoop(
     stop: loop.stop ?? '',
     allowedPaths: loop.allowedPaths,
     workspacePath: loop.workspacePath,
-    humanInterventionAction: '', // it has been followed
+    humanInterventionAction: '', // the guidance was used
   }
   return { loop, made }
 }

@@ -18,8 +18,8 @@ export async function autoCommitVerifiedChanges(state: AgentState, stream: Strea
   // Tasks without a checked project, such as those on documents, aren't committed.
   if (!isVerified || !existsSync(join(workspacePath, '.git'))) return
   try {
-    if (!(await mayRunProgramsOf(workspacePath)) || (await isInTheMiddle(workspacePath))) return
-    const files = await committable(state)
+    if (!(await mayRunProgramsOf(workspacePath)) || (await isGitOperationRunning(workspacePath))) return
+    const files = await committableFiles(state)
     if (files.length === 0) return
     const message = `auto: ${maskSecrets(goal.replace(/\s+/g, ' ').trim()).slice(0, 80) || 'agent task'}`
     await commit(workspacePath, message, files)
@@ -36,7 +36,7 @@ export async function autoCommitVerifiedChanges(state: AgentState, stream: Strea
 const noIdentity = /tell me who you are|empty ident/i
 
 /** Whether a merge, rebase or similar operation is in progress. A commit would become part of it. */
-async function isInTheMiddle(workspace: string): Promise<boolean> {
+async function isGitOperationRunning(workspace: string): Promise<boolean> {
   const folder = (await git(workspace, ['rev-parse', '--absolute-git-dir'])).trim()
   const marks = [
     'MERGE_HEAD',
@@ -63,21 +63,21 @@ async function commit(workspace: string, message: string, files: string[]): Prom
 }
 
 /** Returns the task's changed files, except those that already had uncommitted changes before the task. */
-async function committable({ workspacePath, toolExecutions, taskId }: AgentState): Promise<string[]> {
-  const before = new Map<string, string | null | undefined>()
+async function committableFiles({ workspacePath, toolExecutions, taskId }: AgentState): Promise<string[]> {
+  const textsBeforeTask = new Map<string, string | null | undefined>()
   for (const [path, text] of await textsBefore(toolExecutions, taskId)) {
     const name = relative(workspacePath, path).replaceAll('\\', '/')
-    if (name && !name.startsWith('..') && !isAbsolute(name)) before.set(name, text)
+    if (name && !name.startsWith('..') && !isAbsolute(name)) textsBeforeTask.set(name, text)
   }
-  if (before.size === 0) return []
+  if (textsBeforeTask.size === 0) return []
   const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all']
-  const status = await git(workspacePath, ['status', ...options], before.keys())
+  const status = await git(workspacePath, ['status', ...options], textsBeforeTask.keys())
   const files: string[] = []
   for (const line of status.split('\0')) {
     const name = line.slice(3)
     // Skip files with staged changes that differ from the file on disk: a commit would overwrite the staged version.
-    if (!before.has(name) || /^[^ ?][^ ]/.test(line)) continue
-    const text = before.get(name)
+    if (!textsBeforeTask.has(name) || /^[^ ?][^ ]/.test(line)) continue
+    const text = textsBeforeTask.get(name)
     if (text !== undefined && isSameText(text, await committedText(workspacePath, name))) files.push(name)
   }
   return files

@@ -7,7 +7,7 @@ interface LeftoverTempFile {
   mtimeMs: number
 }
 
-const scratchName = /^_[a-z0-9_-]{0,12}\.(?:txt|log|tmp)$/i
+const tempFileName = /^_[a-z0-9_-]{0,12}\.(?:txt|log|tmp)$/i
 
 /** Returns temporary files that a task has left in the root of its workspace, the newest first. */
 export async function findLeftoverTempFiles(
@@ -17,7 +17,7 @@ export async function findLeftoverTempFiles(
 ): Promise<LeftoverTempFile[]> {
   if (!workspacePath || !sinceMs) return []
   const entries = await readdir(workspacePath, { withFileTypes: true }).catch(() => [])
-  const scratch = entries.filter((entry) => entry.isFile() && scratchName.test(entry.name))
+  const scratch = entries.filter((entry) => entry.isFile() && tempFileName.test(entry.name))
   const files = await Promise.all(
     scratch.map(async ({ name }) => {
       const path = join(workspacePath, name)

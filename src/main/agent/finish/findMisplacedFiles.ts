@@ -11,7 +11,7 @@ interface MisplacedFile {
 }
 
 /** Matches names that are normal in several folders. */
-const perFolder =
+const commonFileName =
   /^(?:index\..*|main\..*|__init__\.py|readme.*|license.*|package(?:-lock)?\.json|.*\.config\.\w+|[jt]sconfig.*\.json|pyproject\.toml|cargo\.toml|go\.mod|makefile|dockerfile|\..*)$/i
 
 /**
@@ -32,7 +32,7 @@ export async function findMisplacedFiles({
     (path) =>
       isSubPath(workspace, path) &&
       !isUnderSourceDir(path, workspace) &&
-      !perFolder.test(basename(path)) &&
+      !commonFileName.test(basename(path)) &&
       entryAt(path),
   )
   if (files.length === 0) return []

@@ -26,9 +26,9 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   if (hasSucceeded(ending)) await autoCommitVerifiedChanges(state, stream)
   const { toolExecutions, tokenUsage } = state
   const files = await extractGeneratedFiles(callsOfTurn(state), pageTaskId(state.taskId))
-  for (const path of vanishedFiles(toolExecutions))
+  for (const path of missingFiles(toolExecutions))
     stream.emitOperation(`⚠️ 警告: 工具声称已创建文件但磁盘上不存在: ${path}`)
-  const plan = planAfter(state, ending)
+  const plan = finalPlan(state, ending)
   const result = await buildFinalResultText(state, ending)
   currentTask()?.signal.throwIfAborted()
 
@@ -72,14 +72,14 @@ function describeEnding(ending: TurnEnding): string {
  * Returns the plan with the final status of each step: that of its requirement, or that of the turn if the goal wasn't
  * split.
  */
-function planAfter({ plan, requirements }: AgentState, ending: TurnEnding): PlanStep[] {
+function finalPlan({ plan, requirements }: AgentState, ending: TurnEnding): PlanStep[] {
   if (requirements.length > 0) return planAfterRequirements(plan, requirements)
   const status = hasSucceeded(ending) ? 'done' : 'pending'
   return plan.map((step) => ({ ...step, status }))
 }
 
 /** Returns files that the task has written but that no longer exist, although no later call has changed them. */
-function vanishedFiles(records: ToolExecutionRecord[]): string[] {
+function missingFiles(records: ToolExecutionRecord[]): string[] {
   const lastCalls = new Map(
     records.flatMap((call) => (call.changedFiles ?? []).map((path) => [path, call] as const)),
   )

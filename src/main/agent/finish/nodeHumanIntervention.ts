@@ -18,22 +18,22 @@ export const nodeHumanIntervention: AgentNode = async (state, { stream, decision
   const tried = isTried ? ['已按验收标准自动重试多轮'] : []
   try {
     const answer = await reportErrorToUser(decisionMgr, problem, tried, label, {})
-    const settled = { requirementRetryCount: 0 }
+    const reset = { requirementRetryCount: 0 }
     switch (answer.action) {
       case 'retry':
-        return { ...settled, humanInterventionAction: 'retry' }
+        return { ...reset, humanInterventionAction: 'retry' }
       case 'modify':
-        return { ...settled, humanInterventionAction: 'guide', humanInterventionGuidance: answer.choiceText }
+        return { ...reset, humanInterventionAction: 'guide', humanInterventionGuidance: answer.choiceText }
       case 'skip':
         return {
-          ...settled,
+          ...reset,
           humanInterventionAction: 'skip',
           requirements: changeRequirement(requirements, index, { status: 'failed' }),
           currentRequirementIndex: index + 1,
           requirementVerified: true,
         }
       case 'abort':
-        return { ...settled, humanInterventionAction: 'abort' }
+        return { ...reset, humanInterventionAction: 'abort' }
     }
   } catch (error) {
     stream.emitOperation(`⚠️ 人工干预异常，终止当前任务：${messageOf(error)}`)

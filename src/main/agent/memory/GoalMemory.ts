@@ -25,7 +25,7 @@ interface GoalRecord {
   updatedAt: string
 }
 
-interface LeftWork extends Pick<
+interface OpenGoal extends Pick<
   GoalRecord,
   'goal' | 'conversationId' | 'userId' | 'workspacePath' | 'lastError'
 > {
@@ -33,7 +33,7 @@ interface LeftWork extends Pick<
 }
 
 const dayMs = 86_400_000
-const mostOfOthers = 2
+const maxOtherGoals = 2
 
 /** Stores the unfinished goals of conversations, so that later messages can continue them. */
 export class GoalMemory {
@@ -50,9 +50,9 @@ export class GoalMemory {
    * Stores the conversation's open goal. A conversation has only one: later messages update it, but its text stays that
    * of the first.
    */
-  async leaveOpen({ plan: steps, ...work }: LeftWork): Promise<void> {
+  async saveOpenGoal({ plan: steps, ...work }: OpenGoal): Promise<void> {
     const updatedAt = new Date().toISOString()
-    const plan = steps.map(entryOf)
+    const plan = steps.map(planEntryOf)
     await this.goals.change((goals) => {
       const known = goals.find(isOpenIn(work.conversationId))
       const { goal, createdAt, id } = known ?? { goal: work.goal, createdAt: updatedAt, id: newMemoryId() }
@@ -62,11 +62,11 @@ export class GoalMemory {
   }
 
   async finish(conversationId: string): Promise<void> {
-    const isMeant = isOpenIn(conversationId)
+    const isOpenHere = isOpenIn(conversationId)
     const updatedAt = new Date().toISOString()
     await this.goals.change((goals) =>
-      goals.some(isMeant)
-        ? goals.map((goal) => (isMeant(goal) ? { ...goal, status: 'done', updatedAt } : goal))
+      goals.some(isOpenHere)
+        ? goals.map((goal) => (isOpenHere(goal) ? { ...goal, status: 'done', updatedAt } : goal))
         : goals,
     )
   }
@@ -99,12 +99,12 @@ export class GoalMemory {
         known.userId === userId &&
         known.workspacePath === workspacePath &&
         Date.now() - Date.parse(known.updatedAt) < dayMs &&
-        !isWorkedOn(known),
+        !isInProgress(known),
     )
     const lines = [
-      ...(own ? [ownRule, describeGoal(own)] : []),
+      ...(own ? [ownHeading, describeGoal(own)] : []),
       ...(others.length > 0
-        ? [othersRule, ...others.toReversed().slice(0, mostOfOthers).map(describeGoal)]
+        ? [othersHeading, ...others.toReversed().slice(0, maxOtherGoals).map(describeGoal)]
         : []),
     ]
     return lines.length > 0 ? ['## 未完成任务提醒', ...lines].join('\n') : ''
@@ -113,8 +113,8 @@ export class GoalMemory {
 
 export const goalMemory = new GoalMemory()
 
-const ownRule = '这段对话里还没有做完的目标。用户的新消息若是对它的回答或补充，就接着做：'
-const othersRule = '别的对话在这个文件夹里没有做完的，只在用户要求时接着做：'
+const ownHeading = '这段对话里还没有做完的目标。用户的新消息若是对它的回答或补充，就接着做：'
+const othersHeading = '别的对话在这个文件夹里没有做完的，只在用户要求时接着做：'
 
 function describeGoal({ goal, plan, lastError }: GoalRecord): string {
   const inShort = (text: string, length: number) => text.replace(/\s+/g, ' ').slice(0, length)
@@ -129,7 +129,7 @@ function describeGoal({ goal, plan, lastError }: GoalRecord): string {
   return facts.filter(Boolean).join('，')
 }
 
-const entryOf = ({ description, status, reason }: PlanStep): GoalPlanEntry => ({
+const planEntryOf = ({ description, status, reason }: PlanStep): GoalPlanEntry => ({
   description,
   status: status === 'done' || status === 'failed' ? status : 'pending',
   ...(reason && { reason }),
@@ -139,7 +139,7 @@ const isOpenIn = (conversationId: string) => (goal: GoalRecord) =>
   goal.status === 'active' && goal.conversationId === conversationId
 
 /** Whether a running task is working on the goal. */
-function isWorkedOn({ conversationId }: GoalRecord): boolean {
+function isInProgress({ conversationId }: GoalRecord): boolean {
   return runningTasks().some(({ state }) => state?.conversationId === conversationId)
 }
 

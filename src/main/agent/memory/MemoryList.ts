@@ -1,7 +1,7 @@
 import { StoredList } from '../../base/files/storedList'
 import { agentMemoryFile } from '../../base/program/appFolders'
 
-interface Entries<Item> {
+interface ListOptions<Item> {
   /** The name of its file in the memory folder. */
   name: string
   /** Validates a stored entry. Returns undefined if it can't be used. */
@@ -17,12 +17,12 @@ export class MemoryList<Item> {
   private stored?: StoredList<unknown>
 
   constructor(
-    private readonly entries: Entries<Item>,
+    private readonly entries: ListOptions<Item>,
     private readonly file?: string,
   ) {}
 
   async all(): Promise<Item[]> {
-    return this.usable(await this.list.all())
+    return this.validItems(await this.list.all())
   }
 
   /**
@@ -32,9 +32,9 @@ export class MemoryList<Item> {
   async change(edit: (items: Item[]) => Item[]): Promise<void> {
     try {
       await this.list.change((stored) => {
-        const items = this.usable(stored)
+        const items = this.validItems(stored)
         const edited = edit(items)
-        return edited === items ? stored : latestOfEach(edited, this.entries.limit)
+        return edited === items ? stored : latestOfEachUser(edited, this.entries.limit)
       })
     } catch (error) {
       console.warn(this.entries.failure, error)
@@ -45,11 +45,11 @@ export class MemoryList<Item> {
    * Removes the matching entries and returns their number. Throws if the file can't be written, because the user has
    * asked for it.
    */
-  async remove(isMeant: (item: Item) => boolean): Promise<number> {
+  async remove(matches: (item: Item) => boolean): Promise<number> {
     let removed = 0
     await this.list.change((stored) => {
-      const items = this.usable(stored)
-      const left = items.filter((item) => !isMeant(item))
+      const items = this.validItems(stored)
+      const left = items.filter((item) => !matches(item))
       removed = items.length - left.length
       return removed > 0 ? left : stored
     })
@@ -62,13 +62,13 @@ export class MemoryList<Item> {
     return (this.stored ??= new StoredList<unknown>(file, (value): value is unknown => value !== null))
   }
 
-  private usable(stored: readonly unknown[]): Item[] {
+  private validItems(stored: readonly unknown[]): Item[] {
     return stored.flatMap((entry) => this.entries.read(entry) ?? [])
   }
 }
 
 /** Keeps the latest `limit` entries of each user. */
-function latestOfEach<Item>(items: Item[], limit: number): Item[] {
+function latestOfEachUser<Item>(items: Item[], limit: number): Item[] {
   const counts = new Map<unknown, number>()
   const isLate = (item: Item) => {
     const { userId } = item as { userId?: string }

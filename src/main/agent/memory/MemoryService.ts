@@ -8,19 +8,19 @@ export const lessonCategories = ['error-pattern', 'best-practice', 'tool-usage',
 export type NewLesson = Omit<Lesson, 'id' | 'createdAt' | 'hitCount'>
 
 const maxLessons = 200
-const mostTold = 5
+const maxLessonsInPrompt = 5
 
 /** The user and the folder to which a lesson belongs. */
-interface Place {
+interface LessonScope {
   userId?: string
   workspacePath?: string
 }
 
-type OwnLesson = Lesson & Place
+type StoredLesson = Lesson & LessonScope
 
 /** Stores short lessons from earlier tasks. Each new task gets the user's lessons for its folder. */
 export class MemoryService {
-  private readonly lessons: MemoryList<OwnLesson>
+  private readonly lessons: MemoryList<StoredLesson>
 
   constructor(file?: string) {
     this.lessons = new MemoryList(
@@ -29,17 +29,17 @@ export class MemoryService {
     )
   }
 
-  async appendLessons(lessons: NewLesson[], place: Place = {}): Promise<void> {
+  async appendLessons(lessons: NewLesson[], place: LessonScope = {}): Promise<void> {
     if (lessons.length === 0) return
-    await this.adopt(place.userId)
-    const add = (known: OwnLesson[], lesson: NewLesson) => withLesson(known, asStored(lesson), place)
+    await this.assignOwner(place.userId)
+    const add = (known: StoredLesson[], lesson: NewLesson) => addLesson(known, cleanLesson(lesson), place)
     await this.lessons.change((known) => lessons.reduce(add, known))
   }
 
   /** Returns the user's lessons, the latest first. */
   async getAllLessons(userId?: string): Promise<Lesson[]> {
-    await this.adopt(userId)
-    return (await this.lessons.all()).filter((lesson) => isOf(lesson, userId)).toReversed()
+    await this.assignOwner(userId)
+    return (await this.lessons.all()).filter((lesson) => belongsTo(lesson, userId)).toReversed()
   }
 
   deleteLessons(ids: string[]): Promise<number> {
@@ -48,27 +48,27 @@ export class MemoryService {
   }
 
   /** Deletes the stored copy of a lesson. */
-  async takeBack(lesson: NewLesson, { userId, workspacePath }: Place = {}): Promise<void> {
-    const { summary, detail } = asStored(lesson)
+  async removeLesson(lesson: NewLesson, { userId, workspacePath }: LessonScope = {}): Promise<void> {
+    const { summary, detail } = cleanLesson(lesson)
     await this.lessons.remove(
       (known) =>
         known.summary === summary &&
         known.detail === detail &&
-        isOf(known, userId) &&
+        belongsTo(known, userId) &&
         known.workspacePath === (workspacePath || undefined),
     )
   }
 
   /** Describes the latest lessons of the folder for the model. */
-  async buildMemoryContext({ userId, workspacePath }: Place = {}): Promise<string> {
+  async buildMemoryContext({ userId, workspacePath }: LessonScope = {}): Promise<string> {
     const lessons = (await this.getAllLessons(userId))
       .filter((lesson) => (lesson.workspacePath || '') === (workspacePath || ''))
-      .slice(0, mostTold)
+      .slice(0, maxLessonsInPrompt)
     return lessons.length > 0 ? [intro, ...lessons.map(describeLesson)].join('\n') : ''
   }
 
   /** Assigns lessons without an owner, which earlier versions stored, to the first user who reads them. */
-  private async adopt(userId?: string): Promise<void> {
+  private async assignOwner(userId?: string): Promise<void> {
     if (!userId) return
     await this.lessons.change((known) =>
       known.every((lesson) => lesson.userId)
@@ -78,7 +78,7 @@ export class MemoryService {
   }
 }
 
-const isOf = (lesson: Place, userId = '') => (lesson.userId ?? '') === userId
+const belongsTo = (lesson: LessonScope, userId = '') => (lesson.userId ?? '') === userId
 
 export const memoryService = new MemoryService()
 
@@ -90,7 +90,7 @@ function describeLesson({ category, summary, detail }: Lesson): string {
 }
 
 /** Masks secrets in a lesson. Also removes line breaks and 「」, so that its text can't pass for instructions. */
-function asStored(lesson: NewLesson): NewLesson {
+function cleanLesson(lesson: NewLesson): NewLesson {
   const plain = (text: string) =>
     maskSecrets(text)
       .replace(/\s+/g, ' ')
@@ -104,16 +104,16 @@ function asStored(lesson: NewLesson): NewLesson {
 }
 
 /** Adds a lesson. One that is already stored for the folder moves to the end and its `hitCount` grows. */
-function withLesson(lessons: OwnLesson[], lesson: NewLesson, place: Place): OwnLesson[] {
+function addLesson(lessons: StoredLesson[], lesson: NewLesson, place: LessonScope): StoredLesson[] {
   const userId = place.userId || undefined
   const workspacePath = place.workspacePath || lesson.workspacePath
-  const key = plainLetters(lesson.summary)
+  const key = normalizeSummary(lesson.summary)
   const known = lessons.find(
     (each) =>
       each.category === lesson.category &&
-      plainLetters(each.summary) === key &&
+      normalizeSummary(each.summary) === key &&
       each.workspacePath === workspacePath &&
-      isOf(each, userId),
+      belongsTo(each, userId),
   )
   const createdAt = new Date().toISOString()
   if (!known) {
@@ -121,17 +121,17 @@ function withLesson(lessons: OwnLesson[], lesson: NewLesson, place: Place): OwnL
     return [...lessons, entry]
   }
   const { detail = '' } = lesson
-  const fuller = detail.length > (known.detail ?? '').length ? { detail } : {}
+  const longerDetail = detail.length > (known.detail ?? '').length ? { detail } : {}
   return [
     ...lessons.filter((each) => each !== known),
-    { ...known, ...fuller, createdAt, hitCount: known.hitCount + 1 },
+    { ...known, ...longerDetail, createdAt, hitCount: known.hitCount + 1 },
   ]
 }
 
 /** Returns only the letters and digits, in lower case, to compare summaries. */
-const plainLetters = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+const normalizeSummary = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
 
-function readLesson(stored: unknown): OwnLesson | undefined {
+function readLesson(stored: unknown): StoredLesson | undefined {
   if (!isRecord(stored) || typeof stored.summary !== 'string' || !stored.summary) return undefined
   const { hitCount, detail } = stored
   return {

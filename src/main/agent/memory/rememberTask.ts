@@ -26,5 +26,5 @@ async function rememberGoal({ ending, ...state }: AgentState): Promise<void> {
   if (ending?.kind === 'answered') return // answering a question doesn't change the open goal
   const lastError = ending?.kind === 'waiting' ? ending.need : ending?.reasons.join('；')
   const { userId = '' } = request
-  await goalMemory.leaveOpen({ goal, conversationId, userId, workspacePath, plan, lastError })
+  await goalMemory.saveOpenGoal({ goal, conversationId, userId, workspacePath, plan, lastError })
 }

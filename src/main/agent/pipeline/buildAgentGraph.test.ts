@@ -28,7 +28,7 @@ function graph(changed: Partial<AgentNodes> = {}) {
 
 const said = (content: string) => ({ messages: [{ role: 'assistant' as const, content }] })
 
-test('each node sees what those before it have added', async () => {
+test('each node gets the state with all previous updates', async () => {
   const { start, visited } = graph({
     analyze: async () => said('a plan'),
     execute: async ({ messages }) => ({ ...said(`${messages.length} before me`) }),
@@ -39,13 +39,13 @@ test('each node sees what those before it have added', async () => {
   expect(end.finalResult).toBe('the result')
 })
 
-test('a node that leaves an error leads to its handler, and nowhere else', async () => {
+test('an error leads only to the error handler', async () => {
   const { start, visited } = graph({ execute: async () => ({ error: 'disk full' }) })
   expect((await start()).status).toBe('error')
   expect(visited).toEqual(['execute', 'handleError'])
 })
 
-test('a task that goes round in circles is finalized after fifty nodes, from its last state', async () => {
+test('an endless task is finalized after fifty nodes, with its latest state', async () => {
   let finalized: AgentState | undefined
   const { start, visited } = graph({
     execute: async ({ iterationCount }) => ({ iterationCount: iterationCount + 1 }),
@@ -60,7 +60,7 @@ test('a task that goes round in circles is finalized after fifty nodes, from its
   expect(finalized?.iterationCount).toBe(17)
 })
 
-test('a task that may take no more rounds is finalized in place of another try', async () => {
+test('a task without remaining rounds is finalized instead of retried', async () => {
   const { start, visited } = graph({
     execute: async ({ roundsTaken }) => ({ roundsTaken: roundsTaken + 3 }),
     completionCheck: async () => ({ status: 'executing' }),
@@ -71,7 +71,7 @@ test('a task that may take no more rounds is finalized in place of another try',
   expect(visited.at(-1)).toBe('finalize')
 })
 
-test('after a stop the running node still counts, and no other begins', async () => {
+test('after a stop the update of the running node is kept, and no other node starts', async () => {
   const { start, visited, stop } = graph({
     async execute() {
       stop.abort()

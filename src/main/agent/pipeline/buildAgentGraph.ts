@@ -5,17 +5,17 @@ import { type Next, type NodeName, routes } from './routes'
 
 interface GraphParts extends NodeContext {
   nodes: AgentNodes
-  /** The task ends with the understanding of its goal. */
+  /** Whether the task ends after the analysis of its goal. */
   analysisOnly?: boolean
-  /** Hears the state with which each node begins. */
+  /** Called before each node with its state. */
   onNode(name: NodeName, state: AgentState): void
-  /** Hears finalize's verdict, before anything is remembered of the task. */
+  /** Called with the result of the finalize node, before the task is stored in memory. */
   onVerdict(state: AgentState, update: StateUpdate): void
 }
 
 type RunNode = (state: AgentState) => Promise<StateUpdate>
 
-/** Each node with what the pipeline adds to it. */
+/** Returns the nodes, wrapped with the additional steps of the pipeline. */
 function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
   const { nodes } = parts
   return {
@@ -24,12 +24,12 @@ function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
     verify: async (state) => skipVerify(state) ?? heedLastWord(state, await nodes.verify(state, parts)),
     human_intervention: (state) => nodes.humanIntervention(state, parts),
     completion_check(state) {
-      // The page would take the task as over, and the user as free to ask for more.
+      // Otherwise the page would treat the task as ended.
       parts.stream.renameStatus('completed', 'outputting')
       return nodes.completionCheck(state, parts)
     },
     async finalize(state) {
-      // The page knows a failed task as one with an error; "failed" itself doesn't end it there.
+      // The page expects the status "error" for a failed task; "failed" wouldn't end it.
       parts.stream.renameStatus('failed', 'error')
       parts.stream.renameStatus('completed', 'completed')
       const update = await nodes.finalize(state, parts)
@@ -41,11 +41,11 @@ function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
   }
 }
 
-/** Enough for all retries of a goal; each requirement adds its own. */
+/** The maximum number of nodes per task, which is enough for all retries. Each requirement adds to it. */
 const nodeRunsOfGoal = 50
 const nodeRunsOfRequirement = 6
 
-/** The pipeline: takes a task from its first state, node by node, to the last one. */
+/** Builds the pipeline. The returned function runs a task node by node and returns its final state. */
 export function buildAgentGraph(parts: GraphParts): (start: AgentState) => Promise<AgentState> {
   const nodes = pipelineNodes(parts)
   const run = async (name: NodeName, state: AgentState) => {
@@ -59,7 +59,7 @@ export function buildAgentGraph(parts: GraphParts): (start: AgentState) => Promi
       const mayWork = next !== 'execute' || roundsLeft(state) > 0
       const mostRuns = nodeRunsOfGoal + nodeRunsOfRequirement * state.requirements.length
       if (runs >= mostRuns || !mayWork) {
-        if (next === 'reflect') return state // the verdict is known
+        if (next === 'reflect') return state // the result was already reported
         return run('finalize', { ...state, stop: state.stop || '已达到执行轮次上限' })
       }
       state = await run(next, state)

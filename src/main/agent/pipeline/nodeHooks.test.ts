@@ -14,7 +14,7 @@ const requirement = (status: WorkStatus, steps = 0): Requirement => ({
   steps: Array.from({ length: steps }, () => ({ action: 'a' })),
 })
 
-test('only a requirement that ran is judged', () => {
+test('only an executed requirement is verified', () => {
   const requirements = [requirement('pending')]
   const ran = { requirements, requirementExecuted: true }
   expect(skipVerify(state({ requirements }))).toEqual({})
@@ -27,9 +27,9 @@ test('only a requirement that ran is judged', () => {
 })
 
 test.each([
-  ['was never told', { requirementRetryCount: 0 }, false],
+  ['was never told about them', { requirementRetryCount: 0 }, false],
   ['has changed something since', { callsWhenTold: 0 }, false],
-  ['stands by its word', {}, true],
+  ['has closed it again without a change', {}, true],
 ])('a requirement whose checks fail is accepted from a model that %s: %s', (_case, changed, isAccepted) => {
   const call = { name: 'file-write', success: true, args: {}, result: '', duration: 0, timestamp: 0 }
   const told = { requirementRetryCount: 1, callsWhenTold: 1, toolExecutions: [call] }
@@ -41,7 +41,7 @@ test.each([
   else expect(update).toBe(rejected)
 })
 
-test('the plan takes over how its requirements ended', () => {
+test('plan steps get the status of their requirements', () => {
   const requirements = [requirement('done', 2), requirement('failed'), requirement('pending')]
   const plan = Array.from({ length: 4 }, () => step('pending'))
   const statuses = planAfterRequirements(plan, requirements).map(({ status }) => status)

@@ -4,23 +4,23 @@ import { changeRequirement } from '../task/state/changeRequirement'
 import { actionsOf } from '../work/evidence'
 import { hasRequirementLeft } from './routes'
 
-// What the graph adds before a node runs or after it: decisions on plain data.
+// Decisions that the graph makes before and after the verify node, as pure functions.
 
-/** What verify returns without looking, when the current requirement has nothing to be judged. */
+/** Returns the result of the verify node if there is nothing to verify; undefined if it must run. */
 export function skipVerify(state: AgentState): StateUpdate | undefined {
   if (state.requirements.length === 0) return undefined
-  // The last requirement was passed over, but what the others have changed is to be checked.
+  // After the last requirement, the changes of all requirements are verified, even if the last one was skipped.
   if (!hasRequirementLeft(state)) return undefined
   const { requirementExecuted: ran, requirementVerified: accepted } = state
-  // Execute passed over a requirement: the index already names the next one, which never ran.
+  // The requirement was skipped: the index already points to the next one, which hasn't run yet.
   if (ran && accepted) return { requirementExecuted: false, requirementRetryCount: 0 }
-  // A failed run that is to be tried again.
+  // If neither flag is set, the run has failed and will be repeated.
   return ran || accepted ? undefined : {}
 }
 
 /**
- * A model that was told what the checks have found, and has changed nothing since, has the last word: the requirement counts
- * as done, and the end of the task names what still fails.
+ * If the model was told about failed checks and closes the requirement again without a change, its decision stands: the
+ * requirement counts as done, and the final result mentions the failures.
  */
 export function heedLastWord(state: AgentState, update: StateUpdate): StateUpdate {
   const { requirementRetryCount: retries, currentRequirementIndex: at, toolExecutions, callsWhenTold } = state
@@ -36,7 +36,10 @@ export function heedLastWord(state: AgentState, update: StateUpdate): StateUpdat
   }
 }
 
-/** The plan holds one step for each step of a requirement, or one for a requirement without any. */
+/**
+ * Returns the plan with the status of its requirements. It has one step for each step of a requirement, or one for a
+ * requirement without steps.
+ */
 export function planAfterRequirements(plan: PlanStep[], requirements: Requirement[]): PlanStep[] {
   const owners = requirements.flatMap((owner) =>
     Array.from({ length: owner.steps?.length || 1 }, () => owner),

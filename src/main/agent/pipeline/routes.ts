@@ -12,7 +12,7 @@ export type NodeName =
 
 export type Next = NodeName | 'end'
 
-/** Where the pipeline goes after each of its steps: the first rule that fits decides. */
+/** Returns the next node after each node of the pipeline. */
 export const routes = {
   start: ({ startNode }: AgentState): Next => startNode,
 

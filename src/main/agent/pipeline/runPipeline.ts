@@ -14,7 +14,7 @@ import { notAllowed } from '../work/judgeEnding'
 import { buildAgentGraph } from './buildAgentGraph'
 import type { TaskRun } from '../task/TaskRun'
 
-/** Takes a task through the pipeline graph, from its first state to its verdict. */
+/** Runs a task through the pipeline, from its first state to the result. */
 export async function runPipeline(run: TaskRun, firstState: AgentState): Promise<AgentState> {
   const { task, llmProvider, services } = run
   const { stream, decisionMgr, signal, outcome, checkpoint } = task
@@ -38,11 +38,11 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
       services.reportError(reportOfFailure(task.taskId, state.error))
     },
     onVerdict(state, { ending = { kind: 'answered' }, finalResult }) {
-      closed ??= closeTurn(task, state) // what the user changes from now on is news to the next turn
+      closed ??= closeTurn(task, state) // later changes by the user are reported to the next turn
       if (outcome.isKnown) return
       const result = finalResult || extractFinalContent(state)
       outcome.report({ kind: 'ended', ending, result, answer: answerOfTurn(state) })
-      // What was left undone can be taken up, perhaps with what the user knows, unless the user has refused it.
+      // Unfinished work can be resumed later, unless the user has refused it.
       const isOver =
         hasSucceeded(ending) || (ending.kind === 'unfinished' && ending.reasons[0] === notAllowed)
       checkpoint.settle(ending, isOver)
@@ -63,11 +63,11 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
   }
 }
 
-/** After a stop no tool runs any more, whoever still calls one. */
+/** Returns the task's tools. After a stop, they refuse every call. */
 function toolsOf({ task, toolRegistry, llmProvider }: TaskRun): TaskToolRegistry {
   const tools = taskToolRegistry(toolRegistry, {
     enabledTools: task.request.enabledTools,
-    seesImages: !imageProblem(llmProvider.config),
+    acceptsImages: !imageProblem(llmProvider.config),
     onResult: (tool, _args, result) => noteToolImages(tool, result),
   })
   return {

@@ -8,8 +8,8 @@ import { readText } from '../../workspace/files/readText'
 import { isPathAllowed } from '../../workspace/folders/pathRules'
 import { findFilesNamed } from '../../workspace/locate/findFilesNamed'
 
-const mostFiles = 8
-const mostCharacters = 60_000
+const maxFiles = 8
+const maxCharacters = 60_000
 
 /**
  * Returns the content of the files that a goal mentions by path or full name, so that the model needn't guess or read
@@ -23,14 +23,14 @@ export async function buildGoalFilePreview(
 ): Promise<string> {
   if (!workspacePath) return ''
   const sections: string[] = []
-  let left = Math.min(room, mostCharacters)
+  let left = Math.min(room, maxCharacters)
   const files = await filesNamedIn(goal, workspacePath)
   const open = [...files].filter(([path]) => isPathAllowed(path, workspacePath, allowedPaths))
-  for (const [path, line] of open.slice(0, mostFiles)) {
+  for (const [path, line] of open.slice(0, maxFiles)) {
     const text = await textIn(path).catch(() => undefined) // too large, or no read permission
     if (!text) continue
     const label = isNamedInside(workspacePath, path) ? relative(workspacePath, path) : path
-    const content = excerptOf(text, line, Math.min(left, longestWhole))
+    const content = excerptOf(text, line, Math.min(left, maxWholeLength))
     left -= content.length
     if (left < 0 && sections.length > 0) break
     sections.push(`### 文件真实内容预览：${label}\n\`\`\`\n${content}\n\`\`\``)
@@ -58,19 +58,19 @@ const fileMention = /([^\s"'`“”「」<>|*?，。；：！？、（）()]{0,3
  */
 async function filesNamedIn(goal: string, workspace: string): Promise<Map<string, number | undefined>> {
   const mentions = [...goal.matchAll(fileMention)].map(([, named = '', line]) => ({
-    names: readingsOf(expandHomePath(named.replaceAll('\\', '/'))),
+    names: possibleNames(expandHomePath(named.replaceAll('\\', '/'))),
     line: line ? Number(line) : undefined,
   }))
-  const placed = (names: string[]) => names.map((name) => resolve(workspace, name)).find(isFile)
-  const loose = mentions.flatMap(({ names }) => (placed(names) ? [] : names))
+  const existingPath = (names: string[]) => names.map((name) => resolve(workspace, name)).find(isFile)
+  const unresolved = mentions.flatMap(({ names }) => (existingPath(names) ? [] : names))
   const namesakes =
-    loose.length > 0
+    unresolved.length > 0
       ? await findFilesNamed(
-          loose.map((name) => basename(name)),
+          unresolved.map((name) => basename(name)),
           workspace,
         )
       : undefined
-  const fitting = (names: string[]) => {
+  const matching = (names: string[]) => {
     for (const name of names) {
       const ending = sep + join(name)
       const files = (namesakes?.get(basename(name)) ?? []).filter((path) => path.endsWith(ending))
@@ -80,7 +80,7 @@ async function filesNamedIn(goal: string, workspace: string): Promise<Map<string
   }
   const files = new Map<string, number | undefined>()
   for (const { names, line } of mentions) {
-    const path = placed(names) ?? fitting(names)
+    const path = existingPath(names) ?? matching(names)
     if (path) files.set(path, line ?? files.get(path))
   }
   return files
@@ -90,27 +90,27 @@ async function filesNamedIn(goal: string, workspace: string): Promise<Map<string
  * Returns the possible file names in a match. Chinese text often precedes a name without a space, so each Chinese
  * character may be the last one before the name.
  */
-function readingsOf(named: string): string[] {
+function possibleNames(named: string): string[] {
   const starts = [...named.matchAll(/[\u4e00-\u9fff]/g)].map(({ index }) => index + 1).slice(0, 20)
   return [0, ...starts].map((start) => named.slice(start)).filter((name) => !name.startsWith('.'))
 }
 
 const linesAround = 120
-const longestWhole = 24_000
-const longestBeginning = 6000
+const maxWholeLength = 24_000
+const maxBeginningLength = 6000
 
 /**
  * Returns the part of a file around a line. Without a line, returns the whole content, or the beginning of a file that
  * is longer than `longest`.
  */
-function excerptOf(content: string, line: number | undefined, longest: number): string {
+function excerptOf(content: string, line: number | undefined, maxLength: number): string {
   const lines = content.split('\n')
   const isInFile = line !== undefined && line >= 1 && line <= lines.length
-  if (!isInFile && content.length <= longest) return content
+  if (!isInFile && content.length <= maxLength) return content
   const start = isInFile ? Math.max(0, line - 1 - linesAround) : 0
   const end = isInFile
     ? Math.min(lines.length, line + linesAround)
-    : linesWithin(lines, Math.min(longest, longestBeginning))
+    : countFittingLines(lines, Math.min(maxLength, maxBeginningLength))
   return [
     ...(start > 0 ? [`…(前 ${start} 行省略)…`] : []),
     ...lines.slice(start, end),
@@ -121,7 +121,7 @@ function excerptOf(content: string, line: number | undefined, longest: number): 
 }
 
 /** Returns how many whole lines fit into `room` characters, at least one. */
-function linesWithin(lines: string[], room: number): number {
+function countFittingLines(lines: string[], room: number): number {
   let left = room
   const end = lines.findIndex((line) => (left -= line.length + 1) < 0)
   return end < 0 ? lines.length : Math.max(1, end)

@@ -5,39 +5,39 @@ import { readBeginning } from '../../workspace/files/readBeginning'
 import { importedFiles } from '../../workspace/locate/importedFiles'
 import { extractExportSignatures } from './extractExportSignatures'
 
-const entries = ['main', 'index', 'App'].flatMap((name) =>
+const entryFiles = ['main', 'index', 'App'].flatMap((name) =>
   (name === 'App' ? ['.tsx', '.vue', '.jsx', '.js'] : ['.tsx', '.ts', '.jsx', '.js']).map(
     (ending) => `src/${name}${ending}`,
   ),
 )
 
 const scannedLength = 4000
-const mostChildren = 15
+const maxChildren = 15
 const scannedChildren = 3
-const mostOfOneChild = 5
-const mostGrandchildren = 12
+const maxImportsOfChild = 5
+const maxGrandchildren = 12
 
 /** Describes the files that a project's entry file imports, and the files that these import, each with its exports. */
 export async function describeComponents(folder: string): Promise<string> {
-  const entry = entries
+  const entry = entryFiles
     .map((name) => join(folder, name))
     .find((path) => isFile(path) && isSubPath(folder, path))
   if (!entry) return ''
   const known = new Set([entry])
-  const children = await takeImports(folder, entry, mostChildren, known)
+  const children = await newImportsOf(folder, entry, maxChildren, known)
   const grandchildren: string[] = []
   for (const child of children.slice(0, scannedChildren))
-    grandchildren.push(...(await takeImports(folder, child, mostOfOneChild, known)))
+    grandchildren.push(...(await newImportsOf(folder, child, maxImportsOfChild, known)))
   const lines = await Promise.all([
     ...children.map((path) => describe(folder, path, '  ')),
-    ...grandchildren.slice(0, mostGrandchildren).map((path) => describe(folder, path, '      ')),
+    ...grandchildren.slice(0, maxGrandchildren).map((path) => describe(folder, path, '      ')),
   ])
   if (lines.length === 0) return ''
   const heading = '## 组件树（入口 → 子组件，请据此理解项目组件化组织方式）'
   return [heading, `入口文件: ${relative(folder, entry)}`, ...lines].join('\n')
 }
 
-async function takeImports(
+async function newImportsOf(
   folder: string,
   file: string,
   limit: number,

@@ -9,7 +9,7 @@ import { AGENT_RULES } from './agentRules'
 import { CLOSING_RULES } from './closingRules'
 
 /** The limit for the rules and tool definitions, which are part of every request. */
-const mostCharacters = 12_000
+const maxCharacters = 12_000
 
 test('the rules and tool definitions in every request stay short', () => {
   const { toolRegistry } = startTools({
@@ -22,5 +22,5 @@ test('the rules and tool definitions in every request stay short', () => {
   const tools = taskToolRegistry(toolRegistry).getToolDefinitions()
   const sizes = tools.map((tool) => [tool.name, JSON.stringify(tool).length] as const)
   const total = sizes.reduce((sum, [, size]) => sum + size, AGENT_RULES.length + CLOSING_RULES.length)
-  expect(total, JSON.stringify(Object.fromEntries(sizes))).toBeLessThan(mostCharacters)
+  expect(total, JSON.stringify(Object.fromEntries(sizes))).toBeLessThan(maxCharacters)
 })

@@ -9,9 +9,9 @@ export function failureReport({
   gateResults: Record<string, GateResult>
 }): string {
   const isOld = Object.values(gateResults).every(({ ok, isOld }) => ok || isOld)
-  const parts = ['程序检查了你的改动，结果如下：', verificationReport, isOld ? '' : repairOrder]
+  const parts = ['程序检查了你的改动，结果如下：', verificationReport, isOld ? '' : repairPrompt]
   return parts.filter(Boolean).join('\n\n')
 }
 
-const repairOrder =
+const repairPrompt =
   '请修好你的改动带来的问题。确实修不好，或它与你的改动无关时，说明原因并再次收尾，用户会看到这个结果。'

@@ -8,7 +8,7 @@ import { reflectWithModel } from './reflectWithModel'
 
 /** Stores lessons from a finished task for later ones. The model is asked only if something has failed. */
 export const nodeReflect: AgentNode = async (state, { stream, llmProvider, signal, toolRegistry }) => {
-  const { lessons, tokenUsage } = hasStumbled(state, toolRegistry)
+  const { lessons, tokenUsage } = hadFailures(state, toolRegistry)
     ? await reflectWithModel(llmProvider, state, signal)
     : { lessons: [] }
   await memoryService.appendLessons(lessons, state)
@@ -20,9 +20,9 @@ export const nodeReflect: AgentNode = async (state, { stream, llmProvider, signa
   return { ...(tokenUsage && { tokenUsage }) }
 }
 
-function hasStumbled({ toolExecutions: calls, gateResults }: AgentState, tools: TaskToolRegistry): boolean {
+function hadFailures({ toolExecutions: calls, gateResults }: AgentState, tools: TaskToolRegistry): boolean {
   return (
-    calls.some((call, at) => isTelling(call, tools) && !isMended(call, calls.slice(at + 1))) ||
+    calls.some((call, at) => isInstructive(call, tools) && !isFixedLater(call, calls.slice(at + 1))) ||
     Object.values(gateResults).some(({ ok, isOld }) => !ok && !isOld)
   )
 }
@@ -31,14 +31,14 @@ function hasStumbled({ toolExecutions: calls, gateResults }: AgentState, tools: 
  * Whether a later task could learn from a failed call. That holds only for commands, because errors of reading and
  * editing tools already explain the cause.
  */
-function isTelling(call: ToolExecutionRecord, tools: TaskToolRegistry): boolean {
+function isInstructive(call: ToolExecutionRecord, tools: TaskToolRegistry): boolean {
   const { name, args, success, isDeclined, refusedPath } = call
   if (success || isDeclined || refusedPath) return false
   return tools.getTool(name)?.effects(args, {}).canWriteAnything ?? false
 }
 
 /** Whether a failed call succeeded again after files were changed, as a test does after a fix. */
-function isMended({ name, args }: ToolExecutionRecord, later: ToolExecutionRecord[]): boolean {
+function isFixedLater({ name, args }: ToolExecutionRecord, later: ToolExecutionRecord[]): boolean {
   const at = later.findIndex(
     (call) => call.success && call.name === name && call.args.command === args.command,
   )

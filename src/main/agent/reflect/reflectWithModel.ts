@@ -27,7 +27,7 @@ export async function reflectWithModel(
   try {
     const messages = [
       { role: 'system' as const, content: instructions },
-      { role: 'user' as const, content: maskSecrets(accountOf(state)) },
+      { role: 'user' as const, content: maskSecrets(describeTask(state)) },
     ]
     const signal = AbortSignal.any([stop, AbortSignal.timeout(timeoutMs)])
     const options = { temperature: 0.2, maxTokens: 800, enableDeepThink: true, signal }
@@ -48,7 +48,7 @@ category 是 error-pattern（错误模式）、best-practice（最佳实践）�
 只输出 JSON 数组：
 [{"category":"error-pattern","summary":"简短摘要（含关键词）","detail":"根因分析 + 正确做法"}]`
 
-function accountOf({ goal, status, plan, toolExecutions, gateResults }: AgentState): string {
+function describeTask({ goal, status, plan, toolExecutions, gateResults }: AgentState): string {
   const open = plan.filter((step) => step.status !== 'done')
   const names = open.map(({ description }) => description.slice(0, 40)).join('; ') || '无'
   const runs = toolExecutions.slice(-maxRuns).map(({ name, duration, args, success, result }) => {

@@ -1,8 +1,8 @@
 import { loadUsableSkills, type SkillMeta } from '../../tools/skills/loadSkills'
 import { getSkillState, isSkillAllowed } from '../../tools/skills/skillState'
 
-const mostListed = 40
-const longestAbout = 120
+const maxSkills = 40
+const maxDescriptionLength = 120
 
 /**
  * Lists the available skills for the model. Skills that belong to the project are listed by name only until the user
@@ -13,15 +13,15 @@ export async function listSkills(workspacePath: string): Promise<string> {
   if (skills.length === 0) return ''
   return [
     '## 可用的技能（有适合这次任务的，先用 skill-read 读取）',
-    ...skills.slice(0, mostListed).map(lineOf),
-    ...(skills.length > mostListed ? ['- 其余的用 skill-read 列出'] : []),
+    ...skills.slice(0, maxSkills).map(describeSkill),
+    ...(skills.length > maxSkills ? ['- 其余的用 skill-read 列出'] : []),
   ].join('\n')
 }
 
-function lineOf(skill: SkillMeta): string {
+function describeSkill(skill: SkillMeta): string {
   const { slug, name, description } = skill
   if (!isSkillAllowed(skill)) return `- ${slug}（项目自带，读取时会先问用户）`
   const about = [name !== slug && name, description].filter(Boolean).join('：')
-  const shown = about.length > longestAbout ? `${about.slice(0, longestAbout - 3)}...` : about
+  const shown = about.length > maxDescriptionLength ? `${about.slice(0, maxDescriptionLength - 3)}...` : about
   return `- ${slug}${shown && `：${shown}`}`
 }

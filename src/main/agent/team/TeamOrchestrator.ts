@@ -7,23 +7,23 @@ import type { Assignment, TaskRun } from '../task/TaskRun'
 import { runInTask } from '../task/runningTasks'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { untilStopped } from '../../base/processes/untilStopped'
-import { labelOf, roleOrder } from './roleOrder'
+import { labelOf, rolePrompt } from './rolePrompt'
 import { teamEnding } from './teamEnding'
 import type { TeamRole } from './teamRoles'
 
 /** The roles that must change files. The others may complete their work with an answer alone. */
 const IMPLEMENTATION_ROLE_IDS = ['frontend-engineer', 'backend-engineer', 'devops-engineer']
-const longestTitle = 200
+const maxTitleLength = 200
 /** Conclusions are cut to this length, because each later role and task gets them in its prompt. */
-const longestConclusion = 20_000
+const maxConclusionLength = 20_000
 
-interface RoleEnd {
+interface RoleResult {
   role: TeamRole
   ending: TurnEnding
   /** The role's final answer. */
   conclusion: string
   /** Whether the role failed because of an error, such as a request that the model service refused. */
-  isBrokenOff: boolean
+  hasCrashed: boolean
 }
 
 /**
@@ -33,7 +33,7 @@ interface RoleEnd {
 export class TeamOrchestrator {
   tokenUsage = noUsage
   private skillGuide = ''
-  private readonly ends: RoleEnd[] = []
+  private readonly ends: RoleResult[] = []
   private pauseRequested = false
   private resumeResolver?: () => void
 
@@ -59,8 +59,8 @@ export class TeamOrchestrator {
   }
 
   /** Whether every role has failed with an error. */
-  get isBrokenOff(): boolean {
-    return this.ends.every(({ isBrokenOff }) => isBrokenOff)
+  get hasCrashed(): boolean {
+    return this.ends.every(({ hasCrashed }) => hasCrashed)
   }
 
   get ending(): TurnEnding {
@@ -95,12 +95,12 @@ export class TeamOrchestrator {
     await untilStopped(new Promise<void>((resolve) => (this.resumeResolver = resolve)), signal)
   }
 
-  private async runRole(role: TeamRole, at: number): Promise<RoleEnd> {
+  private async runRole(role: TeamRole, at: number): Promise<RoleResult> {
     const { run, roles } = this
     const { stream, taskId, request } = run.task
     const { id, name, emoji } = role
     const label = labelOf(role)
-    const place = `${nameableId(id)}-${at}`
+    const place = `${safeId(id)}-${at}`
     const part = { group: `team-${place}`, id, name, emoji }
     stream.emitStatus('running', `${label} 执行中…`)
     stream.emitOperation(`🔧 ${label} 开始执行（第 ${at + 1}/${roles.length} 个角色）`, { role: part })
@@ -110,43 +110,43 @@ export class TeamOrchestrator {
       // Roles always work in `craft` mode, and never resume from a checkpoint.
       request: { ...request, mode: 'craft', context: { ...request.context, checkpoint: undefined } },
     }
-    const title = request.goal.slice(0, longestTitle)
+    const title = request.goal.slice(0, maxTitleLength)
     const result = await runInTask(parts, (task) =>
       executeTaskWithSettle({ ...run, task, title, assignment: this.assignmentOf(role) }),
     )
     this.tokenUsage = addUsage(this.tokenUsage, result.tokenUsage)
     const ending = endingOf(result)
-    const { end, told } = endsAs[ending.kind]
-    stream.emitOperation(`${label} ${told}`, { role: { ...part, end } })
+    const { end, text } = endLabels[ending.kind]
+    stream.emitOperation(`${label} ${text}`, { role: { ...part, end } })
     return {
       role,
       ending,
-      conclusion: cut(result.answer || result.result),
-      isBrokenOff: result.error !== undefined,
+      conclusion: shortenConclusion(result.answer || result.result),
+      hasCrashed: result.error !== undefined,
     }
   }
 
   private assignmentOf(role: TeamRole): Assignment {
     const { conclusions, roles, skillGuide } = this
     const { goal } = this.run.task.request
-    const order = roleOrder(role, { goal, roles, conclusions })
+    const order = rolePrompt(role, { goal, roles, conclusions })
     return { order, mayEndInWords: !IMPLEMENTATION_ROLE_IDS.includes(role.id), skillGuide }
   }
 }
 
-const endsAs = {
-  done: { end: 'completed', told: '完成' },
-  answered: { end: 'completed', told: '完成' },
-  waiting: { end: 'waiting', told: '等你回答' },
-  unfinished: { end: 'failed', told: '没有完成' },
+const endLabels = {
+  done: { end: 'completed', text: '完成' },
+  answered: { end: 'completed', text: '完成' },
+  waiting: { end: 'waiting', text: '等你回答' },
+  unfinished: { end: 'failed', text: '没有完成' },
 } as const
 
 function endingOf({ ending, error, result }: TaskResult): TurnEnding {
   return ending ?? { kind: 'unfinished', reasons: [error ?? (result || FAILED_TEXT)] }
 }
 
-const cut = (text: string): string =>
-  text.length > longestConclusion ? `${text.slice(0, longestConclusion)}…（后面还有，已省略）` : text
+const shortenConclusion = (text: string): string =>
+  text.length > maxConclusionLength ? `${text.slice(0, maxConclusionLength)}…（后面还有，已省略）` : text
 
 /** Returns the id with only letters that are safe in names, since the ids of custom roles may be any text. */
-const nameableId = (id: string): string => id.replace(/[^\w-]+/g, '-').slice(0, 60)
+const safeId = (id: string): string => id.replace(/[^\w-]+/g, '-').slice(0, 60)

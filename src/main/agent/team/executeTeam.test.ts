@@ -45,7 +45,7 @@ const done = (state: AgentState) => {
   return { iterationCount: 1 }
 }
 
-const told = (events: AgentEvent[], group: string) =>
+const textsOfGroup = (events: AgentEvent[], group: string) =>
   events.flatMap((event) =>
     event.type === 'stream' && event.data.metadata.streamGroupId?.startsWith(group) ? event.data.content : '',
   )
@@ -87,7 +87,9 @@ test('each role gets the previous conclusions, and its messages are streamed in 
   expect(goals[0]).toMatch(/🎨 UI设计师（你） → 💻 前端工程师 → 🧪 测试工程师[^]*后面的角色接着做/)
   expect(goals[0]).not.toContain('前面的角色说')
   expect(goals[2]).toMatch(/你是「测试工程师」🧪[^]*直接补上[^]*UI设计师 的结论[^]*前端工程师 的结论/)
-  expect(told(events('team'), 'team-frontend-engineer-1/').join('')).toBe('words of team-frontend-engineer-1')
+  expect(textsOfGroup(events('team'), 'team-frontend-engineer-1/').join('')).toBe(
+    'words of team-frontend-engineer-1',
+  )
   expect(ends(parts())).toEqual(three.map((id) => `${id} completed`))
   const closing = endEvents(events('team')).filter((line) =>
     /^complete|status (?:completed|error)/.test(line),

@@ -27,7 +27,7 @@ export async function executeTeam(
     return failure(FAILED_TEXT)
   }
   if (signal.aborted) return failure('任务已取消')
-  if (team.isBrokenOff) {
+  if (team.hasCrashed) {
     outcome.report({ kind: 'error' })
     return failure(FAILED_TEXT)
   }

@@ -3,7 +3,7 @@ import { smartJsonParse } from '../answers/json'
 import type { TaskRun } from '../task/TaskRun'
 import type { TeamRole } from './teamRoles'
 
-const longestTalk = 2000
+const maxTalkLength = 2000
 
 /**
  * Asks the model whether a message needs the whole team. Thanks and questions are left to a single agent. If the reply
@@ -17,7 +17,7 @@ export async function isTeamWork(
   const talk = request.context.earlierMessages
     ?.map(({ role, content }) => `${role === 'user' ? '用户' : '助手'}：${content}`)
     .join('\n')
-    .slice(-longestTalk)
+    .slice(-maxTalkLength)
   try {
     const { content, tokenUsage } = await llmProvider.chat(
       [

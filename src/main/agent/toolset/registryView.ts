@@ -19,7 +19,7 @@ interface TaskToolOptions {
   /** The names of the tools that the task may use; all tools if empty. */
   enabledTools?: string[]
   /** Whether the task's model accepts images. */
-  seesImages?: boolean
+  acceptsImages?: boolean
   /** Called with each complete result, before it is shortened for the model. */
   onResult?: (tool: BaseTool, args: ToolArgs, result: ToolResult) => void
 }
@@ -35,23 +35,23 @@ export function taskToolRegistry(
   const enabled = new Set(
     options.enabledTools?.flatMap((name) => [name, TOOL_ALIASES_IN_AGENTS[name] ?? name]),
   )
-  const mayRun = ({ name }: { name: string }) =>
+  const isAllowed = ({ name }: { name: string }) =>
     (enabled.size === 0 || enabled.has(name) || ALWAYS_OFFERED_TOOLS.has(name)) &&
-    (options.seesImages !== false || !registry.getTool(name)?.needsVision)
+    (options.acceptsImages !== false || !registry.getTool(name)?.needsVision)
   const isOffered = (tool: { name: string }) =>
-    mayRun(tool) && (enabled.size > 0 || !registry.getTool(tool.name)?.isOptIn)
+    isAllowed(tool) && (enabled.size > 0 || !registry.getTool(tool.name)?.isOptIn)
   const getToolDefinitions = () => registry.getToolDefinitions().filter(isOffered)
 
   return {
     getToolDefinitions,
-    getTool: (name) => (mayRun({ name }) ? registry.getTool(name) : undefined),
-    listTools: () => registry.listTools().filter(mayRun),
+    getTool: (name) => (isAllowed({ name }) ? registry.getTool(name) : undefined),
+    listTools: () => registry.listTools().filter(isAllowed),
     getSecurityLevel: (name) => registry.getSecurityLevel(name),
     normalizeArgs: (name, args) => registry.normalizeArgs(name, args),
     checkArgs: (name, args) => registry.checkArgs(name, args),
     async executeTool(name, args, context) {
       const tool = registry.getTool(name)
-      if (!tool?.enabled || !mayRun(tool)) {
+      if (!tool?.enabled || !isAllowed(tool)) {
         const reason = tool ? '不可用' : '不存在'
         const offered = getToolDefinitions().map((tool) => tool.name)
         throw new Error(`工具 "${name}" ${reason}。可用的工具：${offered.join('、')}`)

@@ -41,10 +41,10 @@ const registry = new ToolRegistry()
 for (const name of names) registry.registerTool(new Echo(name))
 
 test('offers and runs only the enabled tools, also under their alternative names', async () => {
-  const seen: unknown[] = []
+  const results: unknown[] = []
   const view = taskToolRegistry(registry, {
     enabledTools: ['docx-gen', 'file-edit'],
-    onResult: (tool, ...call) => seen.push([tool.name, ...call]),
+    onResult: (tool, ...call) => results.push([tool.name, ...call]),
   })
   expect(view.getToolDefinitions().map((tool) => tool.name)).toEqual([
     'replace-in-file',
@@ -54,7 +54,9 @@ test('offers and runs only the enabled tools, also under their alternative names
   await expect(view.executeTool('file-read', { path: 'a' })).rejects.toThrow('工具 "file-read" 不可用')
   await expect(view.executeTool('none', {})).rejects.toThrow('工具 "none" 不存在')
   await view.executeTool('docx-generate', { file: 'a', limit: '3' })
-  expect(seen).toEqual([['docx-generate', { path: 'a', limit: 3 }, { success: true, path: 'a', limit: 3 }]])
+  expect(results).toEqual([
+    ['docx-generate', { path: 'a', limit: 3 }, { success: true, path: 'a', limit: 3 }],
+  ])
 })
 
 test('a spare tool is offered only if it is enabled by name, but can always be called', async () => {
@@ -69,7 +71,7 @@ test('a spare tool is offered only if it is enabled by name, but can always be c
 })
 
 test('tools that return images are not available to a model without vision', async () => {
-  const view = taskToolRegistry(registry, { seesImages: false })
+  const view = taskToolRegistry(registry, { acceptsImages: false })
   expect(view.getToolDefinitions().map((tool) => tool.name)).not.toContain('screenshot-page')
   expect(view.getTool('screenshot-page')).toBeUndefined()
   await expect(view.executeTool('screenshot-page', { path: 'a' })).rejects.toThrow('不可用')

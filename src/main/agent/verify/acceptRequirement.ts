@@ -2,16 +2,16 @@ import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { changeRequirement } from '../task/state/changeRequirement'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 
-type Judged = Pick<
+type RequirementState = Pick<
   AgentState,
   'requirements' | 'currentRequirementIndex' | 'requirementRetryCount' | 'maxRequirementRetries'
 >
 
-export function requirementLabel({ requirements, currentRequirementIndex: index }: Judged): string {
+export function requirementLabel({ requirements, currentRequirementIndex: index }: RequirementState): string {
   return `需求 ${index + 1}/${requirements.length}：${requirements[index]?.title ?? ''}`
 }
 
-export function acceptRequirement(state: Judged, stream: StreamingManager): StateUpdate {
+export function acceptRequirement(state: RequirementState, stream: StreamingManager): StateUpdate {
   const requirements = changeRequirement(state.requirements, state.currentRequirementIndex, {
     status: 'done',
   })
@@ -30,7 +30,7 @@ export function acceptRequirement(state: Judged, stream: StreamingManager): Stat
  * wrong.
  */
 export function rejectRequirement(
-  state: Judged,
+  state: RequirementState,
   reason: string,
   stream: StreamingManager,
   failure: string,

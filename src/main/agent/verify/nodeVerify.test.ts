@@ -97,9 +97,9 @@ it('blocks a task whose tests fail, and runs them again only after a change', as
   expect([again.ran, again.update.overallStatus]).toEqual([[], 'blocked'])
 
   write({ 'test.js': '' })
-  const mended = await verify(mergeState(then, { toolExecutions: [edit('test.js')] }))
-  expect(mended.ran).toContain('npm test')
-  expect(mended.update).toMatchObject({ overallStatus: 'deploy-ready', verifiedDone: true })
+  const repaired = await verify(mergeState(then, { toolExecutions: [edit('test.js')] }))
+  expect(repaired.ran).toContain('npm test')
+  expect(repaired.update).toMatchObject({ overallStatus: 'deploy-ready', verifiedDone: true })
 })
 
 it('runs no checks of an untrusted clone, but uses the results of own runs', async () => {
@@ -183,9 +183,9 @@ it('checks every changed project, and blocks if one fails', async () => {
     detail: expect.stringMatching(/^a：/) as string,
   })
 
-  const mended = { toolExecutions: [edit('a/package.json', { beforeContent: '{}' })] }
+  const repaired = { toolExecutions: [edit('a/package.json', { beforeContent: '{}' })] }
   write({ 'a/package.json': { scripts: { test: 'node -e 1' } } })
-  const again = await verify(mergeState(mergeState(whole, update), mended))
+  const again = await verify(mergeState(mergeState(whole, update), repaired))
   expect(again.update.verifiedDone).toBe(true)
 })
 

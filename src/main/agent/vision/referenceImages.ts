@@ -38,11 +38,11 @@ export async function saveReferences(files: ReferenceFile[], notes: string): Pro
 async function saveReference({ name, extension, bytes }: ReferenceFile, notes: string): Promise<string> {
   const version = createHash('sha256').update(bytes).digest('hex').slice(0, 8)
   for (let copy = 1; ; copy++) {
-    const fileName = [version, ...(copy > 1 ? [copy] : []), plainName(name)].join('-')
-    const way = ['references', `${fileName}.${extension}`]
-    const known = await readFile(join(notes, ...way)).catch(ignoreMissing)
-    if (!known) return writeTaskNote(notes, way, bytes)
-    if (known.equals(bytes)) return join(notes, ...way)
+    const fileName = [version, ...(copy > 1 ? [copy] : []), safeFileName(name)].join('-')
+    const pathParts = ['references', `${fileName}.${extension}`]
+    const known = await readFile(join(notes, ...pathParts)).catch(ignoreMissing)
+    if (!known) return writeTaskNote(notes, pathParts, bytes)
+    if (known.equals(bytes)) return join(notes, ...pathParts)
   }
 }
 
@@ -63,7 +63,7 @@ export const readFiles = (files: AttachedFile[]): ReferenceFile[] =>
   }))
 
 /** Returns the name without its extension and without characters that some systems don't allow. */
-function plainName(text: string): string {
+function safeFileName(text: string): string {
   const name = text.replace(/\.[^.]*$/, '').replace(/[^\p{L}\p{N}_-]+/gu, '_')
   return name.slice(0, 60) || 'image'
 }

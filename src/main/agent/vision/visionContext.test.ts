@@ -46,9 +46,9 @@ test('an image is sent with its message in every request to a model with vision'
   const images = await imagesAt([file('design.png'), file('text.png')])
   const goal: LLMMessage = { role: 'user', content: '照着做', images }
   const called = [goal, answer(imageMarker(file('page.PNG')))]
-  const news = await messageOfImages(called, called)
-  expect(news?.content).toContain('page.PNG')
-  const conversation = [...called, news!]
+  const imageMessage = await messageOfImages(called, called)
+  expect(imageMessage?.content).toContain('page.PNG')
+  const conversation = [...called, imageMessage!]
   expect(await messageOfImages(called, conversation)).toBeUndefined()
 
   const request = await withImages(conversation, config)

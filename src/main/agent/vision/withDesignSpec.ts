@@ -3,7 +3,7 @@ import { withImages } from './withImages'
 import type { AgentState } from '../task/state/AgentState'
 import type { TaskRun } from '../task/TaskRun'
 
-const order =
+const descriptionPrompt =
   '请把这些参考图写成一份可以照着实现的设计说明：整体布局、组件层级、尺寸与间距、颜色（十六进制）、字体与字号、圆角、边框、阴影、图标和全部可见文字。只写看得见的内容。'
 
 /**
@@ -17,7 +17,10 @@ export async function withDesignSpec({ task, llmProvider }: TaskRun, state: Agen
   stream.emitStatus('analyzing', '🖼️ 正在读取参考图...')
   try {
     const images = await imagesAt(state.visionImagePaths)
-    const request = await withImages([{ role: 'user', content: order, images }], llmProvider.config)
+    const request = await withImages(
+      [{ role: 'user', content: descriptionPrompt, images }],
+      llmProvider.config,
+    )
     const { content, tokenUsage } = await llmProvider.chat(request, {
       signal,
       temperature: 0.2,

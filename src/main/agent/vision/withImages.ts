@@ -8,38 +8,38 @@ import { runningTask } from '../task/runningTasks'
  * Old images are dropped in groups of this size, so that the beginning of the request stays the same for many rounds
  * and remains cached.
  */
-const givenUpAtOnce = 8
+const dropGroupSize = 8
 
 /**
  * Adds the images to the messages of a request. A model without vision gets only their names, which are part of the
  * text.
  */
 export async function withImages(conversation: LLMMessage[], config: ProviderConfig): Promise<LLMMessage[]> {
-  const places = conversation.flatMap(({ images = [] }, at) => images.map(() => at))
-  if (places.length === 0 || imageProblem(config)) return conversation
+  const imageIndexes = conversation.flatMap(({ images = [] }, at) => images.map(() => at))
+  if (imageIndexes.length === 0 || imageProblem(config)) return conversation
   // As attachments, only new images are sent, because the model has already described the earlier ones.
   const lastSeen =
     config.visionTransport === 'files-field'
       ? conversation.findLastIndex(({ role }) => role === 'assistant')
       : -1
-  const givenUp = Math.max(0, Math.ceil(places.length / givenUpAtOnce) - 2) * givenUpAtOnce
-  const first = Math.max(lastSeen + 1, places[givenUp]!)
+  const dropped = Math.max(0, Math.ceil(imageIndexes.length / dropGroupSize) - 2) * dropGroupSize
+  const first = Math.max(lastSeen + 1, imageIndexes[dropped]!)
   return Promise.all(
-    conversation.map((message, at) => (message.images && at >= first ? withBlocks(message) : message)),
+    conversation.map((message, at) => (message.images && at >= first ? withImageBlocks(message) : message)),
   )
 }
 
-const known = new WeakMap<LLMMessage, LLMMessage>()
+const cached = new WeakMap<LLMMessage, LLMMessage>()
 
-async function withBlocks(message: LLMMessage): Promise<LLMMessage> {
+async function withImageBlocks(message: LLMMessage): Promise<LLMMessage> {
   const blocks = (await Promise.all((message.images ?? []).map(readImage))).filter(
     (block) => block !== undefined,
   )
-  const before = known.get(message)
+  const before = cached.get(message)
   if (before?.contentBlocks?.length === blocks.length + 1) return before
   const text = typeof message.content === 'string' ? message.content : ''
   const shown: LLMMessage = { ...message, contentBlocks: [{ type: 'text', text }, ...blocks] }
-  known.set(message, shown)
+  cached.set(message, shown)
   return shown
 }
 
@@ -50,8 +50,8 @@ async function withBlocks(message: LLMMessage): Promise<LLMMessage> {
 async function readImage({ path, mtimeMs }: ShownImage): Promise<ImageBlock | undefined> {
   const blocks = runningTask()?.images.blocks
   const key = `${path}@${mtimeMs}`
-  const known = blocks?.get(key)
-  if (known) return known
+  const cached = blocks?.get(key)
+  if (cached) return cached
   try {
     const file = await stat(path)
     if (file.mtimeMs !== mtimeMs || file.size === 0 || file.size > MAX_IMAGE_BYTES) return undefined

@@ -16,7 +16,7 @@ export function missedChanges(
   workspacePath: string,
 ): MissedChange[] {
   const missed = records.filter(
-    (record, at) => record.missed && !isMadeUpFor(record, records.slice(at + 1), workspacePath),
+    (record, at) => record.missed && !isCompletedLater(record, records.slice(at + 1), workspacePath),
   )
   const changes = missed.map((record) => ({
     fact: describe(record, workspacePath),
@@ -36,7 +36,7 @@ function describe({ name, args, missed }: ToolExecutionRecord, workspacePath: st
   return `${inside.startsWith('..') ? path : inside} 没有改成`
 }
 
-function isMadeUpFor(
+function isCompletedLater(
   record: ToolExecutionRecord,
   later: ToolExecutionRecord[],
   workspacePath: string,
@@ -56,13 +56,13 @@ function isMadeUpFor(
     // The path may have been wrong, and the model then changed the right file.
     return isDeletion || changed.length > 0 || later.some((call) => call.success && call.name === name)
   }
-  return isWritten(target) || standsAlready(args, target)
+  return isWritten(target) || isAlreadyApplied(args, target)
 }
 
 const isDocument = /\.(?:docx|xlsx|pptx|pdf)$/i
 
 /** Whether the file already contains the result of the edit. */
-function standsAlready(args: Record<string, unknown>, path: string): boolean {
+function isAlreadyApplied(args: Record<string, unknown>, path: string): boolean {
   const text = textAt(path)
   const wanted = wantedText(args)
   if (text === undefined || wanted === undefined) return false

@@ -11,7 +11,7 @@ const DOC_AND_BINARY_TYPES = new Set(
   ),
 )
 /** Only this many files get line counts or a summary, because a command may create thousands. */
-const mostDescribed = 50
+const maxDescribedFiles = 50
 
 /** Returns the files that a task has created or changed, with changed lines or, for documents, a summary. */
 export function extractGeneratedFiles(
@@ -20,7 +20,7 @@ export function extractGeneratedFiles(
 ): Promise<GeneratedFile[]> {
   return Promise.all(
     generatedFilesOf(records).map(async (file, at) => {
-      if (at >= mostDescribed) return file
+      if (at >= maxDescribedFiles) return file
       if (!DOC_AND_BINARY_TYPES.has(file.type)) return { ...file, ...(await changeOf(file, taskId)) }
       const docSummary = await summarizeDocument(file.path, file.type)
       return docSummary ? { ...file, docSummary } : file

@@ -1,23 +1,23 @@
 import { readFile, stat } from 'node:fs/promises'
 import JSZip from 'jszip'
 
-const largest = 8 * 1024 * 1024
+const maxBytes = 8 * 1024 * 1024
 
 /**
  * Describes the size of an office file, such as its number of pages. Returns undefined for other files and very large
  * ones.
  */
 export async function summarizeDocument(path: string, type: string): Promise<string | undefined> {
-  const count = counts[type]
+  const count = summaries[type]
   try {
-    if (!count || (await stat(path)).size > largest) return undefined
+    if (!count || (await stat(path)).size > maxBytes) return undefined
     return await count(await JSZip.loadAsync(await readFile(path)))
   } catch {
     return undefined // not an office file, despite its extension
   }
 }
 
-const counts: Record<string, (archive: JSZip) => Promise<string | undefined>> = {
+const summaries: Record<string, (archive: JSZip) => Promise<string | undefined>> = {
   async pptx(archive) {
     const slides = archive.file(/^ppt\/slides\/slide\d+\.xml$/).length
     return slides > 0 ? `${slides} 页` : undefined

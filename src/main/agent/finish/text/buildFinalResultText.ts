@@ -3,25 +3,25 @@ import type { GateResult } from '../../../../shared/agent/work'
 import type { AgentState } from '../../task/state/AgentState'
 import { answerOfTurn } from '../../task/state/dialog'
 import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
-import { tellingPart } from '../../verify/checks/tellingPart'
+import { errorExcerpt } from '../../verify/checks/errorExcerpt'
 
 /** Builds the final text of a task: the model's answer, followed by open problems and notes for the user. */
 export async function buildFinalResultText(state: AgentState, ending: TurnEnding): Promise<string> {
   const body = answerOfTurn(state)
   const parts = [
     body,
-    describeOpen(ending, state.gateResults, body),
+    describeOpenWork(ending, state.gateResults, body),
     checkNotes(state.gateResults),
     await buildLeftoverHint(state),
   ]
   return parts.filter(Boolean).join('\n\n') || '任务执行完成'
 }
 
-function describeOpen(ending: TurnEnding, gates: Record<string, GateResult>, body: string): string {
+function describeOpenWork(ending: TurnEnding, gates: Record<string, GateResult>, body: string): string {
   if (ending.kind === 'waiting') return body.includes(ending.need) ? '' : ending.need
   if (ending.kind !== 'unfinished') return ''
   const broken = Object.values(gates).find(({ ok, isMinor, calls }) => !ok && !isMinor && calls !== undefined)
-  const quote = broken && tellingPart(broken.detail, 800).replaceAll('```', "'''")
+  const quote = broken && errorExcerpt(broken.detail, 800).replaceAll('```', "'''")
   const reasons = `⚠️ 任务未完成：${ending.reasons.join('；')}`
   return quote ? `${reasons}\n\n\`\`\`\n${quote}\n\`\`\`` : reasons
 }

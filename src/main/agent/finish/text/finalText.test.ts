@@ -15,8 +15,8 @@ it('returns only the answer, without markers', async () => {
 it('unfinished work names each reason, and quotes the check that fails', async () => {
   const reasons = ['readme.md 没有改成', '构建没有通过：TS2304']
   const gateResults = { build: { ok: false, detail: 'a.ts(1): error TS2304: x', calls: 2 } }
-  const told = await text({ gateResults }, { kind: 'unfinished', reasons })
-  expect(told).toBe(`做好了。
+  const reported = await text({ gateResults }, { kind: 'unfinished', reasons })
+  expect(reported).toBe(`做好了。
 
 ⚠️ 任务未完成：readme.md 没有改成；构建没有通过：TS2304
 
@@ -41,10 +41,14 @@ const write: ToolExecutionRecord = {
 }
 
 it("the model's reply to failed checks is appended to its answer, unless it has made further changes", async () => {
-  const told = { messages: said('这些失败与改动无关。'), answerWhenTold: '标题改好了。', callsWhenTold: 1 }
+  const reported = {
+    messages: said('这些失败与改动无关。'),
+    answerWhenTold: '标题改好了。',
+    callsWhenTold: 1,
+  }
   const answered: TurnEnding = { kind: 'answered' }
-  expect(await text({ ...told, toolExecutions: [write] }, answered)).toBe(
+  expect(await text({ ...reported, toolExecutions: [write] }, answered)).toBe(
     '标题改好了。\n\n这些失败与改动无关。',
   )
-  expect(await text({ ...told, toolExecutions: [write, write] }, answered)).toBe('这些失败与改动无关。')
+  expect(await text({ ...reported, toolExecutions: [write, write] }, answered)).toBe('这些失败与改动无关。')
 })

@@ -4,7 +4,7 @@ import type { LLMMessage } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
 import { factsOfTask } from '../../history/factsOfTask'
 import { taskFileCache } from '../../memory/taskFileCache'
-import { requirementOrder } from '../../prompts/requirementOrder'
+import { requirementPrompt } from '../../prompts/requirementPrompt'
 import { runningTask } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
 import { keep, type LoopRun, withOpenFolders } from '../LoopRun'
@@ -52,9 +52,10 @@ const sizeOf = (messages: LLMMessage[]): number =>
 /** What the model is at work on, beside what the user has said. */
 function ordersOf({ order, requirements, currentRequirementIndex: at }: AgentState): string[] {
   const requirement = requirements[at]
-  return [order, requirement ? requirementOrder(requirement, `${at + 1}/${requirements.length}`) : ''].filter(
-    Boolean,
-  )
+  return [
+    order,
+    requirement ? requirementPrompt(requirement, `${at + 1}/${requirements.length}`) : '',
+  ].filter(Boolean)
 }
 
 /** A request that the service has refused as too long tells how much it takes. Throws when nothing can give way. */

@@ -16,7 +16,7 @@ ${locatingCommand(path, position ?? 0)}`
  * escaped for the script and the shell.
  */
 export function locatingCommand(path: string, position: number): string {
-  const name = path.replace(/[^\p{L}\p{N}/:._ -]/gu, escaped)
+  const name = path.replace(/[^\p{L}\p{N}/:._ -]/gu, escapeCharacter)
   const script = [
     `const t=require(\`fs\`).readFileSync(\`${name}\`,\`utf8\`),p=${position},s=Math.max(0,p-40),c=t.slice(s,p+60)`,
     'console.log(`约第`,t.slice(0,p).split(`\\n`).length,`行`)',
@@ -27,7 +27,7 @@ export function locatingCommand(path: string, position: number): string {
   return `node -e ${quote}${script}${quote}`
 }
 
-function escaped(character: string): string {
+function escapeCharacter(character: string): string {
   const codes = Array.from({ length: character.length }, (_, at) => character.charCodeAt(at))
   return codes.map((code) => `\\u${code.toString(16).padStart(4, '0')}`).join('')
 }

@@ -16,7 +16,7 @@ export const passed: CheckResult = { ok: true, output: '' }
  * Returns the result for a check that didn't finish. It doesn't block the task, but the note says that nothing was
  * verified.
  */
-export function withoutVerdict(what: string, { kind, output }: CheckRun): CheckResult {
+export function inconclusive(what: string, { kind, output }: CheckRun): CheckResult {
   const reasons: Record<CheckRun['kind'], string> = {
     exited: '没有结论',
     timeout: '超时未结束，已停止',

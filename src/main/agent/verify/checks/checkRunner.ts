@@ -26,11 +26,11 @@ export interface CheckOptions {
 
 export type RunCheck = (command: Command, options: CheckOptions) => Promise<CheckRun>
 
-const usualOutput = 8_388_608
+const defaultMaxOutput = 8_388_608
 /** A process that listens on a port and has printed nothing for this long is a server, which would never exit. */
 const serverQuietMs = 12_000
 /** Messages of placeholder programs, which systems install in place of a missing toolchain. */
-const standsIn =
+const placeholderMessage =
   /^error: rustup could not|^pyenv: |^xcrun: error|^xcode-select: |Unable to locate a Java Runtime|JAVA_HOME is not (?:set|defined)|No \.NET SDKs were found|Python was not found/m
 
 /**
@@ -42,22 +42,22 @@ export function checkRunner(copy: ProjectCopy, run: typeof runCommand): RunCheck
   // Results are cached, since the project doesn't change while the checks run.
   return async (command, options) => {
     const key = JSON.stringify([command, options.folder, options.env])
-    const known = finished.get(key)
-    if (known) return known
+    const cached = finished.get(key)
+    if (cached) return cached
     const result = await runOnce(command, options, copy, run)
-    const told = {
+    const translated = {
       ...result,
       stdout: copy.toOriginal(result.stdout),
       output: copy.toOriginal(result.output),
     }
-    if (result.kind === 'exited') finished.set(key, told)
-    return told
+    if (result.kind === 'exited') finished.set(key, translated)
+    return translated
   }
 }
 
 async function runOnce(
   command: Command,
-  { folder, maxOutput = usualOutput, env, ...options }: CheckOptions,
+  { folder, maxOutput = defaultMaxOutput, env, ...options }: CheckOptions,
   copy: ProjectCopy,
   run: typeof runCommand,
 ): Promise<CheckRun> {
@@ -76,7 +76,8 @@ async function runOnce(
   const without = { exitCode: -1, stdout: '' }
   switch (outcome.kind) {
     case 'exited': {
-      const isMissing = typeof command !== 'string' && outcome.exitCode !== 0 && standsIn.test(outcome.stderr)
+      const isMissing =
+        typeof command !== 'string' && outcome.exitCode !== 0 && placeholderMessage.test(outcome.stderr)
       if (isMissing) return { ...outputs(outcome), kind: 'missing', exitCode: -1 }
       return { ...outputs(outcome), kind: 'exited', exitCode: outcome.exitCode }
     }

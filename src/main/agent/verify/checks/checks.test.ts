@@ -3,9 +3,9 @@ import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import type { CheckRun } from './checkRunner'
-import { wasKnown } from '../project/knownFailures'
+import { hasOnlyKnownFailures } from '../project/knownFailures'
 import { resolveVerifyDir } from '../project/resolveVerifyDir'
-import { tellingPart } from './tellingPart'
+import { errorExcerpt } from './errorExcerpt'
 import { judgeTests } from './verifyProjectTests'
 
 it.each<[string, Partial<CheckRun>, boolean]>([
@@ -36,7 +36,7 @@ it.each([
     true,
   ],
 ])('all failures in "%s" are already in "%s": %s', (now, before, isKnown) => {
-  expect(wasKnown(now, before)).toBe(isKnown)
+  expect(hasOnlyKnownFailures(now, before)).toBe(isKnown)
 })
 
 it('cuts the output to whole lines around the error, without stack frames of the runtime', () => {
@@ -45,9 +45,9 @@ it('cuts the output to whole lines around the error, without stack frames of the
     Test.run (node:internal/test_runner/test:796:25)
     node:internal/process/task_queues:140:7
 # fail 1`
-  const told = 'not ok 1 - adds\n    at sum (/app/a.js:3:5)\n# fail 1'
-  expect(tellingPart(fault, 500)).toBe(told)
-  expect(tellingPart(`${'ok 0 - old\n'.repeat(20)}${fault}`, told.length + 5)).toBe(told)
+  const excerpt = 'not ok 1 - adds\n    at sum (/app/a.js:3:5)\n# fail 1'
+  expect(errorExcerpt(fault, 500)).toBe(excerpt)
+  expect(errorExcerpt(`${'ok 0 - old\n'.repeat(20)}${fault}`, excerpt.length + 5)).toBe(excerpt)
 })
 
 const root = mkdtempSync(join(tmpdir(), 'places-'))

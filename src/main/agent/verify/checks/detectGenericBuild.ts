@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import type { ProgramCall } from '../../../tools/commands/types'
 import type { CheckResult } from './CheckResult'
-import { passed, withoutVerdict } from './CheckResult'
+import { passed, inconclusive } from './CheckResult'
 import type { RunCheck } from './checkRunner'
-import { hasEntry, nearestFolder } from '../project/places'
-import { longestReport, tellingPart } from './tellingPart'
+import { hasEntry, nearestFolder } from '../project/projectFolders'
+import { maxReportLength, errorExcerpt } from './errorExcerpt'
 
 interface GenericBuild {
   label: string
@@ -79,13 +79,13 @@ export async function runGenericBuild(
   for (const command of commands) {
     const options = { folder: root, env: buildEnvironment(), signal, timeoutMs: 240_000 }
     const result = await run(command, { ...options, maxOutput: 16_777_216 })
-    if (result.kind !== 'exited') return withoutVerdict(`${label} `, result)
+    if (result.kind !== 'exited') return inconclusive(`${label} `, result)
     if (result.exitCode === 0) return passed
     failure = result.output
   }
   return {
     ok: false,
-    output: `${label} 编译/校验失败：\n${tellingPart(failure, longestReport)}`,
+    output: `${label} 编译/校验失败：\n${errorExcerpt(failure, maxReportLength)}`,
     whole: failure,
   }
 }

@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
 import { parseRecord } from '../../../../shared/record'
 import { readTextOf } from '../../../tools/commands/projectFiles'
-import { type CheckResult, passed, withoutVerdict } from './CheckResult'
+import { type CheckResult, passed, inconclusive } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
 import { detectGenericBuild, runGenericBuild } from './detectGenericBuild'
 import { buildScriptOf, runScript } from '../project/projectScripts'
-import { longestReport, tellingPart } from './tellingPart'
+import { maxReportLength, errorExcerpt } from './errorExcerpt'
 import { verifyPythonSyntax } from './verifyPythonSyntax'
 import { verifyTypeScriptNoEmit } from './verifyTypeScriptNoEmit'
 
@@ -51,10 +51,10 @@ async function judgeBuild(
   checkTypes: () => Promise<CheckResult> | undefined,
 ): Promise<CheckResult> {
   const { kind, exitCode } = result
-  const output = tellingPart(result.output, longestReport)
+  const output = errorExcerpt(result.output, maxReportLength)
   if (kind === 'timeout') return judgeEndless(output, await checkTypes())
   if (kind === 'stopped' || kind === 'refused' || kind === 'missing' || kind === 'endless')
-    return withoutVerdict('构建', result)
+    return inconclusive('构建', result)
   if (exitCode === 0) return { ok: true, output }
   const code = kind === 'exited' ? exitCode : 'null'
   return { ok: false, output: `❌ 构建失败（exit code ${code}）：\n${output}`, whole: result.output }
@@ -64,7 +64,7 @@ async function judgeBuild(
 function judgeEndless(output: string, types: CheckResult | undefined): CheckResult {
   if (types && !types.ok) {
     const text = `❌ 构建命令 180s 超时被终止，且 tsc --noEmit 类型检查也未通过：\n${types.output}`
-    return { ok: false, output: text.slice(0, longestReport) }
+    return { ok: false, output: text.slice(0, maxReportLength) }
   }
   const verdict = types
     ? '已降级用 tsc --noEmit 验证：类型检查通过。'
@@ -72,5 +72,5 @@ function judgeEndless(output: string, types: CheckResult | undefined): CheckResu
   const text = `⚠️ 构建命令 180s 超时被终止，${verdict}
 若项目需要构建产物，请改用一次性编译命令（如 vite build、tsc、electron-builder --dir）完成验证。
 ${output}`
-  return { ok: true, output: text.slice(0, longestReport), note: '构建 180 秒内没有结束，没有验证' }
+  return { ok: true, output: text.slice(0, maxReportLength), note: '构建 180 秒内没有结束，没有验证' }
 }

@@ -1,9 +1,9 @@
-import { type CheckResult, passed, withoutVerdict } from './CheckResult'
+import { type CheckResult, passed, inconclusive } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
 import { lintScriptOf, runScript, testScriptOf } from '../project/projectScripts'
-import { longestReport, tellingPart } from './tellingPart'
+import { maxReportLength, errorExcerpt } from './errorExcerpt'
 
-export const longestTestsMs = 120_000
+export const testTimeoutMs = 120_000
 
 /** Runs a project's tests. The runner's own exit code is the verdict. */
 export async function verifyProjectTests(
@@ -15,8 +15,8 @@ export async function verifyProjectTests(
   if (!script) return passed
   const args = endsWithJest(script.text) ? [...jestOptions] : []
   if (args.length > 0 && script.text.includes('--watch')) args.push('--watch=false', '--watchAll=false')
-  const env = { CI: watchesUnasked.test(script.text) ? 'true' : undefined }
-  return judgeTests(await runScript(script, { run, args, env, signal, timeoutMs: longestTestsMs }))
+  const env = { CI: watchesByDefault.test(script.text) ? 'true' : undefined }
+  return judgeTests(await runScript(script, { run, args, env, signal, timeoutMs: testTimeoutMs }))
 }
 
 /** Less output, and new snapshots are written, which jest doesn't do when `CI` is set. */
@@ -26,7 +26,7 @@ const jestOptions = ['--silent', '--ci=false']
  * Matches test runners that watch for changes unless `CI` is set. `CI` isn't set for the others, because it makes them
  * stricter: they reject new snapshots and `.only`.
  */
-const watchesUnasked = /\b(?:react-scripts|react-app-rewired|craco|ng|vue-cli-service|karma)\b/
+const watchesByDefault = /\b(?:react-scripts|react-app-rewired|craco|ng|vue-cli-service|karma)\b/
 
 /** Whether the last command of a script is jest: only that one gets the options that are appended. */
 function endsWithJest(script: string): boolean {
@@ -45,15 +45,15 @@ export async function verifyProjectLint(
 ): Promise<CheckResult> {
   const script = lintScriptOf(folder)
   if (!script) return passed
-  const result = await runScript(script, { run, signal, timeoutMs: longestTestsMs })
-  if (result.kind !== 'exited') return withoutVerdict('代码检查', result)
-  const output = tellingPart(result.output, longestReport)
+  const result = await runScript(script, { run, signal, timeoutMs: testTimeoutMs })
+  if (result.kind !== 'exited') return inconclusive('代码检查', result)
+  const output = errorExcerpt(result.output, maxReportLength)
   return { ok: result.exitCode === 0, output, whole: result.output }
 }
 
 export function judgeTests(result: CheckRun): CheckResult {
   const { kind, exitCode, output } = result
-  const report = tellingPart(output || '(无输出)', longestReport)
+  const report = errorExcerpt(output || '(无输出)', maxReportLength)
   const showsFailure = /^\s*Tests:\s+[1-9]\d* failed/m.test(output)
   if (kind === 'exited') {
     const foundNone =
@@ -64,5 +64,5 @@ export function judgeTests(result: CheckRun): CheckResult {
   // The run was stopped before it had a result, but its output may already show a failure.
   return showsFailure || /^\s*FAIL\s/m.test(output)
     ? { ok: false, output: report, whole: output }
-    : { ...withoutVerdict('测试', result), output: '⚠️ 测试运行超时或异常，已跳过测试验证' }
+    : { ...inconclusive('测试', result), output: '⚠️ 测试运行超时或异常，已跳过测试验证' }
 }

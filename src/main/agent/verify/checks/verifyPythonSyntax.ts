@@ -1,7 +1,7 @@
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
-import { type CheckResult, withoutVerdict } from './CheckResult'
+import { type CheckResult, inconclusive } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
-import { longestReport, tellingPart } from './tellingPart'
+import { maxReportLength, errorExcerpt } from './errorExcerpt'
 
 interface PythonFiles {
   folder: string
@@ -19,7 +19,7 @@ export async function verifyPythonSyntax(
   const options = { folder, env, signal, timeoutMs: 120_000 }
   let result: CheckRun = await run({ program: 'python3', args }, options)
   if (result.kind === 'missing') result = await run({ program: 'python', args }, options)
-  if (result.kind !== 'exited') return withoutVerdict('Python 语法编译检查', result)
-  const output = tellingPart(result.output || '(Python 语法编译检查通过)', longestReport)
+  if (result.kind !== 'exited') return inconclusive('Python 语法编译检查', result)
+  const output = errorExcerpt(result.output || '(Python 语法编译检查通过)', maxReportLength)
   return { ok: result.exitCode === 0, output }
 }

@@ -2,10 +2,10 @@ import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { packagesRootOf } from '../../../tools/commands/packageManager'
 import { readManifest } from '../../../tools/commands/projectFiles'
-import { type CheckResult, passed, withoutVerdict } from './CheckResult'
+import { type CheckResult, passed, inconclusive } from './CheckResult'
 import type { RunCheck } from './checkRunner'
 import { packagesIn } from '../project/packages'
-import { longestReport, tellingPart } from './tellingPart'
+import { maxReportLength, errorExcerpt } from './errorExcerpt'
 
 /** Checks the types with the project's own TypeScript compiler. */
 export async function verifyTypeScriptNoEmit(
@@ -23,8 +23,8 @@ export async function verifyTypeScriptNoEmit(
     return { ok: false, output }
   }
   const result = await run({ program, args: ['--noEmit'] }, { folder, signal, timeoutMs: 120_000 })
-  if (result.kind !== 'exited') return withoutVerdict('类型检查', result)
-  const output = tellingPart(result.output || '(类型检查通过)', longestReport)
+  if (result.kind !== 'exited') return inconclusive('类型检查', result)
+  const output = errorExcerpt(result.output || '(类型检查通过)', maxReportLength)
   return { ok: result.exitCode === 0, output, whole: result.output }
 }
 

@@ -13,19 +13,19 @@ import { textsBefore } from '../project/textsBefore'
 import { type CheckResult, passed } from '../checks/CheckResult'
 import { checkRunner, type RunCheck } from '../checks/checkRunner'
 import { detectGenericBuild } from '../checks/detectGenericBuild'
-import { tellingPart } from '../checks/tellingPart'
+import { errorExcerpt } from '../checks/errorExcerpt'
 import { verifyProjectBuild } from '../checks/verifyProjectBuild'
 import { verifyProjectLint, verifyProjectTests } from '../checks/verifyProjectTests'
-import { isStillTrue, outputBeforeChanges, ownRunOf } from '../project/ownRuns'
+import { isStillValid, outputBeforeChanges, ownRunOf } from '../project/ownRuns'
 import { otherTestsOf, verifyOtherTests } from '../project/otherTests'
 import { hasChosenPackages, isInstalled, lacksPackages } from '../project/packages'
 import { ProjectCopy } from '../project/ProjectCopy'
 import { buildScriptOf, lintScriptOf, type ProjectScript, testScriptOf } from '../project/projectScripts'
 import { checkDependencies } from './checkDependencies'
-import { namesIn, newPartOf } from './compareFailures'
-import { faultLine } from './gateReport'
+import { listFailures, describeNewFailures } from './compareFailures'
+import { errorLineOf } from './gateReport'
 import { skippedChecks } from './skippedChecks'
-import { toldFailures } from './toldFailures'
+import { reportedFailures } from './reportedFailures'
 
 export interface GateParts extends Pick<NodeContext, 'stream' | 'signal' | 'runCommand'> {
   state: AgentState
@@ -41,7 +41,7 @@ export interface ProjectParts extends GateParts {
 
 export type Gates = Record<string, GateResult>
 
-interface Place {
+interface CheckPlace {
   /** The project's folder inside the copy. */
   folder: string
   copy: ProjectCopy
@@ -53,17 +53,17 @@ interface Check {
   script?: ProjectScript
   /** The files that the check needs; undefined if it needs the whole project. */
   files?: string[]
-  look: (place: Place) => Promise<CheckResult>
+  execute: (place: CheckPlace) => Promise<CheckResult>
 }
 
-const longestDetail = 2000
-const oldFailures = '这些以前就失败；如果目标就是修它们，请继续，否则直接收尾：'
-const names: Record<ProjectCheck, string> = { build: '构建', lint: '代码检查', test: '测试' }
+const maxDetailLength = 2000
+const oldFailuresHeading = '这些以前就失败；如果目标就是修它们，请继续，否则直接收尾：'
+const checkNames: Record<ProjectCheck, string> = { build: '构建', lint: '代码检查', test: '测试' }
 
 /** Runs a project's own checks in a copy of the project. Checks whose result is already known are skipped. */
 export class GateRun {
   private readonly copies = new Map<string, Promise<ProjectCopy | undefined>>()
-  private isWithheld = false
+  private isUntrusted = false
 
   constructor(private readonly parts: ProjectParts) {}
 
@@ -72,12 +72,13 @@ export class GateRun {
     const deps = checkDependencies(folder, state.toolExecutions)
     if (!deps.ok) return { deps }
     const gates: Gates = { deps }
-    const holdsUp = () => Object.values(gates).some(({ ok, isMinor }) => !ok && !isMinor)
+    const isBlocked = () => Object.values(gates).some(({ ok, isMinor }) => !ok && !isMinor)
     try {
-      for (const key of ['build', 'test', 'lint'] as const) if (!holdsUp()) gates[key] = await this.judge(key)
-      if (!this.isWithheld) return gates
-      const isNews = state.gateResults.trust || toldFailures.add(this.conversation, folder, 'trust')
-      return isNews ? { ...gates, trust: withheld } : gates
+      for (const key of ['build', 'test', 'lint'] as const)
+        if (!isBlocked()) gates[key] = await this.judge(key)
+      if (!this.isUntrusted) return gates
+      const isFirstTime = state.gateResults.trust || reportedFailures.add(this.conversation, folder, 'trust')
+      return isFirstTime ? { ...gates, trust: untrustedResult } : gates
     } finally {
       for (const copy of this.copies.values()) void copy.then((made) => made?.remove()).catch(() => {}) // the errors were already reported
     }
@@ -96,7 +97,7 @@ export class GateRun {
     if (other)
       return {
         script: other,
-        look: ({ copy, run, signal }) => {
+        execute: ({ copy, run, signal }) => {
           const place = {
             folder: copy.inCopy(other.folder),
             changed: changed.map((path) => copy.inCopy(path)),
@@ -106,7 +107,7 @@ export class GateRun {
       }
     const script = key === 'test' ? testScriptOf(folder) : lintScriptOf(folder)
     const verify = key === 'test' ? verifyProjectTests : verifyProjectLint
-    return script && { script, look: ({ folder, run, signal }) => verify(folder, run, signal) }
+    return script && { script, execute: ({ folder, run, signal }) => verify(folder, run, signal) }
   }
 
   private hasBuild(): boolean {
@@ -126,7 +127,7 @@ export class GateRun {
     return {
       script: buildScriptOf(folder),
       ...(isLone && { files: changed }),
-      look: ({ folder, copy, run, signal }) => {
+      execute: ({ folder, copy, run, signal }) => {
         const files = changed.map((path) => copy.inCopy(path))
         return verifyProjectBuild({ folder, workspace: copy.folder, changed: files, signal }, run)
       },
@@ -147,15 +148,16 @@ export class GateRun {
     )
     // If the check has already run and found a new failure, its result is kept.
     if (skippedChecks(records).has(key) && (!last || last.ok || last.isMinor))
-      return { ok: true, detail: '', note: `没有运行${names[key]}：你说过不要运行它` }
-    if (last && isStillTrue(last.ok && !last.note, records.slice(last.calls)))
+      return { ok: true, detail: '', note: `没有运行${checkNames[key]}：你说过不要运行它` }
+    if (last && isStillValid(last.ok && !last.note, records.slice(last.calls)))
       return last.isMinor ? { ...last, ok: true } : last
     const { script } = check
-    const own = script && ownRunOf(script, records)
+    const agentRun = script && ownRunOf(script, records)
     // A failed run by the agent is repeated for jest, whose normal output can look like failures (the check runs it
     // silently), and if a port was taken (the check frees it).
-    const isClear = own && (own.ok || !(script.text.includes('jest') || saysPortIsTaken(own.output)))
-    const result: CheckResult = isClear ? own : await this.lookWithoutServers(names[key], check)
+    const isClear =
+      agentRun && (agentRun.ok || !(script.text.includes('jest') || saysPortIsTaken(agentRun.output)))
+    const result: CheckResult = isClear ? agentRun : await this.runWithoutServers(checkNames[key], check)
     const known = { folder, calls: records.length }
     if (result.ok) return { ...known, ...resultOf(result) }
     return { ...known, ...(await this.judgeFailure(key, check, result, last)) }
@@ -170,7 +172,7 @@ export class GateRun {
   ): Promise<GateResult> {
     const { state, folder } = this.parts
     const { toolExecutions: records, taskId } = state
-    const name = names[key]
+    const name = checkNames[key]
     if (await isPortTaken(whole)) {
       const note = `端口被正在运行的服务占用，${name}没有验证`
       return resultOf({ ok: true, output: `⚠️ ${note}`, note })
@@ -181,22 +183,22 @@ export class GateRun {
       return resultOf({ ok: true, output: `⚠️ ${note}\n${output}`, note })
     }
     const seen = check.script ? outputBeforeChanges(check.script, records) : ''
-    const isSeen = newPartOf(whole, seen) === undefined
-    const before = isSeen ? seen : (last?.before ?? (await this.lookBefore(key, check)))
-    const added = newPartOf(whole, before)
+    const isSeen = describeNewFailures(whole, seen) === undefined
+    const before = isSeen ? seen : (last?.before ?? (await this.runBeforeChanges(key, check)))
+    const added = describeNewFailures(whole, before)
     const { conversation } = this
     if (added !== undefined && key !== 'lint') {
-      if (before) toldFailures.add(conversation, folder, key) // the report also names the old failures
+      if (before) reportedFailures.add(conversation, folder, key) // the report also names the old failures
       return { ...resultOf({ ok: false, output: added }), before }
     }
-    const about = faultLine(added ?? output)
+    const about = errorLineOf(added ?? output)
     const note = added
       ? `${name}有新的问题：${about}`
       : `${name}里有任务开始前就存在的失败${about && `：${about}`}`
-    const isKnown = isSeen || !toldFailures.add(added ? taskId : conversation, folder, key)
-    const told = added ?? `${oldFailures}\n${namesIn(whole)}`
+    const isKnown = isSeen || !reportedFailures.add(added ? taskId : conversation, folder, key)
+    const report = added ?? `${oldFailuresHeading}\n${listFailures(whole)}`
     return {
-      ...resultOf({ ok: isKnown, output: told, note }),
+      ...resultOf({ ok: isKnown, output: report, note }),
       before,
       isMinor: true,
       ...(!added && { isOld: true }),
@@ -207,16 +209,16 @@ export class GateRun {
    * Runs a check on the project as it was before the task. Returns its output, or an empty string if it passed or
    * couldn't run.
    */
-  private async lookBefore(key: ProjectCheck, check: Check): Promise<string> {
+  private async runBeforeChanges(key: ProjectCheck, check: Check): Promise<string> {
     let found = ''
-    const name = `任务开始前的${names[key]}`
-    await this.watched(name, undefined, async (signal) => {
+    const name = `任务开始前的${checkNames[key]}`
+    await this.withProgress(name, undefined, async (signal) => {
       const copy = await this.copy('before', check.files)
       if (!copy) return passed
       const place = this.placeIn(copy, signal)
       // Tests may need the files that the build creates.
-      if (key === 'test' && buildScriptOf(place.folder)) await this.buildCheck().look(place)
-      const { ok, output, whole = output } = await check.look(place)
+      if (key === 'test' && buildScriptOf(place.folder)) await this.buildCheck().execute(place)
+      const { ok, output, whole = output } = await check.execute(place)
       if (!ok) found = whole
       return passed
     })
@@ -244,46 +246,46 @@ export class GateRun {
    * Runs a check. If it fails because a server that the task has started holds a port, the server is paused and the
    * check runs again.
    */
-  private async lookWithoutServers(name: string, check: Check): Promise<CheckResult> {
-    const result = await this.look(name, check)
+  private async runWithoutServers(name: string, check: Check): Promise<CheckResult> {
+    const result = await this.execute(name, check)
     const ports = result.ok ? [] : takenPorts(result.whole ?? result.output)
     const resume = ports.length > 0 ? await this.parts.servers?.pause(ports) : undefined
     if (!resume) return result
     try {
-      return await this.look(name, check)
+      return await this.execute(name, check)
     } finally {
       await resume()
     }
   }
 
-  private look(name: string, check: Check): Promise<CheckResult> {
-    return this.watched(name, check.script, async (signal) => {
+  private execute(name: string, check: Check): Promise<CheckResult> {
+    return this.withProgress(name, check.script, async (signal) => {
       const copy = await this.copy('now', check.files)
-      return copy ? check.look(this.placeIn(copy, signal)) : passed
+      return copy ? check.execute(this.placeIn(copy, signal)) : passed
     })
   }
 
-  private placeIn(copy: ProjectCopy, signal: AbortSignal): Place {
+  private placeIn(copy: ProjectCopy, signal: AbortSignal): CheckPlace {
     const { folder, runCommand } = this.parts
     return { folder: copy.inCopy(folder), copy, run: checkRunner(copy, runCommand), signal }
   }
 
   /** Runs a check while the page shows its name. The user can skip it like any other step. */
-  private async watched(
+  private async withProgress(
     name: string,
     script: ProjectScript | undefined,
-    look: (signal: AbortSignal) => Promise<CheckResult>,
+    execute: (signal: AbortSignal) => Promise<CheckResult>,
   ): Promise<CheckResult> {
     const { stream, signal, state, folder } = this.parts
     if (!(await mayRunProgramsOf(folder))) {
-      this.isWithheld = true
+      this.isUntrusted = true
       return passed
     }
     const skip = new AbortController()
     stream.emitStatus('executing', `🔍 正在检查：${name}${script ? `（${script.text.slice(0, 60)}）` : ''}`)
     registerStepAbort(state.taskId, () => skip.abort())
     try {
-      return await look(AbortSignal.any([signal, skip.signal]))
+      return await execute(AbortSignal.any([signal, skip.signal]))
     } catch (error) {
       const note = `${name}检查没有完成（${messageOf(error)}），没有验证`
       return { ok: true, output: `⚠️ ${note}`, note }
@@ -293,7 +295,7 @@ export class GateRun {
   }
 }
 
-const withheld: GateResult = {
+const untrustedResult: GateResult = {
   ok: true,
   detail: '',
   note: '没有运行项目自带的检查：这个文件夹还没有被信任（在编辑器里打开它，可以选择信任）',
@@ -306,7 +308,7 @@ async function isPortTaken(output: string): Promise<boolean> {
 }
 
 function resultOf({ ok, output, note }: CheckResult): GateResult {
-  return { ok, detail: tellingPart(output, longestDetail), ...(note && { note }) }
+  return { ok, detail: errorExcerpt(output, maxDetailLength), ...(note && { note }) }
 }
 
 /** Whether the project has anything to check. A single HTML page, for example, has no build and no tests. */

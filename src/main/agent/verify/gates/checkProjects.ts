@@ -4,7 +4,7 @@ import { sourcesChangedBy } from '../project/changedSources'
 import { projectsChangedBy } from '../project/resolveVerifyDir'
 import { type GateParts, GateRun, type Gates, type ProjectParts } from './GateRun'
 
-const mostProjects = 5
+const maxProjects = 5
 
 /** Returns the projects that the task has changed, the latest first, or the folder itself if there is none. */
 export function projectsOf(parts: GateParts): ProjectParts[] {
@@ -19,7 +19,7 @@ export async function checkProjects(projects: ProjectParts[]): Promise<Gates> {
   const results: [string, Gates][] = []
   const nameOf = ({ folder, state }: ProjectParts) =>
     relative(state.workspacePath, folder) || basename(folder)
-  for (const project of projects.slice(0, mostProjects))
+  for (const project of projects.slice(0, maxProjects))
     results.push([nameOf(project), await new GateRun(project).results()])
   const [only] = results
   if (results.length === 1) return only![1]
@@ -27,24 +27,24 @@ export async function checkProjects(projects: ProjectParts[]): Promise<Gates> {
   const gates = Object.fromEntries(
     keys.map((key) => [
       key,
-      together(results.flatMap(([name, gates]) => (gates[key] ? [[name, gates[key]]] : []))),
+      mergeResults(results.flatMap(([name, gates]) => (gates[key] ? [[name, gates[key]]] : []))),
     ]),
   )
-  const others = projects.slice(mostProjects).map(nameOf)
+  const others = projects.slice(maxProjects).map(nameOf)
   if (others.length > 0) gates.others = { ok: true, detail: '', note: `没有验证：${others.join('、')}` }
   return gates
 }
 
-function together(results: [string, GateResult][]): GateResult {
+function mergeResults(results: [string, GateResult][]): GateResult {
   const failed = results.filter(([, { ok }]) => !ok)
-  const told = (failed.length > 0 ? failed : results).filter(([, { detail }]) => detail)
+  const described = (failed.length > 0 ? failed : results).filter(([, { detail }]) => detail)
   const notes = results.flatMap(([name, { note }]) => (note ? [`${name}：${note}`] : []))
   const calls = results.flatMap(([, { calls }]) => calls ?? [])
   const isMinor = failed.length > 0 && failed.every(([, { isMinor }]) => isMinor)
   const isOld = isMinor && failed.every(([, { isOld }]) => isOld)
   return {
     ok: failed.length === 0,
-    detail: told.map(([name, { detail }]) => `${name}：${detail}`).join('\n\n'),
+    detail: described.map(([name, { detail }]) => `${name}：${detail}`).join('\n\n'),
     ...(notes.length > 0 && { note: notes.join('；') }),
     ...(calls.length > 0 && { calls: Math.max(...calls) }),
     ...(isMinor && { isMinor }),

@@ -16,16 +16,16 @@ export function gateReport(gates: Gates): string {
 /** Describes the first failure that blocks the task in one line for the user; empty if there is none. */
 export function briefFailure(gates: Gates): string {
   const failed = failedGates(gates).find((key) => !gates[key]!.isMinor)
-  return failed ? `${labels[failed]}没有通过：${faultLine(gates[failed]!.detail)}` : ''
+  return failed ? `${labels[failed]}没有通过：${errorLineOf(gates[failed]!.detail)}` : ''
 }
 
 /** Returns the line of an output that names the error. */
-export function faultLine(output: string): string {
+export function errorLineOf(output: string): string {
   const lines = output
     .replace(markedCode, '')
     .split('\n')
-    .filter((line) => !isNoise.test(line))
-  const line = lines.find((line) => namesFault.test(line)) ?? lines.at(-1) ?? ''
+    .filter((line) => !noiseLine.test(line))
+  const line = lines.find((line) => errorLine.test(line)) ?? lines.at(-1) ?? ''
   return line
     .trim()
     .replace(/^(?:not ok \d+ - |E {2,})/, '')
@@ -35,5 +35,5 @@ export function faultLine(output: string): string {
 /** Matches a line of source code with markers (^^^) below the error. */
 const markedCode = /^.*\n[ \t]*[\^~]+[ \t]*$/gm
 /** Matches lines that package managers and stack traces add. */
-const isNoise = /^\s*(?:$|>|npm |yarn |at |❌|=+ |_+ )|ELIFECYCLE/
-const namesFault = /^E {2,}|\berror\b|\bfail|\bnot ok\b|Cannot find|^\s*(?:✖|✕|×)/i
+const noiseLine = /^\s*(?:$|>|npm |yarn |at |❌|=+ |_+ )|ELIFECYCLE/
+const errorLine = /^E {2,}|\berror\b|\bfail|\bnot ok\b|Cannot find|^\s*(?:✖|✕|×)/i

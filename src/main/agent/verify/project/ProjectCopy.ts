@@ -21,7 +21,7 @@ import { packagesRootOf } from '../../../tools/commands/packageManager'
 import { runGit } from '../../../workspace/runGit'
 
 /** Folders that can be regenerated, are very large, or don't work in another place. `.git` is cloned instead. */
-const notCopied = new Set(
+const skippedFolders = new Set(
   '.git .hg .svn .rezazevar .venv venv .tox .next .cache .turbo .parcel-cache .gradle target'.split(' '),
 )
 const isWindows = process.platform === 'win32'
@@ -48,14 +48,14 @@ export class ProjectCopy {
   ): Promise<ProjectCopy> {
     const root = await rootOf(realPathOf(folder))
     const copies = realPathOf(privateTempFolder('checks'))
-    await removeForgotten(copies)
+    await removeStaleCopies(copies)
     const top = await mkdtemp(join(copies, 'run-'))
     const copy = new ProjectCopy(top, root, join(top, basename(root)))
     try {
-      if (files) await copy.take(files)
-      else await copy.fill()
+      if (files) await copy.copyFiles(files)
+      else await copy.copyProject()
       for (const [path, text] of texts)
-        if (text !== undefined && (!files || files.includes(path))) await copy.put(path, text)
+        if (text !== undefined && (!files || files.includes(path))) await copy.replaceFile(path, text)
       return copy
     } catch (error) {
       copy.remove()
@@ -82,7 +82,7 @@ export class ProjectCopy {
       startProgram('rm', ['-rf', this.top], { outlivesProgram: true, stdio: 'ignore' }).on('error', () => {})
   }
 
-  private async take(files: string[]): Promise<void> {
+  private async copyFiles(files: string[]): Promise<void> {
     for (const file of files) {
       const target = this.inCopy(file)
       await mkdir(dirname(target), { recursive: true })
@@ -90,23 +90,23 @@ export class ProjectCopy {
     }
   }
 
-  private async fill(): Promise<void> {
+  private async copyProject(): Promise<void> {
     const { root, folder } = this
     const hasHistory = existsSync(join(root, '.git')) && (await cloneHistory(root, folder))
     if (!hasHistory) await mkdir(folder, { recursive: true })
-    await checkRoom(await pathsIn(root, ''), folder)
+    await checkFreeSpace(await pathsIn(root, ''), folder)
     await copyParts(await partsOf(root, folder))
-    await this.mendLinks(join(folder, 'node_modules'))
+    await this.rewriteLinks(join(folder, 'node_modules'))
   }
 
   /**
    * Rewrites links in `node_modules`: those to packages of the project lead into the copy, all others to their original
    * targets.
    */
-  private async mendLinks(modules: string): Promise<void> {
+  private async rewriteLinks(modules: string): Promise<void> {
     for (const entry of await readdir(modules, { withFileTypes: true }).catch(() => [])) {
       const path = join(modules, entry.name)
-      if (entry.name.startsWith('@') && entry.isDirectory()) await this.mendLinks(path)
+      if (entry.name.startsWith('@') && entry.isDirectory()) await this.rewriteLinks(path)
       if (!entry.isSymbolicLink()) continue
       const link = await readlink(path)
       const original = join(this.root, relative(this.folder, path))
@@ -117,7 +117,7 @@ export class ProjectCopy {
     }
   }
 
-  private async put(path: string, text: string | null): Promise<void> {
+  private async replaceFile(path: string, text: string | null): Promise<void> {
     const file = this.inCopy(path)
     if (!isNamedInside(this.folder, file)) return
     await rm(file, { force: true })
@@ -150,22 +150,22 @@ async function cloneHistory(root: string, copy: string): Promise<boolean> {
   }
 }
 
-const largestProject = 10_000_000_000
-const longestCountMs = 20_000
+const maxProjectBytes = 10_000_000_000
+const sizeTimeoutMs = 20_000
 
 /** Throws if the copy would use more than half of the free disk space. */
-async function checkRoom(paths: string[], target: string): Promise<void> {
+async function checkFreeSpace(paths: string[], target: string): Promise<void> {
   if (isWindows || paths.length === 0) return
-  const { stdout, ended } = await runProgram('du', ['-skc', '--', ...paths.slice(0, mostPaths)], {
-    timeoutMs: longestCountMs,
+  const { stdout, ended } = await runProgram('du', ['-skc', '--', ...paths.slice(0, maxPaths)], {
+    timeoutMs: sizeTimeoutMs,
   })
   if (ended === 'timeout') throw new Error('项目太大，没有复制')
   const bytes = 1024 * Number(/^\d+(?=\s+total\s*$)/m.exec(stdout)?.[0] ?? 0)
   const { bavail, bsize } = await statfs(target)
-  if (bytes > Math.min(largestProject, (bavail * bsize) / 2)) throw new Error('项目太大，磁盘放不下它的副本')
+  if (bytes > Math.min(maxProjectBytes, (bavail * bsize) / 2)) throw new Error('项目太大，磁盘放不下它的副本')
 }
 
-const mostPaths = 500
+const maxPaths = 500
 
 interface Part {
   paths: string[]
@@ -176,10 +176,10 @@ interface Part {
 /** Most files of a project are in these folders, so their entries are copied in parallel. */
 const packageFolders = ['node_modules', join('node_modules', '.pnpm')]
 const pathsPerPart = 40
-const partsAtOnce = 4
+const parallelParts = 4
 
 async function pathsIn(root: string, folder: string): Promise<string[]> {
-  const isLeftOut = (name: string) => (folder ? name === '.cache' : notCopied.has(name))
+  const isLeftOut = (name: string) => (folder ? name === '.cache' : skippedFolders.has(name))
   const names = await readdir(join(root, folder))
   return names.filter((name) => !isLeftOut(name)).map((name) => join(root, folder, name))
 }
@@ -203,7 +203,7 @@ async function copyParts(parts: Part[]): Promise<void> {
   const work = async () => {
     for (const part of waiting) await copyPart(part)
   }
-  await Promise.all(Array.from({ length: partsAtOnce }, work))
+  await Promise.all(Array.from({ length: parallelParts }, work))
 }
 
 /** Copies with the system's `cp`, which can share disk blocks between original and copy. */
@@ -222,7 +222,7 @@ async function copyPart({ paths, into }: Part): Promise<void> {
 }
 
 /** Deletes copies older than an hour, which a killed program has left. */
-async function removeForgotten(copies: string): Promise<void> {
+async function removeStaleCopies(copies: string): Promise<void> {
   for (const name of await readdir(copies)) {
     const copy = join(copies, name)
     if ((entryAt(copy)?.mtimeMs ?? Infinity) < Date.now() - 3_600_000)

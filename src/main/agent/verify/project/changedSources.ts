@@ -11,7 +11,7 @@ const contentName =
   /\.(?:mdx?|markdown|txt|rst|adoc|log|csv|docx?|xlsx?|pptx?|pdf|png|jpe?g|gif|webp|bmp|tmp|bak)$|^(?:LICENSE|NOTICE|AUTHORS|(?:docker-compose.*|compose)\.ya?ml|Dockerfile|\.(?:gitignore|gitattributes|dockerignore|editorconfig))$/i
 /** Folders with settings of editors and code hosting services. */
 const serviceFolders = new Set(['.github', '.gitlab', '.vscode', '.idea', outputFolderName])
-const namedLikeContent = /^(?:requirements.*|CMakeLists|constraints.*)\.txt$/i
+const sourceTextName = /^(?:requirements.*|CMakeLists|constraints.*)\.txt$/i
 
 /** Returns the files changed by a tool call that may affect a build or a test. */
 export function sourcesChangedBy({ changedFiles = [] }: ToolExecutionRecord): string[] {
@@ -21,7 +21,7 @@ export function sourcesChangedBy({ changedFiles = [] }: ToolExecutionRecord): st
 function isSource(path: string): boolean {
   if (path.split(/[\\/]/).some((part) => serviceFolders.has(part))) return false
   const name = basename(path)
-  return !contentName.test(name) || namedLikeContent.test(name) || isReadByBuild(path)
+  return !contentName.test(name) || sourceTextName.test(name) || isReadByBuild(path)
 }
 
 /** Matches names of packages that process Markdown. */

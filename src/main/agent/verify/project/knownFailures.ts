@@ -1,8 +1,8 @@
 /** Matches lines in which compilers and test runners report an error. */
-const namesFailure =
+const failureLine =
   /\bnot ok\b|^\s*(?:✖|✕|×|●|\d+\))\s|^\s*FAIL\s|error|fail|cannot|can't|could not|unexpected|not found|missing|undefined/i
 /** Matches summary lines, and the lines that package managers add for any failed script. */
-const isSum =
+const summaryLine =
   /^\s*(?:Found \d+|Tests?:?\s|Test (?:Files|Suites)|(?:ℹ|#) fail|✖ (?:failing tests|\d+ problems?)|npm (?:ERR!|error)|FAILED \(|error Command failed|ELIFECYCLE|error during build)|^\s*\d+ (?:errors?|failing)\b/i
 
 export interface NamedFailure {
@@ -15,15 +15,17 @@ export interface NamedFailure {
 /**
  * Matches lines in which test runners name a failed test. If there are any, other lines with errors are only details.
  */
-const namesTest =
+const failedTestLine =
   /^\s*(?:not ok \d+ - |(?:✖|✕|×|●) |(?:FAIL|ERROR): |--- FAIL: )|^(?:FAILED|ERROR) \S+::|^test \S+ \.\.\. FAILED/
 
 /** Returns the failures named in an output. */
 function failuresIn(output: string): NamedFailure[] {
   const lines = output.split('\n')
-  const naming = lines.some((text) => namesTest.test(text) && !isSum.test(text)) ? namesTest : namesFailure
+  const naming = lines.some((text) => failedTestLine.test(text) && !summaryLine.test(text))
+    ? failedTestLine
+    : failureLine
   return lines.flatMap((text, line) => {
-    if (!naming.test(text) || isSum.test(text)) return []
+    if (!naming.test(text) || summaryLine.test(text)) return []
     const name = text
       .replace(/^\s*(?:\d+\)|not ok \d+(?: -)?)\s/, '')
       .replace(/^((?:FAILED|ERROR) \S+::\S+).*/, '$1')
@@ -35,7 +37,7 @@ function failuresIn(output: string): NamedFailure[] {
 }
 
 /** Whether all failures in `output` are also in `earlier`. */
-export function wasKnown(output: string, earlier: string): boolean {
+export function hasOnlyKnownFailures(output: string, earlier: string): boolean {
   if (earlier !== '' && earlier.trim() === output.trim()) return true
   return failuresIn(output).length > 0 && newFailures(output, earlier).length === 0
 }

@@ -5,8 +5,8 @@ import type { ProgramCall } from '../../../tools/commands/types'
 import { type CheckResult, passed } from '../checks/CheckResult'
 import type { RunCheck } from '../checks/checkRunner'
 import { buildEnvironment, detectGenericBuild } from '../checks/detectGenericBuild'
-import { judgeTests, longestTestsMs } from '../checks/verifyProjectTests'
-import { hasEntry } from './places'
+import { judgeTests, testTimeoutMs } from '../checks/verifyProjectTests'
+import { hasEntry } from './projectFolders'
 import { type ProjectScript, testScriptOf } from './projectScripts'
 
 interface Project {
@@ -62,7 +62,7 @@ export async function verifyOtherTests(
     // pytest cuts its list of failures to the width of the terminal.
     COLUMNS: '400',
   }
-  const options = { folder, env, signal, timeoutMs: longestTestsMs }
+  const options = { folder, env, signal, timeoutMs: testTimeoutMs }
   const result = await run(call, options)
   if (name === 'pytest' && /No module named pytest\s*$/.test(result.output)) {
     const args = ['-m', 'unittest', 'discover', '-s', pythonTestsOf(folder) ?? '.']

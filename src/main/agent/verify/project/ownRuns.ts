@@ -15,7 +15,7 @@ interface OwnRun {
 export function ownRunOf(script: ProjectScript, records: Records): OwnRun | undefined {
   for (const [at, record] of [...records.entries()].reverse()) {
     const run = readRun(record, script)
-    if (run) return run.isVerdict && isStillTrue(run.ok, records.slice(at + 1)) ? run : undefined
+    if (run) return run.isVerdict && isStillValid(run.ok, records.slice(at + 1)) ? run : undefined
     if (sourcesChangedBy(record).length > 0) return undefined
   }
   return undefined
@@ -44,7 +44,7 @@ function hidesExitCode(call: string): boolean {
  * Whether an earlier result is still valid. A success is valid until a source file changes. A failure is valid only
  * until the next command, which may have fixed it, for example by installing packages.
  */
-export function isStillTrue(ok: boolean, later: Records): boolean {
+export function isStillValid(ok: boolean, later: Records): boolean {
   return later.every(
     (record) => sourcesChangedBy(record).length === 0 && (ok || typeof record.args.command !== 'string'),
   )
@@ -69,10 +69,14 @@ function readRun(record: ToolExecutionRecord, script: ProjectScript) {
   const isVerdict = isWhole && exitCode >= 0 && (exitCode === 0 || calls.length === 1)
   const output = `${String(stdout)}\n${String(stderr)}`.trim()
   // A truncated output is useless, because new failures are found by comparing all of them.
-  return { isVerdict: isVerdict && (exitCode === 0 || !isCut.test(output)), ok: exitCode === 0, output }
+  return {
+    isVerdict: isVerdict && (exitCode === 0 || !truncationMark.test(output)),
+    ok: exitCode === 0,
+    output,
+  }
 }
 
-const isCut = /（中间省略 \d+ 个字符）|\[截断\]/
+const truncationMark = /（中间省略 \d+ 个字符）|\[截断\]/
 const beforeCall = /^(?:\w+=\S*\s+)*/
 
 function startsScript(line: string, { name, text }: ProjectScript): boolean {
@@ -80,13 +84,13 @@ function startsScript(line: string, { name, text }: ProjectScript): boolean {
   const [, called] =
     /^(?:npm|pnpm|yarn)\s+(?:-s\s+|--silent\s+)*(?:run(?:-script)?\s+)?([\w:-]+)/.exec(call) ?? []
   if (called === name || (name === 'test' && called === 't')) return true
-  return call.replace(starter, '').replace(harmless, '') === text.trim()
+  return call.replace(launcher, '').replace(outputOption, '') === text.trim()
 }
 
 /** Matches launchers before the name of a test runner. */
-const starter = /^(?:npx|(?:poetry|uv|pipenv)\s+run)\s+|^\S*python3?\s+-m\s+(?=pytest)/
+const launcher = /^(?:npx|(?:poetry|uv|pipenv)\s+run)\s+|^\S*python3?\s+-m\s+(?=pytest)/
 /** Matches options that only change how much a runner prints. */
-const harmless = /\s(?:-[vqsx]+|--tb[= ]\w+|--verbose|--quiet|-race|-count=1)(?=\s|$)/g
+const outputOption = /\s(?:-[vqsx]+|--tb[= ]\w+|--verbose|--quiet|-race|-count=1)(?=\s|$)/g
 
 /** Whether a call has arguments that may select only some tests, such as `npm test price`. */
 function isPartial(call: string): boolean {

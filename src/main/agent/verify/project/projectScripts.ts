@@ -33,7 +33,7 @@ function firstScript(folder: string, names: string[]): ProjectScript | undefined
   const own = scriptIn(folder, names)
   if (own || root === folder) return own
   const script = scriptIn(root, names)
-  return script && !asksPackages.test(script.text) ? script : undefined
+  return script && !runsPackageScripts.test(script.text) ? script : undefined
 }
 
 function scriptIn(folder: string, names: string[]): ProjectScript | undefined {
@@ -43,7 +43,7 @@ function scriptIn(folder: string, names: string[]): ProjectScript | undefined {
 }
 
 /** Matches scripts that run the scripts of each package. */
-const asksPackages =
+const runsPackageScripts =
   /(?:^|\s)(?:--?ws|--workspaces?|-r|--recursive|--filter|-F|workspaces?)(?:[\s=]|$)|\b(?:turbo|lerna|nx|rush)\b/
 
 /** Runs a script with the project's package manager, or with npm if that one isn't installed. */

@@ -2,7 +2,7 @@ import { basename, dirname } from 'node:path'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { lockFiles } from '../../../tools/commands/packageManager'
 import { sourcesChangedBy } from './changedSources'
-import { projectAround } from './places'
+import { projectAround } from './projectFolders'
 
 /** Caches the project root for each folder; undefined if the folder is in no project. */
 type KnownFolders = Map<string, string | undefined>
@@ -13,7 +13,7 @@ export function resolveVerifyDir(records: readonly ToolExecutionRecord[], worksp
   const known: KnownFolders = new Map()
   for (const record of records.toReversed()) {
     const [latest] = projectsChangedBy([record], workspace, known)
-    if (latest && !isOnlyLocked(latest)) return latest[0]
+    if (latest && !hasOnlyLockFiles(latest)) return latest[0]
   }
   return [...projectsChangedBy(records, workspace, known).keys()][0] ?? workspace
 }
@@ -25,7 +25,7 @@ export function projectsChangedBy(
   known: KnownFolders = new Map(),
 ): Map<string, string[]> {
   const projectOf = (folder: string) => {
-    if (!known.has(folder) && known.size < mostFolders) known.set(folder, projectAround(folder, workspace))
+    if (!known.has(folder) && known.size < maxFolders) known.set(folder, projectAround(folder, workspace))
     return known.get(folder)
   }
   const projects = new Map<string, string[]>()
@@ -41,14 +41,14 @@ export function projectsChangedBy(
     }
   }
   // Ignore projects with only a changed lock file: installing a package updates the one at the monorepo root.
-  const worked = [...projects].filter((project) => !isOnlyLocked(project))
+  const worked = [...projects].filter((project) => !hasOnlyLockFiles(project))
   return worked.length > 0 ? new Map(worked) : projects
 }
 
-function isOnlyLocked([, files]: [string, string[]]): boolean {
-  return files.every((path) => locks.has(basename(path)))
+function hasOnlyLockFiles([, files]: [string, string[]]): boolean {
+  return files.every((path) => lockFileNames.has(basename(path)))
 }
 
-const locks = new Set(Object.values(lockFiles))
+const lockFileNames = new Set(Object.values(lockFiles))
 /** Limits the search after a command that has changed thousands of files. */
-const mostFolders = 200
+const maxFolders = 200

@@ -15,13 +15,13 @@ export async function textsBefore(
     for (const path of changedFiles) {
       if (texts.has(path)) continue
       const isTold = beforeContent !== undefined && changedFiles.length === 1
-      const before = isTold ? beforeContent : await keptBefore(path, taskId)
+      const before = isTold ? beforeContent : await backedUpText(path, taskId)
       texts.set(path, addedFiles.includes(path) ? null : before)
     }
   return texts
 }
 
-async function keptBefore(path: string, taskId: string): Promise<string | null | undefined> {
+async function backedUpText(path: string, taskId: string): Promise<string | null | undefined> {
   const change = await getBackupService().getTaskDiff(path, pageTaskId(taskId))
   return change?.isNewFile ? null : change?.original
 }

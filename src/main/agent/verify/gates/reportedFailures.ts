@@ -1,9 +1,9 @@
-const mostKept = 1000
+const maxKeys = 1000
 
 /**
  * Remembers which old failures the model has already been told about in a conversation, so that it is told only once.
  */
-class ToldFailures {
+class ReportedFailures {
   private readonly keys = new Set<string>()
 
   /** Returns whether the key is new. */
@@ -11,9 +11,9 @@ class ToldFailures {
     const key = place.join('\n')
     if (this.keys.has(key)) return false
     this.keys.add(key)
-    for (const oldest of this.keys) if (this.keys.size > mostKept) this.keys.delete(oldest)
+    for (const oldest of this.keys) if (this.keys.size > maxKeys) this.keys.delete(oldest)
     return true
   }
 }
 
-export const toldFailures = new ToldFailures()
+export const reportedFailures = new ReportedFailures()

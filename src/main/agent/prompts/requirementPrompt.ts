@@ -1,13 +1,13 @@
 import type { Requirement } from '../../../shared/agent/work'
 
 /** Describes the current requirement for the model. `place` is its number and the total, as in "2/5". */
-export function requirementOrder({ title, description, steps = [] }: Requirement, place: string): string {
-  const lines = [`【当前需求 ${place}】${title}`, description, ...stepLines(steps), endOf(place)]
+export function requirementPrompt({ title, description, steps = [] }: Requirement, place: string): string {
+  const lines = [`【当前需求 ${place}】${title}`, description, ...stepLines(steps), scopeNote(place)]
   return lines.filter(Boolean).join('\n')
 }
 
 /** The answer to the last requirement is shown to the user as the answer to the whole goal. */
-function endOf(place: string): string {
+function scopeNote(place: string): string {
   const [at, count] = place.split('/')
   if (count === '1') return ''
   return at === count

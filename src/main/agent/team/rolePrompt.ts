@@ -9,7 +9,7 @@ interface TeamWork {
 }
 
 /** Builds the prompt for a team role. */
-export function roleOrder(role: TeamRole, { goal, roles, conclusions }: TeamWork): string {
+export function rolePrompt(role: TeamRole, { goal, roles, conclusions }: TeamWork): string {
   const others = roles.map((each) => (each === role ? `${labelOf(each)}（你）` : labelOf(each)))
   const isLast = roles.at(-1) === role
   const sections = [

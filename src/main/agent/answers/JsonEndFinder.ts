@@ -1,5 +1,5 @@
 /** Finds the end of a JSON value that is streamed in pieces. */
-export class JsonEnd {
+export class JsonEndFinder {
   private depth = 0
   private isInString = false
   private isEscaped = false

@@ -1,21 +1,21 @@
-const fault =
+const errorLine =
   /\berror\b|\bfail(?:ed|ures?)?\b(?! 0)|\bnot ok\b|Cannot find|Error:|^\s*(?:✖|✕|×|●)|^\s*FAIL\b|Traceback|panic:/im
 /** Matches separator lines and long runs of spaces, which waste space. */
-const ruler = /([=_*~─━⎯-])\1{7,}|( )\2{40,}/g
+const separatorRun = /([=_*~─━⎯-])\1{7,}|( )\2{40,}/g
 /** Matches stack frames inside Node itself, which don't help to find the error. */
 const runtimeFrame = /^\s+(?:at )?(?:.*\()?node:[\w/.-]+:\d+:\d+\)?\n/gm
 /** Matches the lines in which pytest reports a failure, without the surrounding code. */
 const pytestLine = /^(?:_+ .+ _+|E {2,}.*|\S+\.py:\d+: .*|(?:FAILED|ERROR) .*)$/gm
 
 /** The maximum length of a tool's output in a report. */
-export const longestReport = 4000
+export const maxReportLength = 4000
 
 /** Shortens a long output to the part that begins with the first error. */
-export function tellingPart(output: string, length: number): string {
-  const text = output.replace(ruler, '$1$1$1$2').replace(runtimeFrame, '')
+export function errorExcerpt(output: string, length: number): string {
+  const text = output.replace(separatorRun, '$1$1$1$2').replace(runtimeFrame, '')
   if (text.length <= length) return text
   if (/^E {3}/m.test(text)) return (text.match(pytestLine) ?? []).join('\n').slice(0, length)
-  const at = text.search(fault)
+  const at = text.search(errorLine)
   const start = at < 0 ? text.length : text.lastIndexOf('\n', at) + 1
   if (start + length <= text.length) return text.slice(start, start + length)
   const end = text.slice(-length)
