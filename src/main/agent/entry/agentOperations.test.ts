@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -304,6 +304,14 @@ test('an undo tells which commit still holds the change', async () => {
   expect(await undo('a.txt', 0)).toMatchObject({ undone: [edits[0]!.backupId], commit })
   expect(await undo('new.txt', 1)).toMatchObject({ undone: [edits[1]!.backupId], commit })
   expect(await undo('b.txt', 2)).not.toHaveProperty('commit')
+  // As after `git restore`: the file is like its last commit again, which was there before the change.
+  await writeFile(join(folder, 'b.txt'), 'mine')
+  edits.push(await change('b.txt', 'one'))
+  const later = new Date(Date.now() + 5000)
+  await utimes(join(folder, 'b.txt'), later, later)
+  const restored = await undo('b.txt', 3)
+  expect(restored).toMatchObject({ undone: [edits[3]!.backupId] })
+  expect(restored).not.toHaveProperty('commit')
 })
 
 test('a task leaves its events in a file for its owner, without the key', async () => {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { entryAt } from '../../base/files/fileEntry'
 import { runGit } from '../runGit'
 
 /** Enough files to find the commit that contains all changes. */
@@ -15,13 +16,20 @@ export async function undoBesideGit<Undone>(
 ): Promise<{ undone: Undone; commit?: string }> {
   const files = all.slice(0, mostFiles)
   const before = await changedFiles(files)
+  const writtenAt = new Map(files.map((file) => [file, entryAt(file)?.mtimeMs ?? 0]))
   const undone = await undo()
   if (!before) return { undone }
   const after = await changedFiles(files)
-  const isCommitted = [...(after ?? [])].some((file) => !before.has(file))
-  if (!isCommitted) return { undone }
-  const commit = (await git(files, 'log', '-1', '--format=%h'))?.trim()
-  return { undone, ...(commit && { commit }) }
+  const differing = [...(after ?? [])].filter((name) => !before.has(name))
+  const restored = files.filter((file) =>
+    differing.some((name) => file.replaceAll('\\', '/').endsWith(`/${name}`)),
+  )
+  if (restored.length === 0) return { undone }
+  const [commit = '', seconds] =
+    (await git(restored, 'log', '-1', '--format=%h %ct'))?.trim().split(' ') ?? []
+  // A file that git itself has reset was written after its commit.
+  const isCommitted = restored.some((file) => writtenAt.get(file)! < (Number(seconds) + 1) * 1000)
+  return { undone, ...(commit && isCommitted && { commit }) }
 }
 
 /** Returns the files that differ from the last commit; undefined outside a repository. */
