@@ -51,15 +51,15 @@ export function startTools(surroundings: Surroundings) {
   const tracker = new ChangeTracker(snapshots, join(userDataFolder(), 'running-commands'))
   const toolRegistry = new ToolRegistry(tracker)
   void sandboxState() // known before the first task
-  const keeps = (folders: string[]) => tracker.canRestore(folders)
+  const canRestore = (folders: string[]) => tracker.canRestore(folders)
   const devServers = new DevServers()
   const resolveOutputDir = createOutputDirResolver(shell)
   void devServers.cleanupOrphanDevServers()
 
-  toolRegistry.registerTool(new ShellExecutionTool(devServers, keeps))
+  toolRegistry.registerTool(new ShellExecutionTool(devServers, canRestore))
   const closeFileTools = registerFileTools(toolRegistry, withFolderGrantRetry, languageServers)
-  toolRegistry.registerTool(new DeployTool(keeps))
-  toolRegistry.registerTool(new CodeExecutionTool(resolveOutputDir, keeps, devServers))
+  toolRegistry.registerTool(new DeployTool(canRestore))
+  toolRegistry.registerTool(new CodeExecutionTool(resolveOutputDir, canRestore, devServers))
   toolRegistry.registerTool(new HttpClientTool())
   const ownImages = join(ownOutputFolder(), 'images')
   toolRegistry.registerTool(new ImageGenerationTool(resolveOutputDir, ownImages))
@@ -76,7 +76,7 @@ export function startTools(surroundings: Surroundings) {
   toolRegistry.registerTool(new SkillReadTool())
   registerToolOperations(bridge, toolRegistry)
   registerSkillOperations(bridge)
-  registerRunOperations(bridge, { shell, keeps })
+  registerRunOperations(bridge, { shell, canRestore })
   const endMcpServers = registerMcpOperations(bridge, () => shell.mainWindow(), toolRegistry)
   bridge.handle('artifact', {
     readText: (path) => resultWith(async () => ({ data: await readDocumentOrCopy(path) })),

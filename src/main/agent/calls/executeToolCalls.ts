@@ -9,7 +9,7 @@ import { afterRestoring, judgeWrites } from './results/judgeResult'
 import type { Refusal } from './guards/Guard'
 import { type CallSurroundings, type PreparedCall, prepareCall, readCall, tellCall } from './PreparedCall'
 import { hintsOf } from './hints/hintsOf'
-import { placeOf } from '../../tools/commands/placeOf'
+import { commandPlaceOf } from '../../tools/commands/commandPlaceOf'
 import type { CallOutcome } from './runCall'
 import { runStage } from './runStage'
 import { takeStage } from './takeStage'
@@ -99,7 +99,7 @@ async function admitCalls(
   const refusals = new Map<PreparedCall, Refusal>()
   for (const call of stage) {
     const { args, context, tool } = call
-    const folder = typeof args.command === 'string' ? placeOf(args, context).folder : undefined
+    const folder = typeof args.command === 'string' ? commandPlaceOf(args, context).folder : undefined
     const toolPurpose = tool?.purposeOf(args)
     tellCall(call, around, { cwd: around.task.workspacePath, folder, toolPurpose })
     const refusal = around.trace.isSkipped ? notBegun : await admitCall(call, around)

@@ -35,7 +35,7 @@ it.each([
   60_000,
 )
 
-it('keeps scripts that start at once apart, and leaves none behind', async () => {
+it('runs simultaneous scripts in separate files, and deletes them afterwards', async () => {
   const answers = await Promise.all(
     [1, 2, 3, 4].map((n) => tool.execute({ code: `console.log(${n})` }, context)),
   )

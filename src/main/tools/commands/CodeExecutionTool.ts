@@ -17,7 +17,7 @@ import type {
 } from '../registry/types'
 import type { DevServers } from './devServers/DevServers'
 import { consentFor } from './guards/judgeCommand'
-import { placeOf } from './placeOf'
+import { commandPlaceOf } from './commandPlaceOf'
 import { reachOf } from './reach/reachOf'
 import { runCommand } from './runCommand'
 import { isSandboxOn } from './sandbox/sandbox'
@@ -26,19 +26,19 @@ import type { CommandPlace, ProgramCall } from './types'
 
 type CodeArgs = { code?: string; language?: string; timeout?: number }
 
-interface CodeAnswer {
+interface CodeResult {
   [field: string]: unknown
   success: boolean
   stdout: string
   stderr: string
   exitCode: number
-  /** Why finished files go to another folder than the usual one. */
+  /** The reason if finished files go to another folder than usual. */
   note?: string
 }
 
 const packagesText =
   '可用 require 加载 jszip（直接改已有 Office 文件里的 XML，其余内容原样保留）、docx 和 pptxgenjs（新建）；不要用 exceljs 保存已有的工作簿，图表会丢失'
-const longestOutput = 10_485_760
+const maxOutputLength = 10_485_760
 
 export class CodeExecutionTool extends BaseTool {
   readonly name = 'code-exec'
@@ -47,7 +47,7 @@ export class CodeExecutionTool extends BaseTool {
   }
   readonly securityLevel = 'high'
   override readonly display: ToolDisplay = { icon: 'Terminal', label: '执行代码' }
-  /** The code's own limit ends it before. */
+  /** Longer than any limit that the code itself is run with. */
   override readonly timeoutMs = 600_000
   readonly inputSchema: JsonSchema = {
     type: 'object',
@@ -61,27 +61,30 @@ export class CodeExecutionTool extends BaseTool {
 
   constructor(
     private readonly resolveOutputDir: ResolveOutputDir,
-    private readonly keeps?: CommandPlace['keeps'],
+    private readonly canRestore?: CommandPlace['canRestore'],
     private readonly servers?: DevServers,
   ) {
     super()
   }
 
   override get definition(): ToolDefinition {
-    // The sandbox may have been switched since it was made.
+    // The description changes when the sandbox is switched on or off.
     if (!this.cachedDefinition?.description.startsWith(this.description)) this.cachedDefinition = undefined
     return super.definition
   }
 
   override consentFor({ code }: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
-    return consentFor(nodeCall('', String(code ?? '')), { ...placeOf({}, context), keeps: this.keeps })
+    return consentFor(nodeCall('', String(code ?? '')), {
+      ...commandPlaceOf({}, context),
+      canRestore: this.canRestore,
+    })
   }
 
   override reachOf({ code }: ToolArgs, context: ToolContext): Promise<Reach> {
-    return reachOf(nodeCall('', String(code ?? '')), placeOf({}, context))
+    return reachOf(nodeCall('', String(code ?? '')), commandPlaceOf({}, context))
   }
 
-  async execute({ code, language, timeout }: CodeArgs, context: ToolContext = {}): Promise<CodeAnswer> {
+  async execute({ code, language, timeout }: CodeArgs, context: ToolContext = {}): Promise<CodeResult> {
     if (!code) return failed('错误：缺少 code 参数，请提供要执行的代码')
     const fallbackDir = outputFolderOf(getDefaultWorkspacePath())
     const { dir, reason } = await this.resolveOutputDir(context, { fallbackDir })
@@ -90,16 +93,16 @@ export class CodeExecutionTool extends BaseTool {
       const file = await writeScript(language === 'typescript' ? await withoutTypes(code) : code)
       const outcome = await runCommand({
         command: nodeCall(file, code),
-        place: placeOf({}, context),
+        place: commandPlaceOf({}, context),
         askConsent: null,
         servers: this.servers,
         timeoutMs,
-        maxOutput: longestOutput,
+        maxOutput: maxOutputLength,
         outputDir: dir,
         env: { NODE_PATH: packageFolders() },
         signal: context.signal,
         onOutput: context.onOutput,
-      }).finally(() => rm(file, { force: true }).catch(() => {})) // the system clears its temporary files
+      }).finally(() => rm(file, { force: true }).catch(() => {})) // the operating system deletes temporary files later
       if (outcome.kind === 'exited' && outcome.blocked) context.onOutsidePath?.(outcome.blocked, true)
       const answer = summaryOf(outcome)
       if (outcome.kind === 'stopped')
@@ -123,7 +126,7 @@ function stopTexts(timeoutMs: number): Record<Stopped['by'], string> {
   }
 }
 
-/** Writes a file that no other call uses. */
+/** Writes the code to a new file that no other call uses. */
 async function writeScript(code: string): Promise<string> {
   const folder = privateTempFolder('code-exec')
   for (let time = Date.now(); ; time++) {
@@ -137,7 +140,10 @@ async function writeScript(code: string): Promise<string> {
   }
 }
 
-/** Older versions of Node can't read types. Loaded late: the compiler is large. */
+/**
+ * Removes the types from TypeScript code, because older versions of Node can't run it. The compiler is only imported
+ * here, because it is large.
+ */
 async function withoutTypes(code: string): Promise<string> {
   const { default: ts } = await import('typescript')
   const { ESNext: module } = ts.ModuleKind
@@ -147,12 +153,12 @@ async function withoutTypes(code: string): Promise<string> {
   return outputText
 }
 
-/** The packages that the program itself uses serve the scripts too. */
+/** Returns the search path for packages, so that scripts can use those that come with the program. */
 function packageFolders(): string {
   const own = createRequire(import.meta.url).resolve.paths('package') ?? []
   return [process.env.NODE_PATH, ...own].filter(Boolean).join(delimiter)
 }
 
-function failed(stderr: string): CodeAnswer {
+function failed(stderr: string): CodeResult {
   return { success: false, stdout: '', stderr, exitCode: -1 }
 }

@@ -12,7 +12,7 @@ const top = mkdtempSync(join(tmpdir(), 'shell-'))
 const workspace = join(top, 'My App')
 const servers = new DevServers(join(top, 'servers.json'))
 const tool = new ShellExecutionTool(servers)
-/** What the user has seen of the last command. */
+/** The live output of the last command. */
 let watched = ''
 const run = (command: string, args: { cwd?: string; timeout?: number } = {}, signal?: AbortSignal) => {
   watched = ''
@@ -20,7 +20,7 @@ const run = (command: string, args: { cwd?: string; timeout?: number } = {}, sig
   return tool.execute({ command, ...args }, { workspacePath: workspace, signal, onOutput })
 }
 
-/** Package managers that only say how they were called. */
+/** Fake package managers that print their arguments. */
 beforeAll(() => {
   mkdirSync(join(top, 'bin'))
   for (const name of ['npm', 'yarn', 'pnpm']) {
@@ -28,7 +28,7 @@ beforeAll(() => {
     writeFileSync(join(top, 'bin', name), script, { mode: 0o755 })
   }
   vi.stubEnv('PATH', `${join(top, 'bin')}${delimiter}${process.env.PATH}`)
-  // The registry that this machine may have set up.
+  // The test doesn't depend on the registry configured on this machine.
   vi.stubEnv('HOME', join(top, 'home'))
   vi.stubEnv('npm_config_registry', '')
   deployment.mirrorRegistryUrl = 'https://mirror.example/'
@@ -43,7 +43,7 @@ afterAll(() => {
   rmSync(top, { recursive: true })
 })
 
-it('answers with the output and the exit code', async () => {
+it('returns the output and the exit code', async () => {
   expect(await run('pwd; echo warning >&2')).toEqual({
     success: true,
     stdout: `${workspace}\n`,
@@ -79,12 +79,12 @@ it.each([
   expect(answer.error).toContain(text)
 })
 
-it('runs in a folder beside the workspace once that is allowed', async () => {
+it('runs in an allowed folder outside the workspace', async () => {
   const allowed = { workspacePath: workspace, allowedPaths: [top] }
   expect(await tool.execute({ command: 'pwd', cwd: top }, allowed)).toMatchObject({ stdout: `${top}\n` })
 })
 
-/** What a command prints and what is told of the folder, with that in which the next one starts. */
+/** Runs a command and returns its output, the note about a changed folder, and the folder for the next command. */
 async function inFolder(currentCwd: string, command: string, cwd?: string) {
   let next = ''
   const context = {
@@ -96,24 +96,24 @@ async function inFolder(currentCwd: string, command: string, cwd?: string) {
   return { stdout: stdout?.trim(), note, next }
 }
 
-it('keeps the folder that a `cd` has set, and tells each change of it', async () => {
+it('keeps the folder set by `cd`, and reports each change of it', async () => {
   const [web, api] = ['web', 'api'].map((name) => join(workspace, name)) as [string, string]
   mkdirSync(api)
   const moved = (folder: string) => `后续命令和相对路径从 ${folder} 开始`
   expect(await inFolder(workspace, 'cd web && exit 1')).toMatchObject({ next: web, note: moved(web) })
   expect(await inFolder(web, 'pwd')).toEqual({ stdout: web, note: undefined, next: web })
-  // Many models begin each line in the workspace.
+  // Many models begin each command with a `cd` from the workspace.
   for (const given of [undefined, '.', web])
     expect(await inFolder(web, 'cd web && pwd', given)).toEqual({ stdout: web, note: undefined, next: web })
   expect(await inFolder(web, 'cd api && pwd')).toEqual({ stdout: api, note: moved(api), next: api })
-  // A given folder is that of one command.
+  // The `cwd` argument only applies to one command.
   for (const given of [api, 'api', '../api'])
     expect(await inFolder(web, 'pwd', given)).toEqual({ stdout: api, note: undefined, next: web })
   expect(await inFolder(web, 'cd .. && pwd', api)).toMatchObject({ stdout: workspace, next: workspace })
   expect(await inFolder(web, 'cd /etc && ls')).toMatchObject({ next: web })
 })
 
-it('tells of a new folder beside a server that was started there', async () => {
+it('reports a new folder in addition to the server started there', async () => {
   const server = `require('http').createServer((_, answer) => answer.end('ok')).listen(0, '127.0.0.1', function () { console.log('http://localhost:' + this.address().port) })`
   writeFileSync(join(workspace, 'web/server.js'), server)
   const { note, next } = await inFolder(workspace, 'cd web && node server.js')
@@ -121,14 +121,14 @@ it('tells of a new folder beside a server that was started there', async () => {
   await servers.cleanupAllDevServers()
 })
 
-it('waits for nobody to answer or to write', async () => {
+it('doesn’t wait for input or for processes in the background', async () => {
   const answer = await run('printf "package name: (x) "; exit 1')
   expect(answer.stderr).toContain('命令在等待输入')
   const commit = 'git init -q && git -c user.name=a -c user.email=a commit --allow-empty'
   expect((await run(commit)).stderr).toContain('empty commit message')
 })
 
-it.each(['timeout', 'abort'])('ends a command with all that it started: %s', async (reason) => {
+it.each(['timeout', 'abort'])('stops a command with all its child processes: %s', async (reason) => {
   const stop = new AbortController()
   const command = 'echo 开始; sh -c "echo \\$\\$ > pid; sleep 60" ; echo after'
   const answer = run(command, reason === 'timeout' ? { timeout: 3000 } : {}, stop.signal)
@@ -166,7 +166,7 @@ it.each([
   expect(await run(command)).toMatchObject({ success: true, stdout: `${output}\n` })
 })
 
-it('ends an install that can no longer succeed, but waits for a network that comes and goes', async () => {
+it('stops an install that can’t succeed any more, but not for temporary network errors', async () => {
   vi.stubEnv('FAIL', 'npm error code E404')
   expect(await run('npm install nonsense')).toMatchObject({
     success: false,
@@ -178,7 +178,7 @@ it('ends an install that can no longer succeed, but waits for a network that com
   vi.stubEnv('FAIL', '')
 })
 
-it('skips an install only when every package that is asked for is there', async () => {
+it('skips an install only if all requested packages are installed', async () => {
   const write = (name: string, value: unknown) => writeFileSync(join(workspace, name), JSON.stringify(value))
   mkdirSync(join(workspace, 'node_modules/react'), { recursive: true })
   write('node_modules/.package-lock.json', {})
@@ -200,7 +200,7 @@ it('answers the questions of a scaffolder', async () => {
   expect(await run('cargo new app && npm install')).toMatchObject({ stdout: 'got y\nran npm install\n' })
 })
 
-it('takes a scaffolder that made nothing for a failure', async () => {
+it('reports a scaffolder that created nothing as failed', async () => {
   const failed = await run('cd web && npm create vue@latest shop')
   expect(failed).toMatchObject({ success: false, error: expect.stringContaining('没有创建任何文件') })
   expect(failed.stdout).toContain('ran npm create')
@@ -208,6 +208,6 @@ it('takes a scaffolder that made nothing for a failure', async () => {
   expect(await run('mkdir -p new && cd new && pnpm create vite shop')).toMatchObject({ success: true })
 })
 
-it('takes colours out of the output', () => {
+it('removes colour codes from the output', () => {
   expect(cleanTerminalOutput('\u001b[31;1mred\u001b[0m\u0007\tx\u001b[?25l')).toBe('red\tx\u001b[?25l')
 })

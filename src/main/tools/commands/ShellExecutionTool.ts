@@ -13,11 +13,11 @@ import type {
 import type { DevServers } from './devServers/DevServers'
 import { callEffects } from './effects/callEffects'
 import { consentFor } from './guards/judgeCommand'
-import { placeOf } from './placeOf'
+import { commandPlaceOf } from './commandPlaceOf'
 import { reachOf } from './reach/reachOf'
 import { firstCdTarget } from './reading/finalFolder'
 import { runCommand } from './runCommand'
-import { shellAnswer, type ShellExecResult } from './shellAnswer'
+import { toShellResult, type ShellExecResult } from './toShellResult'
 import type { CommandPlace } from './types'
 
 type ShellArgs = { command: string; timeout?: number; cwd?: string }
@@ -47,7 +47,7 @@ export class ShellExecutionTool extends BaseTool {
 
   constructor(
     private readonly servers: DevServers,
-    private readonly keeps?: CommandPlace['keeps'],
+    private readonly canRestore?: CommandPlace['canRestore'],
   ) {
     super()
   }
@@ -57,32 +57,35 @@ export class ShellExecutionTool extends BaseTool {
   }
 
   override effects(args: ToolArgs, context: ToolContext): CallEffects {
-    return callEffects(String(args.command ?? ''), placeOf(args, context))
+    return callEffects(String(args.command ?? ''), commandPlaceOf(args, context))
   }
 
   override consentFor(args: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
-    return consentFor(String(args.command ?? ''), { ...placeOf(args, context), keeps: this.keeps })
+    return consentFor(String(args.command ?? ''), {
+      ...commandPlaceOf(args, context),
+      canRestore: this.canRestore,
+    })
   }
 
   override reachOf(args: ToolArgs, context: ToolContext): Promise<Reach> {
-    return reachOf(String(args.command ?? ''), placeOf(args, context))
+    return reachOf(String(args.command ?? ''), commandPlaceOf(args, context))
   }
 
-  /** Refusals and failures are answers too: the model reads them. */
+  /** Runs the command. Refusals and failures are returned as results, because the model should read them. */
   async execute(args: ShellArgs, context: ToolContext = {}): Promise<ShellExecResult> {
     const { command, timeout = 0 } = args
-    const place = placeOf(args, context)
+    const place = commandPlaceOf(args, context)
     const { finalFolder, ...outcome } = await runCommand({
       ...{ command, place, servers: this.servers, signal: context.signal, onOutput: context.onOutput },
       timeoutMs: timeout > 0 ? timeout : undefined,
       askConsent: null,
     })
-    if (outcome.kind === 'stopped') context.onOutput?.(`\n${outcome.reason}\n`) // who has watched it sees why
+    if (outcome.kind === 'stopped') context.onOutput?.(`\n${outcome.reason}\n`) // shown after the live output
     if (outcome.kind === 'refused' && outcome.outside) context.onOutsidePath?.(outcome.outside)
     if (outcome.kind === 'exited' && outcome.blocked) context.onOutsidePath?.(outcome.blocked, true)
-    const answer = { ...shellAnswer(outcome), cwd: place.folder }
+    const answer = { ...toShellResult(outcome), cwd: place.folder }
     const current = currentFolder(context)
-    // A given `cwd` holds for its command alone, unless that changes the folder itself.
+    // The `cwd` argument only applies to this command, unless the command itself changes the folder.
     const isKept = args.cwd && finalFolder === place.folder && firstCdTarget(command) === undefined
     const next = isKept ? current : (finalFolder ?? current)
     context.onFolderChange?.(next)
@@ -92,7 +95,7 @@ export class ShellExecutionTool extends BaseTool {
   }
 }
 
-/** A timer takes no more, and nothing below zero. */
+/** Returns the time limit from the environment if it is valid for a timer. */
 function givenTimeout(): number | undefined {
   const ms = Number(process.env.QUORVEL_SHELL_TIMEOUT_MS)
   return ms > 0 && ms < 2 ** 31 ? ms : undefined

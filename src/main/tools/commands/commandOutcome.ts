@@ -1,24 +1,24 @@
-/** How a command went. Outputs come without colours. */
+/** The result of running a command. Outputs contain no colour codes. */
 export type CommandOutcome = Refused | Skipped | Failed | Exited | Stopped | Serving | Broken
 
-/** It has not run. */
+/** The command was not executed, because it isn't allowed. */
 export interface Refused {
   kind: 'refused'
   by: 'guard' | 'user'
   error: string
-  /** What to do in place of it. */
+  /** What to do instead. */
   advice?: string
-  /** The path outside the task's folders that it was to use. */
+  /** The path outside of the task's folders because of which the command was refused. */
   outside?: string
 }
 
-/** It has not run, since there was nothing for it to do. */
+/** The command was not executed, because it had nothing to do. */
 export interface Skipped {
   kind: 'skipped'
   notice: string
 }
 
-/** It could not be started. */
+/** The command could not be started. */
 export interface Failed {
   kind: 'failed'
   reason: string
@@ -26,21 +26,21 @@ export interface Failed {
 
 export interface Exited {
   kind: 'exited'
-  /** -1 when a signal ended it. */
+  /** -1 if it was ended by a signal. */
   exitCode: number
   stdout: string
   stderr: string
-  /** Its process group, in which something may still run. */
+  /** The id of its process group, which can still contain running processes. */
   group?: number
-  /** Where its shell was at the end; nothing when the shell didn't tell. */
+  /** The working directory at the end, if the shell reported it. */
   folder?: string
-  /** Why a server has ended, as far as it tells. */
+  /** The reason why a server has ended, if its output contains one. */
   reason?: string
-  /** The place outside the task's folders from which the sandbox has kept it. */
+  /** The path outside of the task's folders that the sandbox has blocked. */
   blocked?: string
 }
 
-/** It was ended from outside, with all that it had started. */
+/** The command was stopped together with all its child processes. */
 export interface Stopped {
   kind: 'stopped'
   by: 'timeout' | 'abort' | 'output'
@@ -49,18 +49,18 @@ export interface Stopped {
   stderr: string
 }
 
-/** A server, which goes on running. */
+/** The command is a server that keeps running. */
 export interface Serving {
   kind: 'serving'
   url: string | null
   stdout: string
   note?: string
   health?: ServerHealth
-  /** Another call has started it. */
+  /** Whether the server was started by another call. */
   isReused?: boolean
 }
 
-/** A server that doesn't work, and was ended. */
+/** The command was a server that didn't work and was stopped. */
 export interface Broken {
   kind: 'broken'
   error: string
@@ -76,13 +76,13 @@ export interface ServerHealth {
 
 interface Summary {
   success: boolean
-  /** -1 for what has not ended by itself. */
+  /** -1 if the command didn't end by itself. */
   exitCode: number
   stdout: string
   stderr: string
 }
 
-/** For those to whom every command is one that ran to its end. */
+/** Reduces an outcome to the result of an ordinary command, for callers that don't handle servers. */
 export function summaryOf(outcome: CommandOutcome): Summary {
   switch (outcome.kind) {
     case 'refused':

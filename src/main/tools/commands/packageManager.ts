@@ -8,17 +8,17 @@ import { readManifest, readTextOf } from './projectFiles'
 
 export const lockFiles = { pnpm: 'pnpm-lock.yaml', yarn: 'yarn.lock', npm: 'package-lock.json' }
 
-/** The package manager whose lock file lies in a folder; nothing when none does. */
-export function lockedBy(folder: string): keyof typeof lockFiles | undefined {
+/** Returns the package manager whose lock file is in a folder, or undefined if there is none. */
+export function lockFileManager(folder: string): keyof typeof lockFiles | undefined {
   return (['pnpm', 'yarn', 'npm'] as const).find((name) => existsSync(join(folder, lockFiles[name])))
 }
 
-/** The package manager of a project, or that of the workspace of packages around it. */
+/** Returns the package manager of a project or of the monorepo that contains it. */
 export function packageManagerOf(folder: string): string {
-  return lockedBy(folder) ?? lockedBy(packagesRootOf(folder)) ?? 'npm'
+  return lockFileManager(folder) ?? lockFileManager(packagesRootOf(folder)) ?? 'npm'
 }
 
-/** The root of the workspace of packages that a project belongs to; the project itself when it stands alone. */
+/** Returns the root folder of the monorepo that contains a project, or the project itself if it belongs to none. */
 export function packagesRootOf(project: string): string {
   for (let at = dirname(project); dirname(at) !== at && !isSubPath(at, homeFolder()); at = dirname(at)) {
     const name = relative(at, project).split(sep).join('/')

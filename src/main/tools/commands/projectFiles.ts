@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, parseRecord } from '../../../shared/record'
 
-/** Empty when there is no such file, or none that can be read. */
+/** Returns the text of a file, or an empty text if it can't be read. */
 export function readTextOf(file: string): string {
   try {
     return readFileSync(file, 'utf8')
@@ -11,12 +11,12 @@ export function readTextOf(file: string): string {
   }
 }
 
-/** A project's package.json; empty when there is none that can be read. */
+/** Returns the content of a project's package.json, or an empty object if it can't be read. */
 export function readManifest(folder: string): Record<string, unknown> {
   return parseRecord(readTextOf(join(folder, 'package.json'))) ?? {}
 }
 
-/** Its scripts, in their order. */
+/** Returns the names and commands of the package scripts. */
 export function scriptsOf(manifest: Record<string, unknown>): [string, string][] {
   const { scripts } = manifest
   const entries = isRecord(scripts) ? Object.entries(scripts) : []

@@ -12,11 +12,11 @@ const folder = mkdtempSync(join(tmpdir(), 'run-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 const messageBox = vi.fn().mockResolvedValue(0)
 const bridge = new Bridge()
-registerRunOperations(bridge, { shell: { messageBox }, keeps: undefined })
+registerRunOperations(bridge, { shell: { messageBox }, canRestore: undefined })
 const execute = (cwd: string, command: string) =>
   bridge.dispatch({} as ShellWindow, 'run.execute', [cwd, command])
 
-test('a line runs as the user wrote it, and tells how it ended', async () => {
+test('runs a line exactly as the user wrote it, and returns the result', async () => {
   expect(await execute(folder, 'echo 1 | cat; echo 2 >&2')).toEqual({
     ...{ success: true, exitCode: 0, cwd: folder },
     stdout: expect.stringMatching(/^1\s*$/),
@@ -24,15 +24,15 @@ test('a line runs as the user wrote it, and tells how it ended', async () => {
   })
   expect(await execute(folder, 'echo 1; exit 3')).toMatchObject({ success: false, exitCode: 3 })
   expect(await execute('', 'echo')).toMatchObject({ success: true, cwd: homeFolder() })
-  // Its input stays open, so that it can wait for some.
+  // The input stays open, so that the command can wait for it.
   const waits =
     "process.stdin.on('end', () => process.exit(1)).resume(); setTimeout(() => process.exit(7), 200)"
   expect(await execute(folder, `node -e "${waits}"`)).toMatchObject({ exitCode: 7 })
-  // Elsewhere it could do harm.
+  // In another folder, the command could cause damage.
   expect(await execute(join(folder, 'gone'), 'echo')).toMatchObject({ success: false, exitCode: 1 })
 })
 
-test('what can’t be brought back goes only when the user agrees', async () => {
+test('asks for consent if something can’t be restored', async () => {
   const file = join(folder, 'thesis.md')
   writeFileSync(file, 'x')
   expect(await execute(folder, 'rm thesis.md')).toMatchObject({ success: false })
@@ -42,7 +42,7 @@ test('what can’t be brought back goes only when the user agrees', async () => 
   expect(existsSync(file)).toBe(false)
 })
 
-test('too much output ends a command, which has failed; its beginning is answered', async () => {
+test('stops a command with too much output as failed, and returns the beginning of the output', async () => {
   const answer = await execute(folder, 'yes | head -c 12000000')
   expect(answer).toMatchObject({ success: false, exitCode: expect.any(String) })
   expect((answer as RunAnswer).stdout).toHaveLength(10 * 1024 * 1024)

@@ -11,33 +11,36 @@ import { readCommands } from './reading/readCommands'
 import { runCommand } from './runCommand'
 import type { CommandPlace } from './types'
 
-const usualMs = 60_000
-const downloadMs = 600_000
+const defaultTimeoutMs = 60_000
+const downloadTimeoutMs = 600_000
 const maxOutput = 10 * 1024 * 1024
 
 interface Surroundings {
   shell: Pick<DesktopShell, 'messageBox'>
-  keeps: CommandPlace['keeps']
+  canRestore: CommandPlace['canRestore']
 }
 
-/** Answers `run.*`: command lines of the user, who may go anywhere, but is asked before something is lost. */
-export function registerRunOperations(bridge: Bridge, { shell, keeps }: Surroundings): void {
+/**
+ * Registers the handlers of `run.*`, which run the user's own commands. These can use any folder, but need a
+ * confirmation before something is lost.
+ */
+export function registerRunOperations(bridge: Bridge, { shell, canRestore }: Surroundings): void {
   bridge.handle('run', {
     async execute(cwd, command) {
       const folder = cwd ? resolve(expandHomePath(cwd)) : homeFolder()
       const outcome = await runCommand({
         command,
-        place: { folder, workspace: folder, allowedPaths: [parse(folder).root], keeps },
-        timeoutMs: isDownload(command, folder) ? downloadMs : usualMs,
+        place: { folder, workspace: folder, allowedPaths: [parse(folder).root], canRestore },
+        timeoutMs: isDownload(command, folder) ? downloadTimeoutMs : defaultTimeoutMs,
         maxOutput,
         keepsInputOpen: true,
         isByUser: true,
-        // The user's own command needs no question while it can be undone.
+        // The user's own command needs no confirmation if it can be undone.
         askConsent: async ({ reason, subject, isUndoable }) =>
           isUndoable ||
           (await shell.messageBox({ text: reason, detail: subject, buttons: ['取消', '运行'] })) === 1,
       })
-      return answerOf(outcome, folder)
+      return toRunAnswer(outcome, folder)
     },
     quote: (text) => quotedFor(USER_SHELL, text) ?? null,
   })
@@ -51,7 +54,7 @@ function isDownload(command: string, folder: string): boolean {
   )
 }
 
-function answerOf(outcome: CommandOutcome, cwd: string): RunAnswer {
+function toRunAnswer(outcome: CommandOutcome, cwd: string): RunAnswer {
   const { success, stdout, stderr, exitCode } = summaryOf(outcome)
   if (success) return { success, stdout, stderr, exitCode, cwd }
   if (outcome.kind !== 'stopped') return { success, stdout, stderr, exitCode: exitCode < 0 ? 1 : exitCode }

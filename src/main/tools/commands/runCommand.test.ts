@@ -14,7 +14,7 @@ afterAll(() => rmSync(workspace, { recursive: true }))
 
 const deletions: Command[] = ['rm -r src', { program: process.execPath, args: ['clean.js'], code }]
 
-it.each(deletions)('runs what may destroy something only when the user agrees: %o', async (command) => {
+it.each(deletions)('runs a command that could delete something only with consent: %o', async (command) => {
   mkdirSync(source)
   writeFileSync(join(source, 'a.ts'), 'x')
   const askConsent = vi.fn<AskConsent>().mockResolvedValueOnce(false).mockResolvedValueOnce(true)
@@ -25,7 +25,7 @@ it.each(deletions)('runs what may destroy something only when the user agrees: %
   expect(existsSync(source)).toBe(false)
 })
 
-it('asks nobody about what never runs, nor about what is harmless', async () => {
+it('doesn’t ask about commands that are refused or harmless', async () => {
   const askConsent = vi.fn<AskConsent>()
   const run = async (command: string) => (await runCommand({ command, place, askConsent })).kind
   mkdirSync(source)
@@ -46,7 +46,7 @@ it.each([
   expect(finalFolder).toBe(join(workspace, folder))
 })
 
-it('hands on the output while the command runs', async () => {
+it('forwards the output while the command runs', async () => {
   const stop = new AbortController()
   const outcome = await runCommand({
     ...{ command: 'echo ready; sleep 60', place, askConsent: null, signal: stop.signal },

@@ -12,31 +12,31 @@ import { watchScaffolder } from './launch/scaffolders'
 import { extractCommandFinalCwd } from './reading/finalFolder'
 import { readCommands } from './reading/readCommands'
 import { type CommandConfinement, confinementOf } from './sandbox/confinementOf'
-import { removeUnused } from './sandbox/makePlaces'
-import { withRefusal } from './sandbox/withRefusal'
+import { removeUnused } from './sandbox/createInAdvance'
+import { withSandboxNote } from './sandbox/withSandboxNote'
 import type { CommandOutcome, Refused } from './commandOutcome'
 import type { AskConsent, Command, CommandPlace, RunInFolder, RunOptions } from './types'
 
 interface Run extends RunOptions {
   command: Command
   place: CommandPlace
-  /** The user's own command may do what they may. */
+  /** Whether it is the user's own command, which runs without the sandbox. */
   isByUser?: boolean
-  /** Keeps what turns out to be a server. Without it a command runs to its end. */
+  /** Manages commands that turn out to be servers. Without it, every command runs until it ends. */
   servers?: DevServers
 }
 
 interface CommandRequest extends Run {
-  /** Null where whoever calls has asked already. */
+  /** Asks the user for consent. Null if the caller has already asked. */
   askConsent: AskConsent | null
 }
 
-/** `finalFolder` is where its shell was in the end; nothing when it hasn't run. */
+/** `finalFolder` is the working directory at the end. Undefined if the command wasn't executed. */
 type CommandResult = CommandOutcome & { finalFolder?: string }
 
 /**
- * The one way to run a command, whoever wants it: it is judged, the user is asked where something may be
- * lost, and it runs as its kind needs it. Failures are answers too.
+ * Runs a command. All commands are run by this function, which checks them, asks for consent if something could be
+ * lost, and handles installs, servers and scaffolders. Failures are returned as outcomes.
  */
 export async function runCommand({
   askConsent,
@@ -71,17 +71,18 @@ interface ConfinedRun extends Run {
 
 async function run(request: ConfinedRun): Promise<CommandOutcome> {
   const { confinement, place } = request
-  if (!confinement) return runAsItsKind(request)
-  const outcome = await runAsItsKind({ ...request, env: { ...confinement.settings, ...request.env } })
+  if (!confinement) return runByKind(request)
+  const outcome = await runByKind({ ...request, env: { ...confinement.settings, ...request.env } })
   removeUnused(confinement.made)
-  return withRefusal(outcome, confinement, place.folder)
+  return withSandboxNote(outcome, confinement, place.folder)
 }
 
-async function runAsItsKind({ command, place, servers, ...rest }: ConfinedRun): Promise<CommandOutcome> {
+async function runByKind({ command, place, servers, ...rest }: ConfinedRun): Promise<CommandOutcome> {
   const options = { ...rest, folder: place.folder }
   if (typeof command !== 'string') {
     const outcome = await launchCommand(command, options)
-    if (outcome.kind === 'exited') await servers?.keepLeftBehind(outcome, place.folder, command.program)
+    if (outcome.kind === 'exited')
+      await servers?.trackBackgroundProcesses(outcome, place.folder, command.program)
     return outcome
   }
   const findFailure = watchScaffolder(command, place.folder)
@@ -116,11 +117,11 @@ function toFailure(error: unknown): CommandOutcome {
   return { kind: 'failed', reason: messageOf(error) }
 }
 
-/** Where the next command goes on: never outside, nor in a folder that has gone. */
+/** Returns the folder for the next command. It always exists and is never outside of the task's folders. */
 function folderAfter(command: Command, place: CommandPlace, outcome: CommandOutcome): string {
   const { folder, workspace, allowedPaths } = place
   const told = outcome.kind === 'exited' ? outcome.folder : undefined
-  // The shell of a server still runs, and one that was stopped can't be asked.
+  // The shell of a running server or of a stopped command hasn't reported its folder.
   const final = told ?? extractCommandFinalCwd(readCommands(command, folder), folder)
   const isUsable = (path: string) => isFolder(path) && isPathAllowed(path, workspace, allowedPaths)
   return [final, folder].find(isUsable) ?? workspace

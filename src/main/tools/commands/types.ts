@@ -2,47 +2,50 @@ import type { RunOptions as ProcessOptions } from '../../base/processes/childPro
 import type { EarlierCall, ConsentRequest, Permissions } from '../registry/types'
 import type { Confinement } from './sandbox/landlock'
 
-/** A line for the user's shell, or a program that is started without one. */
+/** A command line for the user's shell, or a program that is started without a shell. */
 export type Command = string | ProgramCall
 
 export interface ProgramCall {
   program: string
   args: string[]
-  /** The text that the program runs, for those who judge the call. */
+  /** The code that the program runs, so that the call can be checked. */
   code?: string
 }
 
-/** Where a command runs, and what it may touch. */
+/** The folder in which a command runs, and what it may access. */
 export interface CommandPlace {
   folder: string
   workspace: string
-  /** Folders that the user allowed beside the workspace. */
+  /** Folders that the user has allowed in addition to the workspace. */
   allowedPaths?: readonly string[]
   permissions?: Permissions
-  /** For finished files, wherever it lies. */
+  /** The folder for finished files. It can be anywhere. */
   outputDir?: string
-  /** Calls of the task that ran before: what they have made is its own. */
+  /** The previous calls of the task. Files that they have created belong to the task. */
   earlierCalls?: readonly EarlierCall[]
-  /** Whether all that lies in these folders can be brought back. Without it nothing can. */
-  keeps?: (folders: string[]) => Promise<boolean>
+  /** Returns whether everything in the given folders can be restored. If undefined, nothing can. */
+  canRestore?: (folders: string[]) => Promise<boolean>
 }
 
-/** How a command runs, and how long. */
+/** Options for running a command. */
 export interface RunOptions extends Pick<
   ProcessOptions,
   'env' | 'keepsInputOpen' | 'timeoutMs' | 'signal' | 'maxOutput' | 'onOutput'
 > {
-  /** The folder for finished files, which the command finds as QUORVEL_OUTPUT_DIR. */
+  /** The folder for finished files, which is passed to the command as QUORVEL_OUTPUT_DIR. */
   outputDir?: string
-  /** Returns its address once the command turns out to be a server: then nobody waits any longer. */
+  /**
+   * Resolves to the address once the command turns out to be a server. Then the call returns without waiting for its
+   * end.
+   */
   untilServing?: (pid: number) => Promise<string>
 }
 
 export interface RunInFolder extends RunOptions {
   folder: string
-  /** Without it, nothing limits what the command may do. */
+  /** If undefined, the command runs without a sandbox. */
   confinement?: Confinement
 }
 
-/** Asks the user whether a command may run that can't be taken back. */
+/** Asks the user for consent before a command that can't be undone. */
 export type AskConsent = (request: ConsentRequest) => Promise<boolean>

@@ -1,5 +1,5 @@
-import { makePlaces } from '../../../tools/commands/sandbox/makePlaces'
-import { placeToOpen } from '../../../tools/commands/sandbox/places'
+import { createInAdvance } from '../../../tools/commands/sandbox/createInAdvance'
+import { accessFor } from '../../../tools/commands/sandbox/places'
 import { runningTask } from '../../task/runningTasks'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
@@ -12,7 +12,7 @@ import { answerMs, folderToOpen } from './askForFolders'
 export async function askForPlaces(state: LoopState, run: LoopRun): Promise<LoopState> {
   let next = state
   for (const { refusedPath, isBlocked } of state.records) {
-    const wanted = isBlocked && refusedPath && !folderToOpen(refusedPath) && placeToOpen(refusedPath)
+    const wanted = isBlocked && refusedPath && !folderToOpen(refusedPath) && accessFor(refusedPath)
     if (wanted && !next.askedFolders.some(({ path }) => path === wanted.place))
       next = await askFor(wanted, next, run)
   }
@@ -20,7 +20,7 @@ export async function askForPlaces(state: LoopState, run: LoopRun): Promise<Loop
 }
 
 async function askFor(
-  { use, place }: NonNullable<ReturnType<typeof placeToOpen>>,
+  { use, place }: NonNullable<ReturnType<typeof accessFor>>,
   state: LoopState,
   { decisionMgr, task }: LoopRun,
 ): Promise<LoopState> {
@@ -34,7 +34,7 @@ async function askFor(
   const isAllowed = choiceIndex === 0
   if (isAllowed) {
     runningTask(task.taskId)?.permissions[use].push(place)
-    makePlaces([place])
+    createInAdvance([place])
   }
   const content = isAllowed
     ? `用户允许命令${isReading ? '读取' : '读取和修改'} ${place}：请把没有完成的部分再执行一次。`

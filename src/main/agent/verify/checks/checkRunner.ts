@@ -66,7 +66,7 @@ async function runOnce(
     ...options,
     ...{ command, maxOutput },
     env: { ...env, OPENAI_API_KEY: undefined }, // the user hasn't asked for this run, so it gets no API key
-    place: { folder, workspace: copy.folder, keeps: async () => true },
+    place: { folder, workspace: copy.folder, canRestore: async () => true },
     askConsent: async ({ isUndoable = false }) => isUndoable,
     onOutput: (text) => watch.read(text),
     untilServing: (pid) => watch.untilServes(pid),

@@ -4,7 +4,7 @@ import type { GateResult, ProjectCheck } from '../../../../shared/agent/work'
 import { messageOf } from '../../../../shared/result'
 import type { DevServers } from '../../../tools/commands/devServers/DevServers'
 import { portAnswers } from '../../../tools/commands/devServers/probes/fetchPage'
-import { saysPortIsTaken, takenPorts } from '../../../tools/commands/devServers/probes/serverOutput'
+import { reportsPortInUse, portsInUse } from '../../../tools/commands/devServers/probes/serverOutput'
 import { mayRunProgramsOf } from '../../../workspace/trust/trust'
 import type { NodeContext } from '../../task/nodes'
 import { pageTaskId, registerStepAbort } from '../../task/runningTasks'
@@ -156,7 +156,7 @@ export class GateRun {
     // A failed run by the agent is repeated for jest, whose normal output can look like failures (the check runs it
     // silently), and if a port was taken (the check frees it).
     const isClear =
-      agentRun && (agentRun.ok || !(script.text.includes('jest') || saysPortIsTaken(agentRun.output)))
+      agentRun && (agentRun.ok || !(script.text.includes('jest') || reportsPortInUse(agentRun.output)))
     const result: CheckResult = isClear ? agentRun : await this.runWithoutServers(checkNames[key], check)
     const known = { folder, calls: records.length }
     if (result.ok) return { ...known, ...resultOf(result) }
@@ -248,7 +248,7 @@ export class GateRun {
    */
   private async runWithoutServers(name: string, check: Check): Promise<CheckResult> {
     const result = await this.execute(name, check)
-    const ports = result.ok ? [] : takenPorts(result.whole ?? result.output)
+    const ports = result.ok ? [] : portsInUse(result.whole ?? result.output)
     const resume = ports.length > 0 ? await this.parts.servers?.pause(ports) : undefined
     if (!resume) return result
     try {
@@ -303,7 +303,7 @@ const untrustedResult: GateResult = {
 
 /** Whether a check has failed because another process uses a port that it needs. */
 async function isPortTaken(output: string): Promise<boolean> {
-  const answers = await Promise.all(takenPorts(output).map(portAnswers))
+  const answers = await Promise.all(portsInUse(output).map(portAnswers))
   return answers.includes(true)
 }
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GateResult, ToolExecutionRecord } from '../../../../shared/agent/work'
-import { lockedBy } from '../../../tools/commands/packageManager'
+import { lockFileManager } from '../../../tools/commands/packageManager'
 import { readManifest } from '../../../tools/commands/projectFiles'
 import { hasChosenPackages, isInstalled, packagesIn } from '../project/packages'
 
@@ -14,7 +14,7 @@ export function checkDependencies(folder: string, records: readonly ToolExecutio
   if (isInstalled(folder)) return { ok: true, detail: 'node_modules 已存在，依赖就绪' }
   if (Object.keys(packagesIn(readManifest(folder))).length === 0)
     return { ok: true, detail: '项目没有依赖，无需安装' }
-  if (!lockedBy(folder)) return { ok: true, detail: '无 lockfile（可能是全新项目），跳过依赖检查' }
+  if (!lockFileManager(folder)) return { ok: true, detail: '无 lockfile（可能是全新项目），跳过依赖检查' }
   return hasChosenPackages(folder, records)
     ? { ok: false, detail: '存在 lockfile 但 node_modules 缺失，需要先安装依赖（npm install）' }
     : { ok: true, detail: '依赖在任务开始前就没有安装，不影响本次任务' }

@@ -7,7 +7,7 @@ import { DeployTool } from './DeployTool'
 const top = mkdtempSync(join(tmpdir(), 'deploy-'))
 const placeholder = 'echo "Error: no deploy specified"'
 
-/** Stands in for the programs that would publish something. */
+/** Fake programs, so that the tests publish nothing. */
 beforeAll(() => {
   for (const name of ['npx', 'yarn'])
     writeFileSync(join(top, name), `#!/bin/sh\necho ran ${name} "$@"\n`, { mode: 0o755 })
@@ -65,7 +65,7 @@ it.each([
   expect(await new DeployTool().execute({ platform }, { workspacePath: folder })).toMatchObject(answer)
 })
 
-it('asks before a script that changes what lies outside', async () => {
+it('asks before a script that changes files outside of the project', async () => {
   const folder = join(top, 'harmful')
   mkdirSync(folder)
   const deploy = 'cp README.md ~/.bashrc'

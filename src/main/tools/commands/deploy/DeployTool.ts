@@ -4,7 +4,7 @@ import { summaryOf } from '../commandOutcome'
 import { consentFor } from '../guards/judgeCommand'
 import { packageManagerOf } from '../packageManager'
 import { workspaceOf } from '../../../workspace/folders/pathRules'
-import { placeOf } from '../placeOf'
+import { commandPlaceOf } from '../commandPlaceOf'
 import { reachOf } from '../reach/reachOf'
 import { readManifest, scriptsOf } from '../projectFiles'
 import { runCommand } from '../runCommand'
@@ -13,7 +13,7 @@ import { DEPLOY_PLATFORMS, deployGuide, type DeployPlatform } from './deployPlat
 
 type DeployArgs = { platform?: string }
 
-interface DeployAnswer {
+interface DeployResult {
   [field: string]: unknown
   success: boolean
   deployed: boolean
@@ -22,16 +22,16 @@ interface DeployAnswer {
   detail?: string
 }
 
-const longestDeployMs = 180_000
-const longestOutput = 8_388_608
+const timeoutLimitMs = 180_000
+const maxOutputLength = 8_388_608
 
 export class DeployTool extends BaseTool {
   readonly name = 'deploy'
   readonly description = '用项目自带的部署脚本把它部署到线上；没有脚本时返回部署指引。'
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'Globe', label: '部署' }
-  /** Time for the deployment's own limit to end it first. */
-  override readonly timeoutMs = longestDeployMs + 20_000
+  /** Longer than the deployment's own limit, so that this one applies first. */
+  override readonly timeoutMs = timeoutLimitMs + 20_000
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
@@ -42,28 +42,28 @@ export class DeployTool extends BaseTool {
     },
   }
 
-  constructor(private readonly keeps?: CommandPlace['keeps']) {
+  constructor(private readonly canRestore?: CommandPlace['canRestore']) {
     super()
   }
 
-  /** The project's own script may do anything. */
+  /** Asks for consent, because the project's own script could do anything. */
   override async consentFor(args: DeployArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
-    const place = placeOf({ cwd: workspaceOf(context) }, context)
+    const place = commandPlaceOf({ cwd: workspaceOf(context) }, context)
     const { command } = planOf(args, place.folder)
-    return command ? consentFor(command, { ...place, keeps: this.keeps }) : undefined
+    return command ? consentFor(command, { ...place, canRestore: this.canRestore }) : undefined
   }
 
-  /** A script of the project's own may lead anywhere, whatever can be read of it. */
+  /** Always reports that data is sent, because a project's script could deploy to any server. */
   override async reachOf(args: DeployArgs, context: ToolContext): Promise<Reach> {
-    const place = placeOf({ cwd: workspaceOf(context) }, context)
+    const place = commandPlaceOf({ cwd: workspaceOf(context) }, context)
     const { command } = planOf(args, place.folder)
     if (!command) return NO_REACH
     const { reads, sends } = await reachOf(command, place)
     return { reads, sends: sends.length > 0 ? sends : [{ to: '部署脚本指定的服务器', isAlwaysAsked: true }] }
   }
 
-  async execute(args: DeployArgs, context: ToolContext = {}): Promise<DeployAnswer> {
-    const place = placeOf({ cwd: workspaceOf(context) }, context)
+  async execute(args: DeployArgs, context: ToolContext = {}): Promise<DeployResult> {
+    const place = commandPlaceOf({ cwd: workspaceOf(context) }, context)
     const { platform, command } = planOf(args, place.folder)
     if (!command) {
       const detail = platform
@@ -85,7 +85,7 @@ export class DeployTool extends BaseTool {
   }
 }
 
-/** What a deployment runs. Without a platform it is the project's own script. */
+/** Returns the command that deploys the project: its own script, or else that of the platform. */
 function planOf({ platform = '' }: DeployArgs, folder: string): { platform?: string; command?: string } {
   const manifest = readManifest(folder)
   if (hasDeployScript(manifest)) return { command: `${packageManagerOf(folder)} run deploy` }
@@ -102,17 +102,17 @@ function findPlatform(wanted: string, manifest: Record<string, unknown>): Deploy
   if (wanted) return DEPLOY_PLATFORMS.find(({ name }) => name.toLowerCase().includes(wanted))
   const scripts = scriptsOf(manifest).map(([name, script]) => `${name}: ${script}\n`)
   const text = `${scripts.join('')} ${Object.keys(manifest).join(' ')}`
-  return DEPLOY_PLATFORMS.find(({ trace }) => trace.test(text))
+  return DEPLOY_PLATFORMS.find(({ pattern }) => pattern.test(text))
 }
 
 async function runDeployCommand(command: string, place: CommandPlace, { signal, onOutput }: ToolContext) {
   const outcome = await runCommand({
     ...{ command, place, signal, onOutput },
     askConsent: null,
-    // Nobody is there to agree to the download of the platform's program.
+    // Confirms the download of the platform's program, because there is no one to answer.
     env: { npm_config_yes: 'true' },
-    timeoutMs: longestDeployMs,
-    maxOutput: longestOutput,
+    timeoutMs: timeoutLimitMs,
+    maxOutput: maxOutputLength,
   })
   const { success, stdout, stderr } = summaryOf(outcome)
   return { isDone: success, output: (stdout + stderr).trim().slice(0, 4000) }

@@ -1,21 +1,21 @@
 export interface DeployPlatform {
   name: string
-  /** Found in a project's scripts when it is used there. */
-  trace: RegExp
-  /** None where only a script of the project can deploy. */
+  /** Matches the scripts of a project that uses the platform. */
+  pattern: RegExp
+  /** Undefined if only a script of the project can deploy there. */
   command?: string
 }
 
 export const DEPLOY_PLATFORMS: DeployPlatform[] = [
-  { name: 'Vercel', trace: /vercel/i, command: 'npx vercel --prod --yes' },
+  { name: 'Vercel', pattern: /vercel/i, command: 'npx vercel --prod --yes' },
   {
     name: 'CloudBase',
-    trace: /tcb|cloudbase/i,
+    pattern: /tcb|cloudbase/i,
     command: 'npx -p @cloudbase/cli tcb framework deploy --force',
   },
-  { name: 'EdgeOne Pages', trace: /edgeone/i, command: 'npx edgeone pages deploy' },
-  { name: 'Netlify', trace: /netlify/i, command: 'npx netlify deploy --prod --json' },
-  { name: 'GitHub Pages', trace: /gh-pages/i },
+  { name: 'EdgeOne Pages', pattern: /edgeone/i, command: 'npx edgeone pages deploy' },
+  { name: 'Netlify', pattern: /netlify/i, command: 'npx netlify deploy --prod --json' },
+  { name: 'GitHub Pages', pattern: /gh-pages/i },
 ]
 
 export const deployGuide = [

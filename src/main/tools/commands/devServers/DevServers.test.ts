@@ -16,7 +16,7 @@ const top = mkdtempSync(join(tmpdir(), 'dev-servers-'))
 const vite = fileURLToPath(new URL('../../../../../node_modules/vite/bin/vite.js', import.meta.url))
 afterAll(() => rmSync(top, { recursive: true }))
 
-/** Other runs of these tests may be under way. */
+/** Returns a free port, because several runs of these tests can be active at the same time. */
 async function freePort(): Promise<number> {
   const server = createServer().listen(0)
   await once(server, 'listening')
@@ -27,7 +27,7 @@ async function freePort(): Promise<number> {
 const [vitePort, pagePort] = [await freePort(), await freePort()]
 const [itemsPort, otherPort, pausedPort] = [await freePort(), await freePort(), await freePort()]
 
-/** A project with a tool and servers of its own, as if it were the only one of a run of the program. */
+/** Creates a project with its own tool and servers. */
 function project(name: string, files: Record<string, string>) {
   const folder = join(top, name)
   for (const [path, text] of Object.entries(files)) {
@@ -46,7 +46,7 @@ function manifest(dev: string): string {
   return JSON.stringify({ name: 'fixture-shop', type: 'module', scripts: { dev, start: dev } })
 }
 
-/** A server on a free port. `port` is known in both texts. */
+/** Returns the source of a server on a free port. Both texts can use the variable `port`. */
 function server(answer: string, whenReady: string, host = ''): string {
   return `import { createServer } from 'node:http'
     const server = createServer((request, response) => { ${answer} })
@@ -118,7 +118,7 @@ describe.concurrent('development servers', () => {
     60_000,
   )
 
-  it('serves two callers with one start, and puts a new server in the place of the old one', async () => {
+  it('starts a server once for two simultaneous calls, and replaces it on the next start', async () => {
     const { run, servers } = project('twice', {
       'package.json': manifest('node server.js'),
       'server.js': server(json, 'console.log(`listening on http://localhost:${port}/`)'),
@@ -132,8 +132,8 @@ describe.concurrent('development servers', () => {
     await servers.cleanupAllDevServers()
   }, 60_000)
 
-  it('lets the servers of one folder run side by side, unless they want the same port', async () => {
-    // `npm start` is the page, `npm run dev` its data.
+  it('runs several servers of a folder at the same time, unless they need the same port', async () => {
+    // `npm start` serves the page, `npm run dev` its data.
     const text = (port: number) =>
       server(json, 'console.log(`http://localhost:${port}/`)').replace('listen(0', `listen(${port}`)
     const { run, servers } = project('both', {
@@ -158,7 +158,7 @@ describe.concurrent('development servers', () => {
     expect(await answers()).toEqual([false, false])
   }, 60_000)
 
-  it('leaves nothing running after a broken page', async () => {
+  it('stops the server if its page doesn’t work', async () => {
     const { run, folder } = project('broken', {
       'package.json': manifest('node server.js'),
       'server.js': `import fs from 'node:fs'
@@ -170,7 +170,7 @@ describe.concurrent('development servers', () => {
     expect(await portAnswers(Number(readFileSync(join(folder, 'port'), 'utf8')))).toBe(false)
   }, 60_000)
 
-  it('takes a page that answers for healthy, whatever it or the log says, and tells just what it answered', async () => {
+  it('treats a page as healthy if the server responds, whatever the page or log contain', async () => {
     const { run, servers } = project('codes', {
       'package.json': manifest('node server.js'),
       'server.js': server(
@@ -184,7 +184,7 @@ describe.concurrent('development servers', () => {
     await servers.cleanupAllDevServers()
   }, 60_000)
 
-  it('waits for the end of what opens no port, and hands over its output', async () => {
+  it('waits for the end of a command that opens no port, and returns its output', async () => {
     const { run } = project('job', {
       'package.json': manifest('node job.js'),
       'job.js': `console.log('begun'); setTimeout(() => { console.log('3 mails sent'); process.exit(3) }, 18_000)`,
@@ -196,7 +196,7 @@ describe.concurrent('development servers', () => {
     })
   }, 60_000)
 
-  it('pauses the server that holds a port', async () => {
+  it('pauses the server on a given port', async () => {
     const { run, servers } = project('paused', {
       'package.json': manifest('node server.js'),
       'server.js': server(json, 'console.log(`http://localhost:${port}/`)').replace(
@@ -213,7 +213,7 @@ describe.concurrent('development servers', () => {
     await servers.cleanupAllDevServers()
   }, 60_000)
 
-  it('ends a server that nobody waits for any more', async () => {
+  it('stops a server when its start is aborted', async () => {
     const { run, folder } = project('unwanted', {
       'package.json': manifest('node server.js'),
       'server.js': `import fs from 'node:fs'
@@ -254,7 +254,7 @@ describe.concurrent('development servers', () => {
     60_000,
   )
 
-  it('lets a watcher work beside the server, and ends with the program whatever commands have left', async () => {
+  it('runs a watcher beside the server, and stops everything when the program ends', async () => {
     const { folder, run, servers } = project('watched', {
       'package.json': manifest('node server.js'),
       'server.js': server(json, 'console.log(`http://localhost:${port}/`)'),
@@ -273,7 +273,7 @@ describe.concurrent('development servers', () => {
     expect(isProcessAlive(pid)).toBe(false)
   }, 60_000)
 
-  it('tells why a server ended at once, and takes a script that has done its work for a success', async () => {
+  it('explains why a server has ended immediately, and reports a completed script as successful', async () => {
     const { run } = project('ends', {
       'package.json': manifest('node -e "throw new Error(`no database`)"'),
       'done/package.json': manifest('echo 3 files written'),
@@ -289,7 +289,7 @@ describe.concurrent('development servers', () => {
     })
   }, 60_000)
 
-  it('leaves a plain command running that turns out to be a server, and starts it anew when it is run again', async () => {
+  it('keeps an ordinary command running that turns out to be a server, and restarts it when it is run again', async () => {
     const { run, servers } = project('plain', {
       'app.js': `const server = require('http').createServer((_, r) => r.end(String(process.pid)))
         server.listen(${pagePort}, () => console.log('Running on http://localhost:${pagePort}'))`,
@@ -303,14 +303,14 @@ describe.concurrent('development servers', () => {
       pids.add(await ask())
     }
     expect(pids.size).toBe(3)
-    // On a busy machine it may fail only after the command has answered.
+    // On a busy machine, it may only fail after the command has returned.
     const fail = async () => expect((await run('node app.js & sleep 4')).stderr ?? '').toContain('EADDRINUSE')
     await vi.waitFor(fail, { timeout: 60_000 })
     await servers.cleanupAllDevServers()
     expect(await ask()).toBeUndefined()
   }, 120_000)
 
-  it('ends the servers of an earlier run, but no other process that has got their ids', async () => {
+  it('stops the servers of an earlier run, but no other process with the same id', async () => {
     const start = () => spawn('sleep', ['100'], { detached: true })
     const [orphan, stranger] = [start(), start()]
     const { servers, registryFile } = project('orphans', {})

@@ -6,15 +6,15 @@ import { readJson, writeJson } from '../../../base/files/jsonFile'
 import { isProcessAlive, killProcessTree, processStartTime } from '../../../base/processes/processTree'
 import type { CommandOutcome, Exited, Serving } from '../commandOutcome'
 import type { RunInFolder } from '../types'
-import { LeftBehind } from './LeftBehind'
-import { saysPortIsTaken, takenPorts } from './probes/serverOutput'
-import { livingMember } from './processGroup'
+import { BackgroundProcesses } from './BackgroundProcesses'
+import { reportsPortInUse, portsInUse } from './probes/serverOutput'
+import { findRunningMember } from './processGroup'
 import { runUntilServing } from './runUntilServing'
 import type { ServerProcess } from './ServerProcess'
 import { runDevServer, stopped, type DevServerStart } from './runDevServer'
 
 interface DevServerEntry {
-  /** -1 when unknown. */
+  /** -1 if unknown. */
   pid: number
   url: string | null
   port: number | null
@@ -27,28 +27,31 @@ interface RunningServer extends DevServerEntry {
   server: ServerProcess
 }
 
-/** The development servers that the agent has started: a folder may have one for its page and one for its data. */
+/**
+ * Manages the development servers that the agent has started. A folder can have several, such as one for the page and
+ * one for the data.
+ */
 export class DevServers {
   private readonly runningDevServers = new Map<string, RunningServer>()
   private readonly pendingDevServerStarts = new Map<string, Promise<CommandOutcome>>()
-  /** Those that are still starting too. */
-  private readonly living = new Set<ServerProcess>()
-  private readonly leftBehind = new LeftBehind()
+  /** All servers, including those that are still starting. */
+  private readonly activeServers = new Set<ServerProcess>()
+  private readonly backgroundProcesses = new BackgroundProcesses()
   private saved: Promise<void> = Promise.resolve()
 
   constructor(private readonly registryFile = join(homeFolder(), '.quorvel', 'dev-servers.json')) {}
 
-  /** Starts a server in place of the same one before. A start of it that is under way serves both callers. */
+  /** Starts a server, or restarts it if it is running. Simultaneous calls for the same server share one start. */
   async start(start: DevServerStart): Promise<CommandOutcome> {
     const key = keyOf(start)
     const pending = this.pendingDevServerStarts
     for (let other = pending.get(key); other; other = pending.get(key)) {
-      await other.catch(() => {}) // its own caller hears of it
+      await other.catch(() => {}) // the error is reported to the other caller
       const running = this.runningDevServers.get(key)
       if (running) return reuse(running)
     }
     if (start.signal?.aborted) return stopped('abort', start)
-    const started = this.startAnew(start)
+    const started = this.restart(start)
     pending.set(key, started)
     try {
       return await started
@@ -57,17 +60,17 @@ export class DevServers {
     }
   }
 
-  /** Runs a command of which nobody knows yet whether it is a server. */
+  /** Runs a command that could turn out to be a server. */
   runUntilServing(command: string, options: RunInFolder): Promise<CommandOutcome> {
-    return runUntilServing(command, { ...options, leftBehind: this.leftBehind })
+    return runUntilServing(command, { ...options, leftBehind: this.backgroundProcesses })
   }
 
-  /** Takes over what a program has left running, to end it with this one. */
-  async keepLeftBehind({ group }: Exited, folder: string, program: string): Promise<void> {
-    await this.leftBehind.add(group, folder, program)
+  /** Takes over the processes that a program has left running, so that they end with this program. */
+  async trackBackgroundProcesses({ group }: Exited, folder: string, program: string): Promise<void> {
+    await this.backgroundProcesses.add(group, folder, program)
   }
 
-  /** Where those that run can be reached, with the folders of their projects. */
+  /** Returns the addresses of the running servers with the folders of their projects. */
   addresses(): { folder: string; address: string }[] {
     return [...this.runningDevServers.values()].flatMap(({ url, start: { project: folder } }) =>
       url ? [{ folder, address: new URL(url).origin }] : [],
@@ -75,8 +78,8 @@ export class DevServers {
   }
 
   /**
-   * Ends the servers on these ports for a while, since something else needs them. Returns the function that starts them
-   * again; undefined where there are none.
+   * Stops the servers on the given ports, because something else needs them. Returns a function that restarts them,
+   * or undefined if there are none.
    */
   async pause(ports: number[]): Promise<(() => Promise<void>) | undefined> {
     const paused = await this.stopServers(({ port }) => port !== null && ports.includes(port))
@@ -86,7 +89,7 @@ export class DevServers {
     }
   }
 
-  /** Ends the servers that an earlier run of the program has left. Called once, at the start. */
+  /** Stops the servers that an earlier run of the program has left running. Called once at the start. */
   async cleanupOrphanDevServers(): Promise<void> {
     try {
       const registry = await readJson(this.registryFile, isRegistry)
@@ -100,20 +103,24 @@ export class DevServers {
     }
   }
 
-  /** Ends all that commands have left running. When it resolves they are gone and their ports are free. */
+  /** Stops all processes that commands have left running. Resolves once they have ended and their ports are free. */
   async cleanupAllDevServers(): Promise<void> {
     this.runningDevServers.clear()
-    await Promise.all([...Array.from(this.living, (server) => server.stop()), this.leftBehind.endAll()])
+    await Promise.all([
+      ...Array.from(this.activeServers, (server) => server.stop()),
+      this.backgroundProcesses.endAll(),
+    ])
     await this.saved
-    await rm(this.registryFile, { force: true }).catch(() => {}) // the next start finds it outdated
+    await rm(this.registryFile, { force: true }).catch(() => {}) // the next start ignores outdated entries
   }
 
-  private async startAnew(start: DevServerStart): Promise<CommandOutcome> {
+  private async restart(start: DevServerStart): Promise<CommandOutcome> {
     await this.stopServers((_server, key) => key === keyOf(start))
     const outcome = await this.launch(start)
-    if (!saysPortIsTaken(failureOf(outcome))) return outcome
-    // Most likely the same server started in another way: `npm start` before, `node server.js` now.
-    const taken = takenPorts(failureOf(outcome))
+    if (!reportsPortInUse(failureOf(outcome))) return outcome
+    // The port is probably used by the same server, started with another command such as `npm start` instead of `node
+    // server.js`.
+    const taken = portsInUse(failureOf(outcome))
     const ended = await this.stopServers(
       ({ start: { project }, port }) =>
         project === start.project && (taken.length === 0 || (port !== null && taken.includes(port))),
@@ -144,13 +151,13 @@ export class DevServers {
     let server: ServerProcess | undefined
     const outcome = await runDevServer(start, (started) => {
       server = started
-      this.living.add(started)
+      this.activeServers.add(started)
       void started.ended.then(() => {
-        this.living.delete(started)
+        this.activeServers.delete(started)
         this.forgetDevServer(key, started)
       })
     })
-    const pid = server?.pid && (await livingMember(server.pid))
+    const pid = server?.pid && (await findRunningMember(server.pid))
     if (outcome.kind === 'serving' && server && pid) {
       const { url } = outcome
       this.runningDevServers.set(key, {
@@ -216,14 +223,13 @@ function isRegistry(value: unknown): value is Registry {
   )
 }
 
-const longestStartMs = 180_000
+const maxStartMs = 180_000
 const clockStepMs = 2000
 
 /**
- * The system gives the ids of ended processes to new ones. A server is registered soon after its birth:
- * whatever was born at another time is somebody else's.
+ * Whether the process with this id is the registered one. The system reuses ids, so the start time has to match, too.
  */
 async function isSameProcess({ pid, startedAt }: Registry['entries'][number]): Promise<boolean> {
   const born = isProcessAlive(pid) ? await processStartTime(pid) : undefined
-  return born !== undefined && born < startedAt + clockStepMs && born > startedAt - longestStartMs
+  return born !== undefined && born < startedAt + clockStepMs && born > startedAt - maxStartMs
 }

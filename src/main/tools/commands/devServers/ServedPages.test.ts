@@ -9,7 +9,7 @@ const folder = realpathSync(mkdtempSync(join(tmpdir(), 'served-')))
 const pages = new ServedPages({ addresses: () => [] })
 const page = (title: string) => `<!doctype html><title>${title}</title>`
 
-/** Shows what lies in "public", and the first page for all other addresses. */
+/** A server for the files in "public". It returns the first page for unknown paths. */
 const program = `const { readFileSync } = require('node:fs')
 const server = require('node:http').createServer(({ url }, response) => {
   const read = (name) => readFileSync('public/' + name)
@@ -33,7 +33,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true })
 })
 
-// Windows tells nobody in which folder a process runs.
+// Windows doesn't report the working directory of a process.
 it.skipIf(process.platform === 'win32')('finds the pages of a server that the user has started', async () => {
   expect(await pages.inFolder(folder)).toBe(address.slice(0, -1))
   expect(await pages.inFolder(join(folder, 'notes'))).toBeUndefined()
@@ -42,6 +42,6 @@ it.skipIf(process.platform === 'win32')('finds the pages of a server that the us
   expect(await pages.ofFile(join(folder, 'notes/plan.html'))).toBeUndefined()
 })
 
-it('names the command that starts the server of a project', () => {
+it('returns the command that starts the server of a project', () => {
   expect(pages.startCommandOf(join(folder, 'public/index.html'))).toBe('npm start')
 })

@@ -11,13 +11,13 @@ import { untilGroupEnds } from './processGroup'
 
 export type ServerEnd = { exitCode: number | null } | { error: Error }
 
-/** What turns out to be no server is answered with its output. */
-const keptOutput = 100_000
-const longestLog = 10_000_000
+/** Enough to return the output if the command turns out not to be a server. */
+const maxOutputLength = 100_000
+const maxLogBytes = 10_000_000
 
-/** A command that goes on running, with all that it started. */
+/** The process of a command that keeps running, with all its child processes. */
 export class ServerProcess {
-  /** Settles when nothing of it runs any more: `npm run dev &` outlives its shell. */
+  /** Resolves when all processes have ended, because `npm run dev &` outlives its shell. */
   readonly ended: Promise<ServerEnd>
   hasEnded = false
   onText: () => void = () => {}
@@ -28,7 +28,7 @@ export class ServerProcess {
 
   constructor(command: string, options: RunInFolder) {
     this.log = openLog(command)
-    // Python tells a pipe nothing until it has told a lot.
+    // Without this setting, Python buffers its output if that isn't a terminal.
     this.child = startCommand(command, { ...options, env: { PYTHONUNBUFFERED: '1', ...options.env } })
     for (const from of ['stdout', 'stderr'] as const)
       this.child[from]?.setEncoding('utf8').on('data', (text: string) => {
@@ -38,22 +38,22 @@ export class ServerProcess {
       })
     this.ended = this.watchEnd().finally(() => {
       this.hasEnded = true
-      this.forgetOutput()
+      this.stopRecording()
     })
   }
 
-  /** The id of its process group. */
+  /** The id of the process group. */
   get pid(): number | undefined {
     return this.child.pid
   }
 
-  /** The last it has printed, without colours. */
+  /** The latest output, without colour codes. */
   get output(): string {
     return cleanTerminalOutput(this.buffer)
   }
 
-  /** Its output is read on and dropped: a server whose output nobody takes stalls or dies. */
-  forgetOutput(): void {
+  /** Stops recording the output. It is still read, because a server blocks if its output isn't read. */
+  stopRecording(): void {
     this.isWatched = false
     this.log?.end()
   }
@@ -63,8 +63,8 @@ export class ServerProcess {
   }
 
   private read(text: string): void {
-    if (this.log && this.log.bytesWritten < longestLog) this.log.write(text)
-    this.buffer = (this.buffer + text).slice(-keptOutput)
+    if (this.log && this.log.bytesWritten < maxLogBytes) this.log.write(text)
+    this.buffer = (this.buffer + text).slice(-maxOutputLength)
     this.onText()
   }
 
@@ -77,7 +77,7 @@ export class ServerProcess {
     })
     if (pid === undefined) return end
     await untilGroupEnds(pid)
-    // The last it has printed may still be on its way; what left the group may keep its output open.
+    // The last output may arrive later. A detached process could keep the pipe open, so the wait is limited.
     await Promise.race([isRead, wait(1000)])
     return end
   }
@@ -87,7 +87,7 @@ function openLog(command: string): WriteStream | undefined {
   try {
     const name = command.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 40)
     const file = join(privateTempFolder('dev-server'), `${name}-${Date.now()}.log`)
-    return createWriteStream(file, { flags: 'a' }).on('error', () => {}) // the start doesn't depend on it
+    return createWriteStream(file, { flags: 'a' }).on('error', () => {}) // the log file isn't essential
   } catch {
     return undefined
   }

@@ -3,37 +3,39 @@ import { findOwnAddress } from './probes/findAddress'
 import { extractServerUrl } from './probes/serverOutput'
 
 const quietMs = 10_000
-/** After it has told an address. */
+/** Applies after the output has contained an address. */
 const quietAfterAddressMs = 2000
-const keptOutput = 8192
-/** Tests and builds start servers too, and work on in silence. */
-const worksInSilence = /(?:\b(?:test|spec|e2e|bench|build)|playwright|cypress|jest)[^;&|\n]*$/i
+const maxOutputLength = 8192
+/** Commands such as tests and builds, which also start servers but keep working without output. */
+const quietCommands = /(?:\b(?:test|spec|e2e|bench|build)|playwright|cypress|jest)[^;&|\n]*$/i
 
-/** Finds out whether a command that doesn't end is a server: it answers, and has nothing more to say. */
+/** Detects whether a running command is a server: it accepts requests and prints nothing new. */
 export class ServerWatch {
-  /** The command's process group, once it runs. */
+  /** The id of the command's process group, once it is running. */
   group: number | undefined
   private output = ''
   private lastOutput = Date.now()
-  private readonly over = new AbortController()
+  private readonly abortController = new AbortController()
 
-  /** Without `quiet`, the silence that shows a server depends on what it has said. */
+  /**
+   * `quiet` is the time without output after which the command can be a server. By default it depends on the output.
+   */
   constructor(
     private readonly command: string,
     private readonly quiet?: number,
   ) {}
 
   read(text: string): void {
-    this.output = (this.output + text).slice(-keptOutput)
+    this.output = (this.output + text).slice(-maxOutputLength)
     this.lastOutput = Date.now()
   }
 
-  /** Answers with its address when it is one. */
+  /** Resolves to the server's address. Never resolves if the command isn't a server. */
   async untilServes(group: number): Promise<string> {
     this.group = group
-    if (this.quiet === undefined && worksInSilence.test(this.command)) return new Promise(() => {})
+    if (this.quiet === undefined && quietCommands.test(this.command)) return new Promise(() => {})
     for (let pause = 500; ;) {
-      await wait(pause, undefined, { signal: this.over.signal })
+      await wait(pause, undefined, { signal: this.abortController.signal })
       const usual = extractServerUrl(this.output, []) ? quietAfterAddressMs : quietMs
       if (Date.now() - this.lastOutput < (this.quiet ?? usual)) continue
       const address = await findOwnAddress(group, [])
@@ -42,7 +44,7 @@ export class ServerWatch {
     }
   }
 
-  /** The first address at which something that the command has left in the background answers. */
+  /** Returns the address of a server that the command has started in the background. */
   async findBackgroundServer(): Promise<string | undefined> {
     for (let looks = 0; looks < 5; looks++) {
       await wait(300)
@@ -53,6 +55,6 @@ export class ServerWatch {
   }
 
   end(): void {
-    this.over.abort()
+    this.abortController.abort()
   }
 }

@@ -33,6 +33,6 @@ it.each([
   expect(isWatcher(command, '/w')).toBe(isWatching)
 })
 
-it('knows where the server runs', () => {
+it('returns the folder in which the server runs', () => {
   expect(findDevServer('cd web && npm run dev', '/w')?.folders[0]).toBe('/w/web')
 })

@@ -16,7 +16,7 @@ const DEV_SERVER_PATTERNS = [
   /^vue-cli-service\s+serve/i,
   /^react-scripts\s+start/i,
   /^ng\s+serve/i,
-  // What the model is told to show plain pages with.
+  // The prompt tells the model to use this for plain pages.
   /^python[\d.]*\s.*-m\s*http\.server/i,
   /^(?:serve|http-server|live-server|json-server)(?:\s|$)/i,
   /^(?:node|tsx|ts-node|bun|deno)\s(?:.*[\s/\\])?server\.[cm]?[jt]s(?:\s|$)/i,
@@ -28,7 +28,7 @@ const watching =
   /^(?:tsc|vue-tsc|rollup|webpack|esbuild|sass|postcss|tailwindcss|babel|swc|tsup|unocss|vite build|cargo watch|gulp watch|parcel watch)\b/
 const watchOption = /\s(?:--watch(?:=\S*)?|-\w*w)(?:\s|$)|\swatch\b/
 
-/** Whether a line builds or checks again whenever a file changes, and serves nothing. */
+/** Whether a command rebuilds or checks files whenever they change, without starting a server. */
 export function isWatcher(command: string, folder: string): boolean {
   const calls = readCommands(command, folder, { readFile: readManifestText })
   const lines = calls.map(commandLine).filter((line) => !/^(?:npm|pnpm|yarn) /.test(line))
@@ -40,7 +40,7 @@ function readManifestText(path: string): string | undefined {
   return basename(path) === 'package.json' ? readTextOf(path) : undefined
 }
 
-/** The part of a command line that starts a server which goes on running. */
+/** Returns the part of a command line that starts a development server. */
 export function findDevServer(command: string, folder: string): ShellCommand | undefined {
   return readCommands(command, folder).find((call) => isServer(commandLine(call)))
 }
@@ -49,13 +49,13 @@ function isServer(line: string): boolean {
   return DEV_SERVER_PATTERNS.some((pattern) => pattern.test(line)) && !isBuild(line)
 }
 
-/** The same for every start of the same server, whatever its options and port. */
+/** Returns a name that is the same for every start of a server, whatever its options and port. */
 export function serverName({ name, args }: ShellCommand): string {
   const words = args.map(({ text }) => text).filter((text) => !/^-|^[\d.:]+$/.test(text))
   return [name, ...words].join(' ')
 }
 
-/** `vite build` looks like the server's command but comes to an end. */
+/** Whether a command such as `vite build` looks like a server but ends by itself. */
 function isBuild(line: string): boolean {
   return /^vite\s+(?:build|optimize)\b/i.test(line) && !/\s(?:--watch|-w)\b/.test(line)
 }

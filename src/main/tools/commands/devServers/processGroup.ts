@@ -1,18 +1,18 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { hasMembers, isProcessAlive, listProcessTree } from '../../../base/processes/processTree'
 
-/** The first process of a group that still runs, its leader if possible. */
-export async function livingMember(group: number): Promise<number | undefined> {
+/** Returns the first running process of a group, preferably its leader. */
+export async function findRunningMember(group: number): Promise<number | undefined> {
   const hasGroups = process.platform !== 'win32'
   if (hasGroups && !hasMembers(group)) return undefined
   const members = [...(await listProcessTree(group))]
-  // A busy machine may fail to list them.
+  // Listing the processes can fail on a busy machine.
   const isUnlisted = hasGroups && members.length === 1 && hasMembers(group)
   return members.find(isProcessAlive) ?? (isUnlisted ? group : undefined)
 }
 
-/** Resolves when nothing of the group runs any more. */
+/** Resolves when all processes of the group have ended. */
 export async function untilGroupEnds(group: number): Promise<void> {
-  for (let pause = 200; (await livingMember(group)) !== undefined; pause = Math.min(pause * 1.5, 5000))
+  for (let pause = 200; (await findRunningMember(group)) !== undefined; pause = Math.min(pause * 1.5, 5000))
     await wait(pause, undefined, { ref: false })
 }

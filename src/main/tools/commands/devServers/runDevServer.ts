@@ -13,37 +13,37 @@ import {
   exitReason,
   extractServerUrl,
   findBuildError,
-  saysPortIsTaken,
+  reportsPortInUse,
   summarizeServerLog,
 } from './probes/serverOutput'
 import { ServerProcess, type ServerEnd } from './ServerProcess'
 
 export interface DevServerStart extends RunInFolder {
   command: string
-  /** The server's own folder, which the command line may change to. */
+  /** The folder in which the server runs. The command line can change it with `cd`. */
   project: string
-  /** Tells the servers of one project apart. */
+  /** Distinguishes the servers of one project. */
   name: string
-  /** It serves nothing, but works on whenever a file changes. */
+  /** Whether the command is a watcher, which serves nothing but reacts to changed files. */
   isWatcher?: boolean
-  /** Other work of the command line, such as an install, comes before the server. */
+  /** Whether the command line does other work before it starts the server, such as an install. */
   isPrepared?: boolean
 }
 
-const lookEveryMs = 300
-/** Listing ports costs more than reading the output. */
-const looksBeforePorts = 5
-const longestSearchMs = 15_000
-const longestPreparationMs = 90_000
+const checkIntervalMs = 300
+/** Ports are listed less often than the output is read, because that takes longer. */
+const checksPerPortListing = 5
+const maxSearchMs = 15_000
+const maxPreparationMs = 90_000
 const observedMs = 1000
-const longestColdStartMs = 60_000
+const maxColdStartMs = 60_000
 const quietMs = 2000
-/** How long a server may take to find another port than the one that is taken. */
-const longestSwitchMs = 5000
+/** How long a server may take to switch to another port if its port is in use. */
+const maxPortSwitchMs = 5000
 
 /**
- * Starts a server and answers once it is known how that went. Only one that works is left running.
- * `own` is given the process at once, to end it with the program.
+ * Starts a server and returns once it works or has failed. If it doesn't work, it is stopped.
+ * @param own called immediately with the process, so that the caller can stop it
  */
 export async function runDevServer(
   start: DevServerStart,
@@ -55,32 +55,32 @@ export async function runDevServer(
   const over = new AbortController()
   const watch = new StartWatch(server, start, takenBefore, over.signal)
   const outcome = await Promise.race<CommandOutcome>([
-    server.ended.then((end) => watch.answerEnd(end)),
+    server.ended.then((end) => watch.outcomeOfEnd(end)),
     watch.follow(),
     untilAborted(start.signal, over.signal).then(() => stopped('abort', start, server.output)),
     untilTimeout(start, over.signal).then(() => stopped('timeout', start, server.output)),
   ])
   over.abort()
-  server.forgetOutput()
+  server.stopRecording()
   if (outcome.kind !== 'serving') await server.stop()
   return outcome
 }
 
-/** Some machines have no program that lists ports. */
+/** Also tries common ports, because some machines have no program that lists the ports in use. */
 async function listTakenPorts(): Promise<number[]> {
   const answering = await Promise.all(DEV_PORTS.map(portAnswers))
   return [...(await listPorts()), ...DEV_PORTS.filter((_port, index) => answering[index])]
 }
 
-/** The answer to a caller who no longer wants the server, or whose time is up. */
+/** Returns the outcome for a start that was aborted or has timed out. */
 export function stopped(by: 'abort' | 'timeout', start: DevServerStart, stdout = ''): Stopped {
   return { kind: 'stopped', by, reason: stopText(by, start.command, start), stdout, stderr: '' }
 }
 
-/** Servers get more time than plain commands. Never resolves without a limit. */
+/** Resolves after the time limit, which is longer than for ordinary commands. Never resolves without a limit. */
 async function untilTimeout({ timeoutMs }: DevServerStart, over: AbortSignal): Promise<void> {
   if (!timeoutMs) return new Promise(() => {})
-  await wait(Math.max(timeoutMs, longestColdStartMs), undefined, { signal: over }).catch(
+  await wait(Math.max(timeoutMs, maxColdStartMs), undefined, { signal: over }).catch(
     () => new Promise(() => {}),
   )
 }
@@ -102,11 +102,11 @@ class StartWatch {
     private readonly over: AbortSignal,
   ) {}
 
-  answerEnd(end: ServerEnd): CommandOutcome {
+  outcomeOfEnd(end: ServerEnd): CommandOutcome {
     if ('error' in end) return { kind: 'failed', reason: `Dev server 启动失败: ${end.error.message}` }
     const { exitCode } = end
     const stdout = this.server.output
-    // A build or a script under a server's name has done its work.
+    // A build or script whose command looks like that of a server has finished.
     const reason = exitCode === 0 ? undefined : exitReason(stdout, exitCode)
     return { kind: 'exited', exitCode: exitCode ?? -1, stdout, stderr: '', reason }
   }
@@ -116,46 +116,48 @@ class StartWatch {
       if (this.start.isWatcher) return await this.firstReport()
       const told = await this.findAddress()
       await this.wait(observedMs)
-      return await this.confirm(told)
+      return await this.verifyServer(told)
     } catch (error) {
-      if (this.over.aborted) return new Promise(() => {}) // the end of the process has been answered
+      if (this.over.aborted) return new Promise(() => {}) // the end of the process is reported by `answerEnd`
       const message = messageOf(error)
       return this.failed(`Dev server 启动失败: ${message}`, message)
     }
   }
 
-  /** What it has to say after its first round. */
+  /** Returns a watcher's output after its first run. */
   private async firstReport(): Promise<CommandOutcome> {
     let lastText = Date.now()
     this.server.onText = () => (lastText = Date.now())
-    const end = Date.now() + longestColdStartMs
+    const end = Date.now() + maxColdStartMs
     while (Date.now() < end && (!this.server.output || Date.now() - lastText < quietMs))
-      await this.wait(lookEveryMs)
+      await this.wait(checkIntervalMs)
     const note = '命令在后台继续监视文件的改动，随程序一起结束。'
     return { kind: 'serving', url: null, stdout: this.server.output, note }
   }
 
   /**
-   * The address that the server tells, or else one at which it is found; undefined for one that doesn't speak HTTP.
-   * What opens no port is no server, and is waited for like any other command.
+   * Returns the address that the server prints, or else one that is found by its ports. Returns undefined for a
+   * server that doesn't use HTTP. A command that opens no port isn't a server, so this method keeps waiting for its
+   * end.
    */
   private async findAddress(): Promise<string | undefined> {
     const { server, start, takenBefore, ownPorts } = this
-    const end = Date.now() + (start.isPrepared ? longestPreparationMs : longestSearchMs)
+    const end = Date.now() + (start.isPrepared ? maxPreparationMs : maxSearchMs)
     let silent: string | undefined
     for (let looks = 1; ; looks++) {
-      await this.wait(lookEveryMs)
+      await this.wait(checkIntervalMs)
       const address = extractServerUrl(server.output, ownPorts)
       if (address && isOwnHost(new URL(address).hostname)) return address
-      if (looks % looksBeforePorts > 0) continue
-      // One that says nothing gets some time: another server of the same command may yet speak.
+      if (looks % checksPerPortListing > 0) continue
+      // Another server of the same command could still print its address, so a server without one is only accepted at
+      // the next check.
       if (silent) return silent
       silent = await findOwnAddress(server.pid, ownPorts)
       if (Date.now() < end || silent) continue
       const foreignPorts = [...takenBefore, ...ownPorts]
       const search = { folder: start.project, output: server.output, foreignPorts, pid: server.pid }
       const found = await probeProjectPorts(search)
-      if (found || saysPortIsTaken(server.output) || (await this.openPorts()).length > 0) return found
+      if (found || reportsPortInUse(server.output) || (await this.openPorts()).length > 0) return found
     }
   }
 
@@ -163,7 +165,7 @@ class StartWatch {
     return this.server.pid === undefined ? [] : listPortsOf(this.server.pid)
   }
 
-  private async confirm(told: string | undefined): Promise<CommandOutcome> {
+  private async verifyServer(told: string | undefined): Promise<CommandOutcome> {
     const address = told && (await this.ownAddress(told))
     const { output } = this.server
     const buildError = findBuildError(output)
@@ -174,7 +176,7 @@ class StartWatch {
         `URL 验证失败: ${told} 不属于当前项目`,
       )
     const summary = summarizeServerLog(output)
-    if (!address && saysPortIsTaken(output)) {
+    if (!address && reportsPortInUse(output)) {
       const text = 'Dev server 未能启动：目标端口被占用。'
       return this.failed(summary ? `${text}日志: ${summary}` : text, '目标端口被占用，服务未启动')
     }
@@ -182,7 +184,7 @@ class StartWatch {
     if (health.status === 'compile-error') {
       return { ...this.failed(`页面验证失败: ${health.detail}`), url: address ?? null, health }
     }
-    // Some build a page only when it is asked for, and tell the terminal alone how that went.
+    // Some servers build a page only on request, and report errors only in the terminal.
     const lateError = findBuildError(this.server.output)
     const lines = [
       'Dev server 已启动（后台运行中）',
@@ -205,13 +207,16 @@ class StartWatch {
     return { status: 'unreachable', detail: `在端口 ${ports.join('、')} 上监听，但不回答 HTTP 请求` }
   }
 
-  /** The address itself once the server holds its port, else the one it does hold; nothing for another's. */
+  /**
+   * Returns the given address if the server uses its port, or else the address that the server does use. Returns
+   * undefined if the port belongs to another program.
+   */
   private async ownAddress(told: string): Promise<string | undefined> {
     const port = Number(new URL(told).port)
     const isTaken = this.takenBefore.includes(port)
-    const end = Date.now() + (isTaken ? longestSwitchMs : longestColdStartMs)
+    const end = Date.now() + (isTaken ? maxPortSwitchMs : maxColdStartMs)
     for (;;) {
-      if (port && (await this.holds(port))) return told
+      if (port && (await this.usesPort(port))) return told
       const own = await findOwnAddress(this.server.pid, this.ownPorts)
       if (own) return own
       if (Date.now() > end || findBuildError(this.server.output)) return undefined
@@ -219,14 +224,17 @@ class StartWatch {
     }
   }
 
-  /** What has begun to listen only since then was started by it too, perhaps in a container. */
-  private async holds(port: number): Promise<boolean> {
+  /**
+   * Whether the server uses the port. A port that was free before the start counts, too, because it can belong to a
+   * container that the server has started.
+   */
+  private async usesPort(port: number): Promise<boolean> {
     if ((await checkPortOwnership(port, this.server.pid)) === 'owned') return true
     return !this.takenBefore.includes(port) && (await portAnswers(port))
   }
 
   private async waitForHealthy(address: string): Promise<ServerHealth> {
-    const end = Date.now() + longestColdStartMs
+    const end = Date.now() + maxColdStartMs
     for (let pause = 500; Date.now() < end; pause = Math.min(pause * 2, 8000)) {
       const status = await probeHttpStatus(address, 2000)
       const answer = `GET ${address} 回答 HTTP ${status}`
@@ -251,7 +259,7 @@ class StartWatch {
   }
 }
 
-/** Servers also tell of their documentation, or of where else they can be reached. */
+/** Whether a host is this machine. Servers also print links to their documentation. */
 function isOwnHost(host: string): boolean {
   const own = Object.values(networkInterfaces()).flatMap(
     (addresses) => addresses?.map(({ address }) => address) ?? [],

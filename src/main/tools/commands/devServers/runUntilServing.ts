@@ -2,16 +2,16 @@ import { launchCommand } from '../launch/launchCommand'
 import { runsInBackground } from '../reading/lineShape'
 import type { CommandOutcome } from '../commandOutcome'
 import type { RunInFolder } from '../types'
-import type { LeftBehind } from './LeftBehind'
+import type { BackgroundProcesses } from './BackgroundProcesses'
 import { ServerWatch } from './ServerWatch'
 
 interface Run extends RunInFolder {
-  leftBehind: LeftBehind
+  leftBehind: BackgroundProcesses
 }
 
-const longestOutput = 5_242_880
+const maxOutputLength = 5_242_880
 
-/** Runs a command to its end, or until it turns out to be a server. */
+/** Runs a command until it ends or turns out to be a server. */
 export async function runUntilServing(
   command: string,
   { leftBehind, ...options }: Run,
@@ -20,7 +20,7 @@ export async function runUntilServing(
   const watch = new ServerWatch(command)
   const outcome = await launchCommand(command, {
     ...options,
-    maxOutput: options.maxOutput ?? longestOutput,
+    maxOutput: options.maxOutput ?? maxOutputLength,
     onOutput(text, from) {
       options.onOutput?.(text, from)
       watch.read(text)

@@ -1,60 +1,60 @@
 import type { ShellWord } from '../reading/words/ShellWord'
 
-/** One thing that a command does to what is still there when it has ended. */
+/** An effect of a command that remains after it has ended. */
 export type Effect = FileEffect | GitEffect | ProcessEffect | LastingEffect
 
 export interface FileEffect {
-  /** "change" leaves the content as it is: rights, owner, times, or another name for the same file. */
+  /** "change" means that the content stays the same: permissions, owner, times, or another name for the file. */
   kind: 'write' | 'delete' | 'change'
   target: ShellWord
-  /** Absolute paths, with patterns where the target has them. None when only the running shell knows. */
+  /** Absolute paths. Contains patterns if the target does, and is empty if the target is only known at runtime. */
   places: string[]
   isRecursive?: boolean
-  /** From where something is moved there. */
+  /** The source paths if files are moved there. */
   movedFrom?: string[]
-  /** Where a link leads that is made there. */
+  /** The target if a link is created there. */
   leadsTo?: string[]
 }
 
-/** What git does to files or commits that only the repository can name. */
+/** A change by git to files or commits that can only be determined from the repository. */
 export type GitEffect = (CleanedFiles | RestoredFiles | DroppedCommits | ChangedRepository) & {
   folders: readonly string[]
 }
 
-/** Deletes files that git doesn't track. */
+/** Deletes untracked files. */
 interface CleanedFiles {
   kind: 'clean'
-  /** The options and paths that choose them, as `git clean` takes them. */
+  /** The options and paths that select the files, as passed to `git clean`. */
   chosenBy: string[]
 }
 
-/** Puts tracked files back to what the repository holds. */
+/** Restores tracked files to a committed version. */
 interface RestoredFiles {
   kind: 'restore'
-  /** All of the repository when there are none. */
+  /** Empty for the whole repository. */
   paths: string[]
-  /** Files that were added since the last commit are deleted. */
+  /** Whether files that were added since the last commit are deleted. */
   dropsAdded: boolean
 }
 
-/** Deletes a branch, or sets it to another commit. */
+/** Deletes a branch or moves it to another commit. */
 interface DroppedCommits {
   kind: 'commits'
   branch: string
   to?: string
 }
 
-/** Changes which files are tracked, or the branch that is worked on: later calls mean something else by it. */
+/** Changes which files are tracked, or switches the branch. Later commands depend on that. */
 type ChangedRepository = { kind: 'track' } | { kind: 'switch'; branch: string }
 
-/** Ends processes: those with a number, a name, a part of their command line, or on a port. */
+/** Ends processes, given by id, name, part of their command line, or port. */
 export interface ProcessEffect {
   kind: 'process'
   by: 'id' | 'name' | 'line' | 'port' | 'unknown'
   text: string
 }
 
-/** What else no copy of files brings back, by what it touches. */
+/** Another effect that can't be undone with a backup of files, by what it changes. */
 export interface LastingEffect {
   kind: LastingKind
 }
@@ -66,9 +66,9 @@ export type LastingKind =
   | 'disk'
   | 'system'
   | 'settings'
-  /** Commits, stashes and names that only the repository holds. */
+  /** Commits, stashes and branches that exist only in the repository. */
   | 'repository'
-  /** The same of others, or of theirs. */
+  /** Commits and branches in a remote repository. */
   | 'push'
-  /** A shell runs text that nobody knows before. */
+  /** A shell executes text that is only known at runtime. */
   | 'unknown'

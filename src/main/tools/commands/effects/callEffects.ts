@@ -6,9 +6,9 @@ import type { ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, placesOf } from '../reading/words/ShellWord'
 import type { CommandPlace } from '../types'
 import { effectsOf } from './effectsOf'
-import { onlyLooks } from './fileRules'
+import { isReadOnlyCall } from './fileRules'
 
-/** What a line touches, for those who keep a copy of it first. */
+/** Returns the effects of a command line, so that the affected files can be backed up before. */
 export function callEffects(line: string, { folder, workspace }: CommandPlace): CallEffects {
   const commands = readCommands(line, folder)
   const effects = commands.flatMap(effectsOf)
@@ -18,8 +18,8 @@ export function callEffects(line: string, { folder, workspace }: CommandPlace): 
     ...NO_EFFECTS,
     reads: [...new Set(commands.filter(({ name }) => showsText.test(name)).flatMap(filesNamedBy))],
     named: [...new Set(named)].filter((path) => path !== workspace),
-    canWriteAnything: effects.length > 0 || !commands.every(isLook),
-    isReadOnlyCommand: effects.length === 0 && commands.every(onlyShows),
+    canWriteAnything: effects.length > 0 || !commands.every(isReadOnly),
+    isReadOnlyCommand: effects.length === 0 && commands.every(onlyDisplays),
     usesNetwork: true,
     mustRunInOrder: true,
   }
@@ -27,13 +27,13 @@ export function callEffects(line: string, { folder, workspace }: CommandPlace): 
 
 const showsText = /^(?:cat|head|tail|less|more|bat|nl|[ef]?grep|rg|ag|g?sed|[gm]?awk|get-content|type)$/
 
-function isLook({ name, args }: ShellCommand): boolean {
+function isReadOnly({ name, args }: ShellCommand): boolean {
   const isGitLook =
     name === 'git' && /^(?:status|log|diff|show|blame|ls-files|rev-parse|grep)$/.test(args[0]?.text ?? '')
-  return isGitLook || onlyLooks(name, args)
+  return isGitLook || isReadOnlyCall(name, args)
 }
 
-const showing: Record<string, RegExp> = {
+const displayCommands: Record<string, RegExp> = {
   git: /^(?:branch|remote|tag|describe|shortlog)$/,
   npm: /^(?:ls|list|view|show|info|outdated|why|root|prefix)$/,
   pnpm: /^(?:ls|list|view|info|outdated|why|root)$/,
@@ -42,16 +42,16 @@ const showing: Record<string, RegExp> = {
   docker: /^(?:ps|images|logs|inspect|version)$/,
 }
 const printers = /^(?:g?sed|sort|uniq|yq)$/
-/** What they find out is no part of this machine: it was tried. */
-const probes = /^(?:ping|dig|nslookup)$/
+/** These programs access other machines, so they don't only display something on this one. */
+const networkProbes = /^(?:ping|dig|nslookup)$/
 
-/** As it is usually called; a copy of what it might change is kept all the same. */
-function onlyShows(command: ShellCommand): boolean {
+/** Whether a command usually only displays something. If it could still change files, they are backed up anyway. */
+function onlyDisplays(command: ShellCommand): boolean {
   const { name, args } = command
   const [first = '', second] = args.map(({ text }) => text)
-  if (isLook(command)) return !probes.test(name)
+  if (isReadOnly(command)) return !networkProbes.test(name)
   if (printers.test(name) || (!second && /^(?:-v|-V|--?version|--help)$/.test(first))) return true
-  return showing[name]?.test(first) === true && (name !== 'git' || !second || second.startsWith('-'))
+  return displayCommands[name]?.test(first) === true && (name !== 'git' || !second || second.startsWith('-'))
 }
 
 function filesNamedBy({ args, folders }: ShellCommand): string[] {

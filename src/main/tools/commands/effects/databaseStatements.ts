@@ -5,7 +5,7 @@ export interface DangerousStatement {
   text: string
 }
 
-/** Those that keep a database in a file, of which there may be a copy. */
+/** Databases that are stored in a file, which can have a backup. */
 export const fileDatabases = new Set(['sqlite3', 'duckdb'])
 const clients = new Set([
   ...fileDatabases,
@@ -17,10 +17,10 @@ const deletesRows = new RegExp(`\\bDELETE\\s+FROM\\s+${name}`, 'i')
 const updatesRows = new RegExp(`\\bUPDATE\\s+${name}\\s+SET\\b`, 'i')
 const empties = new RegExp(`^\\s*TRUNCATE\\s+${name}`, 'i')
 
-/** A statement by which a database client would drop or wipe data. */
+/** Returns the statement with which a database client would delete data. */
 export function findDangerousStatement(call: ShellCommand): DangerousStatement | undefined {
   if (!clients.has(call.name)) return undefined
-  // A statement may follow its option at once: -e'DROP TABLE t'.
+  // A statement can directly follow its option: -e'DROP TABLE t'.
   const texts = [...call.args.map(({ text }) => text.replace(/^-\w/, '')), call.input ?? '']
   for (const statement of texts.flatMap((text) => text.split(';'))) {
     const found = judgeStatement(statement)
@@ -29,7 +29,7 @@ export function findDangerousStatement(call: ShellCommand): DangerousStatement |
   return undefined
 }
 
-/** Whether the statements of a call leave the database as it is. */
+/** Whether the statements of a call only read from the database. */
 export function onlyReads({ args, input }: ShellCommand): boolean {
   const [, ...statements] = args.map(({ text }) => text).filter((text) => !text.startsWith('-'))
   const texts = [...statements, ...(input ? [input] : [])].flatMap((text) => text.split(';'))

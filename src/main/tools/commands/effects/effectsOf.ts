@@ -9,10 +9,10 @@ import { gitEffects } from './gitEffects'
 import { lastingKindOf } from './lastingKindOf'
 import { processEffects } from './processEffects'
 
-/** Sure not to run the words behind them, as many other programs do: `strace rm -rf src`. */
-const speakers = /^(?:echo|printf|[ef]?grep|rg|git|npm|pnpm|yarn|bun|man|which|type|command)$/
+/** Programs that never execute their arguments, unlike many others, such as `strace rm -rf src`. */
+const programsWithoutExecution = /^(?:echo|printf|[ef]?grep|rg|git|npm|pnpm|yarn|bun|man|which|type|command)$/
 
-/** Everything that a call does to what is still there when it has ended. */
+/** Returns all effects of a program call that remain after it has ended. */
 export function effectsOf(call: ShellCommand): Effect[] {
   const { name, args } = call
   if (args.some(({ text }) => text === '--help')) return redirectEffects(call)
@@ -32,7 +32,7 @@ export function effectsOf(call: ShellCommand): Effect[] {
 function lastingKind(call: ShellCommand): LastingKind | undefined {
   const { name, args } = call
   const words = args.map(({ text }) => text)
-  // A whole line that stands in a variable is no better known than one that is piped to a shell.
+  // A whole command line in a variable is as unknown as text that is piped to a shell.
   const isWholeLine = name === unknownPart && args.length === 0 && !call.isInScript
   if (call.runsUnknownText || isWholeLine) return 'unknown'
   if (!fileDatabases.has(name) && findDangerousStatement(call)) return 'database'
@@ -49,11 +49,18 @@ function isOwnMachine(address: string): boolean {
   return /^(?:https?:\/\/)?(?:localhost|127\.|0\.0\.0\.0|\[::1\])/.test(address)
 }
 
-/** A deletion in the words of an unknown program, or one whose own name only the running shell knows. */
+/**
+ * Returns the `rm` call in the arguments of an unknown program, or a call whose program is only known at runtime but
+ * has the options of `rm`.
+ */
 function hiddenCall(call: ShellCommand): ShellCommand | undefined {
   const { name, args } = call
   const at = args.findIndex(({ text }) => /^(?:.*\/)?rm$/.test(text))
-  if (at >= 0 && !speakers.test(name) && /^-[a-z]*r|^--recursive$/i.test(args[at + 1]?.text ?? ''))
+  if (
+    at >= 0 &&
+    !programsWithoutExecution.test(name) &&
+    /^-[a-z]*r|^--recursive$/i.test(args[at + 1]?.text ?? '')
+  )
     return { ...call, name: 'rm', args: args.slice(at + 1), redirects: [] }
   const isUnknown = /[*?[\uFFFC]/.test(name) && args.some(({ text }) => /^-[dfiv]*r[dfirv]*$/i.test(text))
   return isUnknown ? { ...call, name: 'rm', redirects: [] } : undefined

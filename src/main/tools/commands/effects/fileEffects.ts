@@ -4,16 +4,16 @@ import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, type ShellWord } from '../reading/words/ShellWord'
 import { fileDatabases, onlyReads } from './databaseStatements'
 import type { FileEffect } from './Effect'
-import { fileRuleOf, isGuessed } from './fileRules'
+import { fileRuleOf, isUnknownProgram } from './fileRules'
 
 const recursive = '-r -R -Recurse -recurse --recursive --no-preserve-root'
-/** With these a formatter or the like writes back what it was given. */
+/** Options with which formatters and similar programs overwrite their input files. */
 const writesBack = '--write --fix --in-place'
-/** They take switches such as `/s`. */
+/** Programs whose options look like `/s`. */
 const windowsPrograms = new Set('del erase rd rmdir copy move ren xcopy robocopy'.split(' '))
 const alwaysRecursive = new Set(['rimraf', 'del-cli'])
 
-/** The files that a call changes by its words, and by where its output goes. */
+/** Returns the files that a call changes through its arguments and redirects. */
 export function fileEffects(call: ShellCommand): FileEffect[] {
   return [...redirectEffects(call), ...wordEffects(call)]
 }
@@ -45,15 +45,15 @@ function wordEffects(call: ShellCommand): FileEffect[] {
   if (rule.only && !hasOption(given, rule.only)) return named
   if (rule.not && hasOption(given, rule.not)) return named
   const operands = script && !hasOption(given, script) ? given.operands.slice(1) : given.operands
-  if (isGuessed(rule) && operands.length < 2)
+  if (isUnknownProgram(rule) && operands.length < 2)
     return [...named, ...(hasOption(given, writesBack) ? effects('write', operands, call) : [])]
   const isRecursive =
     alwaysRecursive.has(name) || hasOption(given, recursive) || args.some(({ text }) => /^\/s$/i.test(text))
-  // With the target given by an option, all others are sources.
+  // If an option gives the target, all operands are sources.
   const pick = (range: [number, number?] | undefined) =>
     range ? (named.length > 0 ? operands : operands.slice(...range)) : []
   const changed = effects('change', pick(rule.changes), call, isRecursive)
-  // Only moves change some of their operands and write to others.
+  // Only moves both change some operands and write to others.
   const movedFrom = changed.flatMap(({ places }) => places)
   const withSources = (effect: FileEffect) => (movedFrom.length > 0 ? { ...effect, movedFrom } : effect)
   return [
@@ -65,7 +65,7 @@ function wordEffects(call: ShellCommand): FileEffect[] {
   ]
 }
 
-/** What a few programs do beyond their rule. */
+/** Returns effects of a few programs that the rules can't describe. */
 function furtherEffects(call: ShellCommand, given: CallOptions): FileEffect[] {
   const { name, args } = call
   const { operands } = given
@@ -94,7 +94,7 @@ function furtherEffects(call: ShellCommand, given: CallOptions): FileEffect[] {
 function linkEffects(call: ShellCommand, given: CallOptions): FileEffect[] {
   const [target, name] = given.operands
   if (!target) return []
-  // Whoever writes through another name of a file changes the file.
+  // Writing through a hard link changes the original file.
   if (!hasOption(given, '-s --symbolic --symbolic-link'))
     return effects('change', given.operands.slice(0, -1), call)
   const made = effect('change', name ?? { ...target, text: target.text.replace(/^.*\//, '') }, call)
@@ -114,7 +114,7 @@ function foundEffects(call: ShellCommand): FileEffect[] {
 
 function tarEffects(call: ShellCommand): FileEffect[] {
   const [mode, ...rest] = call.args
-  // The first word holds letters, with or without a dash.
+  // The first argument of tar contains options, with or without a dash.
   const args = mode && !mode.text.startsWith('-') ? [{ ...mode, text: `-${mode.text}` }, ...rest] : call.args
   const given = readOptions(args, {
     valued: '-f -C -X -T -b --file --directory --exclude --exclude-from --transform',

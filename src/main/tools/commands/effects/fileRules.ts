@@ -1,20 +1,20 @@
-/** From which to which of its operands, as `slice` counts. */
+/** A range of operands, as in `Array.slice`. */
 type Operands = [from: number, to?: number]
 
-/** What a program does with the files that its call names. */
+/** How a program uses the files in its arguments. */
 export interface FileRule {
   writes?: Operands
   deletes?: Operands
   changes?: Operands
-  /** Options whose value is written to: a file, or the folder for files. They take the place of `writes`. */
+  /** Options whose value is the output file or folder. If one is given, `writes` doesn't apply. */
   into?: string
-  /** Further options that take a value. */
+  /** Other options that take a value. */
   valued?: string
-  /** Its operands are only read without one of these options. */
+  /** The operands are only read unless one of these options is given. */
   only?: string
-  /** Nothing changes with one of these options. */
+  /** Nothing is changed if one of these options is given. */
   not?: string
-  /** The first operand is a script unless one of these options gives it. */
+  /** The first operand is a script unless one of these options is given. */
   script?: string
 }
 
@@ -95,26 +95,26 @@ const rules: Record<string, FileRule> = {
   'pip pip3': { into: '-t --target --prefix --root', valued: '-r -c -i -e --index-url' },
 }
 
-/** They print what they find, and change nothing. */
-const onlookers = `cat ls dir head tail grep egrep fgrep rg ag wc diff cmp comm file stat du df tree less more bat jq cut tr
+/** Programs that only print something. */
+const readOnlyPrograms = `cat ls dir head tail grep egrep fgrep rg ag wc diff cmp comm file stat du df tree less more bat jq cut tr
   paste join column nl od hexdump strings md5sum sha1sum sha256sum sha512sum shasum md5 b2sum cksum base64 echo printf
   test [ which where type whatis man info help realpath readlink dirname basename pwd date ps top set unset export read
   cd chdir pushd popd find fd fdfind return exit sleep seq true false : lsof nslookup dig ping nm objdump ldd otool
   identify ffprobe mediainfo tput clear history jobs wait id whoami groups uname hostname nproc select-string get-content
   get-childitem get-item test-path write-host write-output`
-/** They hand the files that they are told on to a program of their own, or don't take them for files. */
-const runners = `env source . open xdg-open code subl explorer start node deno bun tsx ts-node ruby php perl awk gawk mawk bash sh zsh
+/** Programs that pass their file arguments to another program, or whose arguments aren't files. */
+const otherPrograms = `env source . open xdg-open code subl explorer start node deno bun tsx ts-node ruby php perl awk gawk mawk bash sh zsh
   dash fish make ninja npm npx pnpm yarn java mvn gradle docker kubectl systemctl journalctl kill eval trap git python
   python3 nc ssh mount umount for local declare readonly alias shift exec cmd powershell pwsh mysql psql mysqldump pg_dump
   redis-cli eslint oxlint tar`
 const compilers = `gcc cc g++ c++ clang clang++ rustc ghc tsc go cargo dotnet javac swiftc esbuild rollup webpack vite pandoc
   sass cmake`
 
-/** Options that sound like a place for what a program makes. */
+/** Options that probably name an output file or folder. */
 const into = `-o --output --out --outfile --out-file --outdir --outDir --out-dir --output-dir --output-file --dest
   --destination --target-dir --log-file`
 const byName = new Map([
-  ...`${onlookers} ${runners}`.split(/\s+/).map((name): [string, FileRule] => [name, {}]),
+  ...`${readOnlyPrograms} ${otherPrograms}`.split(/\s+/).map((name): [string, FileRule] => [name, {}]),
   ...compilers.split(/\s+/).map((name): [string, FileRule] => [name, { into }]),
   ...Object.entries(rules).flatMap(([names, rule]) =>
     names.split(' ').map((name): [string, FileRule] => [name, rule]),
@@ -126,9 +126,9 @@ export function fileRuleOf(name: string): FileRule {
   return byName.get(name) ?? unknownProgram
 }
 
-const looking = new Set(onlookers.split(/\s+/))
-/** The options with which some of them write, delete or run something after all. */
-const deeds: Record<string, RegExp> = {
+const readOnlyNames = new Set(readOnlyPrograms.split(/\s+/))
+/** The options with which some of these programs do write, delete or execute something. */
+const writingOptions: Record<string, RegExp> = {
   find: /^-(?:delete$|exec|ok|fprint|fls)/,
   fd: /^(?:-[a-zA-Z]*[xX]|--exec)/,
   fdfind: /^(?:-[a-zA-Z]*[xX]|--exec)/,
@@ -138,12 +138,15 @@ const deeds: Record<string, RegExp> = {
   rg: /^--pre\b/,
 }
 
-export function onlyLooks(name: string, args: readonly { text: string }[]): boolean {
-  const deed = deeds[name]
-  return looking.has(name) && !(deed && args.some(({ text }) => deed.test(text)))
+export function isReadOnlyCall(name: string, args: readonly { text: string }[]): boolean {
+  const deed = writingOptions[name]
+  return readOnlyNames.has(name) && !(deed && args.some(({ text }) => deed.test(text)))
 }
 
-/** Of an unknown program one name alone may be anything; the last of several is most likely what it makes. */
-export function isGuessed(rule: FileRule): boolean {
+/**
+ * Whether the rule is a guess for an unknown program. If it has several operands, the last one is probably its
+ * output; a single one could be anything.
+ */
+export function isUnknownProgram(rule: FileRule): boolean {
   return rule === unknownProgram
 }

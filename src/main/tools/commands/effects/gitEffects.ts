@@ -5,7 +5,7 @@ import { placesOf, type ShellWord } from '../reading/words/ShellWord'
 import type { Effect, LastingKind } from './Effect'
 import { fileEffects } from './fileEffects'
 
-/** What a git call loses, sends away, or writes elsewhere. */
+/** Returns the effects of a git call: lost data, pushed data, and files written elsewhere. */
 export function gitEffects(call: ShellCommand): Effect[] {
   const own = readOptions(call.args, {
     valued: '-c -C --git-dir --work-tree --namespace',
@@ -63,7 +63,7 @@ function lastingKindOf(command: string, given: CallOptions): LastingKind | undef
   }
 }
 
-/** Files of the repository that a call deletes or puts back. */
+/** Returns the files in the working tree that a call deletes or restores. */
 function changedFiles(
   command: string,
   args: readonly ShellWord[],
@@ -123,7 +123,7 @@ function deletion(target: ShellWord, folders: readonly string[]): Effect {
   return { kind: 'delete', target, places: placesOf(target, folders), isRecursive: true }
 }
 
-/** Unlike a shell's, a pattern of git's also stands for files in the folders below. */
+/** Converts a pathspec to a pattern that also matches files in subfolders, as git does. */
 function trackedBy(word: ShellWord): ShellWord {
   if (word.text.startsWith(':')) return { ...word, text: '**', isPattern: true }
   return /[*?[]/.test(word.text)
@@ -131,7 +131,10 @@ function trackedBy(word: ShellWord): ShellWord {
     : word
 }
 
-/** Branches that a call deletes or sets to another commit, unless the files stay as they are. */
+/**
+ * Returns the branches that a call deletes or moves to another commit. Doesn't include calls that leave the files
+ * unchanged.
+ */
 function droppedCommits(command: string, given: CallOptions, { folders }: ShellCommand): Effect[] {
   const has = (names: string) => hasOption(given, names)
   const dropped = (branch: string, to?: string): Effect => ({
@@ -146,7 +149,7 @@ function droppedCommits(command: string, given: CallOptions, { folders }: ShellC
     case 'branch': {
       const isForced = has('-f --force')
       if (has('-D') || (has('-d --delete') && isForced)) return operands.map((branch) => dropped(branch))
-      // The new name may be another branch's.
+      // The new name can be that of another branch.
       const isRenamed = has('-M -C') || (has('-m -c --move --copy') && isForced)
       if (isRenamed) return first ? [dropped(operands.at(-1)!, operands.length > 1 ? first : 'HEAD')] : []
       return isForced && first ? [dropped(first, second)] : []
@@ -162,7 +165,7 @@ function droppedCommits(command: string, given: CallOptions, { folders }: ShellC
   }
 }
 
-/** `git checkout src` does the same as `git checkout -- src`. */
+/** Returns the arguments that are files, because `git checkout src` has the same effect as `git checkout -- src`. */
 function namedFiles(args: readonly ShellWord[], { folders }: ShellCommand): ShellWord[] {
   const end = args.findIndex(({ text }) => text === '--')
   if (end >= 0) return args.slice(end + 1)
@@ -173,7 +176,7 @@ function namedFiles(args: readonly ShellWord[], { folders }: ShellCommand): Shel
   )
 }
 
-/** Where it makes repositories and files. */
+/** Returns the repositories and files that a call creates. */
 function writtenBy(command: string, args: readonly ShellWord[], { folders }: ShellCommand): Effect[] {
   const given = readOptions(args, {
     valued: '-b -o -c -u --output --branch --depth --template --reference -j --jobs --origin',

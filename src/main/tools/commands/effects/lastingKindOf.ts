@@ -1,9 +1,9 @@
 import type { LastingKind } from './Effect'
 
 /**
- * Calls whose effect no copy of files brings back. Each line: the program, then words that its call holds in this
- * order. "a|b" is either, "a*" a beginning, "*a" an end, "*a*" a part; "-x" counts among joined letters too, and
- * "!a" must not be there.
+ * Calls whose effect can't be undone with a backup of files. Each line contains a program and words that its
+ * arguments contain in this order. "a|b" matches either word, "a*" a beginning, "*a" an end, "*a*" a part. "-x" also
+ * matches combined options, and "!a" means that the word must not occur.
  */
 const rules: Partial<Record<LastingKind, string>> = {
   database: `
@@ -110,7 +110,7 @@ for (const [kind, lines] of Object.entries(rules) as [LastingKind, string][])
       byProgram.set(program, [...(byProgram.get(program) ?? []), rule])
   }
 
-/** What a call with these words does that lasts; nothing for most. */
+/** Returns the kind of lasting effect that a call has, or undefined for most calls. */
 export function lastingKindOf(program: string, words: readonly string[]): LastingKind | undefined {
   const named = byProgram.get(program) ?? byProgram.get(program.replace(/\..*/, '.*')) ?? []
   return named.find((rule) => fits(rule, words))?.kind

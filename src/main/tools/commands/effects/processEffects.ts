@@ -2,7 +2,7 @@ import { readOptions } from '../reading/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import type { ProcessEffect } from './Effect'
 
-/** The processes that a call ends, apart from jobs of its own shell. */
+/** Returns the processes that a call ends, except for jobs of its own shell. */
 export function processEffects({ name, args }: ShellCommand): ProcessEffect[] {
   const words = args.map(({ text }) => text)
   const { operands } = readOptions(args, { valued: '-s -u -U -t -P -g -G --signal' })
@@ -40,7 +40,10 @@ export function processEffects({ name, args }: ShellCommand): ProcessEffect[] {
   }
 }
 
-/** The reader marks what it knows of a number: `%1` is a job of this shell, `%port:3000` what listens there. */
+/**
+ * Parses an argument of `kill`. `printedBy` returns marks for process ids: `%1` is a job of this shell, `%port:3000`
+ * the process on that port.
+ */
 function endedByKill(text: string): ProcessEffect[] {
   const [, by, wanted = ''] = /^%(port|name|line):(.*)$/.exec(text) ?? []
   if (by) return [{ kind: 'process', by: by as ProcessEffect['by'], text: decodeURIComponent(wanted) }]

@@ -10,7 +10,7 @@ const APP_DISPOSABLE_DIRS = new Set([
   ...['.parcel-cache', '.eslintcache', '.git', 'logs', 'log', 'tmp', 'temp', '.DS_Store'],
 ])
 
-/** Keeps a command that runs inside the program's own folder from damaging the program. */
+/** Returns an error if a command that runs in the program's own folder would damage the program. */
 export function checkAppSelfCommand(
   commands: readonly ShellCommand[],
   folder: string,

@@ -1,7 +1,10 @@
 import { findDangerousStatement, type DangerousStatement } from '../effects/databaseStatements'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 
-/** Refuses database statements in the line that would drop or wipe data. Those of a file are the user's to allow. */
+/**
+ * Returns an error if a statement in the command line would delete or overwrite all data of a table. Statements in a
+ * file need the user's consent instead.
+ */
 export function checkDangerousSql(commands: readonly ShellCommand[]): string | undefined {
   for (const call of commands) {
     const isFile = call.redirects.some(({ operator }) => operator === '<')

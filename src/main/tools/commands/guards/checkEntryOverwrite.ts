@@ -15,7 +15,10 @@ const PROTECTED_ENTRY_FILES = new Set([
 const protectedNames =
   /^(?:vite\.config\..*|tsconfig\..+\.json|webpack\..+\.config\.js|\.eslintrc.*|\.prettierrc.*)$/
 
-/** Keeps the files that hold a project together from being overwritten whole, where no backup is taken. */
+/**
+ * Returns an error if a command would overwrite one of a project's most important files, because no backup of it
+ * would be made.
+ */
 export function checkEntryOverwrite(
   commands: readonly ShellCommand[],
   workspace: string,
@@ -35,7 +38,7 @@ export function checkEntryOverwrite(
   )
 }
 
-/** What is only added to keeps all that it held. */
+/** Removes redirects that append to a file, because those keep its content. */
 const withoutAppending = (call: ShellCommand): ShellCommand => ({
   ...call,
   redirects: call.redirects.filter(({ operator }) => !operator.includes('>>')),

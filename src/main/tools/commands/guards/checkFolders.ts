@@ -4,7 +4,7 @@ import { collectCdTargets, extractCommandFinalCwd } from '../reading/finalFolder
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import type { CommandPlace } from '../types'
 
-/** Refuses a command that leaves the workspace and the folders that the user allowed. */
+/** Refuses a command that changes to a folder outside of the workspace and the allowed folders. */
 export function checkFolders(
   commands: readonly ShellCommand[],
   { folder, workspace, allowedPaths }: CommandPlace,

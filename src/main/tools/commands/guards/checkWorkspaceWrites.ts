@@ -11,7 +11,7 @@ const DEVICE_PATHS = new Set(
   ['null', 'zero', 'random', 'urandom', 'stdin', 'stdout', 'stderr'].map((name) => `/dev/${name}`),
 )
 
-/** Refuses what would write outside the workspace, the folders that the user allowed, and temporary folders. */
+/** Refuses a command that writes outside of the workspace, the allowed folders and temporary folders. */
 export function checkWorkspaceWrites(
   commands: readonly ShellCommand[],
   { workspace, allowedPaths }: Pick<CommandPlace, 'workspace' | 'allowedPaths'>,
@@ -19,7 +19,7 @@ export function checkWorkspaceWrites(
   const isOutside = (path: string) =>
     !DEVICE_PATHS.has(path) &&
     !isPathAllowed(path, workspace, allowedPaths) &&
-    !isTemporary(join(path, 'file')) // a copy into the temporary folder itself becomes a file in it
+    !isTemporary(join(path, 'file')) // copying to the temporary folder itself creates a file in it
   for (const { what, advice, effects } of commands.flatMap(writesOf)) {
     const path = effects.filter(isNamed).find(({ places }) => isOutside(places[0]!))?.places[0]
     if (path) return refuseOutside(`${what} ${path}`, { path, workspace }, advice)
@@ -60,7 +60,7 @@ function isFolderInstall({ name, args }: ShellCommand): boolean {
   return name === 'install' && args.some(({ text }) => text === '-d')
 }
 
-/** The line says where it leads; what a variable holds is judged with all else that a command does. */
+/** Whether the target is written in the command line itself. Targets in variables are checked by `findLoss`. */
 function isNamed({ target, places }: FileEffect): boolean {
   return places.length > 0 && !/[*?]/.test(places[0]!) && !/`|\$(?!HOME\b|\{HOME\})/.test(target.raw)
 }

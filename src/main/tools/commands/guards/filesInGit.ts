@@ -5,35 +5,35 @@ import { fixedFolder, unknownPart } from '../reading/words/ShellWord'
 
 type EffectOf<Kind extends GitEffect['kind']> = Extract<GitEffect, { kind: Kind }>
 
-interface TakenFiles {
-  /** Tracked files whose changes git would discard. */
+interface AffectedFiles {
+  /** Tracked files whose uncommitted changes would be lost. */
   changed: string[]
   deleted: string[]
 }
 
 /**
- * Asks git without running any program that the repository's settings name: nobody has agreed to anything yet. What a
- * partial clone lacks would be fetched by one.
+ * Runs git to read from the repository. The settings prevent that it runs other programs, because the user hasn't
+ * agreed to anything yet. For example, git would fetch the missing objects of a partial clone.
  */
-const ask = (folder: string, ...args: string[]) =>
+const readFromGit = (folder: string, ...args: string[]) =>
   runGit(args, { folder, env: { LC_ALL: 'C', GIT_NO_LAZY_FETCH: '1' } })
 
-/** The same where nothing is an answer, too. */
-const tryToAsk = (folder: string, ...args: string[]) =>
-  ask(folder, ...args).then(
+/** Returns the trimmed output, or an empty text if git fails. */
+const tryReadFromGit = (folder: string, ...args: string[]) =>
+  readFromGit(folder, ...args).then(
     (told) => told.trim(),
     () => '',
   )
 
-/** What git would take away from the files of a folder. */
-export async function filesTakenByGit(
+/** Returns the files of a folder that git would delete or overwrite. */
+export async function filesAffectedByGit(
   effect: EffectOf<'clean' | 'restore'>,
   folder: string,
   isTrackingChanged: boolean,
-): Promise<TakenFiles> {
+): Promise<AffectedFiles> {
   const isDeleting = effect.kind === 'clean' || effect.dropsAdded
   const anything = { changed: [], deleted: isDeleting ? [join(folder, unknownPart)] : [] }
-  // The line itself says first which files git tracks, or makes the repository.
+  // The result would be wrong if the command line itself changes before which files git tracks.
   if (isTrackingChanged && isDeleting) return anything
   try {
     if (effect.kind === 'clean') return { changed: [], deleted: await filesToClean(effect, folder) }
@@ -45,7 +45,7 @@ export async function filesTakenByGit(
 
 async function filesToClean({ chosenBy }: EffectOf<'clean'>, folder: string): Promise<string[]> {
   const plainNames = ['-c', 'core.quotePath=false']
-  const told = await ask(folder, ...plainNames, 'clean', '--dry-run', ...chosenBy.map(withPatterns))
+  const told = await readFromGit(folder, ...plainNames, 'clean', '--dry-run', ...chosenBy.map(withPatterns))
   return Array.from(told.matchAll(/^Would remove (.*)$/gm), ([, name = '']) =>
     resolve(folder, name.startsWith('"') ? (JSON.parse(name) as string) : name),
   )
@@ -54,13 +54,13 @@ async function filesToClean({ chosenBy }: EffectOf<'clean'>, folder: string): Pr
 async function filesToRestore(
   { paths, dropsAdded }: EffectOf<'restore'>,
   folder: string,
-): Promise<TakenFiles> {
-  const top = (await ask(folder, 'rev-parse', '--show-toplevel')).trimEnd()
+): Promise<AffectedFiles> {
+  const top = (await readFromGit(folder, 'rev-parse', '--show-toplevel')).trimEnd()
   const list = async (...args: string[]) => {
-    const told = await ask(folder, ...args, '--name-only', '-z', '--', ...paths.map(withPatterns))
+    const told = await readFromGit(folder, ...args, '--name-only', '-z', '--', ...paths.map(withPatterns))
     return told.split('\0').flatMap((name) => (name ? [resolve(top, name)] : []))
   }
-  const hasCommits = await tryToAsk(folder, 'rev-parse', '--verify', 'HEAD')
+  const hasCommits = await tryReadFromGit(folder, 'rev-parse', '--verify', 'HEAD')
   const added = ['diff-index', '--cached', '--diff-filter=A', hasCommits ? 'HEAD' : emptyTree]
   return {
     changed: await list(...(await withoutFilters(folder)), 'diff-files', '--ignore-submodules=all'),
@@ -68,29 +68,34 @@ async function filesToRestore(
   }
 }
 
-/** Whether git holds something at or below a path. */
+/** Whether git tracks a file at or below a path. */
 export async function isTracked(path: string): Promise<boolean> {
-  return (await tryToAsk(dirname(fixedFolder(path) ?? '/'), 'ls-files', '--', withPatterns(path))) !== ''
+  return (
+    (await tryReadFromGit(dirname(fixedFolder(path) ?? '/'), 'ls-files', '--', withPatterns(path))) !== ''
+  )
 }
 
-/** Whether commits would be left that no other branch or tag holds, nor a server as it was last seen. */
+/** Whether commits would be lost, because no other branch, tag or known remote branch contains them. */
 export async function dropsCommits({ branch, to }: EffectOf<'commits'>, folder: string): Promise<boolean> {
-  if (/[*\uFFFC]/.test(branch)) return true // only the running shell knows which
+  if (/[*\uFFFC]/.test(branch)) return true // only known at runtime
   const name =
-    branch === 'HEAD' ? await tryToAsk(folder, 'symbolic-ref', '--quiet', '--short', 'HEAD') : branch
-  const target = to && (await tryToAsk(folder, 'rev-parse', '--verify', `${to}^{commit}`))
+    branch === 'HEAD' ? await tryReadFromGit(folder, 'symbolic-ref', '--quiet', '--short', 'HEAD') : branch
+  const target = to && (await tryReadFromGit(folder, 'rev-parse', '--verify', `${to}^{commit}`))
   const others = [...(name ? [`--exclude=${name}`] : []), '--branches', '--remotes', '--tags']
   const wanted = [branch, '--not', ...(target ? [target] : []), ...others]
-  return (await tryToAsk(folder, 'rev-list', '--max-count=1', ...wanted)) !== ''
+  return (await tryReadFromGit(folder, 'rev-list', '--max-count=1', ...wanted)) !== ''
 }
 
 const emptyTree = '4b825dc642cb6eb9a060e54bf8d69288fbee4904'
 
 const withPatterns = (path: string) => path.replaceAll(unknownPart, '*')
 
-/** To compare files, git runs filters that a repository's settings may name. */
+/**
+ * Returns settings that disable filters, because git runs them to compare files, and a repository can define any
+ * program as a filter.
+ */
 async function withoutFilters(folder: string): Promise<string[]> {
-  const told = await tryToAsk(folder, 'config', '-z', '--name-only', '--get-regexp', '^filter\\.')
+  const told = await tryReadFromGit(folder, 'config', '-z', '--name-only', '--get-regexp', '^filter\\.')
   const names = told.split('\0').filter(Boolean)
   return names.flatMap((name) => ['-c', `${name}=${name.endsWith('.required') ? 'false' : ''}`])
 }

@@ -3,11 +3,14 @@ import { listPortListeners } from '../devServers/probes/portOwners'
 import type { ProcessEffect } from '../effects/Effect'
 import { commandMark } from '../launch/commandEnvironment'
 
-/** A process that a command would end although no command of a task has started it; nothing when there is none. */
+/**
+ * Returns a process that a command would end although it wasn't started by a command of the agent. Returns undefined
+ * if there is none.
+ */
 export async function findForeignProcess({ by, text }: ProcessEffect): Promise<string | undefined> {
   if (by === 'unknown' || process.platform === 'win32') return text || '运行时才能确定'
   const all = rowsOf(await listed(['-axww', '-o', 'pid=,args=']))
-  if (all.length === 0) return text // nobody can tell
+  if (all.length === 0) return text // the processes couldn't be listed
   const found = await matching(all, by, text)
   if (found.length === 0) return undefined
   const marked = await markedProcesses(found.map(({ pid }) => pid))
@@ -30,7 +33,7 @@ async function matching(
     const listeners = await listPortListeners(Number(text))
     return all.filter(({ pid }) => listeners.includes(pid))
   }
-  // A pattern may only fit more than its plain parts, never less.
+  // Only the literal parts of a pattern are compared. That can match too many processes, but never too few.
   const parts = text.split(/[\\^$.*+?()[\]{}|]+/)
   return all.filter(({ line }) => {
     const subject = by === 'line' ? line : line.split(' ')[0]!.replace(/^.*\//, '')
@@ -38,7 +41,10 @@ async function matching(
   })
 }
 
-/** Whatever a command starts has its mark in the environment, and hands it on. */
+/**
+ * Returns the processes that were started by commands of the agent. Child processes inherit the mark in their
+ * environment.
+ */
 async function markedProcesses(pids: readonly number[]): Promise<Set<number>> {
   const withEnvironment = process.platform === 'darwin' ? '-wwE' : 'eww'
   const rows = rowsOf(await listed([withEnvironment, '-o', 'pid=,args=', '-p', pids.join(',')]))

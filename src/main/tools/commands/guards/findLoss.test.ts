@@ -27,9 +27,9 @@ afterAll(() => rmSync(folder, { recursive: true }))
 const classify = (command: Command, place: Partial<CommandPlace> = {}) =>
   findLoss(readCommands(command, folder), { folder, workspace: folder, ...place })
 
-const keeps = async () => true
+const canRestore = async () => true
 
-/** What the user would miss: asks first, in every spelling. */
+/** Deletions of files that the user would miss need consent, however the command is written. */
 it.each([
   'rm -rf src',
   'rm -rf ./src/',
@@ -202,27 +202,27 @@ it.each<[string, string[], string]>([
     '会删除 web/api 里的一些文件，可以撤销',
   ],
 ])('lists what %s deletes, though a snapshot holds it', async (command, names, reason) => {
-  const loss = await classify(command, { keeps })
+  const loss = await classify(command, { canRestore })
   expect(loss).toMatchObject({ kind: 'confirm', reason, isUndoable: true })
   expect(loss?.kind === 'confirm' && loss.deletes?.map(({ name }) => name)).toEqual(names)
 })
 
-it('calls nothing undoable that also does what nobody can take back', async () => {
-  const loss = await classify('rm thesis.docx && npm publish', { keeps })
+it('reports nothing as undoable if a part of the command can’t be undone', async () => {
+  const loss = await classify('rm thesis.docx && npm publish', { canRestore })
   expect(loss).toMatchObject({ isUndoable: false, deletes: [{ name: 'thesis.docx' }] })
   expect(loss?.reason).toMatch(/本机以外.*thesis\.docx/)
 })
 
-it("lets a project's own scripts clear away what can be brought back", async () => {
+it('lets a project’s own scripts delete what can be restored', async () => {
   const readFile = (path: string) =>
     path.endsWith('package.json') ? '{ "scripts": { "build": "rm -rf src && tsc" } }' : undefined
   const commands = readCommands('npm run build', folder, { readFile })
   const place = { folder, workspace: folder }
-  expect(await findLoss(commands, { ...place, keeps })).toBeUndefined()
+  expect(await findLoss(commands, { ...place, canRestore })).toBeUndefined()
   expect(await findLoss(commands, place)).toMatchObject({ kind: 'confirm', isUndoable: false })
 })
 
-/** By whatever program: a snapshot holds the workspace, not the rest of the machine. */
+/** Changes outside of the workspace need consent, whatever program makes them, because they aren't backed up. */
 it.each([
   "sed -i 's/a/b/' ~/.bashrc",
   'echo x | tee -a ~/.bashrc',
@@ -256,7 +256,7 @@ it.each([
   'robocopy src /opt/a /MIR',
   { program: 'node', args: [], code: "fs.appendFileSync(os.homedir() + '/a', 'x')" },
 ])('asks before %o touches what lies outside', async (command) => {
-  expect(await classify(command, { keeps })).toMatchObject({ kind: 'confirm' })
+  expect(await classify(command, { canRestore })).toMatchObject({ kind: 'confirm' })
 })
 
 it.each([
@@ -283,7 +283,7 @@ it.each([
   "at now <<< 'rm -rf ~/Documents'",
   'npm uninstall -g a',
 ])('asks before %s, of which no file keeps a copy', async (command) => {
-  expect(await classify(command, { keeps })).toMatchObject({ kind: 'confirm' })
+  expect(await classify(command, { canRestore })).toMatchObject({ kind: 'confirm' })
 })
 
 it.each([
@@ -301,10 +301,10 @@ it.each([
   'rsync --help; git push --dry-run --force',
   { program: 'node', args: [], code: "fs.writeFileSync('a', fs.readFileSync(os.homedir() + '/a')); run(x)" },
 ])('lets %o run when a snapshot holds the workspace', async (command) => {
-  expect(await classify(command, { keeps })).toBeUndefined()
+  expect(await classify(command, { canRestore })).toBeUndefined()
 })
 
-it('asks for what snapshots leave out, unless the task has made it', async () => {
+it('asks before deleting files without a backup, unless the task has created them', async () => {
   const project = join(folder, 'kept')
   for (const path of ['data', 'bin', 'app/bin', 'lib/.git'])
     mkdirSync(join(project, path), { recursive: true })
@@ -312,7 +312,7 @@ it('asks for what snapshots leave out, unless the task has made it', async () =>
   for (const path of ['data/film.mov', 'bin/tool.sh', 'app/App.csproj', 'app/bin/a.dll', 'lib/.git/HEAD'])
     writeFileSync(join(project, path), 'x')
   truncateSync(join(project, 'data/film.mov'), 60_000_000)
-  const place = { folder: project, workspace: project, keeps }
+  const place = { folder: project, workspace: project, canRestore }
   const judge = (command: string, more: Partial<CommandPlace> = {}) =>
     findLoss(readCommands(command, project), { ...place, ...more })
   for (const command of [
@@ -340,7 +340,7 @@ it('asks for what snapshots leave out, unless the task has made it', async () =>
   expect(await judge('rm -rf data lib', { earlierCalls: commands })).toBeUndefined()
 })
 
-it('asks before it ends a process that no command has started', async () => {
+it('asks before ending a process that wasn’t started by a command', async () => {
   const own = spawn('sleep', ['61'], { env: { ...process.env, ...commandEnvironment() } })
   const other = spawn('sleep', ['62'])
   try {

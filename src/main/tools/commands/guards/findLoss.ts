@@ -15,12 +15,12 @@ import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, plainWord, unknownPart } from '../reading/words/ShellWord'
 import { remoteWrappers } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
-import { dropsCommits, filesTakenByGit, isTracked } from './filesInGit'
+import { dropsCommits, filesAffectedByGit, isTracked } from './filesInGit'
 import { findMissed } from './findMissed'
 import { findForeignProcess } from './findForeignProcess'
-import { isMadeAgain } from './isMadeAgain'
+import { isGenerated } from './isGenerated'
 
-/** "confirm" asks the user first, "block" never runs. */
+/** "confirm" needs the user's consent, "block" is never allowed. */
 export type Loss =
   | { kind: 'block'; reason: string }
   | ({ kind: 'confirm' } & Pick<ConsentRequest, 'reason' | 'deletes' | 'permits' | 'isUndoable'>)
@@ -28,7 +28,7 @@ export type Loss =
 type Finding =
   | Loss
   | { kind: 'deletion'; deletes: Deletion[] }
-  /** Something outside the task's folders is made or changed. The path of a new folder ends with "/". */
+  /** Something outside of the task's folders is created or changed. The path of a new folder ends with "/". */
   | { kind: 'outside'; path: string }
 
 const reasons: Record<LastingKind, string> = {
@@ -43,7 +43,10 @@ const reasons: Record<LastingKind, string> = {
   unknown: '命令会执行到运行时才能确定的内容',
 }
 
-/** What the user must agree to first: files of theirs that go, and the first thing that nobody could take back. */
+/**
+ * Returns what needs the user's consent: all deletions of their files, and the first other effect that can't be
+ * undone.
+ */
 export async function findLoss(
   commands: readonly ShellCommand[],
   place: CommandPlace,
@@ -55,7 +58,7 @@ export async function findLoss(
   for (const call of commands) {
     const isElsewhere = call.wrappers.some((name) => remoteWrappers.has(name))
     for (const effect of effectsOf(call)) {
-      const found = isElsewhere ? [judge.elsewhere(effect, call)] : await judge.here(effect, call)
+      const found = isElsewhere ? [judge.judgeRemote(effect, call)] : await judge.judgeLocal(effect, call)
       for (const finding of found) {
         if (finding?.kind === 'block') return finding
         if (finding?.kind === 'deletion') for (const each of finding.deletes) deletes.set(each.name, each)
@@ -78,13 +81,16 @@ export async function findLoss(
 }
 
 class LossJudge {
-  /** Links that the line itself makes, and where they lead. */
+  /** The links that the command line creates, with their targets. */
   private readonly links = new Map<string, string>()
-  /** What the line has moved by then, and where it lies now. */
+  /** The files that the command line has moved so far. */
   private readonly moved: { from: string; to: string }[] = []
-  /** The line has changed which files git tracks, so that git can't tell yet what a later call takes. */
+  /**
+   * Whether the command line has changed which files git tracks. Then git can't yet determine the effects of later
+   * calls.
+   */
   private isTrackingChanged = false
-  /** The branch that git works on by then. */
+  /** The current branch at this point of the command line. */
   private branch = 'HEAD'
   private kept: Promise<boolean> | undefined
   private readonly isMadeByTask: ReturnType<typeof createdByTask>
@@ -93,13 +99,16 @@ class LossJudge {
     this.isMadeByTask = createdByTask(place)
   }
 
-  /** On another machine everything counts; a container's own files are made again with it. */
-  elsewhere(effect: Effect, call: ShellCommand): Loss | undefined {
+  /**
+   * Judges an effect on another machine or in a container. Files in a container don't count, because they are created
+   * again with it.
+   */
+  judgeRemote(effect: Effect, call: ShellCommand): Loss | undefined {
     if (call.wrappers.includes('ssh')) return confirm(reasons.remote)
     return isLasting(effect) ? confirm(reasons[effect.kind]) : undefined
   }
 
-  async here(effect: Effect, call: ShellCommand): Promise<(Finding | undefined)[]> {
+  async judgeLocal(effect: Effect, call: ShellCommand): Promise<(Finding | undefined)[]> {
     if (isLasting(effect)) return [confirm(reasons[effect.kind])]
     if (effect.kind === 'process') {
       const found = await findForeignProcess(effect)
@@ -129,7 +138,7 @@ class LossJudge {
         return (await dropsCommits({ ...effect, branch }, folder)) ? [confirm(reasons.repository)] : []
       }
     }
-    const { deleted, changed } = await filesTakenByGit(effect, folder, this.isTrackingChanged)
+    const { deleted, changed } = await filesAffectedByGit(effect, folder, this.isTrackingChanged)
     const change = (kind: 'delete' | 'write', paths: string[]) => {
       const target = plainWord(commandLine(call))
       return paths.length > 0 ? this.files({ kind, target, places: paths, isRecursive: true }, call) : []
@@ -139,8 +148,8 @@ class LossJudge {
     return [
       ...(isLost ? [confirm('git 命令会丢弃尚未提交的修改')] : []),
       ...(await change('write', changed)),
-      // Whoever puts files back means to lose what was added since: that asks only where no undo holds it.
-      ...(effect.kind === 'clean' ? deletions : deletions.filter(losesForGood)),
+      // Restoring files is meant to discard changes, so consent is only needed for files without a backup.
+      ...(effect.kind === 'clean' ? deletions : deletions.filter(isPermanentLoss)),
     ]
   }
 
@@ -153,7 +162,7 @@ class LossJudge {
       return [confirm(`删除目标要到运行时才能确定（${target.raw || commandLine(call)}），删除范围不明确`)]
     }
     const found: (Finding | undefined)[] = []
-    // With a slash behind it, a link stands for the folder that it leads to.
+    // With a slash at its end, a link stands for its target folder.
     const isFollowed = kind === 'write' || target.text.endsWith('/')
     for (const place of places.map((path) => this.throughLinks(path, isFollowed))) {
       const path = isFollowed && kind === 'delete' ? realPathOf(place) : place
@@ -171,21 +180,21 @@ class LossJudge {
     call: ShellCommand,
   ): Promise<Finding | undefined> {
     const folder = fixedFolder(path)!.replace(/(?<=.)\/$/, '')
-    // All that lies in a folder is as much as the folder.
+    // Deleting everything in a folder counts as deleting the folder.
     const isWhole = folder === path || /^[*.?]+$/.test(basename(path))
     const isTaken = kind === 'delete' || (kind === 'change' && isRecursive)
-    const reason = isWhole && isTaken ? forbidden(folder) : undefined
+    const reason = isWhole && isTaken ? forbiddenReason(folder) : undefined
     if (reason) return { kind: 'block', reason }
     if (harmlessDevice.test(path)) return undefined
     if (path.startsWith('/dev/')) return confirm(reasons.disk)
     const root = kind === 'delete' ? this.rootOfEntry(path) : this.rootOf(folder)
-    // What is written to a folder becomes a file in it.
+    // Writing to a folder creates a file in it.
     if (root === undefined && isTemporary(kind === 'write' ? join(path, 'file') : path)) return undefined
     if (kind === 'delete') {
       const places = [path, ...this.sourcesOf(path)]
       const found = await Promise.all(places.map((path) => this.deletion(path, isRecursive)))
       const deletes = found.flat()
-      // What the project's own builds clear away was made by them, unless the repository holds it.
+      // Files that the project's own build scripts delete were created by a build, unless git tracks them.
       const isBuilt = isOwnScript(call) && !deletes.some(({ isLost }) => isLost) && !(await isTracked(path))
       return deletes.length === 0 || isBuilt ? undefined : { kind: 'deletion', deletes }
     }
@@ -198,21 +207,21 @@ class LossJudge {
     const root = this.rootOfEntry(path)
     const isKept = root !== undefined && (await this.areFilesKept())
     const found = entryAt(path)
-    if (found?.isDirectory() && !isRecursive) return [] // refused by the command itself unless it is empty
+    if (found?.isDirectory() && !isRecursive) return [] // the command fails unless the folder is empty
     let isSeen = false
     const missed = await findMissed({
       path,
       isRecursive,
-      isWorthless: (path) => root !== undefined && isMadeAgain(path, root),
+      canBeRecreated: (path) => root !== undefined && isGenerated(path, root),
       worthOf: (path, stats) => {
         isSeen = true
         if (this.isMadeByTask(path, stats)) return 'none'
-        if (root === undefined || isLeftOut(path, root)) return 'lost'
+        if (root === undefined || isExcludedFromBackups(path, root)) return 'lost'
         if (stats.isDirectory()) return 'none'
         return isKept && stats.size <= usualLimits.fileBytes ? 'kept' : 'lost'
       },
     })
-    // What can't be found outside may be there all the same: closed to us, or made meanwhile.
+    // A path outside that isn't found could still exist, because it isn't readable or is created later.
     if (missed.length === 0) return root === undefined && !isSeen ? [this.named(path, { isLost: true })] : []
     if (path.includes(unknownPart) || path.includes('**')) {
       return [this.named(path, { isLost: missed.some(({ lost }) => lost !== undefined) })]
@@ -225,7 +234,7 @@ class LossJudge {
     })
   }
 
-  /** Where only the run will tell which files go, the folder is named in which they lie. */
+  /** Describes a deletion. If the files are only known at runtime, the description contains their folder. */
   private named(path: string, more: Pick<Deletion, 'isLost'> = {}): Deletion {
     const { workspace } = this.place
     const folder = fixedFolder(path) ?? '/'
@@ -236,7 +245,7 @@ class LossJudge {
     return { path: folder, name: `${where}里的${which}`, isPart: true, ...more }
   }
 
-  /** What snapshots leave out for its size is gone when something else takes its place. */
+  /** Returns a question if a file is overwritten that is too large for a backup. */
   private overwriting(path: string): Loss | undefined {
     const found = entryAt(path)
     if (!found?.isFile() || found.size <= usualLimits.fileBytes || this.isMadeByTask(path, found))
@@ -248,24 +257,27 @@ class LossJudge {
     return this.rootOf(path) === undefined
   }
 
-  /** The folder of the task in which a path lies; nothing for one outside. */
+  /** Returns the task's folder that contains a path, or undefined if the path is outside. */
   private rootOf(path: string): string | undefined {
     const { workspace, allowedPaths = [], outputDir = workspace } = this.place
     return [workspace, ...allowedPaths, outputDir].find((folder) => isPathAllowed(path, folder))
   }
 
-  /** The same for what is deleted: a link lies where it is, wherever it leads. */
+  /**
+   * Returns the task's folder that contains an entry to delete. If that is a link, its own path counts, not its
+   * target.
+   */
   private rootOfEntry(path: string): string | undefined {
     const folder = fixedFolder(path) ?? '/'
     return (folder === path ? this.rootOf(dirname(path)) : undefined) ?? this.rootOf(folder)
   }
 
   private areFilesKept(): Promise<boolean> {
-    const { workspace, allowedPaths = [], keeps = async () => false } = this.place
-    return (this.kept ??= keeps([workspace, ...allowedPaths]))
+    const { workspace, allowedPaths = [], canRestore = async () => false } = this.place
+    return (this.kept ??= canRestore([workspace, ...allowedPaths]))
   }
 
-  /** Where that lies now which the line will have moved to a path, or into it. */
+  /** Returns the original paths of files that the command line has moved to a path. */
   private sourcesOf(path: string): string[] {
     const sources = this.moved.flatMap(({ from, to }) => {
       if (isSubPath(path, to)) return [from]
@@ -275,7 +287,7 @@ class LossJudge {
     return [...new Set(sources)]
   }
 
-  /** Where a path leads by the links that the line makes. Whoever deletes a link deletes no more than that. */
+  /** Resolves the links that the command line creates. Deleting a link doesn't affect its target. */
   private throughLinks(path: string, isFollowed: boolean): string {
     const parts = path.split('/')
     for (const [link, to] of this.links) {
@@ -283,14 +295,14 @@ class LossJudge {
       if (parts.length < depth || (parts.length === depth && !isFollowed)) continue
       const start = parts.slice(0, depth).join('/')
       const isLink = start === link || (/[*?[{]/.test(start) && globMatcher(start)(link.slice(1)))
-      // It may lead to another link; one that leads to itself leads nowhere.
+      // The target can be another link. A link to itself is ignored.
       if (isLink && to !== link) return this.throughLinks([to, ...parts.slice(depth)].join('/'), isFollowed)
     }
     return path
   }
 }
 
-/** Whether the project itself says what runs, as its package scripts and makefiles do. */
+/** Whether a call comes from the project's own scripts, such as package scripts or makefiles. */
 function isOwnScript({ isInScript = false, wrappers }: ShellCommand): boolean {
   return isInScript && wrappers.some((name) => /^(?:npm|pnpm|yarn|bun|g?make)$/.test(name))
 }
@@ -306,7 +318,7 @@ function isLasting(effect: Effect): effect is LastingEffect {
   return Object.hasOwn(reasons, effect.kind)
 }
 
-function losesForGood(finding: Finding | undefined): boolean {
+function isPermanentLoss(finding: Finding | undefined): boolean {
   return finding?.kind !== 'deletion' || finding.deletes.some(({ isLost }) => isLost)
 }
 
@@ -314,8 +326,8 @@ function confirm(reason: string): Loss {
   return { kind: 'confirm', reason }
 }
 
-/** What no snapshot holds and nothing makes again: repositories, backups, what a repository ignores. */
-function isLeftOut(path: string, root: string): boolean {
+/** Whether backups exclude a path that can't be created again, such as a repository or ignored files. */
+function isExcludedFromBackups(path: string, root: string): boolean {
   const way = relative(root, path).split(sep).join('/')
   if (/(?:^|\/)(?:\.git|\.hg|\.svn|\.rezazevar)(?:\/(?!.*\.lock$)|$)/.test(way)) return true
   const names = way.split('/')
@@ -323,8 +335,8 @@ function isLeftOut(path: string, root: string): boolean {
   return at >= 0 && isIgnoredBuild(names.slice(0, at + 1).join('/'), names[at]!, readIgnoreRules(root, ''))
 }
 
-/** Why nobody may delete this; nothing for the rest. */
-function forbidden(path: string): string | undefined {
+/** Returns the reason if a path must never be deleted. */
+function forbiddenReason(path: string): string | undefined {
   if (path === parse(path).root) return `禁止删除文件系统根目录 ${path}`
   if (isSubPath(path, homeFolder())) return '禁止删除用户主目录'
   const appRoot = getAppRoot()

@@ -4,31 +4,31 @@ import { join, relative, sep } from 'node:path'
 import { globMatcher } from '../../../base/text/glob'
 import { fixedFolder, unknownPart } from '../reading/words/ShellWord'
 
-/** "lost" can't be brought back. */
+/** "none" if the file isn't needed, "kept" if it has a backup, "lost" if it can't be restored. */
 export type Worth = 'none' | 'kept' | 'lost'
 
 interface Search {
-  /** An absolute path, perhaps with patterns. */
+  /** An absolute path, which can contain patterns. */
   path: string
-  /** Otherwise only files go, and folders stay. */
+  /** Whether folders are deleted, too, and not only files. */
   isRecursive: boolean
-  /** Not looked into: nobody would miss what it holds. */
-  isWorthless(path: string): boolean
-  /** What a file is worth to somebody, or a folder with all in it. */
+  /** Returns whether everything at a path can be created again, so that it needn't be searched. */
+  canBeRecreated(path: string): boolean
+  /** Returns the worth of a file, or of a folder with its content. */
   worthOf(path: string, stats: Stats): Worth
 }
 
 export interface Missed {
   path: string
   isFolder: boolean
-  /** The first thing at or below the path that can't be brought back. */
+  /** The first path at or below this one that can't be restored. */
   lost?: string
 }
 
-/** A search through more is given up, and counts as lost. */
-const mostEntries = 20_000
+/** The maximum number of entries to search. More than that count as lost. */
+const maxEntries = 20_000
 
-/** What a path or pattern stands for, as far as somebody would miss it or something in it. */
+/** Finds the files and folders for a path or pattern that the user would miss. */
 export async function findMissed({ path, isRecursive, ...worth }: Search): Promise<Missed[]> {
   const start = fixedFolder(path)?.replace(/(?<=.)\/$/, '')
   if (start === undefined) return [{ path, isFolder: false, lost: path }]
@@ -37,11 +37,11 @@ export async function findMissed({ path, isRecursive, ...worth }: Search): Promi
     .join('/')
     .replaceAll(unknownPart, '*')
     .replace(/\[[^\]]*\]/g, '?')
-  // Two stars stand for what lies in the folders, too.
+  // `**` also matches the content of folders.
   const search = { ...worth, isRecursive: isRecursive || path.includes('**') }
-  const budget = { left: mostEntries }
+  const budget = { left: maxEntries }
   const found: Missed[] = []
-  for (const entry of pattern ? await fittingEntries(start, pattern) : [start]) {
+  for (const entry of pattern ? await matchingEntries(start, pattern) : [start]) {
     const missed = await missedAt(entry, search, budget)
     if (missed) found.push(missed)
   }
@@ -50,7 +50,7 @@ export async function findMissed({ path, isRecursive, ...worth }: Search): Promi
 
 async function missedAt(
   entry: string,
-  { isRecursive, isWorthless, worthOf }: Omit<Search, 'path'>,
+  { isRecursive, canBeRecreated, worthOf }: Omit<Search, 'path'>,
   budget: { left: number },
 ): Promise<Missed | undefined> {
   let missed: Missed | undefined
@@ -59,8 +59,8 @@ async function missedAt(
   while (open.length > 0) {
     if (budget.left-- <= 0) return { path: entry, isFolder, lost: entry }
     const next = open.pop()!
-    if (isWorthless(next)) continue
-    const stats = await lstat(next).catch(() => undefined) // gone meanwhile
+    if (canBeRecreated(next)) continue
+    const stats = await lstat(next).catch(() => undefined) // deleted in the meantime
     if (!stats) continue
     if (next === entry) isFolder = stats.isDirectory()
     if (isFolder && !isRecursive) return undefined
@@ -72,18 +72,18 @@ async function missedAt(
   return missed
 }
 
-/** What a shell or `find` would put in the place of a pattern. */
-async function fittingEntries(folder: string, pattern: string): Promise<string[]> {
+/** Returns the entries that match a pattern, as in a shell or in `find`. */
+async function matchingEntries(folder: string, pattern: string): Promise<string[]> {
   const isDeep = pattern.includes('**')
   const levels = pattern.split('/').length
   const fits = globMatcher(pattern)
   const found: string[] = []
   const open: [string, number][] = [[folder, 1]]
-  for (let seen = 0; open.length > 0 && seen < mostEntries; seen++) {
+  for (let seen = 0; open.length > 0 && seen < maxEntries; seen++) {
     const [place, level] = open.pop()!
     for (const name of await namesIn(place)) {
       const path = join(place, name)
-      // A star passes by hidden files, but `find` doesn't.
+      // `*` doesn't match hidden files in a shell, but it does in `find`.
       const isHidden = !isDeep && name.startsWith('.') && !pattern.split('/')[level - 1]?.startsWith('.')
       if (isHidden || (isDeep && name === 'node_modules')) continue
       if (fits(relative(folder, path).split(sep).join('/'))) found.push(path)
@@ -94,5 +94,5 @@ async function fittingEntries(folder: string, pattern: string): Promise<string[]
 }
 
 async function namesIn(folder: string): Promise<string[]> {
-  return readdir(folder).catch(() => []) // a file, gone, or closed to us
+  return readdir(folder).catch(() => []) // a file, a deleted folder, or one without permission
 }

@@ -31,7 +31,12 @@ git('add', 'staged.txt')
 writeFileSync(at('src/a.ts'), 'changed')
 
 const judge = (command: string, place: Partial<CommandPlace> = {}) =>
-  findLoss(readCommands(command, folder), { folder, workspace: folder, keeps: async () => true, ...place })
+  findLoss(readCommands(command, folder), {
+    folder,
+    workspace: folder,
+    canRestore: async () => true,
+    ...place,
+  })
 
 it.each([
   'git checkout -- src/a.ts',
@@ -78,9 +83,9 @@ it.each([
   expect(await judge(command)).toMatchObject({ reason: expect.stringContaining('提交') }),
 )
 
-it('asks before changes are discarded that no snapshot holds', async () => {
+it('asks before discarding changes without a backup', async () => {
   const discard = 'git checkout -- src'
-  expect(await judge(discard, { keeps: undefined })).toMatchObject({ kind: 'confirm' })
+  expect(await judge(discard, { canRestore: undefined })).toMatchObject({ kind: 'confirm' })
   truncateSync(at('src/a.ts'), 60_000_000)
   expect(await judge(discard)).toMatchObject({ kind: 'confirm' })
   expect(await judge('git checkout -- a.txt')).toBeUndefined()
@@ -88,16 +93,16 @@ it('asks before changes are discarded that no snapshot holds', async () => {
   expect(await judge('git checkout -f main')).toMatchObject({ reason: expect.stringContaining('staged.txt') })
 })
 
-it("asks before a project's own script deletes what the repository holds", async () => {
+it('asks before a project’s own script deletes tracked files', async () => {
   const scripts = { build: 'rm -rf photos && mkdir photos', wipe: 'rm -rf a.txt' }
   const readFile = (path: string) => (path.endsWith('package.json') ? JSON.stringify({ scripts }) : undefined)
-  const place = { folder, workspace: folder, keeps: async () => true }
+  const place = { folder, workspace: folder, canRestore: async () => true }
   const run = (name: string) => findLoss(readCommands(`npm run ${name}`, folder, { readFile }), place)
   expect(await run('build')).toBeUndefined()
   expect(await run('wipe')).toMatchObject({ reason: '会删除 a.txt，可以撤销' })
 })
 
-it("runs no program that the repository's settings name", async () => {
+it('runs no program from the settings of the repository', async () => {
   writeFileSync(at('.gitattributes'), '* filter=own\n')
   for (const name of ['filter.own.clean', 'filter.own.process', 'core.fsmonitor'])
     git('config', name, `touch ${at('ran')}; cat`)

@@ -7,7 +7,7 @@ import { checkAppSelfCommand } from './checkAppSelfCommand'
 import { checkDangerousSql } from './checkDangerousSql'
 import { checkEntryOverwrite } from './checkEntryOverwrite'
 import { checkWorkspaceWrites } from './checkWorkspaceWrites'
-import { findClosed } from './findClosed'
+import { findClosedPath } from './findClosedPath'
 
 const top = mkdtempSync(join(tmpdir(), 'guards-'))
 const workspace = join(top, 'My App')
@@ -48,7 +48,7 @@ describe('writes outside the workspace', () => {
   })
 })
 
-describe('places that only the user may open', () => {
+describe('files that only the user may open', () => {
   beforeEach(() => vi.stubEnv('QUORVEL_USER_DATA', join(top, 'data')))
   afterEach(() => vi.unstubAllEnvs())
   it.each([
@@ -61,7 +61,7 @@ describe('places that only the user may open', () => {
     'd=../data; ls $d',
     `python3 -c "print(open('../data/secrets.key').read())"`,
     'tr "\\0" "\\n" < /proc/$(pgrep node)/environ',
-  ])('%s', (command) => expect(findClosed(read(command))).toBeTruthy())
+  ])('%s', (command) => expect(findClosedPath(read(command))).toBeTruthy())
 
   it.each([
     'cat data/secrets.key',
@@ -71,10 +71,10 @@ describe('places that only the user may open', () => {
     'cat < /dev/stdin',
     'printenv',
     'git commit -m "closes ../data/x"',
-  ])('not %s', (command) => expect(findClosed(read(command))).toBeUndefined())
+  ])('not %s', (command) => expect(findClosedPath(read(command))).toBeUndefined())
 })
 
-describe('the program own folder', () => {
+describe('the program’s own folder', () => {
   it.each([
     ['git reset --hard', true],
     ['git checkout .', true],

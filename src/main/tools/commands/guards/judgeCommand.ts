@@ -5,7 +5,7 @@ import type { ConsentRequest } from '../../registry/types'
 import { scaffolderHint } from '../launch/scaffolders'
 import { readTextOf } from '../projectFiles'
 import { readCommands } from '../reading/readCommands'
-import { findNeeds } from '../sandbox/findNeeds'
+import { findNeededAccess } from '../sandbox/findNeededAccess'
 import type { Refused } from '../commandOutcome'
 import type { Command, CommandPlace } from '../types'
 import { checkAppSelfCommand } from './checkAppSelfCommand'
@@ -13,18 +13,21 @@ import { checkDangerousSql } from './checkDangerousSql'
 import { checkEntryOverwrite } from './checkEntryOverwrite'
 import { checkFolders } from './checkFolders'
 import { checkWorkspaceWrites } from './checkWorkspaceWrites'
-import { findClosed } from './findClosed'
+import { findClosedPath } from './findClosedPath'
 import { findLoss } from './findLoss'
 
 type Question = Pick<ConsentRequest, 'reason' | 'deletes' | 'permits' | 'isUndoable' | 'losesNothing'>
 
 export type Judgement =
   | { kind: 'allowed' }
-  /** It may destroy what the user still needs, who must be asked first. */
+  /**
+   * The command could delete something that the user needs, or needs access to something else, so the user has to be
+   * asked.
+   */
   | ({ kind: 'ask' } & Question)
   | Refused
 
-/** Commands that never run, whatever the folder. */
+/** Commands that are never allowed, in any folder. */
 const HARD_BLOCK_RULES: { shape: RegExp; message: string }[] = [
   { shape: /^\s*rm\s+-rf\s+\/\s*$/, message: '禁止删除根目录 /' },
   { shape: /^\s*rm\s+-rf\s+(?:~|\$HOME)\s*$/, message: '禁止删除用户主目录 ~' },
@@ -32,17 +35,17 @@ const HARD_BLOCK_RULES: { shape: RegExp; message: string }[] = [
   { shape: /^\s*dd\s+if=/, message: '禁止 dd 命令' },
 ]
 
-/** Whether a command may run where it is meant to. The one place where this is decided. */
+/** Decides whether a command may run. All commands are checked here. */
 export async function judgeCommand(command: Command, place: CommandPlace): Promise<Judgement> {
   const { folder, workspace } = place
   const all = readCommands(command, folder, { readFile: scriptReader(place) })
-  // What a script does is told to the user; the model can only mend its own line.
+  // The effects of scripts are only shown to the user, because the model can only correct its own command line.
   const own = all.filter(({ isInScript }) => !isInScript)
   const error = typeof command === 'string' && (checkHardRules(command) ?? checkScaffolder(command))
   if (error) return refused(error)
   const outside = checkFolders(own, place) ?? checkWorkspaceWrites(own, place)
   if (outside) return outside
-  const closed = findClosed(own, { text: typeof command === 'string' ? '' : command.code, folder })
+  const closed = findClosedPath(own, { text: typeof command === 'string' ? '' : command.code, folder })
   if (closed) return refused(`命令被安全策略拦截：只有用户自己能打开 ${closed}`)
   if (!isFolder(folder)) return missingFolder(folder)
   const found = await findLoss(all, place)
@@ -53,7 +56,7 @@ export async function judgeCommand(command: Command, place: CommandPlace): Promi
     blocked(checkEntryOverwrite(own, workspace)) ??
     blocked(checkDangerousSql(own), '（高危 SQL）')
   if (harm) return refused(harm)
-  const needs = await findNeeds(all, place)
+  const needs = await findNeededAccess(all, place)
   if (!needs) return loss ? { ...loss, kind: 'ask' } : { kind: 'allowed' }
   if (!loss) return { ...needs, kind: 'ask', losesNothing: true }
   const changes = [...(loss.permits?.changes ?? []), ...(needs.permits?.changes ?? [])]
@@ -61,13 +64,16 @@ export async function judgeCommand(command: Command, place: CommandPlace): Promi
   return { ...loss, kind: 'ask', reason, permits: { ...needs.permits, changes }, isUndoable: false }
 }
 
-/** What the user is asked before the command runs; nothing when it may run unasked, or not at all. */
+/**
+ * Returns the question to ask the user before the command runs. Returns undefined if it needs no consent or isn't
+ * allowed.
+ */
 export async function consentFor(command: Command, place: CommandPlace): Promise<ConsentRequest | undefined> {
   const judgement = await judgeCommand(command, place)
   return judgement.kind === 'ask' ? consentTo(command, place, judgement) : undefined
 }
 
-/** The question tells just what will run. */
+/** Creates the question to the user, which contains the exact command. */
 export function consentTo(command: Command, { folder }: CommandPlace, question: Question): ConsentRequest {
   const subject =
     typeof command === 'string' ? command : (command.code ?? [command.program, ...command.args].join(' '))
@@ -75,15 +81,18 @@ export function consentTo(command: Command, { folder }: CommandPlace, question: 
   return { reason, deletes, permits, isUndoable, losesNothing, subject, folder }
 }
 
-const longestScript = 300_000
+const maxScriptBytes = 300_000
 
-/** Scripts of the task's own folders and of the temporary one; packages are read by nobody. */
+/**
+ * Returns a function that reads the scripts in the task's folders and temporary folders. Installed packages aren't
+ * read.
+ */
 export function scriptReader({ workspace, allowedPaths }: CommandPlace) {
   return (path: string): string | undefined => {
     const isReadable = isPathAllowed(path, workspace, allowedPaths) || isPathAllowed(path, tmpdir())
     if (!isReadable || /[\\/](?:node_modules|\.venv|site-packages)[\\/]/.test(path)) return undefined
     const found = entryAt(path)
-    if (!found?.isFile() || found.size > longestScript) return undefined
+    if (!found?.isFile() || found.size > maxScriptBytes) return undefined
     const text = readTextOf(path)
     return text.includes('\0') ? undefined : text
   }

@@ -19,7 +19,7 @@ const files = {
 for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text)
 const node = (code: string): Command => ({ program: 'node', args: [], code })
 const judge = (command: Command) =>
-  judgeCommand(command, { folder, workspace: folder, keeps: async () => true }).then(({ kind }) => kind)
+  judgeCommand(command, { folder, workspace: folder, canRestore: async () => true }).then(({ kind }) => kind)
 
 it.each<[Command]>([
   ["git -c alias.x='!rm -rf ~/Documents' x"],

@@ -7,17 +7,17 @@ const INSTALL_TIMEOUT = 600_000
 
 export interface InstallCommandInfo {
   timeout: number
-  /** The mirror to ask, unless the project or the user has a registry of their own. */
+  /** The mirror registry to use, or null if the command or project selects a registry. */
   registry: string | null
-  /** Options that let slow downloads finish. */
+  /** Options that allow slow downloads to finish. */
   fetchFlags: string | null
 }
 
-/** Says how to run a command that installs packages; null for any other. */
+/** Returns settings for a command that installs packages, or null for any other command. */
 export function detectInstallCommand(command: string): InstallCommandInfo | null {
   const install = findInstall(command)
   if (!install) return null
-  const isLone = isLoneCommand(command) && !hasReason(command)
+  const isLone = isLoneCommand(command) && !hasExplanation(command)
   const setsTimeout = /--(?:fetch-)?timeout/.test(command)
   return {
     timeout: INSTALL_TIMEOUT,
@@ -36,7 +36,10 @@ export function findInstall(command: string, folder = '/'): ShellCommand | undef
   )
 }
 
-/** A remark at the end, by which the model says why it wants what was not needed. */
-export function hasReason(command: string): boolean {
+/**
+ * Whether the command ends with a comment. The model uses it to explain why an install is needed although it was
+ * refused.
+ */
+export function hasExplanation(command: string): boolean {
   return /\s#\s*\S/.test(command)
 }

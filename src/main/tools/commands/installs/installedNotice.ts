@@ -1,29 +1,29 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, parseRecord } from '../../../../shared/record'
-import { lockedBy, lockFiles } from '../packageManager'
+import { lockFileManager, lockFiles } from '../packageManager'
 import { readManifest, readTextOf } from '../projectFiles'
 import { isLoneCommand } from '../reading/lineShape'
-import { findInstall, hasReason } from './detectInstallCommand'
+import { findInstall, hasExplanation } from './detectInstallCommand'
 
-/** What to tell the model in place of an install that has nothing to do; nothing when it should run. */
+/** Returns a notice for the model if an install isn't needed, or undefined if it should run. */
 export function installedNotice(command: string, folder: string): string | undefined {
   const install = findInstall(command, folder)
-  if (!install || !isLoneCommand(command) || hasReason(command)) return undefined
+  if (!install || !isLoneCommand(command) || hasExplanation(command)) return undefined
   const namesPackages = install.args.slice(1).some(({ text }) => !text.startsWith('-'))
   const project = install.folders[0] ?? folder
   if (namesPackages || !hasAllPackages(project)) return undefined
-  const manager = lockedBy(project)
+  const manager = lockFileManager(project)
   const found = manager ? `${lockFiles[manager]} 存在且 node_modules 已安装` : 'node_modules 已存在'
   return `⚠️ 检测到 ${found}，依赖已就绪（检查目录: ${project}）。无需重复执行 npm install，请直接执行项目的启动命令（如 npm run dev / pnpm dev / yarn dev）。若确实需要重装（如依赖损坏、package.json 新增依赖），请在命令中显式注明原因后再执行。`
 }
 
-/** Whether the last install was finished and package.json has asked for nothing else since. */
+/** Whether the last install was completed and package.json hasn't requested other packages since. */
 function hasAllPackages(project: string): boolean {
   const modules = join(project, 'node_modules')
   if (!existsSync(join(modules, '.package-lock.json'))) return false
   const manifest = readManifest(project)
-  if (manifest.workspaces) return false // each of them has packages of its own
+  if (manifest.workspaces) return false // each workspace has its own packages
   const wanted = packagesOf(manifest)
   const locked = lockedPackages(project)
   return Object.entries(wanted).every(
@@ -36,9 +36,9 @@ function packagesOf(manifest: Record<string, unknown>): Record<string, unknown> 
   return { ...(isRecord(devDependencies) && devDependencies), ...(isRecord(dependencies) && dependencies) }
 }
 
-/** The versions that npm was asked for at the last install. */
+/** Returns the version ranges that were requested at the last install. */
 function lockedPackages(project: string): Record<string, unknown> | undefined {
   const packages = parseRecord(readTextOf(join(project, 'package-lock.json')))?.packages
   const root = isRecord(packages) ? packages[''] : undefined
-  return isRecord(root) ? packagesOf(root) : undefined // none in another package manager's project
+  return isRecord(root) ? packagesOf(root) : undefined // undefined if another package manager is used
 }

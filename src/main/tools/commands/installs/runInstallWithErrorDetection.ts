@@ -2,11 +2,11 @@ import { launchCommand } from '../launch/launchCommand'
 import type { CommandOutcome } from '../commandOutcome'
 import type { RunInFolder } from '../types'
 import { findInstall, type InstallCommandInfo } from './detectInstallCommand'
-import { takesMirror } from './takesMirror'
+import { canUseMirror } from './canUseMirror'
 
 const npmError = 'npm\\s*(?:ERR!|error)\\s+'
 
-/** No further attempt mends these. */
+/** Errors that a repeated download can't solve. */
 const INSTALL_FATAL_PATTERNS = [
   `${npmError}code\\s+E404`,
   `${npmError}code\\s+ERESOLVE`,
@@ -20,26 +20,26 @@ const INSTALL_FATAL_PATTERNS = [
 const INSTALL_NETWORK_ERROR_PATTERN =
   /ETIMEDOUT|ECONNREFUSED|ECONNRESET|EAI_AGAIN|ENETUNREACH|socket hang up|getaddrinfo/i
 
-/** Runs an install as the network here needs it, and ends it as soon as it can no longer succeed. */
+/** Runs an install with settings for the current network, and stops it as soon as it can't succeed any more. */
 export async function runInstallWithErrorDetection(
   command: string,
   install: InstallCommandInfo,
   { folder, ...options }: RunInFolder,
 ): Promise<CommandOutcome> {
   const project = findInstall(command, folder)?.folders[0] ?? folder
-  const registry = install.registry && takesMirror(project) && `--registry=${install.registry}`
-  const hopeless = new AbortController()
+  const registry = install.registry && canUseMirror(project) && `--registry=${install.registry}`
+  const fatalError = new AbortController()
   let reason: string | undefined
   const outcome = await launchCommand([command, registry, install.fetchFlags].filter(Boolean).join(' '), {
     ...options,
     folder,
     timeoutMs: options.timeoutMs ?? install.timeout,
-    signal: AbortSignal.any([hopeless.signal, ...(options.signal ? [options.signal] : [])]),
+    signal: AbortSignal.any([fatalError.signal, ...(options.signal ? [options.signal] : [])]),
     onOutput(text, from) {
       options.onOutput?.(text, from)
       if (reason || from === 'stdout' || INSTALL_NETWORK_ERROR_PATTERN.test(text)) return
       reason = INSTALL_FATAL_PATTERNS.map((pattern) => pattern.exec(text)?.[0]).find(Boolean)
-      if (reason) hopeless.abort()
+      if (reason) fatalError.abort()
     },
   })
   if (outcome.kind !== 'exited' && outcome.kind !== 'stopped') return outcome

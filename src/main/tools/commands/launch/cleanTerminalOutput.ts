@@ -8,7 +8,7 @@ const terminalMarks = [
   '[\\u0000-\\u0008\\u000b\\u000c\\u000e-\\u0019]',
 ].map((pattern) => new RegExp(pattern, 'g'))
 
-/** Takes colours and other orders to a terminal out of a program's output. */
+/** Removes colour codes and other control sequences from a program's output. */
 export function cleanTerminalOutput(text: string): string {
   return terminalMarks.reduce((cleaned, mark) => cleaned.replace(mark, ''), text)
 }

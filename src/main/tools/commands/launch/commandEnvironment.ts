@@ -1,23 +1,26 @@
 import { getDefaultWorkspacePath } from '../../../workspace/folders/defaultWorkspace'
 import { outputFolderOf } from '../../../workspace/folders/outputFolder'
 
-/** In the environment of all that commands start. */
+/** An environment variable that marks all processes started by commands. */
 export const commandMark = 'QUORVEL_COMMAND'
 
 /**
- * What a command finds in its environment beside the program's own. Nobody could close an editor that git
- * opens: without one it takes the text that is there, or asks for `-m`.
+ * Returns the environment variables for a command, in addition to those of this program. `GIT_EDITOR` prevents git
+ * from opening an editor, because nobody could close it.
  */
 export function commandEnvironment(outputDir = commandOutputDir()): Record<string, string | undefined> {
   return { ...withoutOwnSettings(), QUORVEL_OUTPUT_DIR: outputDir, GIT_EDITOR: 'true', [commandMark]: '1' }
 }
 
-/** Where commands put finished files. */
+/** Returns the folder for finished files. */
 function commandOutputDir(): string {
   return process.env.QUORVEL_OUTPUT_DIR || outputFolderOf(getDefaultWorkspacePath())
 }
 
-/** What npm told this program about itself when it started it would mislead the npm of another project. */
+/**
+ * Removes the variables that npm has set when it started this program, because they would affect npm in other
+ * projects.
+ */
 function withoutOwnSettings(): Record<string, undefined> {
   const own =
     /^npm_(?!config_(?:registry|proxy|https_proxy|noproxy|cafile|userconfig|globalconfig|cache|prefix)$)/

@@ -17,16 +17,16 @@ import { findScaffolder, scaffolderAnswers } from './scaffolders'
 import { cleanTerminalOutput } from './cleanTerminalOutput'
 
 const isWindows = process.platform === 'win32'
-/** Others, such as that of C, know no such words. */
-const canTellFolder = isWindows || /\/(?:ba|z|da|k|a|fi)?sh$/.test(USER_SHELL)
+/** Whether the shell can report its last working directory. Shells such as csh don't support the syntax. */
+const canReportFolder = isWindows || /\/(?:ba|z|da|k|a|fi)?sh$/.test(USER_SHELL)
 
-/** Runs a command to its end, until its time is up, or until the user has had enough of it. */
+/** Runs a command until it ends, is aborted or has timed out. */
 export async function launchCommand(
   command: Command,
   { folder, env, outputDir, confinement, untilServing, ...options }: RunInFolder,
 ): Promise<Exited | Stopped | Serving> {
-  const folderFile = typeof command === 'string' && canTellFolder ? newFolderFile() : undefined
-  const { program, args, verbatim, input } = callOf(command, confinement, folderFile)
+  const folderFile = typeof command === 'string' && canReportFolder ? newFolderFile() : undefined
+  const { program, args, verbatim, input } = programCallOf(command, confinement, folderFile)
   let url: string | null = null
   const {
     ended,
@@ -39,7 +39,7 @@ export async function launchCommand(
     env: { ...commandEnvironment(outputDir), PWD: folder, ...env },
     untilLeft: untilServing && (async (pid) => (url = await untilServing(pid))),
   })
-  const told = toldFolder(folderFile)
+  const told = readReportedFolder(folderFile)
   const stdout = cleanTerminalOutput(output.stdout)
   const stderr = cleanTerminalOutput(output.stderr)
   if (ended === 'exit') return { kind: 'exited', exitCode, stdout, stderr, group, ...told }
@@ -47,23 +47,23 @@ export async function launchCommand(
   return { kind: 'stopped', by: ended, reason: stopText(ended, command, options), stdout, stderr }
 }
 
-/** Starts a command that goes on running. The caller owns it and ends it with `killProcessTree`. */
+/** Starts a command that keeps running. The caller has to stop it with `killProcessTree`. */
 export function startCommand(
   command: string,
   { folder, env, outputDir, confinement }: RunInFolder,
 ): ChildProcess {
-  const { program, args, verbatim, input } = callOf(command, confinement)
+  const { program, args, verbatim, input } = programCallOf(command, confinement)
   const child = startProgram(program, args, {
     ...{ cwd: folder, verbatim, isCommand: true },
     env: { ...commandEnvironment(outputDir), ...env },
   })
-  // It stays open: some servers end with their input.
+  // The input stays open, because some servers exit when it is closed.
   child.stdin?.on('error', () => {})
   if (input) child.stdin?.write(input)
   return child
 }
 
-/** Why a command was ended from outside. */
+/** Explains why a command was stopped. */
 export function stopText(by: Stopped['by'], command: Command, { timeoutMs }: RunOptions = {}): string {
   const start = (typeof command === 'string' ? command : command.program).slice(0, 100)
   switch (by) {
@@ -76,10 +76,13 @@ export function stopText(by: Stopped['by'], command: Command, { timeoutMs }: Run
   }
 }
 
-/** A whole line is handed to the user's shell, which leaves the name of its last folder in a file. */
-function callOf(command: Command, confinement: Confinement | undefined, folderFile?: string) {
+/**
+ * Returns how to start a command. A command line is run by the user's shell, which writes its last working directory
+ * to a file.
+ */
+function programCallOf(command: Command, confinement: Confinement | undefined, folderFile?: string) {
   const call = plainCallOf(command, folderFile)
-  // A program that is missing fails to start, which says more than the failure of what was to start it.
+  // A missing program is started without the sandbox, because the error message is clearer then.
   const isMissing =
     !/[\\/]/.test(call.program) && !findProgram(call.program, { PATH: extendSearchPath(process.env.PATH) })
   return confinement && !isMissing ? { ...call, ...confined(call, confinement) } : call
@@ -87,7 +90,7 @@ function callOf(command: Command, confinement: Confinement | undefined, folderFi
 
 function plainCallOf(command: Command, folderFile?: string) {
   if (typeof command !== 'string') return { ...command, verbatim: false, input: undefined }
-  const line = folderFile ? tellingFolder(command, folderFile) : command
+  const line = folderFile ? withFolderReport(command, folderFile) : command
   return {
     program: USER_SHELL,
     args: isWindows ? ['/d', '/s', '/c', `"${line}"`] : ['-c', line],
@@ -100,13 +103,13 @@ function newFolderFile(): string {
   return join(privateTempFolder('folders'), randomUUID())
 }
 
-function tellingFolder(line: string, file: string): string {
+function withFolderReport(line: string, file: string): string {
   if (isWindows) return `${line} && cd > "${file}"`
-  // However the line ends: with "exit", a comment, or in the middle of something.
+  // The trap also works if the line ends with "exit", a comment or an error.
   return `trap ${shellQuoted(`pwd > ${shellQuoted(file)}`)} EXIT; ${line}`
 }
 
-function toldFolder(file: string | undefined): Pick<Exited, 'folder'> {
+function readReportedFolder(file: string | undefined): Pick<Exited, 'folder'> {
   if (!file) return {}
   const folder = readTextOf(file).replace(/\r?\n$/, '')
   rmSync(file, { force: true })

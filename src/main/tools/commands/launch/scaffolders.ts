@@ -6,16 +6,19 @@ import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 const scaffolders =
   /^(?:(?:npm|pnpm|yarn|bun) (?:create|init)|create-\S+|cargo (?:new|init)|ng new|vue create|nuxi init|sv create)(?: |$)/
 
-/** The call that sets up a new project and may ask questions meanwhile. */
+/** Returns the call of a program that creates a new project and can ask questions. */
 export function findScaffolder(line: string, folder = '/'): ShellCommand | undefined {
   return readCommands(line, folder).find((call) => scaffolders.test(commandLine(call)))
 }
 
-/** Answers a question to be asked when the scaffolder has ended: why it counts as failed, when it made nothing. */
+/**
+ * Records the state of the folder before a scaffolder runs. Returns a function that checks afterwards whether
+ * anything was created, and otherwise returns an error message.
+ */
 export function watchScaffolder(line: string, folder: string): (() => string | undefined) | undefined {
   const call = findScaffolder(line, folder)
   if (!call || call.args.some(({ text }) => /^(?:--help|-h|--version)$/.test(text))) return undefined
-  // With `--prefix` npm still writes into the folder where it was called.
+  // With `--prefix`, npm still writes to the folder in which it was called.
   const look = () => [folder, ...call.folders].map(entriesIn).join('\n')
   const before = look()
   return () =>
@@ -24,7 +27,7 @@ export function watchScaffolder(line: string, folder: string): (() => string | u
       : undefined
 }
 
-/** The names in a folder and when each was changed. */
+/** Returns the names and modification times of the entries in a folder. */
 function entriesIn(folder: string): string {
   try {
     const names = readdirSync(folder).toSorted()
@@ -32,7 +35,7 @@ function entriesIn(folder: string): string {
       .map((name) => `${name} ${statSync(join(folder, name), { throwIfNoEntry: false })?.mtimeMs}`)
       .join('\n')
   } catch {
-    return '' // the line makes it
+    return '' // the command line creates the folder
   }
 }
 
@@ -40,7 +43,7 @@ const quickStart = '@quick-start/electron'
 const templates =
   'vanilla / vanilla-ts / vue / vue-ts / react / react-ts / svelte / svelte-ts / solid / solid-ts'
 
-/** Scaffolders whose choices are made with the arrow keys, which no prepared answer can do. */
+/** Scaffolders with menus that need arrow keys, which prepared input can't control. */
 const SCAFFOLDER_TUI_HINTS: { pattern: RegExp; hint: string }[] = [
   {
     pattern: new RegExp(quickStart),
@@ -52,11 +55,11 @@ const SCAFFOLDER_TUI_HINTS: { pattern: RegExp; hint: string }[] = [
   },
 ]
 
-/** What to tell the model of a scaffolder that would wait for arrow keys; nothing when it can run. */
+/** Returns a hint for the model if a scaffolder would wait for arrow keys. Returns undefined if it can run. */
 export function scaffolderHint(command: string): string | undefined {
   if (!findScaffolder(command) || command.includes('--template') || / -- /.test(command)) return undefined
   return SCAFFOLDER_TUI_HINTS.find(({ pattern }) => pattern.test(command))?.hint
 }
 
-/** A "y" for every question that a scaffolder may ask. */
+/** Answers all questions of a scaffolder with "y". */
 export const scaffolderAnswers = 'y\n'.repeat(200)

@@ -1,17 +1,19 @@
 import { isPlainHeader } from '../../web/sendings'
-import { fileRuleOf, onlyLooks } from '../effects/fileRules'
+import { fileRuleOf, isReadOnlyCall } from '../effects/fileRules'
 import { hasOption, optionValues, readOptions, type CallOptions } from '../reading/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
 
-/** Where a call connects to. */
+/** The hosts that a program call connects to. */
 export interface Connection {
   addresses: string[]
-  /** It hands over more than the address. */
+  /** Whether the call sends data in addition to the URL. */
   isSending: boolean
 }
 
-/** The hosts that a call names, other than those of a git remote or a service. */
+/**
+ * Returns the hosts in the arguments of a call. Git remotes and services are handled by `pushedTo` and `serviceOf`.
+ */
 export function connectionOf(call: ShellCommand): Connection {
   const { name, args, redirects } = call
   const device = redirects.flatMap(
@@ -21,7 +23,7 @@ export function connectionOf(call: ShellCommand): Connection {
   if (name === 'git' && args[0]?.text === 'send-email') return readMail(call)
   const known = Object.hasOwn(byProgram, name) ? byProgram[name] : undefined
   if (known) return known(call)
-  const isText = onlyLooks(name, args) || /^(?:g?sed|jq|yq|export|alias)$/.test(name)
+  const isText = isReadOnlyCall(name, args) || /^(?:g?sed|jq|yq|export|alias)$/.test(name)
   const isConnecting =
     name !== 'git' || /^(?:clone|fetch|pull|ls-remote|archive|submodule)$/.test(args[0]?.text ?? '')
   const addresses = args
@@ -80,7 +82,7 @@ function readCurl(call: ShellCommand): Connection {
     !isFetching(values('-X --request')[0]) ||
     values('-H --header').some(isPersonal)
   const targets = [...given.operands.map(({ text }) => text), ...values('--url')]
-  // These lead a request for one host to another.
+  // These options redirect a request to another host.
   const detours = [
     ...values('-x --proxy --preproxy --socks5 --socks5-hostname --doh-url'),
     ...values('--connect-to').map((text) => text.split(':')[2] ?? ''),
@@ -105,7 +107,7 @@ function readWget(call: ShellCommand): Connection {
   return { addresses: isListed ? [...targets, unknownPart] : targets, isSending }
 }
 
-/** `http POST example.com name=Mei` */
+/** Reads a call such as `http POST example.com name=Mei`. */
 function readHttpie({ args, input }: ShellCommand): Connection {
   const words = args.map(({ text }) => text).filter((text) => !text.startsWith('-'))
   const method = /^[A-Z]+$/.test(words[0] ?? '') ? words.shift() : undefined
@@ -119,7 +121,7 @@ function readHttpie({ args, input }: ShellCommand): Connection {
 const hostOptions = '-p -P -i -l -o -F -J -L -R -D -b -c -e -E -I -m -O -Q -S -w -W'
 const socketOptions = '-w -p -s -i -x -X -q -c -e -u --exec --sh-exec'
 
-/** A call that gets nothing to send only tries whether somebody answers. */
+/** Reads a call of a program such as `nc`. Without input, it only tests the connection. */
 function readSocket({ name, args, input }: ShellCommand): Connection {
   const given = readOptions(args, { valued: socketOptions })
   if (hasOption(given, '-l --listen')) return { addresses: [], isSending: false }
@@ -137,14 +139,14 @@ function readSocketOption({ name, args, input }: ShellCommand): Connection {
   return { addresses, isSending: name === 'socat' || Boolean(input) }
 }
 
-/** Files that are fetched from elsewhere send nothing. */
+/** Reads a call that copies files. Only copying to another machine sends data. */
 function readCopy(call: ShellCommand): Connection {
   const target = optionsOf(call).operands.at(-1)?.text ?? ''
   const isRemote = /^(?:rsync:\/\/|(?:[^@/:]+@)?[^/:]{2,}:)/.test(target)
   return { addresses: isRemote ? [hostIn(target)] : [], isSending: true }
 }
 
-/** "example.com" in `mei@example.com:folder`. */
+/** Returns the host in an address: "example.com" for `mei@example.com:folder`. */
 function hostIn(address: string): string {
   return address
     .replace(/^\w+:\/\//, '')

@@ -3,14 +3,14 @@ import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf } from '../reading/words/ShellWord'
 import { isFile } from '../../../base/files/fileEntry'
 
-/** Their words are texts or code, which may well hold something like a path. */
+/** Programs whose arguments are text or code, which can contain something similar to a path. */
 const onlyTexts = /^(?:echo|printf|git|gh|[ef]?grep|rg|export|alias|eval|g?sed|su|(?:ba|z|da|k|fi)?sh)$/
 
-/** Their first word is an action, even if a file has the same name. */
+/** Programs whose first argument is a subcommand, even if a file has the same name. */
 const beginsWithAction =
   /^(?:npm|pnpm|yarn|bun|cargo|go|pip[\d.]*|uv|docker|podman|kubectl|brew|apt(?:-get)?|systemctl)$/
 
-/** The absolute paths that a call names in its words, also inside of one as in `-F f=@notes.txt`. */
+/** The absolute paths that a call names in its words, also nestedContext of one as in `-F f=@notes.txt`. */
 export function pathsNamedBy({ name, args, redirects, folders }: ShellCommand): string[] {
   const read = redirects.filter(({ operator }) => operator === '<').map(({ target }) => target)
   const words = [...args.slice(beginsWithAction.test(name) ? 1 : 0), ...read].map(({ text }) =>
@@ -27,13 +27,16 @@ export function pathsNamedBy({ name, args, redirects, folders }: ShellCommand): 
 
 export const environment = '环境变量'
 
-/** What a line has read for a call before: it stands in the input of the call, or in its words. */
+/**
+ * Returns the files that previous commands in the line have read, if their content can be part of the call's input or
+ * arguments.
+ */
 export function contentFor({ input, args }: ShellCommand, before: readonly ShellCommand[]): string[] {
   const isFed = input !== undefined || args.some(({ raw, isUnknown }) => isUnknown || /[$`]/.test(raw))
   return isFed ? [...new Set(before.flatMap(filesReadBy))] : []
 }
 
-/** The files that a call hands on or prints. */
+/** Returns the files whose content a call prints or passes on. */
 export function filesReadBy(call: ShellCommand): string[] {
   const { name, args } = call
   if (/^(?:env|printenv|set)$/.test(name) && args.length === 0) return [environment]

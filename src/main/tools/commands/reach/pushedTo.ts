@@ -7,12 +7,12 @@ import { hasOption, optionValues, readOptions } from '../reading/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
 
-/** Stands for a host that only the run will tell. */
+/** Shown instead of a host that is only known at runtime. */
 export const unknownPlace = '运行时才能确定的地址'
 
 type Remotes = Map<string, string>
 
-/** The repositories to which a call of git or GitHub's program sends commits or texts. */
+/** Returns the repositories to which a call of git or GitHub's command-line program sends data. */
 export async function pushedTo(call: ShellCommand, before: readonly ShellCommand[]): Promise<Sending[]> {
   if (call.name === 'gh') return sentByGitHub(call)
   const push = call.name === 'git' ? pushIn(call) : undefined
@@ -30,7 +30,9 @@ export async function pushedTo(call: ShellCommand, before: readonly ShellCommand
 
 const mostProjects = 20
 
-/** Where a folder's repository can push to, and those of the projects right below it, as sendings name them. */
+/**
+ * Returns the remote repositories of a folder and of the projects directly below it, in the format of `Sending.to`.
+ */
 export async function repositoriesIn(folder: string): Promise<string[]> {
   if (!folder) return []
   const entries = await readdir(folder).catch(() => [])
@@ -51,9 +53,9 @@ async function remotesOf(folder: string | undefined): Promise<Remotes> {
 }
 
 interface Push {
-  /** The name or address of the repository. */
+  /** The name or URL of the remote. */
   target?: string
-  /** Addresses that settings for this one call put in the place of others. */
+  /** URLs in the settings of this call, which replace the configured ones. */
   settings: string[]
 }
 
@@ -75,13 +77,13 @@ function pushIn({ args }: ShellCommand): Push | undefined {
   return { target: words[0] ?? optionValues(given, '--repo')[0]?.text, settings }
 }
 
-/** `git config url.….insteadOf` leads all pushes elsewhere. */
+/** Returns the URL that `git config url.….insteadOf` uses for later calls instead of the configured one. */
 function addressSetBy({ name, args }: ShellCommand): string[] {
   if (name !== 'git' || args[0]?.text !== 'config') return []
   return args.flatMap(({ text }) => /^url\.(.+)\.\w*insteadof$/i.exec(text)?.[1] ?? [])
 }
 
-/** `git remote add` and its like, earlier in the same line. */
+/** Returns the remote that a previous call in the command line adds or changes, as `git remote add` does. */
 function remoteSetBy({ name, args }: ShellCommand): [string, string][] {
   const words = args.filter(({ text }) => !text.startsWith('-')).map(({ text }) => text)
   if (name !== 'git') return []
@@ -92,7 +94,7 @@ function remoteSetBy({ name, args }: ShellCommand): [string, string][] {
   return set && remote ? [[set, remote]] : []
 }
 
-/** "github.com/mei/shop" for each way to write it; none for a folder of this machine. */
+/** Returns the name of a repository such as "github.com/mei/shop" for any form of its URL; none for a local folder. */
 function repositoryAt(address: string): string[] {
   const [, host, path = ''] =
     /^(?:[a-z+]+:\/\/)(?:[^@/]*@)?([^/:]+)(?::\d+)?(\/.*)?$/i.exec(address) ??

@@ -6,11 +6,14 @@ import type { Command, CommandPlace } from '../types'
 import { readsOutside } from './readsOutside'
 import { sendingsOf } from './sendingsOf'
 
-/** What a command reads outside the task's folders, and where it sends something, as far as its text tells. */
+/**
+ * Returns which files a command reads outside of the task's folders, and where it sends data, as far as its text
+ * shows that.
+ */
 export async function reachOf(command: Command, place: CommandPlace): Promise<Reach> {
   const commands = readCommands(command, place.folder, { readFile: scriptReader(place) })
   const reach = { reads: readsOutside(commands, place), sends: await sendingsOf(commands) }
   if (reach.reads.length + reach.sends.length === 0) return reach
-  // Nobody needs to agree to what won't run.
+  // A command that will be refused needs no consent.
   return (await judgeCommand(command, place)).kind === 'refused' ? NO_REACH : reach
 }

@@ -2,20 +2,20 @@ import { join } from 'node:path'
 import { homeFolder } from '../../../base/program/appFolders'
 import { entryAt, isFolder } from '../../../base/files/fileEntry'
 import { isPathAllowed, isPersonal } from '../../../workspace/folders/pathRules'
-import { onlyLooks } from '../effects/fileRules'
+import { isReadOnlyCall } from '../effects/fileRules'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, unknownPart } from '../reading/words/ShellWord'
 import { remoteWrappers } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
 import { pathsNamedBy } from './namedPaths'
 
-/** They tell that a file is there, its size or its name, and don't open it. */
+/** Programs that only use the name, size or existence of a file, not its content. */
 const onlyNames =
   /^(?:ls|dir|stat|test|\[|\[\[|du|df|which|where|type|basename|dirname|realpath|readlink|echo|printf|cd|pushd|mkdir|touch|export|set|unset|local|read|chmod|chown|rm|rmdir)$/
 const searches = /^(?:find|fd|fdfind|tree|rg|ag|ack|rgrep)$/
 const startupFile = /\/(?:\.(?:bash|zsh)rc|\.(?:bash_|z)?profile|\.zshenv|activate)$/
 
-/** What commands read of the user's own files outside the task's folders. */
+/** Returns the user's files outside of the task's folders that commands read. */
 export function readsOutside(commands: readonly ShellCommand[], place: CommandPlace): string[] {
   const { workspace, allowedPaths = [], outputDir = workspace } = place
   const isOutside = (path: string) =>
@@ -23,7 +23,7 @@ export function readsOutside(commands: readonly ShellCommand[], place: CommandPl
   return [...new Set(commands.flatMap(readBy))].filter(isOutside)
 }
 
-/** Programs that print the user's keys and passwords without naming a file, and where these are kept. */
+/** Programs that print the user's keys and passwords without a file in their arguments, and the files that contain them. */
 const secretStores: [call: RegExp, place: string][] = [
   [/^gpg2? .*--export-secret/, '.gnupg'],
   [/^pass (?!(?:ls|list|find|git|init|generate|--?[vh])\b)\S/, '.password-store'],
@@ -49,16 +49,16 @@ function readBy(call: ShellCommand): string[] {
   const isDeep = searches.test(name) || args.some(({ text }) => /^-[a-zA-Z]*[rR]|^--recursive$/.test(text))
   if (wrappers.some((wrapper) => remoteWrappers.has(wrapper))) return []
   const isSourced = name === 'source' || name === '.'
-  // What it is given as its input it reads all the same.
+  // Input from redirects is read even if the arguments aren't.
   const read = isNaming(name, isDeep) ? { ...call, args: [] } : call
   const named = pathsNamedBy(read).flatMap((path) => {
     const folder = fixedFolder(path)
     if (folder === undefined || (isSourced && startupFile.test(path))) return []
-    // Where a pattern stands for the files, the folder is told that holds them.
+    // For a pattern, returns the folder that contains the files.
     const isPattern = folder !== path
     if (!entryAt(folder) || path.startsWith(`/${unknownPart}`)) return []
     if (isPattern) return [folder.replace(/(?<=.)\/$/, '')]
-    return isFolder(path) && onlyLooks(name, args) && !isDeep ? [] : [path]
+    return isFolder(path) && isReadOnlyCall(name, args) && !isDeep ? [] : [path]
   })
   return [...named, ...secretsPrintedBy(call)]
 }

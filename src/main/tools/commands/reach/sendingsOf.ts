@@ -1,23 +1,23 @@
 import type { Sending } from '../../registry/types'
 import { dataSentByGet, dataSentTo } from '../../web/sendings'
-import { onlyLooks } from '../effects/fileRules'
+import { isReadOnlyCall } from '../effects/fileRules'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
 import { connectionOf } from './connectionOf'
 import { contentFor, environment, filesReadBy } from './namedPaths'
 import { pushedTo, unknownPlace } from './pushedTo'
-import { serviceOf } from './services'
+import { uploadServiceOf } from './services'
 
-/** Where the commands of a line send something. To fetch what stands at an address isn't sending. */
+/** Returns where the commands of a line send data. Downloads don't count. */
 export async function sendingsOf(commands: readonly ShellCommand[]): Promise<Sending[]> {
   const found: Sending[] = []
   for (const [at, call] of commands.entries()) {
     const before = commands.slice(0, at)
     const { addresses, isSending } = connectionOf(call)
     for (const address of addresses) found.push(...sentWith({ call, before, address, isSending }))
-    const isConnecting = addresses.length > 0 || !onlyLooks(call.name, call.args)
+    const isConnecting = addresses.length > 0 || !isReadOnlyCall(call.name, call.args)
     if (isConnecting) found.push(...(call.proxies ?? []).flatMap((proxy) => dataSentTo(proxy)))
-    const service = serviceOf(call)
+    const service = uploadServiceOf(call)
     if (service) found.push({ to: service })
     found.push(...(await pushedTo(call, before)))
   }
@@ -34,13 +34,14 @@ interface Request {
 }
 
 function sentWith({ call, before, address, isSending }: Request): Sending[] {
-  const known = address.replace(`:${unknownPart}`, '') // its port
+  const known = address.replace(`:${unknownPart}`, '') // the port isn't needed
   const isHostUnknown = new RegExp(`^(?:[a-z+]+://)?[^/?#]*${unknownPart}`, 'i').test(known)
   const filled = contentFor(call, before)
   const what = [...new Set([...filled, ...filesReadBy(call)])]
-  if (/^[^@/]+@[^@/]+$/.test(address)) return [{ to: address, what }] // somebody's mailbox
+  if (/^[^@/]+@[^@/]+$/.test(address)) return [{ to: address, what }] // an email address
   if (isHostUnknown) return isSending || what.length > 0 ? [{ to: unknownPlace, what }] : []
-  // The address may carry what the line has read; that of a version or a date is common, that of `.env` isn't.
+  // The URL can contain data that the line has read before. That is common for a version or date, but not for a
+  // hidden file such as `.env`.
   const isFilled = known.includes(unknownPart) ? what.length > 0 : filled.some(isHiddenFile)
   return isSending || isFilled
     ? dataSentTo(known, { what })

@@ -1,6 +1,9 @@
 import type { ShellCommand } from '../reading/words/ShellCommand'
 
-/** Programs that hand files over to a service, or open this machine to it: the words of such a call, and its name. */
+/**
+ * Programs that upload files to a service or make this machine accessible from the internet, with a pattern for their
+ * arguments and the name of the service.
+ */
 const services: [program: RegExp, call: RegExp, service: string][] = [
   [/^(?:vercel|now)$/, /^(?:$|deploy\b|\.|--prod|--yes|-y)/, 'vercel'],
   [/^(?:netlify|ntl)$/, /^deploy\b/, 'netlify'],
@@ -28,7 +31,7 @@ const services: [program: RegExp, call: RegExp, service: string][] = [
   [/^(?:croc|wormhole|ffsend)$/, /^(?:send|upload)\b/, '公网'],
 ]
 
-export function serviceOf({ name, args }: ShellCommand): string | undefined {
+export function uploadServiceOf({ name, args }: ShellCommand): string | undefined {
   const line = args.map(({ text }) => text).join(' ')
   if (/(?:^| )--?(?:help|dry-run)\b/.test(line)) return undefined
   return services.find(([program, call]) => program.test(name) && call.test(line))?.[2]

@@ -1,26 +1,26 @@
 import { dirname, resolve } from 'node:path'
 import type { ProgramCall } from '../types'
-import { inside, mostDepth, type Around } from './Around'
-import { carryOut } from './carryOut'
+import { nestedContext, maxDepth, type ReadingContext } from './ReadingContext'
+import { applyBuiltin } from './applyBuiltin'
 import { codeOf } from './code/codeOf'
 import { languageOf, type CodeLanguage } from './code/codeTokens'
 import { isProxyVariable } from './words/ShellScope'
-import type { ShellMemory } from './words/expandWord'
+import type { ShellState } from './words/expandWord'
 import { calledByFind } from './findCommand'
 import { givenCommands } from './givenCommands'
 import { givenScript, type GivenScript } from './code/givenScript'
 import { LineFiles, type ReadFile } from './words/LineFiles'
-import { printedBy } from './printedBy'
+import { knownOutput } from './knownOutput'
 import { projectScripts } from './code/projectScripts'
 import { readCode } from './code/readCode'
 import { readWindowsCalls } from './readWindowsCalls'
 import { ScriptReader, type CallReader } from './ScriptReader'
 import { programName, type Redirect, type ShellCommand, type ShellDialect } from './words/ShellCommand'
 import {
-  nothing,
+  emptyValue,
   placesOf,
   plainWord,
-  someName,
+  anyName,
   unknownPart,
   unknownValue,
   wordOf,
@@ -36,15 +36,15 @@ interface Call {
   redirects: Redirect[]
 }
 
-const mostCalls = 3000
+const maxCalls = 3000
 const plainVariables = /^(?:[#?$-]|RANDOM|SECONDS|U?ID|EUID|PPID|LINENO|BASHPID|SHLVL|HOSTNAME|EPOCHSECONDS)$/
 
-/** Goes through a line without running anything, and notes each program that it would start. */
+/** Analyzes a command line without running anything, and collects all program calls in it. */
 export class CommandReader implements CallReader {
   readonly commands: ShellCommand[] = []
   private readonly files: LineFiles
   private readonly scripts = new ScriptReader(this)
-  /** The line has turned something that nobody can read into plain text. */
+  /** Whether the line has decoded text, such as base64, whose content is unknown. */
   private hasDecoded = false
 
   constructor(
@@ -54,49 +54,49 @@ export class CommandReader implements CallReader {
     this.files = new LineFiles(readFile)
   }
 
-  /** Answers what the line prints. */
-  read(line: string, dialect: ShellDialect, around: Around): ShellValue {
+  /** Analyzes a command line and returns its output as far as it is known. */
+  read(line: string, dialect: ShellDialect, around: ReadingContext): ShellValue {
     if (dialect === 'posix') return this.scripts.read(line, around)
     let input: ShellValue | undefined
     for (const { words, redirects, isPiped } of readWindowsCalls(line, dialect)) {
-      // PowerShell hands on what it has found as the target of the next one.
+      // PowerShell passes the found items on as the target of the next command.
       const isFilled = input && dialect === 'powershell' && /^[a-z]+-item$/i.test(words[0]?.text ?? '')
       const call = isFilled ? withInput(words, '$_', input) : words
       const printed = this.readCall(call, redirects, { ...around, input })
       input = isPiped ? printed : undefined
-      around.scope.settle()
+      around.scope.allowFailure()
     }
     return unknownValue
   }
 
-  /** A program that is started without a shell. */
-  readProgramCall({ program, args, code }: ProgramCall, around: Around): void {
+  /** Analyzes a program that is started without a shell. */
+  readProgramCall({ program, args, code }: ProgramCall, around: ReadingContext): void {
     const name = programName(program)
-    this.note({ name, args: args.map((text) => plainWord(text)), redirects: [] }, around)
+    this.addCall({ name, args: args.map((text) => plainWord(text)), redirects: [] }, around)
     const language = languageOf(name)
-    if (code && language) this.readCode(code, language, inside(around, name))
+    if (code && language) this.readCode(code, language, nestedContext(around, name))
   }
 
-  /** One call, whose wrappers are taken off one by one. */
-  readCall(words: readonly ShellWord[], redirects: Redirect[], around: Around): ShellValue {
-    if (this.commands.length > mostCalls) return unknownValue
+  /** Analyzes one call and removes its wrappers one after another. Returns its output. */
+  readCall(words: readonly ShellWord[], redirects: Redirect[], around: ReadingContext): ShellValue {
+    if (this.commands.length > maxCalls) return unknownValue
     const [program, ...args] = words
     if (!program) {
-      if (redirects.length > 0) this.note({ name: '', args: [], redirects }, around)
-      return nothing
+      if (redirects.length > 0) this.addCall({ name: '', args: [], redirects }, around)
+      return emptyValue
     }
     const printed = this.scripts.readFunction(program.text, args, around)
     if (printed) return printed
-    // What a wrapper such as `npx -c` is given in quotes.
+    // Text in quotes that a wrapper such as `npx -c` runs.
     if (around.wrappers.length > 0 && /\s/.test(program.text))
       return this.readText(words.map(({ text }) => text).join(' '), around)
     const name = programName(program.text)
     const inner = unwrap(name, args)
     if (!inner) return this.readProgram({ program, name, args, redirects }, around)
     const { wrapper, folder, placeholder = '{}' } = inner
-    // What stands before the command says where it runs, and what it finds there.
+    // The arguments before the command specify the machine or container and what is shared with it.
     if (remoteWrappers.has(wrapper))
-      this.note({ name, args: args.slice(0, -inner.words.length), redirects: [] }, around)
+      this.addCall({ name, args: args.slice(0, -inner.words.length), redirects: [] }, around)
     for (const { text } of args.slice(0, -inner.words.length)) {
       const [, variable = '', value = ''] = /^(\w+)=(.*)/.exec(text) ?? []
       if (isProxyVariable(variable)) around.scope.set(variable, [plainWord(value)])
@@ -112,12 +112,12 @@ export class CommandReader implements CallReader {
     })
   }
 
-  private readProgram({ program, name, args: given, redirects }: Call, around: Around): ShellValue {
+  private readProgram({ program, name, args: given, redirects }: Call, around: ReadingContext): ShellValue {
     const elsewhere = takeFolderOption(name, given)
     const args = elsewhere?.args ?? given
     const here = elsewhere ? { ...around, scope: around.scope.at(elsewhere.folder) } : around
     const isVirtual = /\bv?env[\\/](?:bin|Scripts)[\\/]/.test(program.text) || around.scope.get('VIRTUAL_ENV')
-    const command = this.note(
+    const command = this.addCall(
       { name, args, redirects },
       isVirtual ? { ...here, wrappers: [...here.wrappers, 'venv'] } : here,
     )
@@ -127,36 +127,36 @@ export class CommandReader implements CallReader {
       command.runsUnknownText = !here.isInFile || script.kind === 'input' || this.hasDecoded
     if (!this.readCodeOf(name, args, here)) command.runsUnknownText = true
     for (const { text, isHidden } of givenCommands(name, args)) {
-      this.readText(text, inside(here, name))
+      this.readText(text, nestedContext(here, name))
       if (isHidden) command.runsUnknownText = true
     }
-    for (const words of calledByFind(name, args)) this.readCall(words, [], inside(here, name))
+    for (const words of calledByFind(name, args)) this.readCall(words, [], nestedContext(here, name))
     this.readProjectScripts(name, args, here)
     if (name === 'alias') for (const { text } of args) this.scripts.setAlias(text)
     const { files, home } = this
     const { scope, input } = around
     const { folders } = here.scope
     const printed =
-      carryOut(name, args, { scope, input, files, home }) ??
-      printedBy({ name, args, folders, input }, (file) => this.textIn(file, here))
+      applyBuiltin(name, args, { scope, input, files, home }) ??
+      knownOutput({ name, args, folders, input }, (file) => this.textIn(file, here))
     const into = redirects.filter(({ operator }) => /^(?:&?>>?|>\|)$/.test(operator))
     const copies = name === 'tee' ? args.map((target) => ({ operator: '>', target })) : []
-    for (const redirect of [...into, ...copies]) files.notePrinted(printed, redirect, folders)
-    return into.length > 0 ? nothing : printed
+    for (const redirect of [...into, ...copies]) files.addWrittenText(printed, redirect, folders)
+    return into.length > 0 ? emptyValue : printed
   }
 
-  private readText(text: string, around: Around): ShellValue {
-    return around.depth > mostDepth
+  private readText(text: string, around: ReadingContext): ShellValue {
+    return around.depth > maxDepth
       ? unknownValue
       : this.scripts.read(text, { ...around, depth: around.depth + 1 })
   }
 
-  /** A file that is called by its name may itself be a script. */
+  /** Returns the shell script that a call runs, which can also be the called file itself. */
   private scriptCalled(
     program: ShellWord,
     name: string,
     args: ShellWord[],
-    around: Around,
+    around: ReadingContext,
   ): GivenScript | undefined {
     const text = /[\\/]/.test(program.text) ? this.textIn(program, around) : undefined
     if (text === undefined) return givenScript(name, args)
@@ -166,10 +166,10 @@ export class CommandReader implements CallReader {
     return undefined
   }
 
-  /** Follows a script as far as it can be read; answers false when only the running shell can. */
-  private readGiven(given: GivenScript, around: Around): boolean {
-    const next = inside(around, 'sh')
-    if (next.depth > mostDepth) return true
+  /** Analyzes a script as far as possible. Returns false if its commands are only known at runtime. */
+  private readGiven(given: GivenScript, around: ReadingContext): boolean {
+    const next = nestedContext(around, 'sh')
+    if (next.depth > maxDepth) return true
     if (given.kind === 'input' || (given.kind === 'file' && /^(?:\/dev\/stdin|-)$/.test(given.file.text))) {
       const { input } = around
       if (input && isUnreadable(input.text)) return false
@@ -179,7 +179,7 @@ export class CommandReader implements CallReader {
     if (given.isSourced) next.scope = around.scope
     else next.scope.args = given.args ?? []
     const text = given.kind === 'text' ? given.text : this.textIn(given.file, around)
-    if (text === undefined) return true // of another folder: the user's own
+    if (text === undefined) return true // a script in another folder belongs to the user
     if (isUnreadable(text)) return false
     if (given.kind === 'file') next.scope.set('0', [given.file])
     const isFile = given.kind === 'file'
@@ -191,14 +191,14 @@ export class CommandReader implements CallReader {
     return true
   }
 
-  /** Answers false when only the running shell knows the code. */
-  private readCodeOf(name: string, args: ShellWord[], around: Around): boolean {
+  /** Returns false if the code is only known at runtime. */
+  private readCodeOf(name: string, args: ShellWord[], around: ReadingContext): boolean {
     const code = codeOf(name, args)
-    if (!code || around.depth > mostDepth) return true
+    if (!code || around.depth > maxDepth) return true
     const text = code.file ? this.textIn(code.file, around) : code.isInput ? around.input?.text : code.text
     const file = code.file && placesOf(code.file, around.scope.folders)[0]
     if (text?.startsWith(unknownPart)) return false
-    const next = inside(around, name)
+    const next = nestedContext(around, name)
     if (text)
       this.readCode(
         text,
@@ -209,68 +209,71 @@ export class CommandReader implements CallReader {
     return true
   }
 
-  /** What code does is read as if a shell did it. */
-  private readCode(text: string, language: CodeLanguage, around: Around, ownFolder?: string): void {
+  /** Analyzes program code by converting its calls to equivalent shell commands. */
+  private readCode(text: string, language: CodeLanguage, around: ReadingContext, ownFolder?: string): void {
     const { isInFile = false } = around
-    // The reader of code has judged already which unknown texts are mostly harmless.
+    // `readCode` has already decided which unknown texts are probably harmless.
     const next = { ...around, input: undefined, isInScript: true, isInFile: false }
     const folder = ownFolder ?? around.scope.folders[0] ?? '.'
     for (const words of readCode(text, { language, ownFolder: folder, home: this.home, isInFile })) {
       this.readCall(words, [], next)
-      next.scope.forgetFailure()
+      next.scope.assumeSuccess()
     }
   }
 
-  private readProjectScripts(name: string, args: ShellWord[], around: Around): void {
+  private readProjectScripts(name: string, args: ShellWord[], around: ReadingContext): void {
     const { readFile } = this.files
     const folder = around.scope.folders[0]
     if (!readFile || folder === undefined || around.depth > 3) return
     const read = (file: string) => (file === '-' ? around.input?.text : readFile(resolve(folder, file)))
     for (const line of projectScripts(name, args, read))
-      this.read(line, 'posix', { ...inside(around, name), isInScript: true, isInFile: true })
+      this.read(line, 'posix', { ...nestedContext(around, name), isInScript: true, isInFile: true })
   }
 
-  private note(call: Pick<ShellCommand, 'name' | 'args' | 'redirects'>, around: Around): ShellCommand {
+  private addCall(
+    call: Pick<ShellCommand, 'name' | 'args' | 'redirects'>,
+    around: ReadingContext,
+  ): ShellCommand {
     const { wrappers, isOuter, isInScript, scope } = around
     const input = around.input?.text
     const where = { wrappers: [...wrappers], folders: scope.folders, input, isOuter, isInScript }
     const { proxies } = scope
     const command: ShellCommand = { ...call, ...where, ...(proxies.length > 0 && { proxies }) }
-    // Nobody writes so much; whoever does may hide something behind it.
-    if (this.commands.length === mostCalls) command.runsUnknownText = true
+    // A line with that many calls could hide something after them.
+    if (this.commands.length === maxCalls) command.runsUnknownText = true
     this.commands.push(command)
     return command
   }
 
-  textIn(file: ShellWord, { scope }: Around): string | undefined {
+  textIn(file: ShellWord, { scope }: ReadingContext): string | undefined {
     return this.files.textIn(file, scope.folders)
   }
 
-  memoryOf(around: Around): ShellMemory {
+  stateOf(around: ReadingContext): ShellState {
     return {
       valuesOf: (name) => this.valuesOf(name, around),
-      outputOf: (script) => this.scripts.readBody(script, inside(around)),
+      outputOf: (script) => this.scripts.readBody(script, nestedContext(around)),
       pipeWith: (script, direction) => {
         const input = direction === '>' ? unknownValue : undefined
-        return this.files.addPipe(this.scripts.readBody(script, { ...inside(around), input }))
+        return this.files.addPipe(this.scripts.readBody(script, { ...nestedContext(around), input }))
       },
     }
   }
 
-  private valuesOf(name: string, { scope }: Around): readonly ShellValue[] | undefined {
+  private valuesOf(name: string, { scope }: ReadingContext): readonly ShellValue[] | undefined {
     const own = scope.get(name)
     if (own) return own
     if (name === '@' || name === '*') return scope.args
-    if (/^[1-9]$/.test(name)) return [scope.args[Number(name) - 1] ?? nothing]
+    if (/^[1-9]$/.test(name)) return [scope.args[Number(name) - 1] ?? emptyValue]
     if (name === '!') return [plainWord('%!')] // a job of this shell
     if (name === 'IFS') return [plainWord(' ')]
-    if (plainVariables.test(name)) return [someName]
+    if (plainVariables.test(name)) return [anyName]
     const value = name === 'HOME' ? this.home : process.env[name]
     return value === undefined ? undefined : [plainWord(value)]
   }
 }
 
-/** `xargs` puts what it reads behind the command, or where its mark stands. */
+/** Returns the command that `xargs` builds: its input is added at the end or inserted at the placeholder. */
 function withInput(words: readonly ShellWord[], mark: string, input = unknownValue): ShellWord[] {
   const given = input.text
     .split(/[\s\0]+/)
@@ -285,7 +288,7 @@ function withInput(words: readonly ShellWord[], mark: string, input = unknownVal
   })
 }
 
-/** Nobody can tell what a text runs when the name of a program is missing in it. */
+/** Whether the name of a program in the text is unknown, so that its effects are unknown, too. */
 function isUnreadable(text: string): boolean {
   return new RegExp(`(?:^|[\\n;&|(])\\s*${unknownPart}`).test(text)
 }
@@ -296,7 +299,7 @@ function isDecoding(name: string, args: readonly ShellWord[]): boolean {
   return name === 'uudecode' || (name === 'xxd' && has(/^-\w*r/))
 }
 
-/** What runs a script that is called by its own name. */
+/** Returns the program that runs an executable script. */
 function interpreterOf(text: string): string {
   const [, path, name] = /^#!\s*(\S+)(?:\s+(?:-S\s+)?(\S+))?/.exec(text) ?? []
   if (!path) return 'sh'

@@ -7,42 +7,49 @@ import {
   type Redirection,
   type Script,
 } from 'unbash'
-import { inside, mostDepth, type Around } from './Around'
+import { nestedContext, maxDepth, type ReadingContext } from './ReadingContext'
 import { isProxyVariable } from './words/ShellScope'
-import { expandText, expandWord, joinParts, type ShellMemory } from './words/expandWord'
+import { expandText, expandWord, joinParts, type ShellState } from './words/expandWord'
 import type { Redirect } from './words/ShellCommand'
-import { nothing, plainWord, unknownValue, wordOf, type ShellValue, type ShellWord } from './words/ShellWord'
+import {
+  emptyValue,
+  plainWord,
+  unknownValue,
+  wordOf,
+  type ShellValue,
+  type ShellWord,
+} from './words/ShellWord'
 
 type Node = CommandNode | PipelineNode | AndOr
 type Body = Pick<Script, 'commands'>
 
-/** Knows programs and files. */
+/** Analyzes the program calls that `ScriptReader` finds. */
 export interface CallReader {
-  /** Answers what the call prints. */
-  readCall(words: readonly ShellWord[], redirects: Redirect[], around: Around): ShellValue
-  memoryOf(around: Around): ShellMemory
-  textIn(file: ShellWord, around: Around): string | undefined
+  /** Returns the output of the call. */
+  readCall(words: readonly ShellWord[], redirects: Redirect[], around: ReadingContext): ShellValue
+  stateOf(around: ReadingContext): ShellState
+  textIn(file: ShellWord, around: ReadingContext): string | undefined
 }
 
-/** Goes through a shell script in the order in which its shell would, and hands on each call. */
+/** Analyzes a shell script in the order of its execution, and passes on each program call. */
 export class ScriptReader {
   private readonly functions = new Map<string, Node | Body>()
   private readonly aliases = new Map<string, string>()
 
   constructor(private readonly calls: CallReader) {}
 
-  /** Answers what the script prints. */
-  read(text: string, around: Around): ShellValue {
+  /** Analyzes a script and returns its output. */
+  read(text: string, around: ReadingContext): ShellValue {
     return this.readBody(parse(text), around)
   }
 
-  /** Nothing when the script has no such function. */
-  readFunction(name: string, args: readonly ShellWord[], around: Around): ShellValue | undefined {
+  /** Analyzes the call of a function and returns its output. Returns undefined if the script has no such function. */
+  readFunction(name: string, args: readonly ShellWord[], around: ReadingContext): ShellValue | undefined {
     const body = this.functions.get(name)
-    if (!body || around.depth > mostDepth) return undefined
+    if (!body || around.depth > maxDepth) return undefined
     const scope = around.scope.fork(args)
     const printed = this.readPart(body, { ...around, scope, depth: around.depth + 1 })
-    around.scope.join([scope])
+    around.scope.mergeBranches([scope])
     return printed
   }
 
@@ -51,28 +58,28 @@ export class ScriptReader {
     if (name && line) this.aliases.set(name, line)
   }
 
-  readBody({ commands }: Body, around: Around): ShellValue {
+  readBody({ commands }: Body, around: ReadingContext): ShellValue {
     const printed = commands.map(({ command, background }) => {
-      // `cd web && npm start &` leaves the shell where it was.
-      const output = this.readNode(command, background ? inside(around) : around)
-      around.scope.settle()
+      // In `cd web && npm start &`, the `cd` doesn't change the folder of the outer shell.
+      const output = this.readNode(command, background ? nestedContext(around) : around)
+      around.scope.allowFailure()
       return output
     })
     const told = printed.filter(({ text }) => text !== '')
-    if (told.length < 2) return told[0] ?? nothing
+    if (told.length < 2) return told[0] ?? emptyValue
     return {
       text: told.map(({ text }) => text).join('\n'),
       isPattern: told.some(({ isPattern }) => isPattern),
     }
   }
 
-  private readPart(part: Node | Body, around: Around): ShellValue {
+  private readPart(part: Node | Body, around: ReadingContext): ShellValue {
     return 'type' in part && part.type !== ('CompoundList' as string)
       ? this.readNode(part, around)
       : this.readBody(part as Body, around)
   }
 
-  private readNode(node: Node, around: Around): ShellValue {
+  private readNode(node: Node, around: ReadingContext): ShellValue {
     switch (node.type) {
       case 'Command':
         return this.readCommand(node, around)
@@ -80,9 +87,9 @@ export class ScriptReader {
         return this.readAndOr(node, around)
       case 'Pipeline': {
         const [first, ...others] = node.commands
-        if (others.length === 0) return first ? this.readNode(first, around) : nothing
+        if (others.length === 0) return first ? this.readNode(first, around) : emptyValue
         return node.commands.reduce<ShellValue | undefined>(
-          (input, command) => this.readNode(command, { ...inside(around), input }),
+          (input, command) => this.readNode(command, { ...nestedContext(around), input }),
           around.input,
         )!
       }
@@ -92,14 +99,14 @@ export class ScriptReader {
         return this.readNode(node.command, { ...around, input: input ?? around.input })
       }
       case 'Subshell':
-        return this.readBody(node.body, inside(around))
+        return this.readBody(node.body, nestedContext(around))
       case 'BraceGroup':
         return this.readBody(node.body, around)
       case 'Coproc':
-        return this.readPart(node.body, inside(around))
+        return this.readPart(node.body, nestedContext(around))
       case 'Function':
         this.functions.set(node.name.value, node.body)
-        return nothing
+        return emptyValue
       case 'If':
         this.readBody(node.clause, around)
         return this.readBranches(
@@ -107,11 +114,11 @@ export class ScriptReader {
           around,
         )
       case 'Case':
-        expandWord(node.word, this.calls.memoryOf(around))
+        expandWord(node.word, this.calls.stateOf(around))
         return this.readBranches([undefined, ...node.items.map(({ body }) => body)], around)
       case 'For':
       case 'Select': {
-        const memory = this.calls.memoryOf(around)
+        const memory = this.calls.stateOf(around)
         const items = node.wordlist?.flatMap((word) => expandWord(word, memory))
         around.scope.set(node.name.value, items ?? around.scope.args)
         return this.readBranches([undefined, node.body], around)
@@ -122,40 +129,43 @@ export class ScriptReader {
       case 'ArithmeticFor':
         return this.readBranches([undefined, node.body], around)
       case 'TestCommand':
-        for (const script of scriptsWithin(node)) this.readBody(script, inside(around))
-        return nothing
+        for (const script of scriptsWithin(node)) this.readBody(script, nestedContext(around))
+        return emptyValue
       case 'ArithmeticCommand':
-        if (/\$\(|`/.test(node.body)) this.read(`: "${node.body}"`, inside(around))
-        return nothing
+        if (/\$\(|`/.test(node.body)) this.read(`: "${node.body}"`, nestedContext(around))
+        return emptyValue
     }
   }
 
-  /** One of them runs, or none where one is missing; afterwards it may have been any. */
-  private readBranches(bodies: readonly (Body | undefined)[], around: Around): ShellValue {
+  /**
+   * Analyzes alternative branches, such as those of an `if`. An undefined branch means that possibly none is
+   * executed. Afterwards, any of them could have been executed.
+   */
+  private readBranches(bodies: readonly (Body | undefined)[], around: ReadingContext): ShellValue {
     const scopes = bodies.map(() => around.scope.fork())
     const printed = bodies.map((body, at) =>
-      body ? this.readBody(body, { ...around, scope: scopes[at]! }) : nothing,
+      body ? this.readBody(body, { ...around, scope: scopes[at]! }) : emptyValue,
     )
-    around.scope.join(scopes)
-    return printed.every(({ text }) => text === '') ? nothing : unknownValue
+    around.scope.mergeBranches(scopes)
+    return printed.every(({ text }) => text === '') ? emptyValue : unknownValue
   }
 
-  private readAndOr({ commands, operators }: AndOr, around: Around): ShellValue {
+  private readAndOr({ commands, operators }: AndOr, around: ReadingContext): ShellValue {
     const { scope } = around
     const printed = commands.map((command, at) => {
       if (operators[at - 1] !== '||') return this.readNode(command, around)
       const failed = scope.forkFailed()
       const output = this.readNode(command, { ...around, scope: failed })
-      // `cd web || exit` goes on in "web" alone.
-      if (endsShell(command)) scope.forgetFailure()
-      else scope.join([scope.fork(), failed])
+      // After `cd web || exit`, the folder can only be "web".
+      if (endsShell(command)) scope.assumeSuccess()
+      else scope.mergeBranches([scope.fork(), failed])
       return output
     })
-    return printed.findLast(({ text }) => text !== '') ?? nothing
+    return printed.findLast(({ text }) => text !== '') ?? emptyValue
   }
 
-  private readCommand({ name, prefix, args, redirects: all }: Command, around: Around): ShellValue {
-    const memory = this.calls.memoryOf(around)
+  private readCommand({ name, prefix, args, redirects: all }: Command, around: ReadingContext): ShellValue {
+    const memory = this.calls.stateOf(around)
     for (const part of prefix) {
       if (part.type !== 'Assignment') continue
       const { value } = part
@@ -163,20 +173,20 @@ export class ScriptReader {
         value.type === 'ArrayValue'
           ? value.elements.flatMap((word) => expandWord(word, memory))
           : expandText(value, memory)
-      // Before a program they are its own.
+      // Assignments before a program only apply to that program.
       if (!name || isProxyVariable(part.name)) around.scope.set(part.name, values)
       else if (/(?:PAGER|EDITOR|COMMAND|ASKPASS)$/.test(part.name))
-        for (const { text } of values) this.read(text, inside(around))
+        for (const { text } of values) this.read(text, nestedContext(around))
     }
     const { redirects, input = around.input } = this.readRedirects(all, around)
     const alias = name && this.aliases.get(name.text)
     if (alias !== undefined) {
-      this.aliases.delete(name!.text) // it may name itself
+      this.aliases.delete(name!.text) // an alias can contain its own name
       return this.read([alias, ...args.map(({ text }) => text)].join(' '), { ...around, input })
     }
     const words = args.flatMap((arg) => {
       if (arg.type === 'Word') return expandWord(arg, memory)
-      const [value = nothing] = arg.value.type === 'Word' ? expandText(arg.value, memory) : [unknownValue]
+      const [value = emptyValue] = arg.value.type === 'Word' ? expandText(arg.value, memory) : [unknownValue]
       around.scope.set(arg.name, [value])
       return [wordOf({ ...value, text: `${arg.name}=${value.text}` }, arg.text)]
     })
@@ -186,8 +196,8 @@ export class ScriptReader {
     })
   }
 
-  private readRedirects(all: readonly Redirection[], around: Around) {
-    const memory = this.calls.memoryOf(around)
+  private readRedirects(all: readonly Redirection[], around: ReadingContext) {
+    const memory = this.calls.stateOf(around)
     const redirects: Redirect[] = []
     let input: ShellValue | undefined
     for (const redirect of all) {
@@ -210,9 +220,10 @@ export class ScriptReader {
   }
 }
 
-/** The commands whose output a condition uses, as in `[[ $(git status) ]]`. */
+/** Returns the scripts in a condition, as in `[[ $(git status) ]]`. */
 function scriptsWithin(node: object): Script[] {
-  const { script, parts } = node as { script?: Script; parts?: readonly object[] } // read on demand, so no own values
+  // These properties are getters, which `Object.values` doesn't return.
+  const { script, parts } = node as { script?: Script; parts?: readonly object[] }
   const inner: unknown[] = [...Object.values(node), ...(parts ?? [])]
   return [
     ...(script ? [script] : []),

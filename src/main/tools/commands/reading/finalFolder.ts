@@ -3,19 +3,19 @@ import { readCommands } from './readCommands'
 import type { ShellCommand } from './words/ShellCommand'
 import type { ShellWord } from './words/ShellWord'
 
-/** The folder that a command leaves its shell in, as far as the line tells. */
+/** Returns the shell's working directory after a command, as far as the command line shows it. */
 export function extractCommandFinalCwd(commands: readonly ShellCommand[], startFolder: string): string {
   return changesOf(commands).reduce((folder, { text }) => resolve(folder, text), startFolder)
 }
 
-/** The folders that a command changes to by their full path. */
+/** Returns the absolute paths that a command changes to. */
 export function collectCdTargets(commands: readonly ShellCommand[]): string[] {
   return changesOf(commands)
     .filter(({ text }) => isAbsolute(text))
     .map(({ text }) => resolve(text))
 }
 
-/** The folder that a command line changes to before it does anything else. */
+/** Returns the target of a `cd` at the beginning of a command line. */
 export function firstCdTarget(line: string): string | undefined {
   return targetsOf(readCommands(line, '/').slice(0, 1))[0]?.text
 }

@@ -1,6 +1,6 @@
 import { unknownPart, type ShellWord } from './words/ShellWord'
 
-/** The commands that `find` and `fd` run on what they come upon; none for another program. */
+/** Returns the commands that `find` or `fd` run for each result. */
 export function calledByFind(name: string, args: readonly ShellWord[]): ShellWord[][] {
   if (/^fd(?:find)?$/.test(name)) {
     const at = args.findIndex(({ text }) => /^-[xX]$|^--exec/.test(text))
@@ -15,13 +15,13 @@ export function calledByFind(name: string, args: readonly ShellWord[]): ShellWor
   })
 }
 
-/** What `find` comes upon, as patterns. */
+/** Returns patterns for the files that `find` returns. */
 export function foundBy(args: readonly ShellWord[]): ShellWord[] {
   const behindOptions = args.slice(args.findIndex(({ text }) => !/^-[HLPEX]+$/.test(text)))
   const end = behindOptions.findIndex(({ text }) => /^(?:[-(!]|$)/.test(text))
   const roots = behindOptions.slice(0, end < 0 ? undefined : end)
   const start = roots.length > 0 ? roots : [{ raw: '.', text: '.', isPattern: false, isUnknown: false }]
-  // Through links it comes to places that only the running command knows.
+  // If links are followed, the results can be anywhere.
   if (args.some(({ text }) => /^-(?:[HPEX]*L[HPEX]*|follow)$/.test(text)))
     return start.map((root) => ({ ...root, text: `/${unknownPart}`, isUnknown: true }))
   const found = namesFoundBy(args.map(({ text }) => text))
@@ -32,11 +32,11 @@ export function foundBy(args: readonly ShellWord[]): ShellWord[] {
 
 function namesFoundBy(words: readonly string[]): string[] {
   const isExcluding = words.some((word) => /^(?:!|-not|,)$/.test(word))
-  // Each side of an "or" finds things of its own.
+  // Each side of an "or" has its own results.
   const sides = words.join('\0').split(/\0-(?:o|or)\0/)
   const names = sides.map((side) => /(?:^|\0)-i?name\0([^\0]+)/.exec(side)?.[1])
   if (!isExcluding && names.every((name) => name !== undefined)) return names.map((name) => `**/${name}`)
-  // Two stars stand for hidden names too, unlike one. A call that is told to pass by a repository spares it.
+  // `**` includes hidden files, `*` doesn't. A call that excludes `.git` doesn't affect the repository.
   const isPassingBy = words.some(
     (word, at) => /\.git\b/.test(word) && /^-(?:i?name|path|wholename)$/.test(words[at - 1] ?? ''),
   )

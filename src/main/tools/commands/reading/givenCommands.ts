@@ -1,14 +1,14 @@
 import { optionValues, readOptions } from './readOptions'
 import type { ShellWord } from './words/ShellWord'
 
-/** A command that a call hands to its program as a text. */
+/** A command in the arguments of another program. */
 export interface GivenCommand {
   text: string
-  /** Nobody writes it so who wants it to be seen. */
+  /** Whether the form is so unusual that it probably hides the command. */
   isHidden: boolean
 }
 
-/** Options whose value a program runs as a command. */
+/** Options whose value is executed as a command. */
 const options: Record<string, string> = {
   tar: '--to-command --use-compress-program -I --rsh-command --info-script --new-volume-script',
   rsync: '-e --rsh',
@@ -21,7 +21,7 @@ const options: Record<string, string> = {
   make: '--eval',
 }
 
-/** The commands that stand in the options and small scripts of other programs, as in `git -c alias.x='!rm a'`. */
+/** Returns the commands in the options and scripts of other programs, as in `git -c alias.x='!rm a'`. */
 export function givenCommands(name: string, args: readonly ShellWord[]): GivenCommand[] {
   const words = args.map(({ text }) => text)
   if (name === 'git') return gitCommands(words)
@@ -68,7 +68,7 @@ const sedAddress =
   /^[\s;{}]*(?:(?:\d+(?:~\d+)?|\$|\/(?:\\.|[^\\/])*\/I?)(?:\s*,\s*(?:[+~]?\d+|\$|\/(?:\\.|[^\\/])*\/I?))?)?\s*!?\s*/
 const sedSubstitution = /^s(.)((?:\\[^]|(?!\1)[^\\])*)\1((?:\\[^]|(?!\1)[^\\])*)\1([\w]*)/
 
-/** The command `e` runs the text behind it, and so does a substitution with that letter. */
+/** Returns the commands in a sed script. The command `e` and the flag `e` of a substitution execute text. */
 function sedCommands(script: string): GivenCommand[] {
   const found: GivenCommand[] = []
   for (let rest = script; rest.trim();) {

@@ -2,12 +2,12 @@ import { parse } from 'unbash'
 import { readWindowsCalls } from './readWindowsCalls'
 import { systemDialect } from './words/ShellCommand'
 
-/** Whether a part of the line goes on running when the shell has ended. */
+/** Whether a part of the command line keeps running after the shell has ended. */
 export function runsInBackground(line: string): boolean {
   return systemDialect === 'posix' && parse(line).commands.some(({ background }) => background)
 }
 
-/** Whether the line is one program call, to which options can be added at its end. */
+/** Whether the command line is a single program call, so that options can be added at its end. */
 export function isLoneCommand(line: string): boolean {
   if (systemDialect !== 'posix') return readWindowsCalls(line, systemDialect).length === 1
   const [first, ...others] = parse(line.trim()).commands

@@ -7,13 +7,14 @@ import { ShellScope } from './words/ShellScope'
 
 interface ReadingOptions {
   dialect?: ShellDialect
-  /** Where it answers, the scripts that a command runs are read too. */
+  /** If given, the scripts that a command runs are analyzed, too. */
   readFile?: ReadFile
 }
 
 /**
- * Every program that a command starts, in order: behind wrappers such as `sudo` and `timeout`, inside
- * `bash -c`, `$(…)`, `find -exec`, functions, loops and here-documents. `cd` and variables are followed.
+ * Returns all program calls in a command in the order of their execution, including those in wrappers such as `sudo`
+ * and `timeout`, `bash -c`, `$(…)`, `find -exec`, functions, loops and here-documents. Keeps track of `cd` and
+ * variables.
  */
 export function readCommands(
   command: Command,

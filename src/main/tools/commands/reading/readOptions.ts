@@ -1,25 +1,25 @@
 import type { ShellWord } from './words/ShellWord'
 
 interface Option {
-  /** As in "-o", "--output" or "-out". */
+  /** The name including its dashes, as in "-o", "--output" or "-out". */
   name: string
   value?: ShellWord
 }
 
-/** The words of a call, told apart. */
+/** The parsed arguments of a call. */
 export interface CallOptions {
   options: Option[]
   operands: ShellWord[]
 }
 
 interface Reading {
-  /** Options that take a value, parted by blanks. */
+  /** The options that take a value, separated by spaces. */
   valued?: string
-  /** The first operand ends the options: what follows belongs to another program. */
+  /** Whether options end at the first operand, because everything after it belongs to another program. */
   endsAtOperand?: boolean
 }
 
-/** Tells options, their values and the other words of a call apart, as most programs do. */
+/** Separates the arguments of a call into options, their values and operands, following the usual conventions. */
 export function readOptions(
   args: readonly ShellWord[],
   { valued = '', endsAtOperand }: Reading = {},
@@ -48,13 +48,13 @@ export function hasOption({ options }: CallOptions, names: string): boolean {
   return options.some(({ name }) => wanted.includes(name))
 }
 
-/** What is given behind any of these options. */
+/** Returns the values of the given options. */
 export function optionValues({ options }: CallOptions, names: string): ShellWord[] {
   const wanted = names.split(/\s+/)
   return options.flatMap(({ name, value }) => (value && wanted.includes(name) ? [value] : []))
 }
 
-/** `-ro file` is `-r -o file`, `-ofile` and `--output=file` hold their value. */
+/** Splits combined options: `-ro file` is `-r -o file`. `-ofile` and `--output=file` contain their value. */
 function splitOption(word: ShellWord, takesValue: ReadonlySet<string>): Option[] {
   const { text } = word
   const equals = text.indexOf('=')

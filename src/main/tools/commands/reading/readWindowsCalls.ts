@@ -2,11 +2,11 @@ import { homeFolder } from '../../../base/program/appFolders'
 import type { Redirect } from './words/ShellCommand'
 import { unknownPart, wordOf, type ShellWord } from './words/ShellWord'
 
-/** One call of a line for `cmd` or PowerShell. */
+/** A program call in a command line for `cmd` or PowerShell. */
 export interface WindowsCall {
   words: ShellWord[]
   redirects: Redirect[]
-  /** Its output goes to the next one. */
+  /** Whether its output is passed to the next call. */
   isPiped: boolean
 }
 
@@ -14,7 +14,7 @@ interface Dialect {
   blank: RegExp
   end: RegExp
   word: RegExp
-  /** Takes quotes and escapes away, and puts variables in. */
+  /** Removes quotes and escape characters, and inserts variables. */
   read(raw: string): string
 }
 
@@ -47,7 +47,7 @@ const dialects: Record<'cmd' | 'powershell', Dialect> = {
   },
 }
 
-/** Cuts a line for one of the Windows shells into its calls. Blocks and brackets are read as if they were none. */
+/** Splits a command line for a Windows shell into its calls. Blocks and brackets are ignored. */
 export function readWindowsCalls(line: string, name: 'cmd' | 'powershell'): WindowsCall[] {
   const { blank, end, word, read } = dialects[name]
   const calls: WindowsCall[] = []
@@ -83,7 +83,7 @@ export function readWindowsCalls(line: string, name: 'cmd' | 'powershell'): Wind
   return [...calls, call].map(({ words, ...rest }) => ({ ...rest, words: withoutHeader(words) }))
 }
 
-/** `if exist x del x` and `for %i in (…) do del %i` run what stands behind. */
+/** Returns the command after `if exist x` or `for %i in (…) do`. */
 function withoutHeader(words: ShellWord[]): ShellWord[] {
   const [first, ...others] = words.map(({ text }) => text.toLowerCase())
   if (first === 'do' || first === 'else') return words.slice(1)

@@ -23,7 +23,7 @@ it.each([
   expect(extractCommandFinalCwd(readCommands(command, '/w'), '/w')).toBe(folder)
 })
 
-it('collects the full paths that a command changes to', () => {
+it('returns the absolute paths that a command changes to', () => {
   expect(collectCdTargets(readCommands('cd a && cd "/b c" && cd ~ ; cd ~/d', '/w'))).toEqual([
     '/b c',
     `${homedir()}/d`,
@@ -63,7 +63,7 @@ it.each([
   expect(readCommands(line, '/w').at(-1)?.folders).toEqual(folders)
 })
 
-/** With marks in place of the home folder and of what nobody knows. */
+/** Returns the command line with "~" for the home folder and "?" for unknown parts. */
 function plainLine(call: ShellCommand): string {
   return commandLine(call).replaceAll(homedir(), '~').replaceAll(unknownPart, '?')
 }
@@ -131,7 +131,7 @@ describe('scripts and code', () => {
   })
 })
 
-it('reads commands of the Windows shells', () => {
+it('analyzes commands for Windows shells', () => {
   const line = 'cd /d "My Project" & rd /s /q src\\x && if exist a del %USERPROFILE%\\a ^& b'
   expect(readCommands(line, '/w', { dialect: 'cmd' }).map(commandLine)).toEqual([
     'cd /d My Project',

@@ -2,26 +2,26 @@ import { hasOption, optionValues, readOptions } from './readOptions'
 import type { ShellWord } from './words/ShellWord'
 
 interface Wrapper {
-  /** Its options that take the word behind them as their value. */
+  /** The options that take a value. */
   valued?: string
-  /** The one of them that names the folder to run in. */
+  /** The option that sets the working directory. */
   folder?: string
-  /** Words of its own before the command, such as the limit of `timeout`. */
+  /** The number of arguments before the command, such as the time limit of `timeout`. */
   operands?: number
-  /** It runs a command only when one of these words comes first. */
+  /** The subcommands that run a command. */
   calls?: string
-  /** With one of these options it runs nothing. */
+  /** The options with which no command is run. */
   idle?: string
-  /** The option that names a file with its input. */
+  /** The option that specifies a file with the input. */
   inputFile?: string
-  /** The option that says where the words of its input go. */
+  /** The option that specifies the placeholder for the input. */
   placeholder?: string
 }
 
-/** As `poetry run pytest`. */
+/** Matches calls such as `poetry run pytest`. */
 const projectRunner: Wrapper = { calls: 'run', valued: '-n --name --with --python' }
 
-/** Programs that run the command behind them. */
+/** Programs that run the command in their arguments. */
 const wrappers: Record<string, Wrapper> = {
   nohup: {},
   nice: { valued: '-n --adjustment' },
@@ -74,21 +74,25 @@ const wrappers: Record<string, Wrapper> = {
 }
 const containers = /^(?:podman|nerdctl|docker-compose)$/
 
-/** What runs behind these runs on another machine or in a container: its paths are none of this one. */
+/**
+ * Wrappers that run a command on another machine or in a container, so that its paths don't belong to this machine.
+ */
 export const remoteWrappers: ReadonlySet<string> = new Set(['ssh', 'docker', 'kubectl'])
 
-/** What is installed behind these lies in the project, and is made again with it. */
+/** Environments in the project's folder. Packages installed there can be installed again. */
 export const projectEnvironments: ReadonlySet<string> = new Set(
   'venv poetry uv pipenv pdm hatch conda'.split(' '),
 )
 
-/** How the package managers run an installed program. */
+/** The subcommands of package managers that run an installed program. */
 const managers: Record<string, string> = { npm: 'exec x', pnpm: 'exec dlx', yarn: 'exec dlx', bun: 'x' }
-/** Some of them do so without such a word; of these programs it is certain that no script is meant. */
+/**
+ * Programs that some package managers run without a subcommand, and whose names are never those of package scripts.
+ */
 const installed = /^(?:rimraf|del-cli|shx|vite|next|nuxt|nodemon|http-server)$/
 
 interface Unwrapped {
-  /** The wrapper, or `npx` for a package manager's way to the same end. */
+  /** The wrapper's name. `npx` for equivalent calls of package managers. */
   wrapper: string
   folder?: ShellWord
   words: ShellWord[]
@@ -96,7 +100,7 @@ interface Unwrapped {
   inputFile?: ShellWord
 }
 
-/** Takes one wrapper off a command; nothing when it has none. */
+/** Removes the outermost wrapper from a call. Returns undefined if there is none. */
 export function unwrap(program: string, args: readonly ShellWord[]): Unwrapped | undefined {
   const name = containers.test(program) ? 'docker' : program
   const first = args[0]?.text ?? ''
@@ -130,12 +134,12 @@ const folderOptions: Record<string, string> = {
   make: '-C --directory',
 }
 
-/** A program told to work in another folder: `npm --prefix web run dev`. */
+/** Removes an option that sets the working directory, as in `npm --prefix web run dev`. */
 export function takeFolderOption(name: string, args: readonly ShellWord[]) {
   const names = Object.hasOwn(folderOptions, name) ? (folderOptions[name]?.split(' ') ?? []) : []
   const at = args.findIndex(({ text }) => names.includes(text.split('=')[0] ?? ''))
   const option = args[at]
-  if (!option || (name === 'git' && at > 0)) return undefined // further on it means something else
+  if (!option || (name === 'git' && at > 0)) return undefined // the option has another meaning after the subcommand
   const value = /^[^=]+=([^]*)$/.exec(option.text)?.[1]
   return value === undefined
     ? { folder: args[at + 1], args: args.toSpliced(at, 2) }

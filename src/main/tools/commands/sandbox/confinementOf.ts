@@ -2,10 +2,10 @@ import { resolve } from 'node:path'
 import type { Judgement } from '../guards/judgeCommand'
 import type { Command, CommandPlace } from '../types'
 import type { Confinement } from './landlock'
-import { makePlaces } from './makePlaces'
+import { createInAdvance } from './createInAdvance'
 import {
   cacheFolders,
-  placeSettings,
+  environmentSettings,
   closedFolders,
   repositoryFolders,
   secretFolderOf,
@@ -16,15 +16,15 @@ import { runsOutside } from './runsOutside'
 import { sandboxState } from './sandbox'
 
 export interface CommandConfinement extends Confinement {
-  /** What was made so that the command can use it. */
-  made: ReturnType<typeof makePlaces>
-  /** Goes into its environment. */
+  /** Files and folders that were created in advance, so that the command can use them. */
+  made: ReturnType<typeof createInAdvance>
+  /** Environment variables for the command. */
   settings: Record<string, string>
 }
 
 /**
- * What a task's command may change and read: its folders, temporary places, caches, and what the user has allowed.
- * Undefined for a command that runs as the user's own programs do.
+ * Returns which files a command may read and change in the sandbox: the task's folders, temporary files, caches, and
+ * what the user has allowed. Returns undefined if the command runs without the sandbox.
  */
 export async function confinementOf(
   command: Command,
@@ -32,15 +32,15 @@ export async function confinementOf(
   judgement: Judgement,
 ): Promise<CommandConfinement | undefined> {
   if (!(await sandboxState()).isOn) return undefined
-  const isAgreed = judgement.kind === 'ask' // or it wouldn't run
+  const isAgreed = judgement.kind === 'ask' // otherwise the command would not be executed
   const permits = isAgreed ? judgement.permits : undefined
   if (typeof command === 'string' && runsOutside(command, isAgreed)) return undefined
   const text = typeof command === 'string' ? command : [command.program, ...command.args].join(' ')
   const changes = [...(permissions?.changes ?? []), ...(permits?.changes ?? [])]
   const reads = [...(permissions?.reads ?? []), ...(permits?.reads ?? [])]
   return {
-    made: makePlaces(permits?.changes ?? []),
-    settings: placeSettings(text, folder),
+    made: createInAdvance(permits?.changes ?? []),
+    settings: environmentSettings(text, folder),
     writable: outermost([
       ...[workspace, ...allowedPaths, ...(outputDir ? [outputDir] : [])],
       ...repositoryFolders(workspace),
@@ -49,12 +49,15 @@ export async function confinementOf(
       ...cacheFolders(text),
     ]),
     closed: closedFolders(),
-    // Who may read the home folder may not read the keys in it: they have a question of their own.
+    // Access to the home folder doesn't include the secret folders in it, which need a separate consent.
     readable: [...sharedFolders(), ...reads.filter(secretFolderOf)],
   }
 }
 
-/** Leaves out what lies in another of the folders: a command could have put a link there, which would open its target. */
+/**
+ * Removes folders that lie within another one. A command could have replaced them by a link, whose target would
+ * become accessible.
+ */
 function outermost(places: readonly string[]): string[] {
   const paths = places.map((place) => resolve(place))
   return paths.filter((path) => !paths.some((other) => path.startsWith(`${other}/`)))

@@ -1,13 +1,13 @@
 import { constants, existsSync } from 'node:fs'
 import { runProgram } from '../../../base/processes/childProcess'
 
-/** What a confined program may do with files. All paths are absolute, with their links resolved. */
+/** The files that a program in the sandbox may access. All paths are absolute and contain no links. */
 export interface Confinement {
-  /** It can change files only in these folders. */
+  /** The folders in which files may be changed. */
   writable: readonly string[]
-  /** It can't read what lies in these folders. */
+  /** The folders in which files may not be read. */
   closed: readonly string[]
-  /** These parts of the closed folders can be read all the same. */
+  /** The parts of the closed folders that may still be read. */
   readable: readonly string[]
 }
 
@@ -16,24 +16,24 @@ interface ProgramStart {
   args: readonly string[]
 }
 
-/** Every usual Linux has it. Node can't make system calls itself. */
+/** Perl is used to make system calls, because Node can't. It is part of all common Linux distributions. */
 const perl = '/usr/bin/perl'
 
-/** The number of the call `prctl`; those of Landlock are the same everywhere. */
+/** The number of the system call `prctl`. Those of Landlock are the same on all architectures. */
 const controlCall = { x64: 157, arm64: 167, riscv64: 167, loong64: 167, ppc64: 171, s390x: 172 }[
   process.arch as string
 ]
 
-let known: Promise<boolean> | undefined
+let cachedSupport: Promise<boolean> | undefined
 
-/** Whether this system can confine programs: Linux 5.19 and later, unless Landlock is switched off there. */
+/** Whether this system supports the sandbox. It needs Linux 5.19 or later with Landlock enabled. */
 export function canConfine(): Promise<boolean> {
-  return (known ??= findOut())
+  return (cachedSupport ??= checkSupport())
 }
 
-async function findOut(): Promise<boolean> {
+async function checkSupport(): Promise<boolean> {
   if (process.platform !== 'linux' || !controlCall || !existsSync(perl)) return false
-  // The first version refuses to move files from one folder to another.
+  // The first version of Landlock doesn't allow moving files between folders.
   const test = `exit(${versionCall} < 2)`
   const { exitCode } = await runProgram(perl, ['-e', test]).catch(() => ({ exitCode: 1 }))
   return exitCode === 0
@@ -42,8 +42,8 @@ async function findOut(): Promise<boolean> {
 const versionCall = 'syscall(444, 0, 0, 1)'
 
 /**
- * How to start a program so that the system itself confines it and all that it starts, through "Landlock". That needs
- * no special rights, and holds for root, too.
+ * Returns how to start a program in a sandbox of the Linux kernel ("Landlock"), which also applies to all its child
+ * processes. No special permissions are needed, and it also restricts root.
  */
 export function confined({ program, args }: ProgramStart, confinement: Confinement): ProgramStart {
   const { writable, closed, readable } = confinement
@@ -52,10 +52,10 @@ export function confined({ program, args }: ProgramStart, confinement: Confineme
 }
 
 /*
- * Rights are given for a folder with all that lies below it, and none can be taken away there. So whatever lies beside
- * a closed folder, or beside a folder around it, gets the right to be read on its own.
+ * Permissions always include all subfolders and can't be revoked there. So everything next to a closed folder, or next
+ * to a folder that contains one, gets its own read permission.
  *
- * The bits are those of `LANDLOCK_ACCESS_FS_*`: 1 execute, 2 write, 4 read a file, 8 list a folder, 0x4000 truncate.
+ * The numbers are bits of `LANDLOCK_ACCESS_FS_*`: 1 execute, 2 write, 4 read a file, 8 list a folder, 0x4000 truncate.
  */
 const script = `
 for my $list (0 .. 2) { push @{$lists[$list]}, shift while $ARGV[0] ne '--'; shift }

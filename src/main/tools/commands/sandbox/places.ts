@@ -11,32 +11,35 @@ import { readTextOf } from '../projectFiles'
 
 const inHome = (names: string) => names.split(' ').map((name) => join(homeFolder(), name))
 
-/** Keys, passwords and the profiles of browsers: nobody's business but the user's. */
+/** Folders with keys, passwords and browser profiles. */
 const secrets = [
   '.ssh .gnupg .aws .azure .kube .password-store .config/gcloud .config/op .local/share/keyrings',
   '.mozilla .thunderbird .config/google-chrome .config/chromium .config/microsoft-edge',
   '.config/BraveSoftware .config/vivaldi .config/opera',
 ].join(' ')
 
-/** The folders of the user that commands can't read unless the user opens them. */
+/** Returns the user's folders that commands can't read without consent. */
 export const secretFolders = () => inHome(secrets).map(realPathOf)
 
-/** The same with those that nobody can open. */
+/** Returns all folders that commands can't read, including those for which the user can't give consent. */
 export const closedFolders = () => [...secretFolders(), realPathOf(userDataFolder())]
 
-/** What lies in a closed folder and is for everyone. */
+/** Returns the parts of closed folders that commands may read. */
 export const sharedFolders = () => [realPathOf(ownOutputFolder())]
 
-/** The secret folder in which a path lies. */
+/** Returns the secret folder that contains a path. */
 export function secretFolderOf(path: string): string | undefined {
   return secretFolders().find((folder) => isSubPath(folder, path))
 }
 
-/** What must be opened so that commands can use a path outside; undefined for what nobody can open to them. */
-export function placeToOpen(path: string): { use: 'reads' | 'changes'; place: string } | undefined {
+/**
+ * Returns the folder for which consent is needed so that commands can use a path outside. Returns undefined if that
+ * is never allowed.
+ */
+export function accessFor(path: string): { use: 'reads' | 'changes'; place: string } | undefined {
   if (isOffLimits(path)) return undefined
   const secret = secretFolderOf(path)
-  // A command that could write there would let others sign in.
+  // Commands never get write access to SSH keys, because they could allow others to sign in.
   if (secret) return { use: basename(secret) === '.ssh' ? 'reads' : 'changes', place: secret }
   let place = path
   while (!existsSync(dirname(place))) place = dirname(place)
@@ -47,8 +50,9 @@ export function placeToOpen(path: string): { use: 'reads' | 'changes'; place: st
 }
 
 /**
- * What programs keep for the next time: the variable that moves it, where it usually lies in the home folder, and the
- * parts that are data. Folders with programs are none of it: the user would run later what was planted there.
+ * The caches of programs: the environment variable that sets the folder, its default in the home folder, and the
+ * subfolders that contain only data. Folders with executable files are excluded, because the user could later run a
+ * program that a command has changed.
  */
 const caches: [program: RegExp, variable: string, usual: string, parts: string][] = [
   [/^/, 'XDG_CACHE_HOME', '.cache', '.'],
@@ -68,10 +72,13 @@ const caches: [program: RegExp, variable: string, usual: string, parts: string][
   [/\bcomposer\b/, 'COMPOSER_HOME', '.composer', 'cache'],
   [/\b(?:flutter|dart)\b/, 'PUB_CACHE', '.pub-cache', 'hosted git _temp'],
 ]
-/** Locks and notes that lie beside a cache, and what programs note about their updates. */
+/** Lock files next to the caches, and files in which programs store information about updates. */
 const notes = '.cargo/.package-cache .cargo/.package-cache-mutate .cargo/.global-cache .config/configstore'
 
-/** The caches, made where a program that the text names has none yet: no right can be given for what isn't there. */
+/**
+ * Returns the cache folders. Creates those of the programs in the text, because permissions can only be given for
+ * existing folders.
+ */
 export function cacheFolders(text: string): string[] {
   const folders = caches.flatMap(([program, variable, usual, parts]) => {
     const top = process.env[variable] || join(homeFolder(), usual)
@@ -82,20 +89,20 @@ export function cacheFolders(text: string): string[] {
   return [...folders, ...inHome(notes)].filter((path) => existsSync(path))
 }
 
-/** A read-only home folder gets none: the program says so itself. */
+/** Creates a folder. Failures are ignored, because the program that needs it will report them. */
 function makeFolder(path: string): void {
   try {
     mkdirSync(path, { recursive: true })
   } catch {
-    // The program that wants it tells why.
+    // Reported by the program that needs the folder.
   }
 }
 
-/** Has programs keep to places that they may use, in the environment of a command with this text. */
-export function placeSettings(text: string, folder: string): Record<string, string> {
+/** Returns environment variables that make the programs in a command use folders that they have access to. */
+export function environmentSettings(text: string, folder: string): Record<string, string> {
   return {
     ...(/\bpnpm\b/.test(text) && packageStore(folder)),
-    // Its usual profile holds macros, which run whenever the user opens a document.
+    // The default profile contains macros, which would run whenever the user opens a document.
     ...(/office/.test(text) && {
       UserInstallation: pathToFileURL(privateTempFolder('office-profile')).href,
     }),
@@ -103,8 +110,8 @@ export function placeSettings(text: string, folder: string): Record<string, stri
 }
 
 /**
- * pnpm tries out where its store can lie, in the folder of its programs, and else makes one in the project. Told, it
- * needn't; the user may have told it another place.
+ * Sets the folder of pnpm's package store, unless the user has configured one. By default, pnpm tests where it can
+ * create the store, and would create one in the project.
  */
 function packageStore(folder: string): Record<string, string> {
   const settings = [
@@ -118,15 +125,18 @@ function packageStore(folder: string): Record<string, string> {
 
 const devices = 'null zero full random urandom tty ptmx pts shm dri kvm fuse nvidia0 nvidiactl nvidia-uvm'
 
-/** Places that belong to no one, and hold nothing for long. */
+/** Returns the temporary folders and devices that all commands can use. */
 export const temporaryPlaces = () => [
   ...[tmpdir(), '/tmp', '/var/tmp'],
   ...devices.split(' ').map((name) => `/dev/${name}`),
-  // There root changes the settings of the whole system.
+  // There, root could change the settings of the whole system.
   ...(process.getuid?.() === 0 ? [] : ['/proc']),
 ]
 
-/** The data of the repositories to which a folder belongs: a commit changes them, wherever in the project one works. */
+/**
+ * Returns the git data of the repositories that contain a folder, because a commit changes it even if the folder is
+ * only a part of the project.
+ */
 export function repositoryFolders(folder: string): string[] {
   const found: string[] = []
   for (let place = resolve(folder); dirname(place) !== place; place = dirname(place)) {
@@ -137,7 +147,10 @@ export function repositoryFolders(folder: string): string[] {
   return found.filter((path) => !isNamedInside(folder, path))
 }
 
-/** A worktree names the repository that it belongs to. Only one that names it, too, is believed. */
+/**
+ * Returns the main repository of a git worktree. Both have to refer to each other, because a project could contain a
+ * wrong path.
+ */
 function mainRepositoryOf(worktreeFile: string): string | undefined {
   const data = /^gitdir: (.+)/.exec(readTextOf(worktreeFile))?.[1]
   if (!data || !isAbsolute(data)) return undefined

@@ -8,10 +8,13 @@ import {
   type Word,
 } from 'unbash'
 
-/** A program with its words, parted by blanks. What another command prints there stands as "0". */
+/** A program and its arguments, separated by spaces. "0" stands for the output of another command. */
 type Call = [program: string, words: string]
 
-/** Programs that need the user's other processes, and those that usually take what they print. */
+/**
+ * Programs that need access to the user's other processes, and those that usually process their output. The patterns
+ * match allowed arguments.
+ */
 const processTools: Record<string, RegExp> = {
   ...each('lsof ss netstat ps pgrep pwdx kill', /^[^/~]*$/),
   fuser: /^(?:[^/~]|\d\/(?:tcp|udp)\b)*$/,
@@ -23,12 +26,12 @@ const processTools: Record<string, RegExp> = {
   awk: /^(?:-F ?\S+ )?(?:NR ?[<>=!]=? ?\d+ ?)?\{ ?print \$\d+ ?;? ?\}$/,
   xargs: /^(?:-r |-n ?\d+ )*kill(?: -\w+)*$/,
   ...each('tr echo true sleep', /^/),
-  // The user's own browser shows a page or a document.
+  // Shows a page or document in the user's browser.
   'xdg-open':
     /^(?:https?:\/\/(?:localhost|127\.0\.0\.1)(?:[:/]\S*)?|[^-/~:][^:]*\.(?:html?|pdf|png|jpe?g|svg))$/,
 }
 
-/** Programs that do to files just what stands in their line. */
+/** Programs that change only the files in their arguments. */
 const fileTools: Record<string, RegExp> = {
   ...each('rm rmdir mv chmod chown tee truncate crontab echo printf true', /^/),
   git: /^config --(?:global|system) (?!.*(?:-e|--edit)\b)/,
@@ -41,8 +44,8 @@ function each(programs: string, words: RegExp): Record<string, RegExp> {
 }
 
 /**
- * Whether a line runs without the sandbox, since it would fail there and can do no more than it says: it needs other
- * processes, or it changes files outside and the user has agreed to it.
+ * Whether a command line runs without the sandbox. That is the case if it would fail there and can't do more than it
+ * shows: it accesses other processes, or it changes files outside and the user has agreed.
  */
 export function runsOutside(line: string, isAgreed: boolean): boolean {
   const calls = callsIn(parse(line))
@@ -51,7 +54,7 @@ export function runsOutside(line: string, isAgreed: boolean): boolean {
   return fit(processTools) || (isAgreed && fit(fileTools))
 }
 
-/** What no rule fits. */
+/** Stands for a call that no rule allows. */
 const anything: Call[] = [['', '']]
 
 function callsIn({ commands }: Pick<Script, 'commands'>): Call[] {

@@ -10,7 +10,7 @@ import { ShellExecutionTool } from '../ShellExecutionTool'
 import { canConfine } from './landlock'
 import { switchSandbox } from './sandbox'
 
-// Every command may use temporary folders: this home lies elsewhere.
+// Commands can use temporary folders, so this home folder has to be somewhere else.
 const home = mkdtempSync(join(userInfo().homedir, '.sandbox-test-'))
 const inHome = (name: string) => join(home, name)
 const workspace = inHome('shop/web')
@@ -43,7 +43,7 @@ afterAll(() => {
 
 const permitting = (permits: Partial<Permissions>) => ({ reads: [], changes: [], hosts: [], ...permits })
 
-/** Runs a command as the agent's, with the place from which the sandbox has kept it. */
+/** Runs a command as the agent does, and returns also the path that the sandbox has blocked. */
 async function run(command: string, permits: Partial<Permissions> = {}) {
   let blocked: string | undefined
   const context = { workspacePath: workspace, permissions: permitting(permits) }
@@ -51,7 +51,7 @@ async function run(command: string, permits: Partial<Permissions> = {}) {
   return { ...(await tool.execute({ command }, { ...context, onOutsidePath })), blocked }
 }
 
-/** A line that does in a hidden way what nobody would allow. */
+/** Returns a command line that hides its content, so that only the sandbox can stop it. */
 const hidden = (line: string) => `sh -c "$(echo ${Buffer.from(line).toString('base64')} | base64 -d)"`
 
 it.each([
@@ -69,7 +69,7 @@ it.each([
   expect(existsSync(inHome('.local'))).toBe(false)
 })
 
-it('leaves everyday work alone, also where the repository lies above the workspace', async () => {
+it('doesn’t affect everyday commands, even if the repository contains the workspace', async () => {
   const commands = [
     'git config user.name a && git config user.email a@b',
     'mkdir a && echo 1 > a/b && mv a/b c && ln c a/d && rm -r a && git add . && git commit -qm x',
@@ -78,27 +78,27 @@ it('leaves everyday work alone, also where the repository lies above the workspa
   execFileSync('git', ['init', '-q', inHome('shop')])
   for (const command of commands)
     expect([command, await run(command)]).toMatchObject([command, { exitCode: 0 }])
-  // An ordinary failure is none of the sandbox.
+  // Ordinary errors aren't attributed to the sandbox.
   const failure = await run('cat missing; echo "Permission denied: src/a.ts"; exit 1')
   const sudo = await run(`echo 'sudo: The "no new privileges" flag is set' >&2; exit 1`)
   expect(sudo.stderr).toContain('请用户在终端里自己运行')
   expect([failure.blocked, failure.stderr]).toEqual([undefined, expect.not.stringContaining('沙箱')])
 })
 
-it('opens just the path that the user has agreed to', async () => {
+it('gives access only to the path that the user has allowed', async () => {
   const write = (name: string) => hidden(`echo new > ~/Documents/${name}`)
   const permits = { changes: [inHome('Documents/thesis.txt')] }
   expect(await run(write('thesis.txt'), permits)).toMatchObject({ success: true })
   expect(await run(write('other.txt'), permits)).toMatchObject({ blocked: inHome('Documents/other.txt') })
-  // A link in the project opens nothing.
+  // A link in the project gives no access to its target.
   symlinkSync(home, join(workspace, '.quorvel-output'))
   const context = { workspacePath: workspace, outputDir: join(workspace, '.quorvel-output') }
   expect(await tool.execute({ command: write('other.txt') }, context)).toMatchObject({ success: false })
-  // Who may look through the home folder doesn't get the keys in it.
+  // Access to the home folder doesn't include the keys in it.
   expect(await run(hidden('cat ~/.ssh/id_rsa'), { reads: [home] })).toMatchObject({ success: false })
 })
 
-it('asks before a command that changes something outside, and lets it do just that', async () => {
+it('asks before a command changes something outside, and then allows only that', async () => {
   const context = { workspacePath: workspace, permissions: permitting({}) }
   const place = { folder: workspace, workspace }
   for (const command of ["sed -i 's/a=b/a=c/' ~/.zshrc", 'git config --global user.name Li', 'rm ~/.zshrc']) {
@@ -114,7 +114,7 @@ it('asks before a command that changes something outside, and lets it do just th
   expect(await run(worktree)).toMatchObject({ stdout: expect.stringContaining('[other]') })
 })
 
-it('asks once a task for the keys with which git signs in', async () => {
+it('asks once per task for the keys that git uses to sign in', async () => {
   mkdirSync(inHome('bin'), { recursive: true })
   writeFileSync(inHome('bin/ssh'), '#!/bin/sh\ncat ~/.ssh/id_rsa >&2; exit 1', { mode: 0o755 })
   vi.stubEnv('PATH', `${inHome('bin')}:${process.env.PATH}`)
@@ -133,7 +133,7 @@ it('asks once a task for the keys with which git signs in', async () => {
   expect((await run('git fetch', permits)).stderr).toContain('PRIVATE KEY')
 })
 
-it('confines neither the commands of the user nor, once it is switched off, those of the agent', async () => {
+it('doesn’t restrict the user’s own commands, or any command once it is disabled', async () => {
   const command = hidden('cat ~/.ssh/id_rsa')
   const place = { folder: workspace, workspace }
   expect(await runCommand({ command, place, askConsent: null, isByUser: true })).toMatchObject({
@@ -145,7 +145,7 @@ it('confines neither the commands of the user nor, once it is switched off, thos
   expect(await run(command)).toMatchObject({ success: false })
 })
 
-it('tells a missing program from one that fails', async () => {
+it('distinguishes a missing program from one that fails', async () => {
   const command = { program: 'no-such-program', args: [] }
   const place = { folder: workspace, workspace }
   expect(await runCommand({ command, place, askConsent: null })).toMatchObject({ kind: 'failed' })

@@ -8,19 +8,19 @@ import { canConfine } from './landlock'
 let isWanted: boolean | undefined
 let state: SandboxState | undefined
 
-/** Whether the agent's commands run in a sandbox, and whether they can here. */
+/** Returns whether the sandbox for the agent's commands is enabled, and whether this system supports it. */
 export async function sandboxState(): Promise<SandboxState> {
   isWanted ??= readJsonSync(settingFile(), isSetting)?.isOn ?? true
   const isAvailable = await canConfine()
   return (state = { isAvailable, isOn: isAvailable && isWanted })
 }
 
-/** The same for who can't wait; false until it is known. */
+/** Returns the last known state synchronously. False until it is known. */
 export function isSandboxOn(): boolean {
   return state?.isOn ?? false
 }
 
-/** Counts for the commands that start from now on. */
+/** Enables or disables the sandbox for all commands that start from now on. */
 export async function switchSandbox(isOn: boolean): Promise<SandboxState> {
   await writeJson(settingFile(), { isOn })
   isWanted = isOn

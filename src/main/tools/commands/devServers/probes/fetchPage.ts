@@ -3,21 +3,24 @@ import * as https from 'node:https'
 
 interface Page {
   status: number
-  /** As much of it as was asked for. */
+  /** The body, up to the requested length. */
   body: string
 }
 
 interface PageRequest {
   timeoutMs: number
-  /** Reading stops after so many characters. */
+  /** The maximum number of characters to read. */
   longest?: number
 }
 
-/** Asks a server on this machine or nearby; nothing when it doesn't answer in time. */
+/**
+ * Sends a GET request to a server on this machine or in the local network. Returns undefined if there is no response
+ * in time.
+ */
 export async function fetchPage(address: string, request: PageRequest): Promise<Page | undefined> {
   if (!URL.canParse(address)) return undefined
   const url = new URL(address)
-  // Some servers listen on one of the two loopback addresses alone.
+  // Some servers listen only on the IPv4 or only on the IPv6 loopback address.
   const hosts = url.hostname === 'localhost' ? ['127.0.0.1', '::1'] : [url.hostname.replace(/^\[|\]$/g, '')]
   try {
     return await Promise.any(hosts.map((host) => fetchFrom(host, url, request)))
@@ -30,7 +33,7 @@ export async function portAnswers(port: number): Promise<boolean> {
   return (await fetchPage(`http://localhost:${port}/`, { timeoutMs: 700, longest: 0 })) !== undefined
 }
 
-/** The status of the answer, 0 without one. */
+/** Returns the HTTP status of a URL, or 0 without a response. */
 export async function probeHttpStatus(url: string, timeoutMs: number): Promise<number> {
   return (await fetchPage(url, { timeoutMs, longest: 0 }))?.status ?? 0
 }
@@ -44,7 +47,7 @@ function fetchFrom(host: string, url: URL, { timeoutMs, longest = Infinity }: Pa
     headers: { host: url.host, 'user-agent': 'quorvel-health-check' },
     signal: AbortSignal.timeout(timeoutMs),
     agent: false as const,
-    // Development servers sign their own certificates.
+    // Development servers use self-signed certificates.
     rejectUnauthorized: !isLoopback(host),
   }
   return new Promise((resolve, reject) => {

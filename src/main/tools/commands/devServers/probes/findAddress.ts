@@ -10,12 +10,12 @@ interface Search {
   /** The project's folder. */
   folder: string
   output: string
-  /** Ports that answered before the server was started, and the program's own. */
+  /** Ports that were used before the server was started, and those of this program. */
   foreignPorts: readonly number[]
   pid: number | undefined
 }
 
-/** Finds the address of a server that doesn't tell it, or tells another one. */
+/** Finds the address of a server that prints none, or a wrong one. */
 export async function probeProjectPorts({
   folder,
   output,
@@ -39,7 +39,7 @@ export async function probeProjectPorts({
   return undefined
 }
 
-/** Where a process that tells no address, or one that it started, answers. */
+/** Returns the address at which a process or one of its child processes accepts requests. */
 export async function findOwnAddress(
   pid: number | undefined,
   foreignPorts: readonly number[],
@@ -47,14 +47,14 @@ export async function findOwnAddress(
   const ports = pid === undefined ? [] : await listPortsOf(pid)
   for (const port of ports) {
     const address = `http://localhost:${port}`
-    if (!foreignPorts.includes(port) && !nothingToShow.has(await probeHttpStatus(address, 700)))
+    if (!foreignPorts.includes(port) && !statusesWithoutPage.has(await probeHttpStatus(address, 700)))
       return address
   }
   return undefined
 }
 
-/** No answer, or that of a debugger or of a socket for page updates. */
-const nothingToShow = new Set([0, 400, 426])
+/** The HTTP status of a port that serves no page: no response, a debugger, or a WebSocket for page updates. */
+const statusesWithoutPage = new Set([0, 400, 426])
 
 function portsNamedIn(output: string): number[] {
   const named = output.matchAll(/(?:localhost:|127\.0\.0\.1:|0\.0\.0\.0:|\b[Pp]ort[\s:=-]+)(\d{2,5})\b/g)

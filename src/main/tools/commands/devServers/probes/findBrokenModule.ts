@@ -1,23 +1,23 @@
 import { fetchPage } from './fetchPage'
 
-const mostModules = 20
-const longestWalkMs = 10_000
+const maxModules = 20
+const timeLimitMs = 10_000
 
 /**
- * Looks for what a page needs and doesn't get: its first scripts, styles and what they import. Development servers build
- * each of them when it is asked for. What the page and its modules say is their own matter.
+ * Checks whether the server can deliver the scripts, styles and modules that a page loads first, because development
+ * servers build them on request. Returns the first error. The content of the page isn't checked.
  */
 export async function findBrokenModule(address: string): Promise<string | undefined> {
   const page = await fetchPage(address, { timeoutMs: 3000, longest: 8000 })
   const paths = new Set(assetsOf(page?.body ?? ''))
-  const end = Date.now() + longestWalkMs
+  const end = Date.now() + timeLimitMs
   for (const path of paths) {
     if (Date.now() > end) break
     const { href } = new URL(path, address)
     const asset = await fetchPage(href, { timeoutMs: 8000, longest: 8000 })
     if (!asset) continue
     if (asset.status >= 500) return `GET ${href} 回答 HTTP ${asset.status}：${excerpt(asset.body)}`
-    for (const imported of importsOf(asset.body)) if (paths.size < mostModules) paths.add(imported)
+    for (const imported of importsOf(asset.body)) if (paths.size < maxModules) paths.add(imported)
   }
   return undefined
 }
@@ -28,12 +28,12 @@ function assetsOf(page: string): string[] {
   return ownPaths([...scripts, ...styles]).slice(0, 3)
 }
 
-/** A bundler's server builds each module when it is asked for. */
+/** Returns the paths of the modules that a module imports. */
 function importsOf(module: string): string[] {
   return ownPaths([...module.matchAll(/\b(?:from|import)\s*\(?["']([^"']+)["']/g)])
 }
 
-/** The project's own files, not those of its server or of packages. */
+/** Returns only the paths of the project's own files, not those of the server or of packages. */
 function ownPaths(matches: RegExpExecArray[]): string[] {
   return matches
     .map(([, path = '']) => path.replace(/\?.*/, ''))

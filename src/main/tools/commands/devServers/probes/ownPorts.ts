@@ -3,7 +3,7 @@ import { readManifest, scriptsOf } from '../../projectFiles'
 
 const usualOwnPort = 4123
 
-/** The ports on which the program itself is served while it is being developed. */
+/** Returns the ports that this program itself uses during its development. */
 export function getAppSelfDevPorts(root = getAppRoot()): number[] {
   const scripts = root ? scriptsOf(readManifest(root)) : []
   const ports = scripts.flatMap(([, script]) => {

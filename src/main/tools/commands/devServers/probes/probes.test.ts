@@ -40,7 +40,7 @@ it.each([
   expect(extractServerUrl(output, [4123])).toBe(address)
 })
 
-it('sums up the output, and finds the line that tells of a failed build', () => {
+it('summarizes the output and finds the line with a build error', () => {
   const output = 'transforming (312) src/App.tsx\nready in 300 ms\n3 warnings\nFailed to compile.\nTS2304 x'
   expect(summarizeServerLog(output)).toBe('ready in 300 ms\n  3 warnings\n  Failed to compile.')
   expect(findBuildError(output)).toBe('Failed to compile.')
@@ -59,7 +59,7 @@ it.each([
   expect(readConfiguredPort(folderWith(`port-${port}`, files))).toBe(port)
 })
 
-it('knows the ports of the program itself', () => {
+it('returns the ports of the program itself', () => {
   expect(getAppSelfDevPorts(top)).toEqual([4123])
   const root = folderWith('own', {
     'package.json': '{"scripts":{"dev":"x --port 4200","b":"open localhost:4201"}}',
@@ -67,7 +67,7 @@ it('knows the ports of the program itself', () => {
   expect(getAppSelfDevPorts(root)).toEqual([4200, 4201])
 })
 
-it('tells a broken page from one that speaks of errors, and whose page it is', async () => {
+it('distinguishes a broken page from one that mentions errors, and finds the project of a page', async () => {
   const pages: Record<string, [number, string]> = {
     '/': [200, '<title>Shop</title><script type="module" src="/main.js?t=1"></script>'],
     '/main.js': [200, "throw new Error('Cannot find module: SyntaxError')"],

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { readManifest, readTextOf, scriptsOf } from '../../projectFiles'
 
-/** The port that the project sets for its development server. */
+/** Returns the port that a project configures for its development server. */
 export function readConfiguredPort(folder: string): number | undefined {
   const port = portOfVite(folder) ?? portOfScripts(folder) ?? portOfEnvironment(folder)
   return port === undefined ? undefined : Number(port)

@@ -1,4 +1,4 @@
-/** Readers of what a development server prints. The text comes without colours. */
+/** Functions that parse the output of development servers. Colour codes have to be removed before. */
 
 const isTaken = /in use|trying another|is busy/i
 const announced =
@@ -6,7 +6,7 @@ const announced =
 const local = /https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])(?![\w.-])[^\s"'`>)]*/gi
 const bare = /\b[Pp]ort(?::\s*|\s+)(\d{1,5})\b/g
 
-/** The address that a server says it can be reached at, unless it is on one of the program's own ports. */
+/** Returns the address in a server's output, unless it has one of the program's own ports. */
 export function extractServerUrl(output: string, ownPorts: readonly number[]): string | undefined {
   const lines = output.split(/\r?\n/).filter((line) => !isTaken.test(line))
   const text = lines.join('\n')
@@ -22,13 +22,13 @@ export function extractServerUrl(output: string, ownPorts: readonly number[]): s
 
 const progress =
   /rendering (?:chunks|modules|\d)|transforming|building|Built in|prebundle|optimized deps|Dependencies optimized|checking for updates|Installing packages|added \d+ package|^✓\s+\d+ modules/i
-const telling =
+const importantLine =
   /https?:\/\/|Local:|Network:|listening on|Server running|ready in|compiled|error|ERR|fail|Cannot|can't|not found|ENOENT|EADDRINUSE|EACCES|Module|warning|Port \d/i
 
-/** The few lines of the output that tell how the start went. */
+/** Returns the most important lines of a server's output after its start. */
 export function summarizeServerLog(output: string): string {
   return linesOf(output)
-    .filter((line) => !progress.test(line) && telling.test(line))
+    .filter((line) => !progress.test(line) && importantLine.test(line))
     .slice(0, 5)
     .map((line) => collapse(line).slice(0, 200))
     .join('\n  ')
@@ -52,15 +52,15 @@ export function findBuildError(output: string): string | undefined {
   return line && collapse(line).slice(0, 300)
 }
 
-export function saysPortIsTaken(output: string): boolean {
+export function reportsPortInUse(output: string): boolean {
   return /EADDRINUSE|address already in use|port \d+ is in use|already in use|ERR_SERVER_ALREADY_LISTEN/i.test(
     output,
   )
 }
 
-/** The ports that an output calls taken, as far as it names them. */
-export function takenPorts(output: string): number[] {
-  const lines = linesOf(output).filter(saysPortIsTaken)
+/** Returns the ports that an output reports as being in use. */
+export function portsInUse(output: string): number[] {
+  const lines = linesOf(output).filter(reportsPortInUse)
   return lines.flatMap((line) =>
     Array.from(line.matchAll(/(?::|\bport\s+)(\d{2,5})\b/gi), ([, port]) => Number(port)),
   )
@@ -68,7 +68,7 @@ export function takenPorts(output: string): number[] {
 
 const failures = /error|ERR|fail|Module|Cannot|can't|not found|找不到|ENOENT|EADDRINUSE|EACCES|EPERM/i
 
-/** Why a server ended right after its start. */
+/** Explains why a server has ended right after its start. */
 export function exitReason(output: string, exitCode: number | null): string {
   const head = `Dev server 过早退出 (exitCode=${exitCode})`
   const lines = linesOf(output)

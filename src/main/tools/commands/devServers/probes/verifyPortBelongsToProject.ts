@@ -3,14 +3,14 @@ import { basename, join } from 'node:path'
 import { readManifest, readTextOf } from '../../projectFiles'
 import { fetchPage } from './fetchPage'
 
-/** Names that any project may have. */
+/** Common titles that don't identify a project. */
 const GENERIC_PAGE_TITLES = new Set([
   ...['vite app', 'react app', 'vue app', 'web app', 'my app', 'app', 'index', 'document'],
   ...['新项目', '我的应用'],
 ])
 
 interface ProjectFingerprints {
-  /** Names that the project's own page is sure to hold. */
+  /** Names that the project's own page always contains. */
   strong: string[]
   weak: string[]
 }
@@ -22,17 +22,17 @@ function extractProjectFingerprints(folder: string): ProjectFingerprints {
     .map((file) => join(folder, file))
     .find((file) => existsSync(file))
   const heading = readme && /^#\s+(.+)/.exec(readTextOf(readme))?.[1]
-  return { strong: telling(title, name), weak: telling(heading, basename(folder)) }
+  return { strong: withoutGenericNames(title, name), weak: withoutGenericNames(heading, basename(folder)) }
 }
 
-function telling(...names: unknown[]): string[] {
+function withoutGenericNames(...names: unknown[]): string[] {
   return names
     .filter((name) => typeof name === 'string')
     .map((name) => name.trim())
     .filter((name) => name !== '' && !GENERIC_PAGE_TITLES.has(name.toLowerCase()))
 }
 
-/** Whether the page on a port speaks of the project in a folder. */
+/** Whether the page on a port contains the name of the project in a folder. */
 export async function verifyPortBelongsToProject(
   port: number,
   folder: string,

@@ -1,4 +1,7 @@
-/** How a call in code is written for a shell: "$1" and "$2" are its arguments, "$@" all of them. */
+/**
+ * The shell commands that are equivalent to function calls in program code. "$1" and "$2" stand for the arguments,
+ * "$@" for all of them.
+ */
 const calls: Record<string, string> = {
   // Deleting
   'rm rmSync rmdirSync rmtree rm_rf rm_r remove_tree rimraf rimrafSync emptyDir emptyDirSync remove_dir_all':
@@ -22,7 +25,7 @@ const calls: Record<string, string> = {
   'execFile execFileSync spawn spawnSync run call check_call check_output Popen popen execa': '$@',
 }
 
-/** The same for what is done to a path by one of its own methods; "$0" is the path. */
+/** The equivalent commands for methods of path objects. "$0" stands for the path. */
 const pathCalls: Record<string, string> = {
   'unlink rmdir': 'rm $0',
   'write_text write_bytes touch': 'tee $0',
@@ -40,7 +43,9 @@ function byName(table: Record<string, string>): ReadonlyMap<string, string[]> {
   )
 }
 
-/** Lists, elements and the like have methods of these names too: they count only where a module is named. */
+/**
+ * Names that are also methods of lists, elements and other objects. They only count if they are called on a module.
+ */
 export const sharedNames: ReadonlySet<string> = new Set(
   'remove copy move rename link run call exec truncate system open'.split(' '),
 )

@@ -2,12 +2,12 @@ import { languageOf, type CodeLanguage } from './codeTokens'
 import { hasOption, optionValues, readOptions } from '../readOptions'
 import type { ShellWord } from '../words/ShellWord'
 
-/** What an interpreter is given to run. */
+/** The code that an interpreter runs. */
 interface GivenCode {
   language: CodeLanguage
   text?: string
   file?: ShellWord
-  /** Neither: it reads its input. */
+  /** Whether the code comes from the standard input, because neither `text` nor `file` is given. */
   isInput?: boolean
 }
 
@@ -18,7 +18,7 @@ const options: Record<CodeLanguage, { text: string; valued: string }> = {
   awk: { text: '', valued: '-F -v -f --file' },
 }
 
-/** The code that a call runs, as text or by its file; nothing when it runs none. */
+/** Returns the code that a call runs, as text or as a file. Returns undefined if it runs none. */
 export function codeOf(name: string, args: readonly ShellWord[]): GivenCode | undefined {
   const language = languageOf(name)
   if (!language) return undefined

@@ -4,7 +4,7 @@ export type CodeToken =
   | { kind: 'text'; text: string; holds: 'text' | 'template' | 'format' | 'variables' }
   | { kind: 'name' | 'mark' | 'command'; text: string }
 
-/** The language of what a program runs; nothing for a program that runs no code. */
+/** Returns the programming language that a program runs, or undefined if it runs no code. */
 export function languageOf(program: string): CodeLanguage | undefined {
   if (/^(?:node|deno|bun|tsx|ts-node|osascript)$/.test(program)) return 'script'
   if (/^python[\d.]*$/.test(program)) return 'python'
@@ -18,7 +18,9 @@ const quoted =
 const name = /[$@]?[\p{L}_][\p{L}\d_]*|\$(?=\{|\()/uy
 const mark = /::|->|\?\.|=>|==+|!==?|[<>]=|\d[\w.]*|[^]/y
 
-/** Cuts program text into texts, names and marks. One reading does for all languages that agents use. */
+/**
+ * Splits program code into texts, names and symbols. The same rules are precise enough for all supported languages.
+ */
 export function readCodeTokens(code: string, language: CodeLanguage): CodeToken[] {
   const tokens: CodeToken[] = []
   const space = language === 'script' ? blank.script : blank.other

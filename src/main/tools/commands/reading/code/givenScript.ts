@@ -2,7 +2,7 @@ import { hasOption, readOptions } from '../readOptions'
 import type { ShellDialect } from '../words/ShellCommand'
 import type { ShellWord } from '../words/ShellWord'
 
-/** What a shell is given to run. */
+/** The script that a shell runs. */
 export type GivenScript = { args?: ShellWord[]; isSourced?: boolean } & (
   | { kind: 'text'; text: string; dialect: ShellDialect }
   | { kind: 'file'; file: ShellWord; dialect: ShellDialect }
@@ -11,7 +11,7 @@ export type GivenScript = { args?: ShellWord[]; isSourced?: boolean } & (
 
 const shells = new Set('sh bash zsh dash ksh ash fish su'.split(' '))
 
-/** The script that a call hands to a shell; nothing when it calls none. */
+/** Returns the script that a call passes to a shell, or undefined if it calls none. */
 export function givenScript(name: string, args: readonly ShellWord[]): GivenScript | undefined {
   if (shells.has(name)) return givenToShell(args)
   const [first, ...others] = args
@@ -41,7 +41,7 @@ function givenToShell(args: readonly ShellWord[]): GivenScript | undefined {
   const call = readOptions(args, { valued: '-O +O -o +o --init-file --rcfile', endsAtOperand: true })
   const [first, ...others] = call.operands
   if (hasOption(call, '--version --help')) return undefined
-  // The words behind the text are its own: $0, $1 and so on.
+  // The arguments after the script are its parameters: $0, $1 and so on.
   if (hasOption(call, '-c'))
     return first && { kind: 'text', text: first.text, args: others.slice(1), dialect: 'posix' }
   return first && !hasOption(call, '-s')

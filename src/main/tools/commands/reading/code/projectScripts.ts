@@ -1,10 +1,10 @@
 import { isRecord, parseRecord } from '../../../../../shared/record'
 import type { ShellWord } from '../words/ShellWord'
 
-/** Reads a file next to the command; nothing when there is none. */
+/** Returns the text of a file in the command's folder, or undefined if it doesn't exist. */
 type ReadFile = (name: string) => string | undefined
 
-/** What a project's own files say that a call runs: package scripts and make targets, as lines for a shell. */
+/** Returns the package scripts or make targets that a call runs, as shell commands. */
 export function projectScripts(name: string, args: readonly ShellWord[], read: ReadFile): string[] {
   const words = args.map(({ text }) => text).filter((text) => !text.startsWith('-'))
   if (/^(?:npm|pnpm|yarn|bun)$/.test(name)) return packageScripts(scriptCalled(name, words), read)
@@ -22,7 +22,7 @@ function scriptCalled(
   if (/^(?:run|run-script|rum|urn)$/.test(first)) return second
   if (first === 't' || first === 'tst') return 'test'
   if (installs.has(first)) return 'install'
-  // The others take any script for a command of their own.
+  // The other package managers run any script without `run`.
   return shortNames.has(first) || name !== 'npm' ? first : undefined
 }
 
@@ -34,7 +34,7 @@ function packageScripts(called: string | undefined, read: ReadFile): string[] {
     .filter((script) => typeof script === 'string')
 }
 
-/** The recipes of the targets that are called, and of those that they need. Functions of make stay unknown. */
+/** Returns the recipes of the called make targets and their dependencies. Functions of make aren't supported. */
 function makeRecipes(args: readonly ShellWord[], read: ReadFile): string[] {
   const named = args.findIndex(({ text }) => /^(?:-f|--file|--makefile)$/.test(text))
   const text =

@@ -2,9 +2,9 @@ import { codeCalls, codePathCalls, modules, sharedNames } from './codeCalls'
 import { requestIn } from './requestIn'
 import { readCodeTokens, type CodeLanguage, type CodeToken } from './codeTokens'
 import {
-  nothing,
+  emptyValue,
   plainWord,
-  someName,
+  anyName,
   unknownPart,
   unknownValue,
   wordOf,
@@ -15,49 +15,49 @@ import {
 interface Surroundings {
   language: CodeLanguage
   home: string
-  /** The folder of the script itself. */
+  /** The folder of the script file. */
   ownFolder: string
-  /** The code stands in a file, which somebody else may have written. */
+  /** Whether the code is in a file, which someone else could have written. */
   isInFile: boolean
 }
 
-/** An argument, or a list of them. */
+/** The value of an expression, as far as it is known. */
 type Value = ShellValue & {
   items?: Value[]
   isPath?: boolean
-  /** What `require` answers. */
+  /** Whether it is a module, as returned by `require`. */
   isModule?: boolean
-  /** What is open here, of which `name` tells the path. */
+  /** The path of an open file, which its `name` property returns. */
   openFile?: Value
-  /** A function that has got this name, too: `const remove = fs.rmSync`. */
+  /** The function that a variable refers to, as in `const remove = fs.rmSync`. */
   calls?: string
-  /** Nobody who reads the code can tell the text: it was decoded, or comes from a file or the network. */
+  /** Whether the text can't be known from the code, because it was decoded or read from a file or the network. */
   isHidden?: boolean
-  /** Given by name, as `shell=True` or `{ shell: true }`. */
+  /** Whether it is a named argument, such as `shell=True` or `{ shell: true }`. */
   isOption?: boolean
 }
 
 /**
- * What program text does to files and which programs it starts, each written as the words of a shell command.
- * Names that it builds from texts, variables and the home folder are put together.
+ * Returns the file operations and program calls in program code as equivalent shell commands. Evaluates paths that
+ * are built from texts, variables and the home folder.
  */
 export function readCode(code: string, around: Surroundings): ShellWord[][] {
   const tokens = readCodeTokens(code, around.language)
   const first = new CodeReader(tokens, around)
   first.readAll()
-  // What stands behind `for`, or further down than the function that needs it, is known the second time.
+  // The second pass knows variables that are defined after their first use, such as those in a `for` expression.
   const second = new CodeReader(tokens, around, [], first.variables)
   second.readAll()
   return second.calls
 }
 
-const mostDepth = 200
+const maxDepth = 200
 const temporaryFolder = process.env.TMPDIR || '/tmp'
 
 class CodeReader {
   private at = 0
   private depth = 0
-  /** Where the program that is started next is told to run. */
+  /** The working directory for the next program call. */
   private folder: Value | undefined
 
   constructor(
@@ -88,9 +88,9 @@ class CodeReader {
     return isThere
   }
 
-  /** Texts and paths that are joined; nothing where no value stands. */
+  /** Evaluates an expression, which can join texts and paths. Returns undefined if there is none at this position. */
   private readExpression(): Value | undefined {
-    if (this.depth > mostDepth) return undefined
+    if (this.depth > maxDepth) return undefined
     this.depth++
     const value = this.readSum()
     this.depth--
@@ -106,12 +106,12 @@ class CodeReader {
       else if (value.isPath && this.take('/'))
         value = { ...joined(value, this.readOperand(), '/'), isPath: true }
       else if (isAwk && this.take('>'))
-        this.note(['tee', '$1'], undefined, [this.readExpression() ?? unknownValue])
+        this.addCall(['tee', '$1'], undefined, [this.readExpression() ?? unknownValue])
       else if (isAwk && this.take('|')) {
-        // `"date" | getline` runs what stands before, `print | "sort"` what stands behind.
+        // `"date" | getline` runs the left side, `print | "sort"` the right side.
         const isRead = this.tokens[this.at]?.text === 'getline'
         const behind = this.readExpression() ?? unknownValue
-        this.note(['sh', '-c', '$1'], undefined, [isRead ? value : behind])
+        this.addCall(['sh', '-c', '$1'], undefined, [isRead ? value : behind])
       } else if (this.tokens[this.at]?.kind === 'text' || (isAwk && this.tokens[this.at]?.kind === 'name'))
         value = joined(value, this.readOperand())
       else return value
@@ -128,7 +128,7 @@ class CodeReader {
     }
     if (token.kind === 'command') {
       this.at++
-      this.note(['sh', '-c', '$1'], undefined, [plainWord(token.text)])
+      this.addCall(['sh', '-c', '$1'], undefined, [plainWord(token.text)])
       return unknownValue
     }
     if (token.kind === 'name') return this.readName()
@@ -139,7 +139,7 @@ class CodeReader {
     return { ...unknownValue, isOption: true }
   }
 
-  /** Everything up to a bracket; the values are those between its commas. */
+  /** Reads everything up to a closing bracket, and returns the values between the commas. */
   private readList(end: string): Value[] {
     const values: Value[] = []
     let isNew = true
@@ -152,24 +152,24 @@ class CodeReader {
     return values
   }
 
-  /** A variable, or a call with all the names before it: `fs.promises.rm(…)`. */
+  /** Reads a variable, or a call with all names before it, such as `fs.promises.rm(…)`. */
   private readName(): Value | undefined {
-    // Behind a regular expression or a bracket it is the method of a value that has no name.
+    // After a bracket or regular expression, the name is a method of the previous value.
     const names: string[] = this.isMark('.', this.at - 1) ? [''] : []
     do names.push(this.tokens[this.at++]!.text.replace(/^[$@]/, ''))
     while (this.isName(this.at + 1) && ['.', '::', '->', '?.'].some((mark) => this.take(mark)))
     const name = names.at(-1)!
-    // `import { rm as remove }`, `import os as o`, `const { rm: remove } = …`
+    // An alias, as in `import { rm as remove }`, `import os as o` or `const { rm: remove } = …`.
     if (this.isName(this.at + 1) && (this.isWord('as') || (codeCalls.has(name) && this.isMark(':')))) {
       this.at++
       const isModule = modules.test(name)
       this.variables.set(this.tokens[this.at++]!.text, { ...unknownValue, calls: name, isModule })
       return unknownValue
     }
-    // `const file: string = …`
+    // A type annotation, as in `const file: string = …`.
     if (this.isMark(':') && this.isName(this.at + 1) && this.isMark('=', this.at + 2)) this.at += 2
     if (names.length === 1 && /^(?:in|of)$/.test(this.tokens[this.at]?.text ?? '')) {
-      // `os.walk` returns the folder first, then what lies in it.
+      // `os.walk` returns the folder as the first value, then its content.
       let first = this.at++ - 1
       while (this.isMark(',', first - 1)) first -= 2
       const items: Value = this.readExpression() ?? unknownValue
@@ -191,7 +191,7 @@ class CodeReader {
     if (this.take('(')) return this.readMethods(this.readCall(names, names.length > 1 ? owner : undefined))
     if (name === 'eval' && this.around.language === 'perl' && !this.isMark('{') && !this.isMark(';'))
       return this.evaluate(this.readExpression())
-    // Perl and awk need no brackets.
+    // Calls in Perl and awk need no brackets.
     if (codeCalls.has(name) && /^(?:perl|awk)$/.test(this.around.language) && !this.isMark(';')) {
       const given = [this.readExpression() ?? unknownValue]
       while (this.take(',')) given.push(this.readExpression() ?? unknownValue)
@@ -208,7 +208,7 @@ class CodeReader {
     return this.tokens[at]?.kind === 'name'
   }
 
-  /** What is called on a value: `Path('a').unlink()`. */
+  /** Reads the methods that are called on a value, as in `Path('a').unlink()`. */
   private readMethods(value: Value): Value {
     let result = value
     while (this.isName(this.at + 1) && this.take('.')) {
@@ -218,7 +218,7 @@ class CodeReader {
     return result
   }
 
-  /** Reads what stands between the brackets of a call. */
+  /** Reads the arguments of a call. */
   private readCall(names: readonly string[], owner: Value | undefined): Value {
     const start = this.at
     const args = this.readList(')')
@@ -231,7 +231,7 @@ class CodeReader {
     const renamed = names.length === 1 ? this.variables.get(names[0]!)?.calls : undefined
     const name = renamed ?? names.at(-1)!
     const [first = unknownValue] = args
-    // `map(os.remove, files)`, `files.forEach(fs.unlinkSync)`
+    // A function as an argument, as in `map(os.remove, files)` or `files.forEach(fs.unlinkSync)`.
     const given = args.find(({ calls }) => calls)
     if (given)
       this.call(
@@ -249,11 +249,12 @@ class CodeReader {
       made ??
       (isElse ? undefined : (codeCalls.get(renamed ?? names.slice(-2).join('.')) ?? codeCalls.get(name)))
     if (isElse) this.folder = undefined
-    else if (name === 'open' || name === 'openSync' || name === 'fopen') this.noteOpened(owner, args)
-    else if (known) this.note(known, owner, args)
-    else if (/^(?:walk|rglob)$/.test(name)) this.note(['find', '$1'], owner, owner?.isPath ? [owner] : args)
+    else if (name === 'open' || name === 'openSync' || name === 'fopen') this.addOpenedFile(owner, args)
+    else if (known) this.addCall(known, owner, args)
+    else if (/^(?:walk|rglob)$/.test(name))
+      this.addCall(['find', '$1'], owner, owner?.isPath ? [owner] : args)
     else if (readsFile.test(name) || /^(?:File|IO)\.read$/.test(names.join('.')))
-      this.noteRead(owner?.isPath ? owner : first)
+      this.addReadFile(owner?.isPath ? owner : first)
     this.folder = undefined
     switch (name) {
       case 'homedir':
@@ -264,7 +265,7 @@ class CodeReader {
       case 'resolve':
         return (owner?.isPath ? [owner, ...args] : args).reduce(
           (path, part) => ({ ...joined(path, part, path.text && '/'), isPath: true }),
-          { ...nothing },
+          { ...emptyValue },
         )
       case 'expand_path':
       case 'expanduser':
@@ -317,7 +318,7 @@ class CodeReader {
       case 'URL':
         return first
       case 'basename':
-        return someName
+        return anyName
       case 'split':
         return listOf((owner ?? first).text.split(/\s+/).map((text) => plainWord(text)))
       default:
@@ -332,38 +333,38 @@ class CodeReader {
     }
   }
 
-  /** Runs a text as code of the same language. */
+  /** Analyzes a text as code of the same language. */
   private evaluate(code: Value = unknownValue): Value {
     const { language, isInFile } = this.around
     if (!code.text.startsWith(unknownPart))
       new CodeReader(readCodeTokens(code.text, language), this.around, this.calls, this.variables).readAll()
-    else if (!isInFile || code.isHidden) this.noteUnknown()
+    else if (!isInFile || code.isHidden) this.addUnknownCall()
     return unknownValue
   }
 
-  private noteUnknown(): void {
+  private addUnknownCall(): void {
     this.calls.push([plainWord('eval'), wordOf(unknownValue)])
   }
 
-  /** Opened for reading it stays as it is. */
-  private noteOpened(owner: Value | undefined, args: readonly Value[]): void {
+  /** Records that a file is opened for writing or reading. */
+  private addOpenedFile(owner: Value | undefined, args: readonly Value[]): void {
     const file = owner?.isPath ? owner : args[0]
     const texts = args.map(({ text }) => text)
-    // Perl names the file behind its handle, with the way to open it before or within.
+    // In Perl, the file follows its handle, and the mode is a separate argument or a prefix.
     const target = texts.find((text) => /^\s*\+?>/.test(text))
     const isWritten = texts
       .slice(owner?.isPath ? 0 : 1)
       .some((text) => /^[rwax]?b?t?[wax+]b?t?\+?$/.test(text))
     if (target !== undefined)
-      this.note(['tee', '$1'], undefined, [
+      this.addCall(['tee', '$1'], undefined, [
         target.trim().length > 2 ? plainWord(target.replace(/^[\s+>]+/, '')) : args.at(-1)!,
       ])
-    else if (isWritten && file) this.note(['tee', '$1'], undefined, [file])
-    else if (file) this.noteRead(file)
+    else if (isWritten && file) this.addCall(['tee', '$1'], undefined, [file])
+    else if (file) this.addReadFile(file)
   }
 
-  private noteRead(file: Value): void {
-    if (!file.text.startsWith(unknownPart)) this.note(['wc', '$1'], undefined, [file])
+  private addReadFile(file: Value): void {
+    if (!file.text.startsWith(unknownPart)) this.addCall(['wc', '$1'], undefined, [file])
   }
 
   private property(names: readonly string[], owner: Value | undefined): Value {
@@ -388,7 +389,7 @@ class CodeReader {
     return value === undefined ? unknownValue : pathValue(value)
   }
 
-  /** Texts may hold expressions of their own. */
+  /** Returns the value of a text, which can contain expressions. */
   private valueIn({ text, holds }: Extract<CodeToken, { kind: 'text' }>): Value {
     if (holds === 'text') return plainWord(text)
     const pattern = {
@@ -404,11 +405,11 @@ class CodeReader {
     )
   }
 
-  private note(form: readonly string[], owner: Value | undefined, args: readonly Value[]): void {
+  private addCall(form: readonly string[], owner: Value | undefined, args: readonly Value[]): void {
     const first: Value = args[0] ?? unknownValue
     const isUnknown = first.text.startsWith(unknownPart)
-    // A text that is put together elsewhere may be anything, and most often is a harmless one.
-    if (isUnknown && form[0] === 'sh') return first.isHidden ? this.noteUnknown() : undefined
+    // A command that is built elsewhere could be anything, but is usually harmless.
+    if (isUnknown && form[0] === 'sh') return first.isHidden ? this.addUnknownCall() : undefined
     const flat = args.flatMap((value) => value.items ?? [value])
     const words = form.flatMap((part) => {
       if (part === '$@') return flat
@@ -428,7 +429,7 @@ const readsFile =
   /^(?:read\w+|load\w*|createReadStream|file_get_contents|imread|Document|Presentation|ZipFile|PdfReader|connect)$/
 const readers = /^(?:read|read_text|readlines?|readFile(?:Sync)?|urlopen|fetch|file_get_contents)$/
 
-/** Whether a call runs its argument as code, as `eval` does. */
+/** Whether a function runs its argument as code, as `eval` does. */
 function runsCode(names: readonly string[], language: CodeLanguage): boolean {
   const name = names.at(-1)!
   if (language === 'script') {
@@ -451,7 +452,7 @@ function listOf(items: Value[]): Value {
 }
 
 function joined(a: Value, b: Value = unknownValue, between = ''): Value {
-  // An absolute path stands for itself.
+  // Joining an absolute path to a folder returns the absolute path.
   const text = between && b.text.startsWith('/') ? b.text : `${a.text}${between}${b.text}`
   return { text, isPattern: a.isPattern || b.isPattern, isHidden: a.isHidden || b.isHidden }
 }

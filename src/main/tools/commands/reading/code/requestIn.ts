@@ -1,11 +1,11 @@
 import { plainWord, unknownPart, unknownValue, type ShellValue } from '../words/ShellWord'
 import type { CodeToken } from './codeTokens'
 
-/** What a call in code is given. */
+/** A function call in program code. */
 interface Given {
   names: readonly string[]
   args: readonly (ShellValue & { isHidden?: boolean })[]
-  /** All that stands between its brackets. */
+  /** All tokens between the brackets of the call. */
   tokens: readonly CodeToken[]
 }
 
@@ -14,14 +14,14 @@ const requests =
 const connections =
   /^(?:connect|create_connection|createConnection|createTransport|SMTP(?:_SSL)?|FTP(?:_TLS)?|HTTPS?Connection)$/
 const sending = /^(?:post|put|patch|delete|sendBeacon|post_form)$/
-/** Names under which a request is given what it sends. */
+/** The names of arguments that contain the data to send. */
 const contents =
   /^(?:body|data|json|files|params|searchParams|auth|cookies|form|formData|multipart|postData)$/
-/** What the environment holds are often keys. */
+/** Environment variables often contain keys. */
 const environments = /^(?:env|environ|getenv|ENV)$/
 const personalHeader = /^(?:authorization|cookie|x-.+|api-?key|token)$/i
 
-/** The request that a call sends to another machine, written as one of `curl`; nothing for any other call. */
+/** Returns the HTTP request that a call sends, as an equivalent `curl` command. Returns undefined for other calls. */
 export function requestIn({ names, args, tokens }: Given): ShellValue[] | undefined {
   const name = names.at(-1)!
   if (connections.test(name)) {
@@ -54,7 +54,7 @@ function requestOf(address: string, isSending: boolean): ShellValue[] {
 
 const isMark = (token: CodeToken | undefined, text: string) => token?.kind === 'mark' && token.text === text
 
-/** The text behind a name, as in `{ host: 'example.com' }` and `host='example.com'`. */
+/** Returns the text after a name, as in `{ host: 'example.com' }` and `host='example.com'`. */
 function valueNamed(name: RegExp, tokens: readonly CodeToken[]): string | undefined {
   const at = tokens.findIndex(
     ({ kind, text }, at) =>
@@ -64,7 +64,10 @@ function valueNamed(name: RegExp, tokens: readonly CodeToken[]): string | undefi
   return value?.kind === 'text' ? value.text : undefined
 }
 
-/** A host is named beside its port, or as one: a database's file is given alone. */
+/**
+ * Returns the host in a call's arguments. With `needsPort`, it has to be next to a port, because a single text could
+ * be the file of a database.
+ */
 function hostIn(tokens: readonly CodeToken[], needsPort: boolean): string | undefined {
   const named = valueNamed(/^(?:host|hostname)$/, tokens)
   if (named !== undefined) return named

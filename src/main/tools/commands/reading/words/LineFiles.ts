@@ -2,12 +2,12 @@ import { isFolder } from '../../../../base/files/fileEntry'
 import type { Redirect } from './ShellCommand'
 import { placesOf, type ShellValue, type ShellWord } from './ShellWord'
 
-/** Answers the text of a script that may be read; undefined for any other file. */
+/** Returns the text of a script that may be read, or undefined for any other file. */
 export type ReadFile = (path: string) => string | undefined
 
 type Folders = readonly string[]
 
-/** Files and folders as a line finds them, with what it has made itself by then. */
+/** The files and folders that a command line can use, including those that it has created itself. */
 export class LineFiles {
   private readonly texts = new Map<string, string>()
   private readonly folders = new Set<string>()
@@ -26,18 +26,18 @@ export class LineFiles {
     return this.folders.has(path) || isFolder(path)
   }
 
-  noteFolders(words: readonly ShellWord[], folders: Folders): void {
+  addFolders(words: readonly ShellWord[], folders: Folders): void {
     for (const word of words) for (const place of placesOf(word, folders)) this.folders.add(place)
   }
 
-  /** What is printed into a file may be run from there. */
-  notePrinted({ text }: ShellValue, { operator, target }: Redirect, folders: Folders): void {
+  /** Records text that is written to a file, because the file could be executed later. */
+  addWrittenText({ text }: ShellValue, { operator, target }: Redirect, folders: Folders): void {
     const before = operator === '>>' ? this.textIn(target, folders) : undefined
     for (const place of placesOf(target, folders))
       this.texts.set(place, [before, text].filter(Boolean).join('\n'))
   }
 
-  /** Answers the name by which another program reads it. */
+  /** Returns a path at which another program can read the text. */
   addPipe({ text }: ShellValue): string {
     const pipe = `/dev/fd/${63 + this.texts.size}`
     this.texts.set(pipe, text)

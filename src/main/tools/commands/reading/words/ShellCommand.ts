@@ -10,25 +10,25 @@ export interface Redirect {
   target: ShellWord
 }
 
-/** One program call of a command line, however it is wrapped up. */
+/** A single program call in a command line. */
 export interface ShellCommand {
-  /** The program in lower case, without folder and ending. Empty for a redirection that needs none. */
+  /** The program's name in lower case, without folder and extension. Empty for a redirect without a program. */
   name: string
   args: ShellWord[]
-  /** What runs it, such as sudo, npx or xargs, from the outside in. */
+  /** The programs that run it, such as sudo, npx or xargs, from the outermost to the innermost. */
   wrappers: string[]
   redirects: Redirect[]
-  /** Where it may run: after a `cd` that can fail, the folder before it too. Empty when nobody can tell. */
+  /** The folders in which it could run: after a `cd` that can fail, also the previous one. Empty if unknown. */
   folders: readonly string[]
-  /** What it reads from its standard input, as far as the command line says so. */
+  /** The text of its standard input, if the command line contains it. */
   input?: string
-  /** The proxies that the line has set in the environment: the program's requests pass through them. */
+  /** The proxies that the line has set in the environment, through which the program sends its requests. */
   proxies?: readonly string[]
-  /** A shell runs text that is known only then. */
+  /** Whether a shell executes text that is only known at runtime. */
   runsUnknownText?: boolean
-  /** The shell of the command line runs it: a `cd` there moves all that follows. */
+  /** Whether it runs in the shell of the command line, so that a `cd` affects all later commands. */
   isOuter: boolean
-  /** It stands in a script or in code, not in the line itself. */
+  /** Whether it is part of a script or of program code, not of the command line itself. */
   isInScript?: boolean
 }
 
@@ -39,5 +39,5 @@ export function commandLine({ name, args }: Pick<ShellCommand, 'name' | 'args'>)
 
 export function programName(text: string): string {
   const name = basename(text.replaceAll('\\', '/')).toLowerCase()
-  return name.replace(/(?<=.)@.*$|\.(?:exe|cmd|bat|com)$/, '') // npx takes a version behind the name
+  return name.replace(/(?<=.)@.*$|\.(?:exe|cmd|bat|com)$/, '') // npx accepts a version after the name
 }

@@ -1,24 +1,24 @@
 import { placesOf, type ShellValue, type ShellWord } from './ShellWord'
 
-/** Several where a `cd` may have failed or a branch may have been taken; none when nobody can tell. */
+/** Contains several folders if a `cd` could have failed or a branch could have been executed. Empty if unknown. */
 type Folders = readonly string[]
 
-/** What a shell knows at one point of its line: where it is, and what its variables hold. */
+/** The state of a shell at one point of a command line: its working directory and variables. */
 export class ShellScope {
   private previous: Folders
-  /** Where it still is when the last `cd` has failed. */
+  /** The possible folders if the last `cd` has failed. */
   private ifFailed: Folders | undefined
   private variables = new Map<string, readonly ShellValue[]>()
 
   constructor(
     public folders: Folders,
-    /** The words behind the name of a script or function. */
+    /** The arguments of the current script or function. */
     public args: readonly ShellWord[] = [],
   ) {
     this.previous = folders
   }
 
-  /** For a subshell or a branch. What it changes, `join` takes back. */
+  /** Returns a copy for a subshell or branch. Its changes can be merged with `join`. */
   fork(args = this.args): ShellScope {
     const copy = new ShellScope(this.folders, args)
     copy.previous = this.previous
@@ -27,8 +27,8 @@ export class ShellScope {
     return copy
   }
 
-  /** Goes on as one of these has ended. */
-  join([first, ...others]: readonly ShellScope[]): void {
+  /** Continues with the combined state of several branches, one of which was executed. */
+  mergeBranches([first, ...others]: readonly ShellScope[]): void {
     if (!first) return
     this.folders = others.reduce<Folders>((all, { folders }) => either(all, folders), first.folders)
     this.ifFailed = undefined
@@ -39,7 +39,7 @@ export class ShellScope {
     }
   }
 
-  /** In the folders that a word names. */
+  /** Returns a copy whose working directory is the given one. */
   at(word: ShellWord | undefined): ShellScope {
     const moved = this.fork()
     if (word) moved.folders = moved.placesOf([word])
@@ -62,8 +62,10 @@ export class ShellScope {
     this.variables.set(name, values)
   }
 
-  /** Follows a `cd` and its like. `isThere` says whether a folder exists when the line comes to it. */
-  change(targets: readonly ShellWord[], isThere: (folder: string) => boolean): void {
+  /**
+   * Applies a `cd` or similar command. `isThere` returns whether a folder exists at this point of the command line.
+   */
+  changeFolder(targets: readonly ShellWord[], isThere: (folder: string) => boolean): void {
     const before = this.folders
     this.folders = targets.some(({ text }) => text === '-') ? this.previous : this.placesOf(targets)
     this.previous = before
@@ -71,13 +73,13 @@ export class ShellScope {
       this.ifFailed = this.ifFailed ? either(this.ifFailed, before) : before
   }
 
-  /** Past anything but `&&` the commands run whether or not the `cd` before has worked. */
-  settle(): void {
+  /** Called after a command that isn't followed by `&&`. The next command runs even if the `cd` has failed. */
+  allowFailure(): void {
     if (this.ifFailed) this.folders = either(this.folders, this.ifFailed)
     this.ifFailed = undefined
   }
 
-  /** Behind `||` the command before has failed. */
+  /** Returns the state after `||`, where the previous command has failed. */
   forkFailed(): ShellScope {
     const copy = this.fork()
     copy.folders = this.ifFailed ?? this.folders
@@ -85,8 +87,8 @@ export class ShellScope {
     return copy
   }
 
-  /** It goes on only when the last `cd` has worked. */
-  forgetFailure(): void {
+  /** Called if the command line only continues after a successful `cd`. */
+  assumeSuccess(): void {
     this.ifFailed = undefined
   }
 
@@ -96,14 +98,14 @@ export class ShellScope {
   }
 }
 
-/** Whether programs send their requests through the address in this variable. */
+/** Whether a variable sets the proxy through which programs send their requests. */
 export const isProxyVariable = (name: string): boolean => /^(?:https?|all|ftp)_proxy$/i.test(name)
 
 function either(a: Folders, b: Folders): Folders {
   return a.length > 0 && b.length > 0 ? limited([...a, ...b]) : []
 }
 
-/** So many that nobody can tell. */
+/** Returns an empty list, which means unknown, if there are too many folders. */
 function limited(folders: Folders): Folders {
   const different = [...new Set(folders)]
   return different.length > 20 ? [] : different

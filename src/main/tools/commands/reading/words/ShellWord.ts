@@ -1,27 +1,27 @@
 import { isAbsolute, resolve } from 'node:path'
 
-/** Stands in a text for a part that only the running shell knows. */
+/** Stands for a part of a text that is only known at runtime. */
 export const unknownPart = '\uFFFC'
 
-/** What a variable holds or a program prints, as far as it can be told beforehand. */
+/** The value of a variable or the output of a program, as far as it is known. */
 export interface ShellValue {
   text: string
-  /** Stands for several names, or for one of several. */
+  /** Whether the text is a pattern for one or several names. */
   isPattern: boolean
 }
 
-/** One word of a command line. */
+/** A word of a command line. */
 export interface ShellWord extends ShellValue {
-  /** As it was written. */
+  /** The word as written in the command line. */
   raw: string
-  /** Part of it is known only when the command runs. */
+  /** Whether a part of it is only known at runtime. */
   isUnknown: boolean
 }
 
 export const unknownValue: ShellValue = { text: unknownPart, isPattern: false }
-export const nothing: ShellValue = { text: '', isPattern: false }
-/** A number, a date or the like: some name, but no path. */
-export const someName: ShellValue = { text: '*', isPattern: true }
+export const emptyValue: ShellValue = { text: '', isPattern: false }
+/** A number, date or similar text that can be a name but not a path. */
+export const anyName: ShellValue = { text: '*', isPattern: true }
 
 export function plainWord(text: string, raw = text): ShellWord {
   return { raw, text, isPattern: false, isUnknown: text.includes(unknownPart) }
@@ -31,7 +31,7 @@ export function wordOf({ text, isPattern }: ShellValue, raw = text): ShellWord {
   return { ...plainWord(text, raw), isPattern }
 }
 
-/** The absolute path that a word leads to from each of these folders. */
+/** Returns the absolute paths of a word, relative to each of the folders. */
 export function placesOf({ text }: ShellValue, folders: readonly string[]): string[] {
   if (text === '') return []
   const [, link, rest = ''] = /^\/proc\/(?:self|thread-self)\/(cwd|root)(?=\/|$)(.*)/.exec(text) ?? []
@@ -39,7 +39,7 @@ export function placesOf({ text }: ShellValue, folders: readonly string[]): stri
   return isAbsolute(text) ? [resolve(text)] : folders.map((folder) => resolve(folder, text))
 }
 
-/** The folder in which everything lies that a path with patterns may mean; nothing when that may be anywhere. */
+/** Returns the folder that contains everything a pattern can match. Returns undefined if that could be anywhere. */
 export function fixedFolder(path: string): string | undefined {
   const open = path.search(openPart)
   if (open < 0) return path

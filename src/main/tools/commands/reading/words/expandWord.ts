@@ -2,7 +2,7 @@ import { parse, type Script, type Word, type WordPart } from 'unbash'
 import { literalPattern } from '../../../../base/text/literalPattern'
 import {
   plainWord,
-  someName,
+  anyName,
   unknownPart,
   unknownValue,
   wordOf,
@@ -10,34 +10,34 @@ import {
   type ShellWord,
 } from './ShellWord'
 
-/** What the words of a line mean depends on the shell that reads them. */
-export interface ShellMemory {
-  /** All that a variable may hold; undefined when only the running shell knows. */
+/** Provides the state of the shell that is needed to expand words. */
+export interface ShellState {
+  /** Returns all possible values of a variable, or undefined if they are only known at runtime. */
   valuesOf(name: string): readonly ShellValue[] | undefined
-  /** Runs a command that stands in a word, and answers what it prints. */
+  /** Analyzes a command within a word and returns its output. */
   outputOf(script: Script): ShellValue
-  /** Runs a command that a word connects with a pipe, and answers the name of the pipe. */
+  /** Analyzes a command that is connected to a word by a pipe, and returns the path of the pipe. */
   pipeWith(script: Script, direction: '<' | '>'): string
 }
 
 type Part = WordPart | { type: 'Plain'; value: string }
 type Expansion = Extract<WordPart, { type: 'ParameterExpansion' }>
 
-/** What a program gets for one word of its line: none, one or several. */
-export function expandWord(word: Word, memory: ShellMemory): ShellWord[] {
+/** Returns the arguments that a word of a command line is expanded to, which can be none or several. */
+export function expandWord(word: Word, memory: ShellState): ShellWord[] {
   const { parts = [{ type: 'Plain' as const, value: word.value }] } = word
   const fields = new Fields()
   for (const [at, part] of parts.entries()) new WordReader(fields, memory).add(part, at === 0)
   return fields.words(word.text)
 }
 
-/** The same where the shell makes one text of it, as in an assignment. */
-export function expandText(word: Word, memory: ShellMemory): ShellValue[] {
+/** Expands a word to a single text, as in an assignment. Returns all possible values. */
+export function expandText(word: Word, memory: ShellState): ShellValue[] {
   const { parts = [{ type: 'Plain' as const, value: word.value }] } = word
   return joinParts(parts, memory)
 }
 
-export function joinParts(parts: readonly Part[], memory: ShellMemory): ShellValue[] {
+export function joinParts(parts: readonly Part[], memory: ShellState): ShellValue[] {
   const fields = new Fields()
   const reader = new WordReader(fields, memory, true)
   fields.add('', { isKept: true })
@@ -48,7 +48,7 @@ export function joinParts(parts: readonly Part[], memory: ShellMemory): ShellVal
 class WordReader {
   constructor(
     private readonly fields: Fields,
-    private readonly memory: ShellMemory,
+    private readonly memory: ShellState,
     private readonly isQuoted = false,
   ) {}
 
@@ -80,7 +80,7 @@ class WordReader {
       case 'CommandExpansion':
         return fields.choose([part.script ? memory.outputOf(part.script) : unknownValue], !isQuoted)
       case 'ArithmeticExpansion':
-        return fields.choose([someName], false)
+        return fields.choose([anyName], false)
       case 'ProcessSubstitution':
         return fields.add(part.script ? memory.pipeWith(part.script, part.operator) : unknownPart)
     }
@@ -95,11 +95,11 @@ class WordReader {
     })
   }
 
-  /** `{a,b}` and `{1..3}`. */
+  /** Expands `{a,b}` and `{1..3}`. */
   private alternativesOf(text: string): ShellValue[] {
     const inside = text.slice(1, -1)
     const range = /^(-?\d+)\.\.(-?\d+)(?:\.\.\d+)?$|^\w\.\.\w$/.test(inside)
-    if (range) return [someName]
+    if (range) return [anyName]
     return splitAlternatives(inside).flatMap((alternative) => {
       const command = parse(`: ${alternative}`).commands[0]?.command
       const word = command?.type === 'Command' ? command.args[0] : undefined
@@ -108,7 +108,7 @@ class WordReader {
   }
 
   private valuesOf({ parameter, prefix, operation }: Expansion): readonly ShellValue[] {
-    if (prefix === '#') return [someName]
+    if (prefix === '#') return [anyName]
     const known = prefix === '!' ? undefined : this.memory.valuesOf(parameter)
     const textOf = (word: Word) => expandText(word, this.memory)
     switch (operation?.type) {
@@ -148,7 +148,10 @@ function changed(
   })
 }
 
-/** `${path%/*}` and its like; undefined for other patterns than a text with a star at one end. */
+/**
+ * Removes the beginning or end of a text, as `${path%/*}` does. Returns undefined unless the pattern is a text with
+ * at most one `*` at one of its ends.
+ */
 function without(text: string, operator: '#' | '##' | '%' | '%%', cut: string): string | undefined {
   const isEnd = operator.startsWith('%')
   const [, before, literal = '', after] = /^(\*?)([^*?[]+)(\*?)$/.exec(cut) ?? []
@@ -176,13 +179,13 @@ function splitAlternatives(text: string): string[] {
 }
 
 interface Field extends ShellValue {
-  /** It stays even when it is empty. */
+  /** Whether the field is kept even if it is empty. */
   isKept: boolean
 }
 
-const mostRows = 100
+const maxRows = 100
 
-/** Puts words together. Where a part may be one of several, each of them makes a row of its own. */
+/** Builds the fields of a word. If a part has several possible values, each of them creates a separate row. */
 class Fields {
   private rows: Field[][] = [[{ text: '', isPattern: false, isKept: false }]]
 
@@ -191,7 +194,7 @@ class Fields {
   }
 
   choose(values: readonly ShellValue[], isSplit: boolean): void {
-    if (this.rows.length * values.length > mostRows) {
+    if (this.rows.length * values.length > maxRows) {
       this.rows = [[{ ...unknownValue, isKept: true }]]
       return
     }

@@ -3,17 +3,17 @@ import { dirname, resolve } from 'node:path'
 import { expandHomePath, isSubPath } from '../../../base/files/paths'
 import type { Confinement } from './landlock'
 
-/** How programs say that the system has refused them a file. */
+/** Messages of programs that access to a file was denied. */
 const refusals = /permission denied|EACCES|Errno 13|权限不够|拒绝访问|拒绝权限/i
-/** The quoted words of a line, and those that stand between colons or look like a path. */
+/** Matches quoted texts, texts between colons, and texts that look like a path. */
 const names = /['"‘“]([^'"’”]+)['"’”]|(?:^|: |\s(?=[~./]))([^\s'":‘]+)(?=$|[:,;)]|\s)/g
 
 /**
- * The place from which the sandbox has kept a command, as far as its output names one. A place that is closed to the
- * user, too, isn't meant: that failure has nothing to do with the sandbox. The path of a folder that was to be made ends
- * with "/".
+ * Returns the path that the sandbox has blocked, if the command's output contains it. Paths that the user can't
+ * access either are ignored, because the sandbox isn't the reason then. The path of a folder that couldn't be created
+ * ends with "/".
  */
-export function findBlocked(
+export function findBlockedPath(
   output: string,
   { writable, closed, readable }: Confinement,
   folders: readonly string[],
@@ -21,7 +21,7 @@ export function findBlocked(
   const isIn = (places: readonly string[], path: string) => places.some((place) => isSubPath(place, path))
   const isBlocked = (path: string) => {
     if (isIn(writable, path) || isIn(['/proc', '/sys'], path)) return false
-    return isIn(closed, path) ? !isIn(readable, path) : mayWrite(path)
+    return isIn(closed, path) ? !isIn(readable, path) : canWrite(path)
   }
   for (const line of output.split('\n')) {
     if (line.length > 2000 || !refusals.test(line)) continue
@@ -34,9 +34,9 @@ export function findBlocked(
   return undefined
 }
 
-/** Whether the system would let the user write there. */
-export function mayWrite(path: string): boolean {
-  if (!existsSync(path)) return mayWrite(dirname(path))
+/** Whether the operating system allows the user to write to a path. */
+export function canWrite(path: string): boolean {
+  if (!existsSync(path)) return canWrite(dirname(path))
   try {
     accessSync(path, constants.W_OK)
     return true

@@ -6,28 +6,28 @@ import { isOffLimits } from '../../../workspace/folders/pathRules'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf } from '../reading/words/ShellWord'
 
-/** Each is looked up on the disk. */
-const mostPaths = 500
-/** They take texts that name files without opening them. */
-const onlyTexts = new Set(['echo', 'printf', 'git', 'gh'])
+/** Limits the number of paths, because each is looked up on the disk. */
+const maxPaths = 500
+/** Programs whose text arguments can mention files without opening them. */
+const programsWithTextArguments = new Set(['echo', 'printf', 'git', 'gh'])
 
-/** The first place that commands or code name although only the user may open it, be it to read. */
-export function findClosed(
+/** Returns the first path in the commands or code that only the user may open. Reading is not allowed, either. */
+export function findClosedPath(
   commands: readonly ShellCommand[],
   code: { text?: string; folder: string } = { folder: '' },
 ): string | undefined {
   const named = commands.flatMap(({ name, args, redirects, folders }) => {
     const words = [...args, ...redirects.map(({ target }) => target)].map(({ text }) => text)
-    const inside = onlyTexts.has(name) ? [] : words.flatMap(pathsIn)
+    const inside = programsWithTextArguments.has(name) ? [] : words.flatMap(pathsIn)
     return [...words, ...inside].flatMap((path) => placesAt(path, folders))
   })
   const inCode = pathsIn(code.text ?? '').flatMap((path) => placesAt(path, [code.folder]))
   return [...new Set([...named, ...inCode])]
-    .slice(0, mostPaths)
+    .slice(0, maxPaths)
     .find((place) => isOffLimits(place) || findsSecrets(place))
 }
 
-/** As in `--file=x/y`, `-d @x/y` and code. */
+/** Returns the paths within a text, such as `--file=x/y`, `-d @x/y` or code. */
 function pathsIn(text: string): string[] {
   return text.match(/[^\s'"`()=,;@]*[\\/][^\s'"`()=,;@]*/g) ?? []
 }

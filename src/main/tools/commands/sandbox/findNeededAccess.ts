@@ -9,7 +9,7 @@ import { readOptions } from '../reading/readOptions'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { projectEnvironments, remoteWrappers } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
-import { mayWrite } from './findBlocked'
+import { canWrite } from './findBlockedPath'
 import { sandboxState } from './sandbox'
 
 type Places = (call: ShellCommand) => string[] | Promise<string[]>
@@ -20,10 +20,10 @@ const inHome =
     [join(homeFolder(), name)].filter((path) => existsSync(path))
 
 /**
- * What programs are known to need outside a task's folders: the user is asked before they run. All else shows when the
- * sandbox refuses it.
+ * Files outside of the task's folders that certain programs need. The user is asked before such a program runs.
+ * Everything else is only noticed when the sandbox blocks it.
  */
-const needs: [calls: RegExp, use: 'reads' | 'changes', what: string, places: Places][] = [
+const neededFiles: [calls: RegExp, use: 'reads' | 'changes', what: string, places: Places][] = [
   [/^(?:ssh|scp|sftp|sshfs|autossh|ansible\S*) (?!-V)|^rsync .*[\w.-]:/, 'reads', 'SSH 密钥', inHome('.ssh')],
   [/^git /, 'reads', 'SSH 密钥', async (call) => ((await usesSsh(call)) ? inHome('.ssh')(call) : [])],
   [/^gpg2? /, 'changes', 'GPG 密钥', inHome('.gnupg')],
@@ -47,8 +47,11 @@ const needs: [calls: RegExp, use: 'reads' | 'changes', what: string, places: Pla
   [/^(?:service|pg_ctlcluster) (?!.*\bstatus\b)/, 'changes', '系统服务', systemFolders],
 ]
 
-/** What the user is asked so that the sandbox lets the commands do their work; nothing where it does already. */
-export async function findNeeds(
+/**
+ * Returns the question for access that the sandbox doesn't allow yet. Returns undefined if no further access is
+ * needed.
+ */
+export async function findNeededAccess(
   commands: readonly ShellCommand[],
   { workspace, allowedPaths = [], permissions }: CommandPlace,
 ): Promise<Pick<ConsentRequest, 'reason' | 'permits'> | undefined> {
@@ -60,11 +63,11 @@ export async function findNeeds(
   for (const call of commands) {
     const isElsewhere = call.wrappers.some((name) => remoteWrappers.has(name))
     const line = call.wrappers.includes('ssh') ? 'ssh ' : `${isElsewhere ? '' : commandLine(call)} `
-    for (const [calls, use, what, places] of needs) {
+    for (const [calls, use, what, places] of neededFiles) {
       if (!calls.test(line)) continue
       const closed = (await places(call)).filter(
-        // What the user couldn't change either needs no question.
-        (path) => !open[use].some((folder) => isSubPath(folder, path)) && (use === 'reads' || mayWrite(path)),
+        // Files that the user can't change need no consent either.
+        (path) => !open[use].some((folder) => isSubPath(folder, path)) && (use === 'reads' || canWrite(path)),
       )
       if (closed.length === 0) continue
       permits[use].push(...closed)
@@ -78,7 +81,7 @@ const shown = (path: string) => (isNamedInside(homeFolder(), path) ? path.replac
 
 const sshAddress = /^(?:git\+)?ssh:\/\/|^(?!\w+:\/\/)[\w.@-]{2,}:(?!\\)/
 
-/** Whether a git call connects through SSH, as the address in its line or those of the project's remotes say. */
+/** Whether a git call uses SSH, according to the URL in its arguments or those of the project's remotes. */
 async function usesSsh({ args, folders }: ShellCommand): Promise<boolean> {
   const { operands } = readOptions(args, { valued: '-c -C --git-dir --work-tree', endsAtOperand: true })
   const [command = '', ...words] = operands.map(({ text }) => text)
@@ -109,7 +112,7 @@ async function pythonFolders({ wrappers }: ShellCommand): Promise<string[]> {
   return printed.split('\n').filter(Boolean)
 }
 
-/** Nobody but root can change them, whatever the sandbox allows. */
+/** Returns the system folders, which only root can change. */
 function systemFolders(): string[] {
   return process.getuid?.() === 0 ? ['/usr', '/etc', '/var', '/opt', '/run'] : []
 }

@@ -1,15 +1,15 @@
 import { existsSync, mkdirSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 
-interface MadePlace {
+interface CreatedEntry {
   path: string
   changedAt: number
 }
 
 /**
- * Makes the files and folders that a command may make, since no right can be given for what isn't there. A folder's path
- * ends with "/".
+ * Creates the files and folders that a command may create, because permissions can only be given for existing paths.
+ * The path of a folder ends with "/".
  */
-export function makePlaces(paths: readonly string[]): MadePlace[] {
+export function createInAdvance(paths: readonly string[]): CreatedEntry[] {
   return paths.flatMap((path) => {
     if (existsSync(path)) return []
     try {
@@ -17,20 +17,20 @@ export function makePlaces(paths: readonly string[]): MadePlace[] {
       else writeFileSync(path, '', { flag: 'wx' })
       return [{ path, changedAt: statSync(path).mtimeMs }]
     } catch {
-      return [] // the command itself fails there, too, and says why
+      return [] // the command will fail with the same error
     }
   })
 }
 
-/** Removes those that the command has left as they were. */
-export function removeUnused(places: readonly MadePlace[]): void {
+/** Removes those files and folders that the command hasn't changed. */
+export function removeUnused(places: readonly CreatedEntry[]): void {
   for (const { path, changedAt } of places) {
     try {
       if (statSync(path).mtimeMs !== changedAt) continue
       if (path.endsWith('/')) rmdirSync(path)
       else rmSync(path)
     } catch {
-      // It has gone, or isn't empty.
+      // It was deleted, or the folder isn't empty.
     }
   }
 }

@@ -1,19 +1,20 @@
 import type { CommandOutcome } from '../commandOutcome'
-import { findBlocked } from './findBlocked'
+import { findBlockedPath } from './findBlockedPath'
 import type { Confinement } from './landlock'
 import { secretFolderOf } from './places'
 
-/** The outcome of a confined command, which says so where the sandbox is why it failed. */
-export function withRefusal(
+/** Adds a note to the outcome of a command if the sandbox is the reason for its failure. */
+export function withSandboxNote(
   outcome: CommandOutcome,
   confinement: Confinement,
   folder: string,
 ): CommandOutcome {
   if (outcome.kind !== 'exited') return outcome
   const { exitCode, stdout, stderr } = outcome
-  // Commands that succeed may print such lines from the files that they show.
+  // The standard output of a successful command isn't searched, because it could contain such messages as part of a
+  // file.
   const output = exitCode === 0 ? stderr : `${stderr}\n${stdout}`
-  const blocked = findBlocked(output, confinement, [folder, outcome.folder ?? folder])
+  const blocked = findBlockedPath(output, confinement, [folder, outcome.folder ?? folder])
   const note = blocked ? blockedText(blocked) : noPrivileges.test(output) && privilegesText
   return note ? { ...outcome, stderr: `${stderr.trimEnd()}\n\n${note}`.trimStart(), blocked } : outcome
 }
@@ -23,7 +24,7 @@ function blockedText(path: string): string {
   return `🔒 这不是命令本身的错误：沙箱不允许命令${use}任务文件夹以外的 ${path}。`
 }
 
-/** What `sudo` says where a program can't gain rights. */
+/** Messages of `sudo` in the sandbox, where programs can't get more permissions. */
 const noPrivileges = /no new privileges|must be owned by uid 0 and have the setuid bit set/i
 const privilegesText =
   '🔒 沙箱里不能用 sudo 取得管理员权限。请用户在终端里自己运行这条命令，或者在 设置 → 系统设置 里关闭沙箱后重试。'

@@ -2,9 +2,9 @@ import { dirname } from 'node:path'
 import { isFile } from '../../../base/files/fileEntry'
 import { foundBy } from './findCommand'
 import {
-  nothing,
+  emptyValue,
   placesOf,
-  someName,
+  anyName,
   unknownPart,
   unknownValue,
   type ShellValue,
@@ -18,25 +18,27 @@ interface Call {
   input: ShellValue | undefined
 }
 
-const silent = new Set(
+const programsWithoutOutput = new Set(
   `cd chdir pushd popd mkdir rm mv cp ln touch chmod set export declare local readonly unset test [ true false
    : shopt sleep trap read source .`.split(/\s+/),
 )
-/** They print some of the lines that they get, as they are. */
+/** Programs that print some of their input lines unchanged. */
 const filters = new Set('grep egrep fgrep rg head tail sort uniq shuf tac tee cat'.split(' '))
-/** A number, a date, a version: nothing that leads to another folder. */
-const speakers = new Set(
+/** Programs that print a number, date or version, which can't be a path to another folder. */
+const programsPrintingNames = new Set(
   'date whoami id uname hostname nproc arch wc seq expr uuidgen nanoid stat du cksum tty'.split(' '),
 )
-const listers = new Set('fd fdfind tree get-childitem gci'.split(' '))
-/** They print what sets up a shell for them, for `eval`. */
+const programsListingFiles = new Set('fd fdfind tree get-childitem gci'.split(' '))
+/** Programs that print settings for a shell, to be run with `eval`. */
 const initialisers = new Set(
   `ssh-agent direnv pyenv rbenv nodenv fnm brew conda mamba starship zoxide mise asdf opam dircolors minikube thefuck
    register-python-argcomplete kubectl npm gh`.split(/\s+/),
 )
 
-/** What a program prints, as far as its call tells. Names that it finds stand as a pattern. */
-export function printedBy(
+/**
+ * Returns the output of a program as far as its call shows it. File names that it finds are returned as a pattern.
+ */
+export function knownOutput(
   { name, args, folders, input }: Call,
   textIn: (file: ShellWord) => string | undefined,
 ): ShellValue {
@@ -44,8 +46,8 @@ export function printedBy(
   const [first] = operands
   const known = (text: string | undefined): ShellValue =>
     text === undefined || text.includes(unknownPart) ? unknownValue : { text, isPattern: false }
-  if (silent.has(name)) return nothing
-  if (speakers.has(name)) return someName
+  if (programsWithoutOutput.has(name)) return emptyValue
+  if (programsPrintingNames.has(name)) return anyName
   if (initialisers.has(name)) return { text: ': *', isPattern: true }
   if (name === 'echo')
     return joined(
@@ -59,7 +61,7 @@ export function printedBy(
     return first && !first.text.startsWith(unknownPart)
       ? { ...first, text: dirname(first.text) }
       : unknownValue
-  if (name === 'basename') return someName
+  if (name === 'basename') return anyName
   if (/^(?:realpath|readlink|cygpath)$/.test(name)) return known(first && placesOf(first, folders)[0])
   if (name === 'lsof' || name === 'pgrep' || name === 'pidof') return processMark(name, args)
   if (name === 'git') return printedByGit(args, folders)
@@ -68,20 +70,23 @@ export function printedBy(
     const isBare = !args.some(({ text }) => /^-\w*d/.test(text))
     const isListed = (word: ShellWord) => isBare && !word.isPattern && !placesOf(word, folders).some(isFile)
     return joined(
-      operands.map((word) => (isListed(word) ? someName : word)),
+      operands.map((word) => (isListed(word) ? anyName : word)),
       '\n',
-      someName,
+      anyName,
     )
   }
-  if (listers.has(name)) return joined(operands.map(listed), '\n', someName)
+  if (programsListingFiles.has(name)) return joined(operands.map(listed), '\n', anyName)
   if (!filters.has(name)) return unknownValue
   if (name === 'cat' && first) return known(textIn(first))
   if (input && operands.length <= (name === 'cat' || name === 'sort' ? 0 : 1)) return input
   const isListing = /^(?:[ef]?grep|rg)$/.test(name) && args.some(({ text }) => /^-\w*l|^--files/.test(text))
-  return isListing ? joined(operands.slice(1).map(listed), '\n', someName) : unknownValue
+  return isListing ? joined(operands.slice(1).map(listed), '\n', anyName) : unknownValue
 }
 
-/** Numbers of processes, by what they are found by: who ends them needs to know no more. */
+/**
+ * Returns a mark for process ids that contains how they were found. That is enough to check the processes that a
+ * command ends.
+ */
 function processMark(name: string, args: readonly ShellWord[]): ShellValue {
   const words = args.map(({ text }) => text)
   const port = /:(\d+)/.exec(words.join(' '))?.[1]
@@ -93,19 +98,19 @@ function processMark(name: string, args: readonly ShellWord[]): ShellValue {
 
 function printedByGit(args: readonly ShellWord[], folders: readonly string[]): ShellValue {
   const line = args.map(({ text }) => text).join(' ')
-  // The project's own folder, or one above it: what matters is that it lies there.
+  // The result is this folder or one above it. Only its location within the project matters.
   if (line === 'rev-parse --show-toplevel') return { text: folders[0] ?? unknownPart, isPattern: false }
   return /^(?:ls-files|diff .*--name-only|rev-parse|describe|branch|log|config --get)\b/.test(line)
-    ? someName
+    ? anyName
     : unknownValue
 }
 
-/** What lies in a folder, with the folder before it. */
+/** Returns a pattern for the content of a folder. */
 function listed({ text, isPattern }: ShellWord): ShellValue {
   return isPattern ? { text, isPattern } : { text: `${text}/*`, isPattern: true }
 }
 
-function joined(values: readonly ShellValue[], between: string, without = nothing): ShellValue {
+function joined(values: readonly ShellValue[], between: string, without = emptyValue): ShellValue {
   if (values.length === 0) return without
   return {
     text: values.map(({ text }) => text).join(between),
@@ -113,7 +118,7 @@ function joined(values: readonly ShellValue[], between: string, without = nothin
   }
 }
 
-/** Escapes count in the format; what it leaves over is printed with it again. */
+/** Returns the output of `printf`. The format is repeated until all arguments are used. */
 function formatted([format, ...args]: readonly ShellWord[]): ShellValue {
   if (!format || format.text.startsWith('-')) return unknownValue
   const rest = args.map(({ text }) => text)

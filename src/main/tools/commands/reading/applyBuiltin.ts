@@ -1,8 +1,8 @@
 import type { LineFiles } from './words/LineFiles'
 import type { ShellScope } from './words/ShellScope'
-import { nothing, plainWord, unknownValue, type ShellValue, type ShellWord } from './words/ShellWord'
+import { emptyValue, plainWord, unknownValue, type ShellValue, type ShellWord } from './words/ShellWord'
 
-const mostLines = 1000
+const maxLines = 1000
 
 interface Surroundings {
   scope: ShellScope
@@ -11,8 +11,11 @@ interface Surroundings {
   home: string
 }
 
-/** Calls that change what a shell knows. Answers what they print; nothing for other programs. */
-export function carryOut(
+/**
+ * Applies the effect of shell built-ins such as `cd` to the analyzed state. Returns their output, or undefined for
+ * other programs.
+ */
+export function applyBuiltin(
   name: string,
   args: ShellWord[],
   { scope, input, files, home }: Surroundings,
@@ -23,46 +26,46 @@ export function carryOut(
     case 'cd':
     case 'chdir':
     case 'set-location':
-      scope.change(operands.length > 0 ? operands : [plainWord(home, '~')], hasFolder)
-      return nothing
+      scope.changeFolder(operands.length > 0 ? operands : [plainWord(home, '~')], hasFolder)
+      return emptyValue
     case 'pushd':
-      if (operands.length > 0) scope.change(operands, hasFolder)
-      return nothing
+      if (operands.length > 0) scope.changeFolder(operands, hasFolder)
+      return emptyValue
     case 'popd':
-      scope.change([plainWord('-')], () => true)
-      return nothing
+      scope.changeFolder([plainWord('-')], () => true)
+      return emptyValue
     case 'set': {
       const end = args.findIndex(({ text }) => text === '--')
       if (end >= 0) scope.args = args.slice(end + 1)
-      return nothing
+      return emptyValue
     }
     case 'shift':
       scope.args = scope.args.slice(1)
-      return nothing
+      return emptyValue
     case 'read':
     case 'mapfile':
     case 'readarray':
       for (const { text } of operands) scope.set(text, linesOf(input ?? unknownValue))
-      return nothing
+      return emptyValue
     case 'source':
     case '.':
       if (args[0]?.text.endsWith('/activate')) scope.set('VIRTUAL_ENV', [args[0]])
       return undefined
     case 'mkdir':
-      files.noteFolders(operands, scope.folders)
-      return nothing
+      files.addFolders(operands, scope.folders)
+      return emptyValue
     case 'git':
-      if (args[0]?.text === 'clone') files.noteFolders([clonedTo(operands)], scope.folders)
+      if (args[0]?.text === 'clone') files.addFolders([clonedTo(operands)], scope.folders)
       return undefined
     default:
       return undefined
   }
 }
 
-/** A loop reads one line after another. */
+/** Returns the lines of a value, because a loop reads them one by one. */
 function linesOf(value: ShellValue): ShellValue[] {
-  const lines = value.text.split('\n', mostLines + 1).filter(Boolean)
-  return lines.length > mostLines ? [unknownValue] : lines.map((text) => ({ ...value, text }))
+  const lines = value.text.split('\n', maxLines + 1).filter(Boolean)
+  return lines.length > maxLines ? [unknownValue] : lines.map((text) => ({ ...value, text }))
 }
 
 function clonedTo([, from, to]: readonly ShellWord[]): ShellWord {

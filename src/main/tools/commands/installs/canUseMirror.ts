@@ -3,10 +3,10 @@ import { homeFolder } from '../../../base/program/appFolders'
 import { readManifest, readTextOf } from '../projectFiles'
 
 /**
- * Whether installs in this folder may be sent to the public mirror. Where a registry is set up, the names
- * of private packages would be told to strangers; Yarn from version 2 on doesn't know the option.
+ * Whether installs in this folder can use the public mirror. They can't if a registry is configured, because the
+ * names of private packages would be sent to the mirror. Yarn 2 and later doesn't support the option.
  */
-export function takesMirror(folder: string): boolean {
+export function canUseMirror(folder: string): boolean {
   const variable = /^(?:npm_config_(?:.*:)?registry|yarn_registry|yarn_npm_registry_server)$/i
   if (Object.keys(process.env).some((name) => variable.test(name) && process.env[name])) return false
   const folders = [...ancestors(folder), homeFolder(), join(dirname(process.execPath), '..', 'etc')]

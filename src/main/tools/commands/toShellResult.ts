@@ -7,18 +7,18 @@ import {
   type Stopped,
 } from './commandOutcome'
 
-/** What the model reads of a command. */
+/** The result of a command, as sent to the model. */
 export interface ShellExecResult {
   [field: string]: unknown
   success: boolean
   stdout?: string
   stderr?: string
   exitCode?: number
-  /** Where the command ran, or would have run. */
+  /** The folder in which the command was or would have been executed. */
   cwd?: string
   error?: string
   isRefused?: true
-  /** The notice that an install has nothing to do. */
+  /** A notice that an install isn't needed. */
   output?: string
   note?: string
   url?: string | null
@@ -28,7 +28,7 @@ export interface ShellExecResult {
   alreadyRunning?: boolean
 }
 
-export function shellAnswer(outcome: CommandOutcome): ShellExecResult {
+export function toShellResult(outcome: CommandOutcome): ShellExecResult {
   switch (outcome.kind) {
     case 'refused':
       return {
@@ -51,14 +51,17 @@ export function shellAnswer(outcome: CommandOutcome): ShellExecResult {
       return { success: false, error, stdout, exitCode: 1, url, devServer: true, ...healthFields(health) }
     }
     default:
-      return endAnswer(outcome)
+      return resultOfEnd(outcome)
   }
 }
 
-/** The page keeps only the beginning of a long answer. */
-function endAnswer(outcome: Failed | Exited | Stopped): ShellExecResult {
+/**
+ * Returns the result of a command that has ended. Fields with few characters come first, because the page truncates
+ * long results.
+ */
+function resultOfEnd(outcome: Failed | Exited | Stopped): ShellExecResult {
   const { success, stdout, stderr, exitCode } = summaryOf(outcome)
-  // Test runners print their report to either.
+  // Some test runners print their report to the standard error.
   if (success) return { success, exitCode, stdout, ...(stderr && { stderr }) }
   const told = [stderr, questionHint(stdout)].filter(Boolean).join('\n')
   return {
@@ -71,7 +74,7 @@ function healthFields(health: ServerHealth | undefined) {
   return health && { devServerStatus: health.status, devServerDetail: health.detail }
 }
 
-/** A question ends without a line break: the answer would follow it. */
+/** Returns a hint if the output ends with a question, which is the case if there is no line break at its end. */
 function questionHint(stdout: string): string | undefined {
   return /[?:)\]›>] ?$/.test(stdout)
     ? '命令在等待输入，而这里没有人能回答：请用参数给出答案（如 -y、-m、--template）。'
