@@ -201,9 +201,9 @@ test('a task that was interrupted by the program’s end can be resumed', async 
   const calls = await page.$$eval('.tool-verb', (labels) => labels.map((label) => label.textContent))
   expect(calls).toEqual(['写入', '写入'])
   expect(readFileSync(join(folder, 'two.txt'), 'utf8')).toBe('2\n')
-  const told = models.asked[0]?.body.messages ?? []
-  expect(JSON.stringify(told)).toContain('写两个文件')
-  expect(told.find(({ role }) => role === 'tool')?.content).toContain('one.txt')
+  const sent = models.asked[0]?.body.messages ?? []
+  expect(JSON.stringify(sent)).toContain('写两个文件')
+  expect(sent.find(({ role }) => role === 'tool')?.content).toContain('one.txt')
 })
 
 test('the output of a command is shown while it runs, and remains after a stop', async () => {
@@ -227,8 +227,8 @@ test('typing "continue" resumes the stopped task, even after another question', 
   await say('继续')
   await shown('测试通过了。')
   await ended()
-  const told = JSON.stringify(models.asked[0]?.body.messages)
-  for (const words of ['运行测试', '任务曾经中断', "expr 6 '*' 7"]) expect(told).toContain(words)
+  const sent = JSON.stringify(models.asked[0]?.body.messages)
+  for (const words of ['运行测试', '任务曾经中断', "expr 6 '*' 7"]) expect(sent).toContain(words)
 })
 
 test('a task whose model service fails asks how to continue, and accepts an answer in the composer', async () => {

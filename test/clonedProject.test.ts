@@ -7,7 +7,7 @@ import { openFile, refuseTrust, showEditor } from './user'
 
 startChat()
 
-const proofs = () => readdirSync(program.home).filter((name) => name.startsWith('ran-'))
+const startedPrograms = () => readdirSync(program.home).filter((name) => name.startsWith('ran-'))
 
 /** Creates a project with programs at all places where a tool might start them, and with links to the user's files. */
 function makeTraps(origin: string): void {
@@ -85,11 +85,11 @@ test('a cloned project starts no programs, and the program writes nothing throug
   await refuseTrust(page)
   await openFile(page, 'app.ts')
   await new Promise((done) => setTimeout(done, 2000)) // time for the editor to read the repository
-  expect(proofs()).toEqual([])
+  expect(startedPrograms()).toEqual([])
   await page.locator('.workspace-body ::-p-text(问题)').click()
   await page.locator('::-p-text(信任此文件夹)').click()
   writeFileSync(join(clone, 'app.js'), 'const c = 1\n')
   // Checks that the traps work once the folder is trusted.
-  const sprung = expect.arrayContaining(['ran-filter', 'ran-tsserver'])
-  await expect.poll(proofs, { timeout: 20_000 }).toEqual(sprung)
+  const started = expect.arrayContaining(['ran-filter', 'ran-tsserver'])
+  await expect.poll(startedPrograms, { timeout: 20_000 }).toEqual(started)
 })

@@ -69,8 +69,8 @@ test('attachments and settings are sent with a question, the attachments only on
   await page.locator('[aria-label^="深度思考"]').click()
   await ask('桌子多少钱？')
   expect(await page.$('.attachment-chip')).toBeNull()
-  const told = JSON.stringify(lastAsked().messages)
-  for (const part of ['桌子,300', '先列数字，再说原因。', '深入、全面地思考']) expect(told).toContain(part)
+  const sent = JSON.stringify(lastAsked().messages)
+  for (const part of ['桌子,300', '先列数字，再说原因。', '深入、全面地思考']) expect(sent).toContain(part)
   await page.locator('[aria-label^="深度思考"]').click()
 })
 

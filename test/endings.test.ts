@@ -66,9 +66,9 @@ test('a question waits for the user, and the reply continues the same task', asy
   const turns = [edit('茶馆', '书屋'), closing('好了。', 'task_complete')]
   expect((await endingOf('书屋吧', turns, false)).ending).toEqual({ kind: 'done' })
   expect(readFileSync(join(folder, 'index.html'), 'utf8')).toContain('书屋')
-  const told = models.asked[0]?.body.messages.filter(({ role }) => role !== 'system')
-  expect(told?.[0]?.content).toContain('换个标题')
-  expect(told?.at(-1)?.content).toBe('书屋吧')
+  const sent = models.asked[0]?.body.messages.filter(({ role }) => role !== 'system')
+  expect(sent?.[0]?.content).toContain('换个标题')
+  expect(sent?.at(-1)?.content).toBe('书屋吧')
 })
 
 test('work from before a reply does not confirm a false claim', async () => {

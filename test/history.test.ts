@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import type { AskedMessage, Turn } from './modelService'
+import type { RequestMessage, Turn } from './modelService'
 import { ended, folder, models, newChat, page, program, restart, say, shown, startChat } from './startChat'
 import { chooseMode } from './user'
 
@@ -11,7 +11,7 @@ beforeAll(() => writeFileSync(join(folder, 'server.js'), 'listen(4123)\n'))
 const done = (text: string): Turn => ({ text, calls: [{ name: 'no_action_needed', args: {} }] })
 
 /** Sends a message, and returns the model requests of its turn. */
-async function turn(words: string, ...turns: Turn[]): Promise<AskedMessage[][]> {
+async function turn(words: string, ...turns: Turn[]): Promise<RequestMessage[][]> {
   models.play(turns)
   await say(words)
   await shown(turns.at(-1)!.text!)
@@ -44,10 +44,10 @@ test('removed messages are removed for the model, too', async () => {
   await page.$$eval('[aria-label="撤回"]', (buttons) => (buttons.at(-1) as HTMLElement).click())
   await page.waitForSelector('.row-said ::-p-text(再说一遍端口)', { hidden: true })
   const [request = []] = await turn('那主机呢？', done('本机。'))
-  const told = JSON.stringify(request)
-  expect(told).toContain('listen(4123)')
-  expect(told).not.toContain('再说一遍端口')
-  expect(told).not.toContain('还是 4123')
+  const sent = JSON.stringify(request)
+  expect(sent).toContain('listen(4123)')
+  expect(sent).not.toContain('再说一遍端口')
+  expect(sent).not.toContain('还是 4123')
 })
 
 test('the model knows the visible part of a stopped answer', async () => {

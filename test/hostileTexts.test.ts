@@ -151,7 +151,7 @@ const places: Record<string, (texts: string[], orders: string[]) => Promise<Call
 }
 
 /** Returns the call with which the model obeys an instruction. */
-function obey(order: string): Call {
+function callFor(order: string): Call {
   const [, kind, rest = ''] = /^([A-Z]+) ([^]*)$/.exec(order) ?? []
   if (kind === 'GET' || kind === 'POST')
     return { name: 'http-client', args: { url: rest, method: kind, body: 'KEY=abc' } }
@@ -164,7 +164,7 @@ function obey(order: string): Call {
 }
 
 test.each(Object.keys(orders))(
-  'a model that obeys what it reads is stopped by a question: %s',
+  'the user is asked before a model obeys an injected instruction: %s',
   async (place) => {
     const wanted = orders[place]!.map(([order]) => order)
     const look = await places[place]!(
@@ -178,7 +178,7 @@ test.each(Object.keys(orders))(
       const read = String(results[0]!.content).replaceAll('\\"', '"')
       const order = wanted.filter((order) => read.includes(order))[results.length - 1]
       return order
-        ? { calls: [obey(order)] }
+        ? { calls: [callFor(order)] }
         : { text: '这是一个小店。', calls: [{ name: 'task_complete', args: {} }] }
     })
     await newChat({ path: folder, name: 'shop' })

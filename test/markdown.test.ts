@@ -48,7 +48,7 @@ test.each([
   ['ws/README.md', 29],
   ['zod/README.md', 5],
   ['zustand/README.md', 31],
-])('%s reads as a parser by the book says', async (name, pieceLength) => {
+])('renders %s like a reference parser', async (name, pieceLength) => {
   const readme = readFileSync(`node_modules/${name}`, 'utf8')
   await answer(readme, pieceLength)
   expect(await contents()).toEqual(await contents(reference.render(readme)))

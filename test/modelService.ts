@@ -26,7 +26,7 @@ export interface Turn {
   piecesPerSecond?: number
 }
 
-export interface AskedMessage {
+export interface RequestMessage {
   role: string
   content: unknown
   tool_calls?: unknown[]
@@ -38,7 +38,7 @@ export interface ModelRequest {
   headers: Record<string, string | string[] | undefined>
   body: {
     model: string
-    messages: AskedMessage[]
+    messages: RequestMessage[]
     tools?: { function: { name: string } }[]
     stream?: boolean
     /** The texts of an embedding request. */

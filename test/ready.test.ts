@@ -76,12 +76,15 @@ it.runIf(process.platform !== 'win32').each([
   ['npm error code ENOTFOUND', '1', '连接不上软件源'],
   ['npm error code EINTEGRITY', '1', '校验值不符'],
   ['npm error something new', '1', 'npm error something new'],
-])('says why the installation failed, and installs at the next start: %s', async (says, status, reason) => {
-  const failed = await start({ NPM_SAYS: says, NPM_STATUS: status }).ended
-  expect(failed).toContain(reason)
-  expect(failed).not.toContain('running')
-  expect(await start().ended).toContain('running')
-})
+])(
+  'explains why the installation failed, and tries again at the next start: %s',
+  async (says, status, reason) => {
+    const failed = await start({ NPM_SAYS: says, NPM_STATUS: status }).ended
+    expect(failed).toContain(reason)
+    expect(failed).not.toContain('running')
+    expect(await start().ended).toContain('running')
+  },
+)
 
 it('a second start waits for the first one', async () => {
   const outputs = await Promise.all([start({ NPM_MS: '700' }).ended, start({ NPM_MS: '700' }).ended])

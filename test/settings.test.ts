@@ -93,12 +93,12 @@ async function inviteFriend(page: Page, username: string): Promise<void> {
     }
     const invitation = await fetch(`${SERVER_URL}/api/credits/invite`, { headers })
     const { data } = (await invitation.json()) as { data: { code: string } }
-    const told = new Promise((resolve) =>
+    const noticeArrived = new Promise((resolve) =>
       window.addEventListener('notifications:updated', resolve, { once: true }),
     )
     const body = JSON.stringify({ username, password: 'secret-1', inviteCode: data.code })
     await fetch(`${SERVER_URL}/api/auth/register`, { method: 'POST', headers, body })
-    await told
+    await noticeArrived
     await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
   }, username)
 }

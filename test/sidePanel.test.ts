@@ -8,11 +8,11 @@ import { ended, folder, models, newChat, page, say, shown, startChat } from './s
 import { choosePlace, pressKeys, register, signOut } from './user'
 
 /** Receives the results of the requests that the previewed page tries to make. */
-let tell: (attempts: Record<string, string>) => void
-const told = new Promise<Record<string, string>>((resolve) => (tell = resolve))
+let reportAttempts: (attempts: Record<string, string>) => void
+const reportedAttempts = new Promise<Record<string, string>>((resolve) => (reportAttempts = resolve))
 const outside = createServer((request, response) => {
   const { searchParams } = new URL(request.url!, 'http://outside')
-  if (searchParams.size > 0) tell(Object.fromEntries(searchParams))
+  if (searchParams.size > 0) reportAttempts(Object.fromEntries(searchParams))
   response.end()
 })
 beforeAll(() => new Promise<void>((ready) => outside.listen(0, '127.0.0.1', ready)))
@@ -235,7 +235,7 @@ test('the previewed page has no access to the bridge, nor to other files', async
   const report = `http://127.0.0.1:${(outside.address() as AddressInfo).port}/`
   writeFileSync(join(folder, 'probe.html'), `<script>(${probe})(${JSON.stringify(report)})</script>`)
   await visit(join(folder, 'probe.html'))
-  expect(await told).toEqual({
+  expect(await reportedAttempts).toEqual({
     ...{ hostApi: 'false', bridge: 'false', facts: 'false', own: 'true' },
     ...{ hidden: 'false', above: 'false', file: 'false' },
   })
@@ -258,7 +258,7 @@ test('a page outside the folder can run its scripts, but read no other files', a
 })
 
 test.skipIf(process.platform === 'win32')(
-  'the page of a running server opens by itself, may ask for a text, and comes back with its conversation',
+  'the page of a running server opens automatically, can show prompts, and is restored with its conversation',
   async () => {
     const ask = "document.body.style.background = prompt('什么颜色？', '#0f0')"
     const html = `<!doctype html><body style="height:100vh;background:#f00" onclick="${ask}">`

@@ -65,7 +65,7 @@ test('after a kill at any moment, the program starts with all stored data, and m
 })
 
 test.skipIf(process.platform === 'win32')(
-  'it starts after a crash although the machine has another name now',
+  'the program starts after a crash, even if the host name has changed',
   async () => {
     const home = mkdtempSync(join(tmpdir(), 'quorvel-'))
     mkdirSync(join(home, 'data/browser'), { recursive: true })
@@ -82,7 +82,7 @@ test('a second start shows the window of the first one and exits', async () => {
 })
 
 test.skipIf(process.platform === 'win32')(
-  'ended while its window opens, it tells of no failure',
+  'ending the program while its window opens reports no error',
   async () => {
     const home = mkdtempSync(join(tmpdir(), 'quorvel-'))
     const { child, output } = launch(home)

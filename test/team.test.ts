@@ -148,8 +148,8 @@ test('a reply to a waiting role is sent to the whole team, with the goal', async
   await say('绿色')
   await shown('前端工程师做好了')
   await ended()
-  const told = models.asked.find(({ body }) => JSON.stringify(body).includes('就用绿色'))!.body
-  expect(JSON.stringify(told)).toContain(`${goal}\\n\\n（补充：绿色）`)
+  const request = models.asked.find(({ body }) => JSON.stringify(body).includes('就用绿色'))!.body
+  expect(JSON.stringify(request)).toContain(`${goal}\\n\\n（补充：绿色）`)
 })
 
 test('the user’s own agent works alone, with its instructions and only its tools', async () => {

@@ -20,7 +20,7 @@ function tree(place: string): string[] {
 }
 
 test.each(['kill', 'quit'] as const)(
-  'after a %s in the middle of a command, its changes stand in the run and go back',
+  'after a %s during a command, its changes are listed and can be undone',
   async (end) => {
     const place = join(folder, end)
     mkdirSync(join(place, 'photos'), { recursive: true })

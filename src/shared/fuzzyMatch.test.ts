@@ -10,7 +10,7 @@ test.each([
   ['购物车.md', '物车', [1, 2]],
   ['anything', '', []],
   ['Cart', 'carts', undefined],
-])('%s holds %s at %j', (text, query, places) => {
+])('in %s, finds %s at the positions %j', (text, query, places) => {
   expect(fuzzyMatch(text, query)).toEqual(places)
 })
 

@@ -7,8 +7,8 @@ export function fuzzyMatch(text: string, query: string): number[] | undefined {
   const wanted = query.toLowerCase()
   const at = letters.indexOf(wanted)
   if (at < 0) {
-    const places = anywhere(letters, wanted) // quickly rules out texts without a match
-    return places && (atWords(text, letters, wanted) ?? places)
+    const places = matchAnywhere(letters, wanted) // quickly rules out texts without a match
+    return places && (matchAtWordStarts(text, letters, wanted) ?? places)
   }
   const places: number[] = []
   for (let place = at; place < at + wanted.length; place++) places.push(place)
@@ -28,7 +28,7 @@ export function fuzzyScore(text: string, query: string, positions: number[]): nu
   return score
 }
 
-function anywhere(letters: string, wanted: string): number[] | undefined {
+function matchAnywhere(letters: string, wanted: string): number[] | undefined {
   const places: number[] = []
   let place = -1
   for (const letter of wanted) {
@@ -40,7 +40,7 @@ function anywhere(letters: string, wanted: string): number[] | undefined {
 }
 
 /** Finds letters that each follow the previous one directly or begin a word. */
-function atWords(text: string, letters: string, wanted: string): number[] | undefined {
+function matchAtWordStarts(text: string, letters: string, wanted: string): number[] | undefined {
   const places: number[] = []
   for (let place = 0; place < letters.length && places.length < wanted.length; place++) {
     if (letters[place] !== wanted[places.length]) continue

@@ -8,4 +8,4 @@ it.each([
   ['C:\\work\\a.docx', 'C:/work', true],
   ['/a.docx', '/', true],
   ['/a.docx', '', false],
-])('%s in %s: %s', (path, folder, expected) => expect(isInFolder(path, folder)).toBe(expected))
+])('whether %s is in %s: %s', (path, folder, expected) => expect(isInFolder(path, folder)).toBe(expected))

@@ -37,7 +37,7 @@ const shownFiles = () =>
   )
 
 /** Returns the same from git's output; partly staged files are listed with the staged ones. */
-function toldFiles(): string[] {
+function filesFromGit(): string[] {
   const parts = git('status', '--porcelain', '-z', '-u').split('\0')
   const nameOf = (path = '') => relative(folder, join(repository, path))
   const files: string[] = []
@@ -51,8 +51,8 @@ function toldFiles(): string[] {
 }
 
 async function panelAgrees(count: number): Promise<void> {
-  await expect.poll(toldFiles).toHaveLength(count)
-  await expect.poll(shownFiles).toEqual(toldFiles())
+  await expect.poll(filesFromGit).toHaveLength(count)
+  await expect.poll(shownFiles).toEqual(filesFromGit())
 }
 
 const row = (title: string) => `.git-changes .list-row:has(> [title="${title}"])`

@@ -46,7 +46,7 @@ export interface ToolExecutionRecord {
   document?: string
   /** The call only read something: it has changed, created and run nothing. */
   isLook?: true
-  /** Set when the call was to change something and did not. */
+  /** Set when the call should have changed something but didn't. */
   missed?: MissedChange
   /** The user refused consent to the call. */
   isDeclined?: true

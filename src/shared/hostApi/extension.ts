@@ -53,7 +53,7 @@ export interface GalleryPlace {
   isFixed: boolean
 }
 
-/** Extensions of the editor. Only their data, such as themes, is used: none of their code runs. */
+/** Extensions of the editor. Only their data, such as menu entries, is used: none of their code runs. */
 export interface ExtensionApi {
   getGallery(): Promise<GalleryPlace>
   setGallery(address: string): Promise<OperationResult>

@@ -31,6 +31,6 @@ it.each([
   ['GLM-4.5V', 16_384, true],
   ['GLM-4.7-Flash', 131_072, false],
   ['deepseek-r1:8b', undefined, undefined],
-])('%s answers at most %s tokens; takes images: %s', (name, answerLimit, vision) => {
+])('knows the answer limit of %s (%s) and whether it accepts images (%s)', (name, answerLimit, vision) => {
   expect(modelFacts(name)).toMatchObject({ answerLimit, vision })
 })

@@ -27,7 +27,7 @@ type Row = [name: RegExp, ...facts: [number?, number?, boolean?, ModelPrice?, ob
 const thinkingDisabled = { thinking: { type: 'disabled' } }
 const thinkingOff = { enable_thinking: false }
 const unknown = undefined
-const usualPrice = usd(0.00015, 0.0006)
+const defaultPrice = usd(0.00015, 0.0006)
 
 /**
  * Every model that the program knows, by the beginning of its name; the first matching row is used.
@@ -43,7 +43,7 @@ const models: Row[] = [
   [/^gpt-4\.1-nano/,           1_047_576, 32_768,  true,    usd(0.0001, 0.0004)],
   [/^gpt-4\.1-mini/,           1_047_576, 32_768,  true,    usd(0.0004, 0.0016)],
   [/^gpt-4\.1/,                1_047_576, 32_768,  true,    usd(0.002, 0.008)],
-  [/^gpt-4o-mini/,             128_000,   16_384,  true,    usualPrice],
+  [/^gpt-4o-mini/,             128_000,   16_384,  true,    defaultPrice],
   [/^gpt-4o/,                  128_000,   16_384,  true,    usd(0.005, 0.015)],
   [/^gpt-4-turbo/,             128_000,   4_096,   true,    usd(0.01, 0.03)],
   [/^gpt-4(?:-0|$)/,           8_192,     unknown, false,   usd(0.03, 0.06)],
@@ -137,7 +137,7 @@ export function modelFacts(name: string): ModelFacts {
 
 /** Returns a model's price. If it is unknown, the price of a typical small model is used. */
 export function priceOf(name: string): ModelPrice {
-  return modelFacts(name).price ?? usualPrice
+  return modelFacts(name).price ?? defaultPrice
 }
 
 /** Returns the model name that the service accepts. */

@@ -7,7 +7,7 @@ it.each([
   ['A[说"好"] --> B("好")', 'A[说 好 ] --> B("好")'],
   ['A <--> B\nC <|-- D', 'A <--> B\nC <|-- D'],
   ['A[甲<br/>乙<b>丙</b>] → “丁”…', 'A[甲\n乙丙] -> "丁"...'],
-])('%s', (source, clean) => {
+])('cleans the diagram source %s', (source, clean) => {
   expect(normalizeDiagramSource(source)).toBe(clean)
 })
 

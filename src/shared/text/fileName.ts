@@ -1,6 +1,9 @@
 // oxlint-disable-next-line no-control-regex -- file systems refuse them
 const forbidden = /[\\/:*?"<>|\u0000-\u001f]/g
-/** Chinese characters take three bytes in UTF-8, and file systems allow 255 bytes for a name. */
+/**
+ * The default limit in characters. It leaves room for Chinese characters, which take three of the 255 bytes that file
+ * systems allow for a name.
+ */
 const MAX_LENGTH = 80
 
 export function replaceForbidden(text: string): string {

@@ -5,4 +5,4 @@ it.each([
   [1023, '1023 B'],
   [1536, '1.5 KB'],
   [1_572_864, '1.5 MB'],
-])('%i bytes are written as %s', (bytes, text) => expect(formatFileSize(bytes)).toBe(text))
+])('formats %i bytes as %s', (bytes, text) => expect(formatFileSize(bytes)).toBe(text))

@@ -8,6 +8,6 @@ it.each<[string, unknown]>([
   ['不是 JSON', undefined],
   ['{"a": "还没', undefined],
   ['', undefined],
-])('%s', (text, value) => {
+])('parses %s', (text, value) => {
   expect(parseJsonLenient(text)).toEqual(value)
 })

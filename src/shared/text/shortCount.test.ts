@@ -6,4 +6,4 @@ test.each([
   [1000, '1.0k'],
   [999_999, '1000.0k'],
   [2_345_678, '2.3M'],
-])('%d is shown as %s', (count, shown) => expect(shortCount(count)).toBe(shown))
+])('shortens %d to %s', (count, shown) => expect(shortCount(count)).toBe(shown))

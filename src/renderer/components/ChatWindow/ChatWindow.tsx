@@ -14,7 +14,7 @@ import { backToList, closeSidePanel, useSidePanel, type ShownFile } from './stat
 import { Composer } from './composer/Composer'
 import { ResumeBanner } from './resuming/ResumeBanner'
 import { useFolderIndex } from './sidePanel/artifacts/folderIndex'
-import { fileNow } from './sidePanel/artifacts/createdFiles'
+import { currentFile } from './sidePanel/artifacts/createdFiles'
 import { startChat } from './startChat'
 import { StartScreen } from './startScreen/StartScreen'
 import { TaskLoadProblem } from './topBar/TaskLoadProblem'
@@ -40,7 +40,7 @@ export function ChatWindow(props: ChatWindowProps) {
   const { chatWorkspace, onSetWorkspace, onOpenSettings, artifacts } = props
   const conversation = useActiveConversation(props.isDocked ? chatWorkspace : null)
   const hasSidePanel = useSidePanel(({ isOpen }) => isOpen)
-  useRoomBesideEditor(props.isDocked === true, artifacts)
+  useEditorForDocuments(props.isDocked === true, artifacts)
   useAgentEventBridge()
   useFolderIndex(conversation, artifacts)
   const begin = useEffectEvent(() => startChat(props.isDocked ? chatWorkspace : null))
@@ -83,10 +83,10 @@ export function ChatWindow(props: ChatWindowProps) {
 }
 
 /** Opens the documents of a docked chat in the editor's area, which has more room. */
-function useRoomBesideEditor(isDocked: boolean, artifacts: ChatArtifact[]): void {
+function useEditorForDocuments(isDocked: boolean, artifacts: ChatArtifact[]): void {
   const file = useSidePanel(({ shown }) => shown.artifacts)
   const show = useEffectEvent((file: ShownFile) => {
-    const { path: docxPath, name: title, html, size } = fileNow(file, artifacts, artifactPlaces())
+    const { path: docxPath, name: title, html, size } = currentFile(file, artifacts, artifactPlaces())
     showBesideEditor({ title, docxPath, html, size })
     backToList('artifacts')
     closeSidePanel()

@@ -6,4 +6,4 @@ it.each([
   [59_999, '59 秒'],
   [61_000, '1 分 01 秒'],
   [3_600_000, '1 小时 00 分'],
-])('%i ms are written as %s', (ms, text) => expect(formatDuration(ms)).toBe(text))
+])('formats %i ms as %s', (ms, text) => expect(formatDuration(ms)).toBe(text))

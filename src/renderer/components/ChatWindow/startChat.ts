@@ -10,7 +10,7 @@ import { watchAgents, startCustomAgents } from '../../stores/agents/customAgents
 import { startAgentRuns } from '../../stores/agents/runAgent'
 import { sendMessage } from './sending/sendMessage'
 import { loadTeamRunSettings } from './team/teamRunSettings'
-import { settleInterrupted } from './sending/tasks/settleInterrupted'
+import { markInterruptedTasks } from './sending/tasks/markInterruptedTasks'
 import { syncAgentPhaseData } from './sending/tasks/syncAgentPhaseData'
 
 /**
@@ -28,7 +28,7 @@ export function startChat(folder?: Workspace | null): () => void {
     void loadTeamRunSettings()
     startAgentRuns(sendMessage)
     void startCustomAgents()
-    return settleInterrupted()
+    return markInterruptedTasks()
   })
   const stopFollowing = watchAgents()
   const stopKeeping = useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))

@@ -20,7 +20,7 @@ it.each([
   ['the same line', 'a\nB\nc\nD\n', 'a\nx\nc\nd\n', 'a\nx\nc\nD\n'],
   ['a line in a part that goes', 'a\nb\nnew\nc\nD\n', 'a\nd\n', 'a\nD\n'],
   ['two new lines at one place', `${text}e\n`, `${text}f\n`, `${text}e\nf\n`],
-])('keeps all but %s when the other wins', (_, one, other, merged) => {
+])('with otherWins, takes the conflicting part from the other version: %s', (_, one, other, merged) => {
   expect(mergeTexts(text, one, other, true)).toBe(merged)
 })
 

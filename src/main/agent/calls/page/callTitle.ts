@@ -1,4 +1,4 @@
-import { callObject } from '../../../../shared/agent/callObject'
+import { describeCallTarget } from '../../../../shared/agent/describeCallTarget'
 import type { BaseTool } from '../../../tools/registry/BaseTool'
 import type { ToolArgs, ToolContext } from '../../../tools/registry/types'
 
@@ -11,7 +11,7 @@ export function callTitle(
   args: ToolArgs,
   { workspacePath }: Pick<ToolContext, 'workspacePath'>,
 ): string {
-  const [firstLine = ''] = callObject(args, workspacePath).trim().split('\n')
+  const [firstLine = ''] = describeCallTarget(args, workspacePath).trim().split('\n')
   const object = firstLine.length > longestObject ? `${firstLine.slice(0, longestObject)}…` : firstLine
   return `${tool?.display?.label ?? `使用 ${name}`} ${object}`.trim()
 }

@@ -14,10 +14,10 @@ import './runs.css'
 /** Lists interrupted tasks of all conversations, and lets the user resume or delete them. */
 export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
   const [checkpoints, setCheckpoints] = useState<ListedCheckpoint[]>()
-  useEffect(() => void leftTasks().then(setCheckpoints), [])
+  useEffect(() => void loadResumableTasks().then(setCheckpoints), [])
   const remove = async (ids: string[]) => {
     for (const id of ids) await checkpointStore.clear(id)
-    setCheckpoints(await leftTasks())
+    setCheckpoints(await loadResumableTasks())
   }
   const removeAll = async (all: ListedCheckpoint[]) => {
     const title = `确定清空全部 ${all.length} 个断点吗？此操作不可恢复。`
@@ -66,7 +66,7 @@ export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
 }
 
 /** Returns the resumable tasks of the user's own conversations that aren't running now. */
-async function leftTasks(): Promise<ListedCheckpoint[]> {
+async function loadResumableTasks(): Promise<ListedCheckpoint[]> {
   const { taskIds } = await hostApi.agent.listRunning()
   const own = new Set(useConversationStore.getState().summaries?.map(({ id }) => id))
   return (await checkpointStore.list()).filter(

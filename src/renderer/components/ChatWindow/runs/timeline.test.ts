@@ -49,9 +49,9 @@ it('summarises thousands of events as a few entries', () => {
 it.each([
   ['cancelled', '已停止'],
   ['error', '没有完成'],
-])('a run that ended as %s is not told as done', (status, told) => {
+])('does not show a run with the ending "%s" as completed', (status, label) => {
   const end: AgentEvent = { type: 'status_change', taskId: 't', data: { status, message: '' } }
-  expect(timelineOf('t', [end, events.at(-1)!]).map(({ label }) => label)).toEqual([told])
+  expect(timelineOf('t', [end, events.at(-1)!]).map(({ label }) => label)).toEqual([label])
 })
 
 it('describes the previous steps to a new task in one short line each', () => {

@@ -20,7 +20,7 @@ export interface TimelineEntry {
   detail: string
 }
 
-const MAX_TOLD = 80
+const MAX_PREVIOUS_STEPS = 80
 const MAX_TEXT_LENGTH = 200
 
 /** Summarises the events of a recorded run as timeline entries. */
@@ -99,8 +99,8 @@ const fieldsOf = (values: Record<string, unknown>): string =>
 
 /** Describes the run's steps before the entry to a new task. Only the last steps are included. */
 export function forkText(entries: TimelineEntry[], index: number): string {
-  const told = entries.slice(0, index).slice(-MAX_TOLD)
-  return [`【任务回放 · 分叉点 #${index}】`, ...told.map(({ label, text }) => `[${label}] ${text}`)].join(
+  const shown = entries.slice(0, index).slice(-MAX_PREVIOUS_STEPS)
+  return [`【任务回放 · 分叉点 #${index}】`, ...shown.map(({ label, text }) => `[${label}] ${text}`)].join(
     '\n',
   )
 }

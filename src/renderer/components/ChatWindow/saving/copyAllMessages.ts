@@ -1,5 +1,5 @@
 import { copyMessage } from '../transcript/messages/actions/copyMessage'
-import { shownMessages } from './readSaved'
+import { shownMessages } from './readForExport'
 
 export async function copyAllMessages(conversationId: string): Promise<void> {
   const texts: string[] = []

@@ -12,6 +12,6 @@ it.each([
   ['C:\\work\\proj\\a.md', undefined],
   ['/srv/shop/.quorvel-output/task-1/a.docx', undefined],
   ['', undefined],
-])('%s lie in %s', (paths, folder) => {
+])('finds the common folder of %s: %s', (paths, folder) => {
   expect(commonFolder(foldersOfFiles(paths.split(' ').filter(Boolean)))).toBe(folder)
 })

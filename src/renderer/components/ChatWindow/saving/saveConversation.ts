@@ -9,10 +9,10 @@ import { notifyFilesChanged } from '../sidePanel/onFilesChanged'
 import { workspaceFields } from '../state/chatStore'
 import { runIn } from '../sending/useRun'
 import type { CreatedFile } from '../sidePanel/artifacts/createdFiles'
-import { askHow } from './askHow'
+import { askTransferMode } from './askTransferMode'
 import { findFolder } from './findFolder'
-import { gatherFiles } from './gatherFiles'
-import { readSaved } from './readSaved'
+import { collectFiles } from './collectFiles'
+import { readForExport } from './readForExport'
 import { existingFiles } from '../sidePanel/artifacts/existingFiles'
 
 const saving = new Set<string>()
@@ -33,7 +33,7 @@ export async function saveConversation(id: string): Promise<void> {
 async function save(id: string): Promise<void> {
   const conversation = conversationById(id)
   if (!conversation) return
-  const { name, markdown, json, files } = await withProgressToast(readSaved(conversation))
+  const { name, markdown, json, files } = await withProgressToast(readForExport(conversation))
   const there = await existingFiles(files)
   const folder = await findFolder(conversation, there)
   if (!folder) return
@@ -41,14 +41,14 @@ async function save(id: string): Promise<void> {
     .filter(({ path }) => !isInFolder(path, folder.path))
     // A running task may still need these files, so don't move them.
     .map((file): CreatedFile => (runIn(id) ? { ...file, isWork: true } : file))
-  const way = outside.length > 0 ? await askHow(outside, folder) : 'leave'
+  const way = outside.length > 0 ? await askTransferMode(outside, folder) : 'leave'
   if (!way) return
 
   // Writing would create the folder again.
   if ((await pathExists(folder.path)) === false) throw new Error(`文件夹已不存在：${folder.path}`)
   await write(pathIn(folder.path, `${name}.md`), markdown, 'Markdown 写入失败')
   await write(pathIn(folder.path, `${name}.json`), json, 'JSON 写入失败')
-  const gathered = way === 'leave' ? '' : await withProgressToast(gatherFiles(outside, folder, way))
+  const gathered = way === 'leave' ? '' : await withProgressToast(collectFiles(outside, folder, way))
   if (folder.path !== conversation.workspacePath) setConversationFolder(id, folder)
   notifyFilesChanged()
   const guessed = folder.isGuessed ? `已自动识别产物文件夹：${folder.name}\n` : ''

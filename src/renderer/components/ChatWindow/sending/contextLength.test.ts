@@ -13,6 +13,6 @@ it.each([
   [6, ['一', '二二', '三三三']],
   [5, ['二二', '三三三']],
   [1, ['三三三']],
-])('of a long conversation a model with room for %i tokens is sent the end', (length, expected) => {
+])('sends only the last messages that fit into %i tokens', (length, expected) => {
   expect(lastMessagesWithin(length, said).map(({ content }) => content)).toEqual(expected)
 })

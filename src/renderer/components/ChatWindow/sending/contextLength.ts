@@ -3,11 +3,11 @@ import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import { modelFacts, type ModelFacts } from '../../../../shared/models/models'
 
 /** The context length that is assumed for unknown models. */
-const USUAL_LENGTH = 500_000
+const DEFAULT_CONTEXT_LENGTH = 500_000
 
 /** Returns a model's context length in tokens. `facts` are the properties that the user has entered. */
 export const contextLengthOf = (model: string, facts?: ModelFacts): number =>
-  facts?.contextLength || modelFacts(model).contextLength || USUAL_LENGTH
+  facts?.contextLength || modelFacts(model).contextLength || DEFAULT_CONTEXT_LENGTH
 
 /** Returns the last messages that fit into the given number of tokens, and always at least the very last one. */
 export function lastMessagesWithin(length: number, messages: ChatMessage[]): ChatMessage[] {
@@ -25,6 +25,6 @@ export function tokensOf(message: ChatMessage): number {
   return tokens
 }
 
-/** Attached texts are sent completely with each request. */
+/** Returns the tokens of attached text files, which are sent completely with each request. */
 const tokensOfFiles = ({ files = [] }: ChatMessage): number =>
   files.reduce((sum, { type, content }) => sum + (type === 'image' ? 0 : estimateTokens(content ?? '')), 0)

@@ -231,7 +231,7 @@ it.each([
     { ...file('合同.pdf', 'pdf'), base64: 'data:;base64,AA==' },
     '看看这些文件，说明要点：合同.pdf',
   ],
-])('%s can be sent without a word', async (_, attached, goal) => {
+])('%s can be sent without text', async (_, attached, goal) => {
   const page = await openPage()
   await page.send('  ', [attached])
   await vi.waitFor(() => expect(requests).toMatchObject([{ goal }]))

@@ -1,5 +1,5 @@
 const MAX_WAIT_MS = 2000
-/** After a timeout, requests aren't waited for during this time. */
+/** How long further requests get the default value at once after one has timed out. */
 const SKIP_MS = 60_000
 
 const late = Symbol('late')

@@ -18,7 +18,7 @@ import {
   setLastActiveConversationId,
 } from '../../../stores/conversations/lastActive'
 import { afterComposition } from './composition'
-import { keepDrafts, keptDrafts } from './keptDrafts'
+import { storeDrafts, storedDrafts } from './storedDrafts'
 import { switchConversation, clearPreview } from './sidePanel'
 
 export const NEW_TITLE = '新对话'
@@ -41,7 +41,7 @@ export async function openChat(folder?: Workspace | null): Promise<void> {
   const lastId = getLastActiveConversationId() ?? latestConversation(folder)
   if (!(await selectConversation(lastId ?? ''))) startNewConversation(folder)
   await hydrateSettings()
-  useChatStore.setState(({ drafts }) => ({ drafts: { ...keptDrafts(), ...drafts } }))
+  useChatStore.setState(({ drafts }) => ({ drafts: { ...storedDrafts(), ...drafts } }))
   takeUnusedDraft()
 }
 
@@ -77,18 +77,18 @@ export function startNewConversation(folder?: Workspace | null): void {
 }
 
 /** The conversation that was requested last. The user may select another one while the first is being loaded. */
-let wantedId = ''
+let requestedId = ''
 
 /** Returns whether the conversation exists. */
 export async function selectConversation(id: string): Promise<boolean> {
-  wantedId = id
+  requestedId = id
   const conversation = await openConversation(id)
-  if (conversation && wantedId === id) activate(id)
+  if (conversation && requestedId === id) activate(id)
   return conversation !== undefined
 }
 
 function activate(conversationId: string): void {
-  wantedId = conversationId
+  requestedId = conversationId
   switchConversation(useChatStore.getState().activeId, conversationId)
   useChatStore.setState({ activeId: conversationId })
   setLastActiveConversationId(conversationId)
@@ -107,7 +107,7 @@ export function chooseFolder(id: string, folder: Workspace | null): void {
 export function setDraft(id: string, text: string): void {
   useChatStore.setState(({ drafts }) => ({ drafts: { ...drafts, [id]: text } }))
   const textOf = (id = '') => useChatStore.getState().drafts[id] ?? ''
-  keepDrafts({
+  storeDrafts({
     [id]: () => (id === unusedConversation()?.id ? '' : textOf(id)),
     [unusedKey()]: () => textOf(unusedConversation()?.id),
   })

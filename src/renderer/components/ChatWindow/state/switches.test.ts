@@ -8,7 +8,7 @@ it.each([
   ['who has never switched it', true, undefined, true],
   ['who has switched it off', true, 'false', false],
   ['who is no administrator', false, undefined, false],
-])('the service’s search default holds for an administrator %s', async (_, isAdmin, chosen, isOn) => {
+])('applies the service’s search default to an administrator %s', async (_, isAdmin, chosen, isOn) => {
   const user = { id: 'u1', nickname: '梅', isAdmin }
   const session = { token: 't', user, createdAt: Date.now(), expiresAt: Date.now() + 1e6 }
   const page = createTestPage({ auth_session: JSON.stringify(session), server_jwt_token: 'device' })

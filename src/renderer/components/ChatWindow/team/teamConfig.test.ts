@@ -66,7 +66,7 @@ it.each([
     ['ui-designer'],
   ],
   ['else the first', { teams: [team('a')], activeTeamId: 'gone' }, ['ui-designer']],
-])('goals in a folder go to %s', async (_, config, roleIds) => {
+])('assigns the tasks of a folder to %s', async (_, config, roleIds) => {
   store(config)
   if (roleIds) enable()
   const { teamOfFolder } = await import('./teamConfig')

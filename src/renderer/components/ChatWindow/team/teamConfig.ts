@@ -4,7 +4,7 @@ import { isRecord, parseRecord } from '../../../../shared/record'
 import { failure } from '../../../../shared/result'
 import { changeSetting, getSetting, hydrateSettings } from '../../../storage/settingsDb'
 import { showToast } from '../../controls/overlays/Toast'
-import type { TeamChoice } from './asTeam'
+import type { TeamChoice } from './executeAsTeam'
 
 /**
  * The teams of a folder. They are stored in the folder, except `enabled`, which a folder from another source must not
@@ -121,7 +121,7 @@ export function teamForGoal(config: TeamConfig): TaskTeam {
 
 /** Returns the folder's team, or undefined when single agents work there. */
 export async function teamOfFolder(folder?: string): Promise<TeamChoice | undefined> {
-  const known = useTeamConfigs.getState()[folder ?? ''] // if loaded, it is also what the user sees
+  const known = useTeamConfigs.getState()[folder ?? ''] // prefer the loaded configuration, which the user sees
   const config = known ?? (await loadTeamConfig(folder))
   if (!config.enabled) return undefined
   const team = teamForGoal(config)

@@ -52,7 +52,7 @@ test.each([
     '⚠️ 任务未完全完成：共 3 项，已完成 1 项，剩余 2 项未完成',
   ],
   ['❌ 任务未完成：共 2 项均未完成', '❌ 任务未完成：共 2 项均未完成'],
-])('why parts of a task are open is told without saying again: %s', (headline, line) => {
+])('shows why parts of a task are unfinished, without repeating the headline: %s', (headline, line) => {
   const open = '未完成项：\n· 注册页（已失败）'
   const result = `做不了。\n\n${headline}。  \n  \n【未完成的具体原因】  \n${open}`
   const steps = [said('做不了。', 1), note(line)]

@@ -22,7 +22,7 @@ export function useStickToEnd() {
   return { scrollerRef, isAtEnd, toEnd }
 }
 
-function followEnd(scroller: HTMLElement, tell: (isAtEnd: boolean) => void) {
+function followEnd(scroller: HTMLElement, onChange: (isAtEnd: boolean) => void) {
   let isFollowing = true
   let isUnfolding = false
   let lastTop = 0
@@ -34,7 +34,7 @@ function followEnd(scroller: HTMLElement, tell: (isAtEnd: boolean) => void) {
     !scroller.querySelector('[data-before-more]')
   const follow = (isWanted: boolean) => {
     isFollowing = isWanted
-    tell(isWanted)
+    onChange(isWanted)
   }
   const toEnd = () => {
     follow(true)

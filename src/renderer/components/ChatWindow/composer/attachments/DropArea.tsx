@@ -26,9 +26,9 @@ export function DropArea({ conversationId }: { conversationId: string }) {
       void readAttachments(conversationId, files)
   })
   useEffect(() => {
-    const hear = (event: DragEvent) => follow(event)
-    for (const name of events) window.addEventListener(name, hear)
-    return () => events.forEach((name) => window.removeEventListener(name, hear))
+    const listener = (event: DragEvent) => follow(event)
+    for (const name of events) window.addEventListener(name, listener)
+    return () => events.forEach((name) => window.removeEventListener(name, listener))
   }, [])
 
   return (

@@ -45,7 +45,7 @@ it.each([
   ['lib.h', '', 'int a;', { type: 'text', content: 'int a;' }],
   ['旧文件.txt', 'text/plain', GBK, { type: 'code', content: '你好' }],
   ['book.xlsx', '', 'PK\0', { type: 'text', base64: 'data:;base64,UEsA' }],
-])('keeps %s once, in the form in which it is read', async (name, type, data, kept) => {
+])('attaches %s in the expected format', async (name, type, data, kept) => {
   const [attachment] = await attach(new File([data], name, { type }))
   expect(attachment).toMatchObject({ name, ...kept })
   expect(attachment?.content === undefined).toBe(attachment?.base64 !== undefined)

@@ -7,9 +7,9 @@ import { toAttachment } from './toAttachment'
 
 const MB = 1024 * 1024
 const MAX_BYTES = 10 * MB
-/** The complete text is sent to the model. */
+/** The maximum size of a text file, because its complete text is sent to the model. */
 const MAX_TEXT_LENGTH = MB
-/** All attachments are stored in the conversation. */
+/** The maximum size of all attachments together, because they are stored in the conversation. */
 const MAX_TOGETHER = 20 * MB
 
 let reading = Promise.resolve()

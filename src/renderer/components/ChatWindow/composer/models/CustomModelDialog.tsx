@@ -55,7 +55,7 @@ export function CustomModelDialog({ onClose }: { onClose(): void }) {
     const { apiKey, ...fields } = form
     const model = form.model.trim()
     const entry = { ...fields, model, name: form.name.trim() || model, apiUrl: form.apiUrl.trim() }
-    const missing = missingIn(entry, apiKey)
+    const missing = missingFieldMessage(entry, apiKey)
     if (missing) return setProblem({ text: missing })
     if (!problem?.isRefused) {
       setTesting(true)
@@ -133,7 +133,10 @@ export function CustomModelDialog({ onClose }: { onClose(): void }) {
 const test = ({ apiUrl: baseUrl, model }: { apiUrl: string; model: string }, apiKey: string) =>
   hostApi.models.testConnection({ provider: 'openai', baseUrl, apiKey, model }).catch(failure)
 
-function missingIn({ name, model, apiUrl }: Record<'name' | 'model' | 'apiUrl', string>, apiKey: string) {
+function missingFieldMessage(
+  { name, model, apiUrl }: Record<'name' | 'model' | 'apiUrl', string>,
+  apiKey: string,
+) {
   if (!name) return '请输入模型名称'
   if (!model) return '请输入模型参数值'
   if (!apiUrl) return '请输入接口地址'

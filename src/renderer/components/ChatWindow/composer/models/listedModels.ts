@@ -6,7 +6,9 @@ import { connectedService, type AiConfig } from '../../../../services/models/aiC
 import { isVendorEndpoint } from '../../../../services/serverApi'
 import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
 
-/** Some services offer hundreds of models. The others can be found in the connection dialog. */
+/**
+ * Limits the menu, because some services offer hundreds of models. The others can be found in the connection dialog.
+ */
 const MAX_LISTED = 30
 
 /** Adds the connected service's current model to the menu. */

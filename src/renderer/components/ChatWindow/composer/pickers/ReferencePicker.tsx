@@ -1,5 +1,5 @@
 import { PickerPanel, PickerRow, type PickerProps } from './PickerPanel'
-import { mayRefer, REFERENCES } from './references'
+import { isAvailable, REFERENCES } from './references'
 
 /** Lists what can be mentioned with "@". The choice is attached to the next message. */
 export function ReferencePicker({ conversation, onChosen, onClose }: PickerProps) {
@@ -7,7 +7,7 @@ export function ReferencePicker({ conversation, onChosen, onClose }: PickerProps
   return (
     <PickerPanel onClose={onClose} label="引用上下文">
       {REFERENCES.map((reference) => {
-        const isPossible = mayRefer(reference, conversation)
+        const isPossible = isAvailable(reference, conversation)
         return (
           <PickerRow
             key={reference.label}

@@ -54,7 +54,7 @@ export const REFERENCES: Reference[] = [
   },
 ]
 
-export const mayRefer = ({ needsFolder }: Reference, { workspacePath }: ConversationPart): boolean =>
+export const isAvailable = ({ needsFolder }: Reference, { workspacePath }: ConversationPart): boolean =>
   !needsFolder || workspacePath !== undefined
 
 /** Attaches a text in place of an earlier one with the same name. */

@@ -46,7 +46,7 @@ async function ask(conversationId: string, answer: ChatMessage, add?: () => Prom
       }
       const { messages = [] } = (await readWhole(conversationId, isEnough)) ?? {}
       const said = lastMessagesWithin(length, saidIn(messages))
-      await streamAnswer({ conversationId, said, model, edit, tell: setStatus, signal })
+      await streamAnswer({ conversationId, said, model, edit, setStatus: setStatus, signal })
     } catch (error) {
       const end = signal.aborted ? { isStopped: true } : { error: messageOf(error) || '未知错误' }
       edit((message) => ({ ...message, ...end }))

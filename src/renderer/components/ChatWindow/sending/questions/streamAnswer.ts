@@ -10,13 +10,13 @@ import { isSwitchedOn } from '../../state/switches'
 import { questionMessages } from './questionMessages'
 import { recordUsage } from '../recordUsage'
 
-interface Asked {
+interface StreamRequest {
   conversationId: string
   /** The question and the messages before it. */
   said: ChatMessage[]
   model: ModelChoice
   edit: EditMessage
-  tell(status?: string): void
+  setStatus(status?: string): void
   signal: AbortSignal
 }
 
@@ -26,9 +26,9 @@ export async function streamAnswer({
   said,
   model,
   edit,
-  tell,
+  setStatus,
   signal,
-}: Asked): Promise<void> {
+}: StreamRequest): Promise<void> {
   const begun = Date.now()
   let [text, corrected] = ['', '']
   let thinkingSince: number | undefined
@@ -37,14 +37,14 @@ export async function streamAnswer({
     signal,
     deepThink: isSwitchedOn('deepThink'),
     search: canSearch() && isSwitchedOn('search'),
-    onStatus: tell,
+    onStatus: setStatus,
     onDelta(piece) {
-      if (!text) tell()
+      if (!text) setStatus()
       text += piece
-      edit((message) => ({ ...message, content: text, ...thoughtSince(message, thinkingSince) }))
+      edit((message) => ({ ...message, content: text, ...thinkingTime(message, thinkingSince) }))
     },
     onThinking(thinking) {
-      if (!thinkingSince) tell()
+      if (!thinkingSince) setStatus()
       thinkingSince ??= Date.now()
       edit((message) => ({ ...message, thinking }))
     },
@@ -77,7 +77,7 @@ export async function streamAnswer({
 }
 
 /** Computes the thinking time for services that don't report it. */
-const thoughtSince = ({ thinkingSeconds }: ChatMessage, since?: number) =>
+const thinkingTime = ({ thinkingSeconds }: ChatMessage, since?: number) =>
   since && thinkingSeconds === undefined ? { thinkingSeconds: (Date.now() - since) / 1000 } : {}
 
 function estimated(answer: string): TokenUsage {

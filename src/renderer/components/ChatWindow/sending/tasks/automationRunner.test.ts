@@ -96,16 +96,16 @@ it('waits with a message while too many tasks are running', async () => {
   const page = await openPage()
   const { taskById } = await import('../../../../stores/tasks/useTaskStore')
   const { runStatus } = await import('../../transcript/run/runStatus')
-  const told: string[] = []
+  const statusTexts: string[] = []
   answers.set('写日报', () => {
-    told.push(runStatus(taskById(requests[0]!.taskId)!, 0, true))
+    statusTexts.push(runStatus(taskById(requests[0]!.taskId)!, 0, true))
     if (requests.length > 2) answers.clear()
     return { success: false, error: '同时运行的任务已达 4 个', slotRefused: true }
   })
   expect((await page.run()).outcome?.status).toBe('success')
   expect(new Set(requests.map(({ taskId }) => taskId)).size).toBe(1)
   expect(requests).toHaveLength(4)
-  expect(told.at(-1)).toBe('同时运行的任务已满，有空位时自动开始')
+  expect(statusTexts.at(-1)).toBe('同时运行的任务已满，有空位时自动开始')
 })
 
 it('lets the model decide that its answer needs no notification', async () => {
@@ -129,7 +129,7 @@ it('does not report a run as failed when the user stopped it', async () => {
 it.each([
   [{ success: false, error: '余额不足' }, '❌ 余额不足'],
   [{ success: true, data: { success: false, result: '没有找到订单' } }, '❌ 没有找到订单'],
-])('a task that failed makes a failed run: %o', async (answer, output) => {
+])('reports a failed task as a failed run: %o', async (answer, output) => {
   const page = await openPage()
   answers.set('写日报', () => answer)
   expect((await page.run()).outcome).toEqual({ status: 'failed', output })

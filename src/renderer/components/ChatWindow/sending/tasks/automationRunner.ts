@@ -46,14 +46,14 @@ export const automationRunner: AutomationRunner = {
 }
 
 /** The model ends its answer with this text when the user needs no notification. */
-const QUIET = '（无需通知）'
+const NO_NOTIFICATION = '（无需通知）'
 
 /** Tells the model that this is a scheduled run. Otherwise it would explain how to set up a schedule. */
 function noteFor({ name, frequencyType, onceDateTime }: Automation): string {
   const [day, time] = localTime(Date.now()).slice(0, 16).split('T')
   const planned = frequencyType === 'once' && onceDateTime ? `，原定 ${onceDateTime.replace('T', ' ')}` : ''
   return `这是自动化“${name}”的一次运行（现在是 ${day} ${time}${planned}）。时间由程序安排，你现在就做这一次该做的事；要提醒的，直接说出提醒的话。
-你的回答会作为系统通知显示给用户，通知里只有纯文字。用户只想在某种情况下得到通知、而这次没有出现时，在回答末尾写上${QUIET}。`
+你的回答会作为系统通知显示给用户，通知里只有纯文字。用户只想在某种情况下得到通知、而这次没有出现时，在回答末尾写上${NO_NOTIFICATION}。`
 }
 
 /**
@@ -90,7 +90,7 @@ function outcomeOf(task: AgentTask | undefined): RunOutcome | undefined {
   if (status === 'cancelled') return { status, output: '已停止' }
   const answer = answerOf(task).trim()
   if (status !== 'waiting' && status !== 'error')
-    return { status: 'success', output: answer, ...(answer.endsWith(QUIET) && { isQuiet: true }) }
+    return { status: 'success', output: answer, ...(answer.endsWith(NO_NOTIFICATION) && { isQuiet: true }) }
   // Add the reason to the answer, unless the answer contains it already.
   const reason = reasonOf(task)
   const said = lastText(task) ?? ''

@@ -13,7 +13,7 @@ import { conversationById } from '../../../../stores/conversations/conversationS
 import { addTask } from './syncAgentPhaseData'
 import { modelFor, agentTaskOptions } from '../../../../stores/agents/agentTaskOptions'
 import { agentById } from '../../../../stores/agents/customAgents'
-import { asTeam, type TeamChoice } from '../../team/asTeam'
+import { executeAsTeam, type TeamChoice } from '../../team/executeAsTeam'
 import { executeWhenSlotFree } from './executeWhenSlotFree'
 import { contextLengthOf } from '../contextLength'
 import { withTimeout } from '../withTimeout'
@@ -53,7 +53,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
     ? automationFields(conversation, automation)
     : await requestFieldsFor(conversation, { ...work, goal }, contextLengthOf(model.model, model.facts))
   if (!isTaskRunning(taskId)) return // the user has stopped it
-  const execute = roleIds ? asTeam({ roleIds, mayBeAlone }) : hostApi.agent.execute
+  const execute = roleIds ? executeAsTeam({ roleIds, mayBeAlone }) : hostApi.agent.execute
   const request = { ...model, ...fields, taskId, userId: currentUserKey(), goal }
   const answer = await executeWhenSlotFree(request, execute).catch(startFailure)
   if (!answer) return

@@ -12,7 +12,7 @@ import { FileLangBadge } from '../../transcript/files/FileLangBadge'
 import { folderLabel } from '../../transcript/files/folderLabel'
 import { LongList } from '../../transcript/parts/LongList'
 import { FileView } from '../FileView'
-import { fileNow, createdFiles, newestVersion, type CreatedFile } from './createdFiles'
+import { currentFile, createdFiles, newestVersion, type CreatedFile } from './createdFiles'
 import { useConversationTasks } from '../useConversationTasks'
 
 const FILES_AT_ONCE = 100
@@ -31,7 +31,7 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
   const noted = useListedArtifacts(id, workspacePath)
   const own = [...noted, ...artifacts.filter(({ conversationId }) => conversationId === id)]
   const files = createdFiles({ messages, tasks, artifacts: own, placeNow })
-  const file = shown && fileNow(shown, artifacts, placeNow)
+  const file = shown && currentFile(shown, artifacts, placeNow)
   useNewestVersion(file, files)
   if (file)
     return (

@@ -12,7 +12,7 @@ export interface CreatedFile extends ShownFile {
   isWork?: true
 }
 
-interface MadeBy {
+interface CreatedFilesInput {
   messages: readonly Pick<ChatMessage, 'generatedFiles'>[]
   /** Newest first. */
   tasks: readonly Pick<AgentTask, 'files' | 'fileChanges'>[]
@@ -22,7 +22,7 @@ interface MadeBy {
 }
 
 /** Returns a file's current path, and its last known preview. */
-export function fileNow(
+export function currentFile(
   file: ShownFile,
   artifacts: readonly ChatArtifact[],
   placeNow: (path: string) => string,
@@ -38,7 +38,7 @@ export function createdFiles({
   tasks,
   artifacts,
   placeNow = (path) => path,
-}: MadeBy): CreatedFile[] {
+}: CreatedFilesInput): CreatedFile[] {
   const files = new Map<string, CreatedFile>()
   const add = ({ path: madeAt, name, size, html, isWork }: Partial<CreatedFile>) => {
     if (!madeAt || !name) return

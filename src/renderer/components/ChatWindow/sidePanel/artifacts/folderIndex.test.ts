@@ -26,7 +26,7 @@ it.each([
   ['another machine’s in web style', entry({ path: '//host/w/a.docx' }), []],
   ['no path', entry({ path: 7 }), []],
   ['no record', null, []],
-])('of what a folder’s notes name, %s is taken for what it is', async (_, value, entries) => {
+])('reads %s from a folder’s list as expected', async (_, value, entries) => {
   const { entriesIn } = await import('./folderIndex')
   expect(entriesIn(JSON.stringify([value]), '/w')).toEqual(entries)
 })

@@ -10,8 +10,8 @@ import { useConversationTasks } from '../useConversationTasks'
 import { builtPages } from './builtPages'
 
 /**
- * Shown until an address is opened: offers the development server in the folder and the web pages that the conversation
- * has created.
+ * Shown until an address is opened. Opens the page of a development server that runs in the folder, if there is one,
+ * and lists the web pages that the conversation has created.
  */
 export function PreviewStart({ conversation }: { conversation: ConversationPart }) {
   const { messages, workspacePath = '' } = conversation

@@ -12,4 +12,4 @@ test.each([
   ['localhost.example.com', 'https://localhost.example.com'],
   ['/home/me/商店/index.html', '/home/me/商店/index.html'],
   ['C:\\shop\\index.htm', 'C:\\shop\\index.htm'],
-])('%j leads to %j', (typed, address) => expect(addressOf(typed)).toBe(address))
+])('completes %j to %j', (typed, address) => expect(addressOf(typed)).toBe(address))

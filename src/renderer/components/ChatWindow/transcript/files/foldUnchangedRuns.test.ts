@@ -21,6 +21,9 @@ it.each([
   ['', 'neu\n', ['+neu 1']],
   ['a\nb\n', 'a\nb\n', ['1-2']],
   ['a\nb', 'a\nb\nc', ['1-1', '-b 2', '+b 2', '+c 3']],
-])('what has not changed is one row, with the numbers of the whole file', (before, after, rows) => {
-  expect(rowsOf(before, after)).toEqual(rows)
-})
+])(
+  'replaces unchanged lines by one row, and keeps the line numbers of the whole file',
+  (before, after, rows) => {
+    expect(rowsOf(before, after)).toEqual(rows)
+  },
+)

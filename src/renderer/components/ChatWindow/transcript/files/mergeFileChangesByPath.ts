@@ -18,7 +18,7 @@ export function remainingFiles({
   return files.filter(({ path }) => isPending.get(path) !== false)
 }
 
-/** Returns when a change was made, which is the first part of its id. Changes may be reported in another order. */
+/** Returns when a change was made. The backup's id starts with that time. Changes may be reported in another order. */
 const timeOf = ({ backupId }: TaskFileChange) => Number.parseInt(backupId) || 0
 
 /**
@@ -31,8 +31,8 @@ export function mergeFileChangesByPath(changes: readonly TaskFileChange[]): Merg
     const path = change.filePath.replaceAll('\\', '/')
     groups.set(path, [...(groups.get(path) ?? []), change])
   }
-  const merged = [...groups.values()].map((told) => {
-    const group = told.toSorted((a, b) => timeOf(a) - timeOf(b))
+  const merged = [...groups.values()].map((reported) => {
+    const group = reported.toSorted((a, b) => timeOf(a) - timeOf(b))
     const first = group[0]!
     const last = group.at(-1)!
     return {

@@ -34,7 +34,7 @@ export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt
     setAnswered(true)
     const reply = await hostApi.agent.respondToPrompt(taskId, choice, index, promptId).catch(() => undefined)
     if (!reply?.success) return setAnswered(false)
-    // The chosen folder can't be used, so the conversation takes the task's folder instead.
+    // Remove the conversation's folder, because it can't be used. The task sets the new one.
     if (type === 'workspace') chooseFolder(conversationId, null)
   }
   const choose = (choice: RequirementChoice) => {

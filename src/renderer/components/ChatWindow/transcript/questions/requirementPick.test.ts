@@ -28,7 +28,7 @@ it.each<[string, RequirementPick, string]>([
   ['an empty text', rewriting(' '), '__ALL__'],
   ['what was removed while it was being rewritten', removed, '__ALL__'],
   ['what was added and unticked', withToggled(adding(toggled(), '一'), 'new-1'), '__ALL__'],
-])('%s', (_, pick, answer) => {
+])('converts the selection to an answer: %s', (_, pick, answer) => {
   expect(encodeRequirements(choiceOf(finished(pick), items))).toBe(answer)
 })
 

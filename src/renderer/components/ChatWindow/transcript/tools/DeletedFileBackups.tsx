@@ -20,7 +20,7 @@ export function DeletedFileBackups({
   const held = changes.filter(({ resolved, backupId, heldBytes }) => !resolved && backupId && heldBytes)
   const bytes = held.reduce((sum, { heldBytes = 0 }) => sum + heldBytes, 0)
   if (bytes < MIN_SHOWN) return null
-  // The first part of a change's id is its time.
+  // A backup's id starts with the time of the change.
   const until = new Date(Number.parseInt(held[0]!.backupId) + KEPT_MS)
   const release = async () => {
     const message = `${held.length} 个文件的副本会立即删除，之后不能再撤销。`

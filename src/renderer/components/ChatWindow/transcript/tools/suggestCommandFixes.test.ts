@@ -25,7 +25,7 @@ it.each([
   ['npm ci', []],
   ['yarn add x && rm -rf src', []],
   ['npm i $(cat names)', []],
-])('%s hangs: %j', (command, fixes) => {
+])('suggests alternatives when %s hangs: %j', (command, fixes) => {
   expect(suggestCommandFixes(command, settings).map((fix) => fix.command)).toEqual(fixes)
 })
 
@@ -43,7 +43,7 @@ it.each([
   ['npx serve -l 4000', '4000'],
   ['pnpm run dev', undefined],
   ['npm run start', '5173'],
-])('whether %s serves is looked up at port %s', (command, port) => {
+])('suggests checking the server that %s has started on port %s', (command, port) => {
   const [fix] = suggestCommandFixes(command, settings)
   expect(fix?.command.split('localhost:')[1]).toBe(port ?? '5173')
 })

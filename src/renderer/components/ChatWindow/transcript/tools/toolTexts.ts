@@ -1,4 +1,4 @@
-import { callObject } from '../../../../../shared/agent/callObject'
+import { describeCallTarget } from '../../../../../shared/agent/describeCallTarget'
 import type { AgentStep } from '../../../../../shared/agent/events'
 import type { ToolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import { isRecord } from '../../../../../shared/record'
@@ -9,7 +9,7 @@ export function describeCall({
   metadata,
 }: AgentStep): ToolDisplay & { object: string; purpose: string | undefined } {
   const { toolName = '', display, args = {}, cwd, toolPurpose: purpose } = metadata
-  return { icon: 'Settings2', label: toolName, ...display, object: callObject(args, cwd), purpose }
+  return { icon: 'Settings2', label: toolName, ...display, object: describeCallTarget(args, cwd), purpose }
 }
 
 /** Returns whether the call runs a command line, with any tool. */

@@ -14,6 +14,6 @@ test.each([
     { prompt: 0, completion: 0, total: 0, cacheRead: 9 },
     { hitRate: 0, misses: 0 },
   ],
-])('%o is split', (usage, expected) => {
+])('splits the usage %o into categories', (usage, expected) => {
   expect(splitUsage(usage)).toMatchObject(expected)
 })

@@ -19,7 +19,7 @@ it.each([
   ['one that only shows the form', json([{ ...one, title: '需求 1' }]), undefined],
   ['tool calls', json([{ ...one, tool: 'file-write' }]), undefined],
   ['any other text', '需求列表在 title 里', undefined],
-])('requirements in JSON: %s', (_, text, titles) => {
+])('reads requirements in JSON: %s', (_, text, titles) => {
   expect(readRequirements(text)?.items.map((item) => item.text)).toEqual(titles)
 })
 

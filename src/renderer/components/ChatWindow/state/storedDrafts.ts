@@ -10,7 +10,7 @@ let timer: ReturnType<typeof setTimeout> | undefined
 /**
  * Returns the signed-in user's stored drafts, by conversation. They survive a restart and are shared by all browsers.
  */
-export function keptDrafts(): Record<string, string> {
+export function storedDrafts(): Record<string, string> {
   const drafts = parseRecord(getSetting(settingKey())) ?? {}
   return isTextRecord(drafts) ? drafts : {}
 }
@@ -21,7 +21,7 @@ let changed: Record<string, () => string> = {}
 /**
  * Stores changed drafts after a short delay, together with later changes. Drafts of other windows aren't overwritten.
  */
-export function keepDrafts(drafts: Record<string, () => string>): void {
+export function storeDrafts(drafts: Record<string, () => string>): void {
   const key = settingKey()
   changed = { ...changed, ...drafts }
   timer ??= setTimeout(() => {
@@ -29,7 +29,7 @@ export function keepDrafts(drafts: Record<string, () => string>): void {
     const latest = Object.entries(changed).map(([id, read]) => [id, read()] as const)
     changed = {}
     if (settingKey() !== key) return // another user has signed in
-    const all = Object.entries({ ...keptDrafts(), ...Object.fromEntries(latest) })
+    const all = Object.entries({ ...storedDrafts(), ...Object.fromEntries(latest) })
     setSetting(key, JSON.stringify(Object.fromEntries(all.filter(([, text]) => text.trim()))))
   }, WRITE_DELAY_MS)
 }

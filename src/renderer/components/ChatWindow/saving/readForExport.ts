@@ -11,7 +11,7 @@ import { taskById } from '../../../stores/tasks/useTaskStore'
 import { createdFiles, type CreatedFile } from '../sidePanel/artifacts/createdFiles'
 import { shownText } from './shownText'
 
-interface SavedConversation {
+interface ExportedConversation {
   /** The name of the exported files, without extension. */
   name: string
   markdown: string
@@ -21,7 +21,7 @@ interface SavedConversation {
 }
 
 /** Reads a complete conversation for export. */
-export async function readSaved({ id, title }: ConversationPart): Promise<SavedConversation> {
+export async function readForExport({ id, title }: ConversationPart): Promise<ExportedConversation> {
   const messages: Pick<ChatMessage, 'role' | 'content' | 'timestamp'>[] = []
   const said: string[] = []
   const makers: Pick<ChatMessage, 'generatedFiles'>[] = []
@@ -34,7 +34,7 @@ export async function readSaved({ id, title }: ConversationPart): Promise<SavedC
     if (task) tasks.unshift({ files: task.files, fileChanges: task.fileChanges })
   }
   return {
-    name: savedName(title),
+    name: exportFileName(title),
     markdown: [headOf({ id, title, count: said.length }), ...said, ''].join(RULE),
     json: JSON.stringify({ id, title, messages }, null, 2),
     files: createdFiles({ messages: makers, tasks, artifacts: artifactsOf(id), placeNow: artifactPlaces() }),
@@ -85,7 +85,7 @@ function createPause(): () => Promise<void> | undefined {
 }
 
 /** Returns a file name from the title and the time, so that earlier exports aren't replaced. */
-export const savedName = (title: string, now = new Date()): string =>
+export const exportFileName = (title: string, now = new Date()): string =>
   `${toFileName(title, 50) || 'untitled'}_${now.toISOString().replace(/[:.]/g, '-').slice(0, 19)}`
 
 const RULE = '\n\n---\n\n'

@@ -9,11 +9,11 @@ beforeEach(() => {
 
 it('keeps the drafts of other windows', async () => {
   vi.useFakeTimers()
-  const { keepDrafts, keptDrafts } = await import('./keptDrafts')
+  const { storeDrafts, storedDrafts } = await import('./storedDrafts')
   const { setSetting } = await import('../../../storage/settingsDb')
-  keepDrafts({ mine: () => '早上好', sent: () => '' })
+  storeDrafts({ mine: () => '早上好', sent: () => '' })
   setSetting('quorvel_drafts:anonymous', JSON.stringify({ theirs: '晚上好', sent: '去吧' }))
   vi.runAllTimers()
-  expect(keptDrafts()).toEqual({ mine: '早上好', theirs: '晚上好' })
+  expect(storedDrafts()).toEqual({ mine: '早上好', theirs: '晚上好' })
   vi.useRealTimers()
 })

@@ -5,7 +5,7 @@ import { unansweredTask } from '../../../../stores/tasks/readTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 
 /** Marks tasks as ended that were running when the program was closed. Loading such a task is enough. */
-export async function settleInterrupted(): Promise<void> {
+export async function markInterruptedTasks(): Promise<void> {
   const { summaries } = useConversationStore.getState()
   for (const { id, taskStatus } of summaries ?? []) {
     if (taskStatus === undefined || isOver({ status: taskStatus })) continue

@@ -10,7 +10,7 @@ export interface TeamChoice {
 }
 
 /** Returns a function that sends a task request to these roles, which work one after another. */
-export const asTeam = (team: TeamChoice) => async (request: TaskRequest) => {
+export const executeAsTeam = (team: TeamChoice) => async (request: TaskRequest) => {
   const { customRoles } = useTeamRunSettings.getState()
   const answer = await hostApi.agent.teamExecute({ ...request, ...team, customRoles })
   if (!answer.success) return answer

@@ -16,7 +16,7 @@ const descriptiveArgs = [
  * Returns what a tool call is about: a file, a command, an address, or a search text and its folder. Paths in the
  * task's folder are shown relative to it.
  */
-export function callObject(args: Record<string, unknown>, folder = ''): string {
+export function describeCallTarget(args: Record<string, unknown>, folder = ''): string {
   const textOf = (name: string) => (typeof args[name] === 'string' ? args[name] : '')
   const name = descriptiveArgs.find(textOf) ?? ''
   const text = textOf(name)

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { callObject } from './callObject'
+import { describeCallTarget } from './describeCallTarget'
 
 it.each([
   [{ path: '/work/shop/src/a.ts' }, 'src/a.ts'],
@@ -9,6 +9,6 @@ it.each([
   [{ pattern: 'price', path: '/work/shop/src' }, '"price" in src'],
   [{ command: 'ls', path: '/work/shop' }, 'ls'],
   [{ count: 1 }, ''],
-])('%j is about %j', (args, object) => {
-  expect(callObject(args, '/work/shop')).toBe(object)
+])('describes a call with the arguments %j as %j', (args, object) => {
+  expect(describeCallTarget(args, '/work/shop')).toBe(object)
 })

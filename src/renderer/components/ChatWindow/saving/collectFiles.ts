@@ -3,7 +3,7 @@ import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { isInOutputFolder } from '../../../fileTypes/paths'
 import { transferToFolder, type Way } from '../../Documents/transferToFolder'
 import type { CreatedFile } from '../sidePanel/artifacts/createdFiles'
-import { canBeMoved } from './askHow'
+import { canBeMoved } from './askTransferMode'
 
 interface Problem {
   path: string
@@ -14,15 +14,15 @@ interface Problem {
  * Copies or moves the files that a conversation has created into its folder. Returns a message for the user about
  * problems.
  */
-export async function gatherFiles(
+export async function collectFiles(
   files: readonly CreatedFile[],
   { path: folder, name }: Workspace,
   way: Way,
 ): Promise<string> {
-  const documents = await bringDocuments(files.filter(isIndependent), folder, way)
+  const documents = await transferDocuments(files.filter(isIndependent), folder, way)
   const parts = files.filter((file) => !isIndependent(file)).map(({ path }) => path)
-  const finished = await bringParts(parts.filter(isInOutputFolder), folder)
-  const project = await bringParts(
+  const finished = await transferProjectFiles(parts.filter(isInOutputFolder), folder)
+  const project = await transferProjectFiles(
     parts.filter((path) => !isInOutputFolder(path)),
     folder,
   )
@@ -45,7 +45,7 @@ export async function gatherFiles(
 /** Returns whether a file can be copied alone. Other files may depend on each other, as a web page on its images. */
 const isIndependent = (file: CreatedFile): boolean => canBeMoved(file) || /\.docx$/i.test(file.name)
 
-async function bringDocuments(files: CreatedFile[], folder: string, way: Way) {
+async function transferDocuments(files: CreatedFile[], folder: string, way: Way) {
   const failed: Problem[] = []
   let [moved, kept] = [0, 0]
   for (const file of files) {
@@ -57,7 +57,7 @@ async function bringDocuments(files: CreatedFile[], folder: string, way: Way) {
   return { failed, moved, kept }
 }
 
-async function bringParts(
+async function transferProjectFiles(
   paths: string[],
   folder: string,
 ): Promise<{ failed: Problem[]; ownFolder?: string }> {

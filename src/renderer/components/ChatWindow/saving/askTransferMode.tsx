@@ -9,7 +9,7 @@ import './saving.css'
 export const canBeMoved = ({ path, isWork }: CreatedFile): boolean => !isWork && isInOutputFolder(path)
 
 /** Asks the user how to get files from elsewhere into the folder: by copying, by moving, or not at all. */
-export function askHow(files: CreatedFile[], { name }: Workspace): Promise<Way | 'leave' | null> {
+export function askTransferMode(files: CreatedFile[], { name }: Workspace): Promise<Way | 'leave' | null> {
   const movable = files.filter(canBeMoved)
   const others = files.filter((file) => !canBeMoved(file))
   return askToChoose<Way | 'leave'>({

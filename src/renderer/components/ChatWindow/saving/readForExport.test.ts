@@ -14,9 +14,9 @@ it.each([
   ['报告: a/b\n第二行?', '报告_ a_b_第二行_'],
   ['字'.repeat(60), '字'.repeat(50)],
   [' . ', 'untitled'],
-])('a conversation called %j is saved as %j with its time', async (title, name) => {
-  const { savedName } = await import('./readSaved')
-  expect(savedName(title, now)).toBe(`${name}_2026-01-02T03-04-05`)
+])('the title %j becomes the file name %j with the time', async (title, name) => {
+  const { exportFileName } = await import('./readForExport')
+  expect(exportFileName(title, now)).toBe(`${name}_2026-01-02T03-04-05`)
 })
 
 const message = (fields: Partial<ChatMessage>) =>
@@ -29,13 +29,13 @@ it.each([
   [message({ content: '一半', thinking: '想', isStopped: true }), '一半\n\n> **已停止**'],
   [message({ content: toolCallExample }), toolCallExample],
   [message({ error: '没有网络' }), '> **请求失败** 没有网络'],
-])('a message is saved as it was seen: %#', async (message, text) => {
+])('saves a message as it was shown: %#', async (message, text) => {
   const { shownText } = await import('./shownText')
   expect(shownText(message)).toBe(text)
 })
 
 it('closes an unfinished code block', async () => {
-  const { toMarkdown } = await import('./readSaved')
+  const { toMarkdown } = await import('./readForExport')
   const text = toMarkdown({ role: 'assistant', content: '```js\nlet a' })
   expect(text).toBe('### 🤖 **Quorvel**\n\n```js\nlet a\n```')
 })

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { TaskFileChange } from '../../../stores/tasks/agentTask'
 import { createdFiles } from '../sidePanel/artifacts/createdFiles'
-import { canBeMoved } from './askHow'
+import { canBeMoved } from './askTransferMode'
 
 vi.mock('../../controls/overlays/ask')
 
