@@ -43,8 +43,8 @@ export async function clearMemoriesByCategory(category: string): Promise<void> {
 /** Returns the user's memories, cached for five minutes. If the request fails, the last ones are returned. */
 export async function getCachedMemories(force = false): Promise<MemoryItem[]> {
   if (!force && cache && Date.now() - cache.at < CACHE_MS) return cache.memories
-  const answer = await listMemories().catch(() => null)
-  if (answer) cache = { at: Date.now(), memories: answer.memories ?? [] }
+  const response = await listMemories().catch(() => null)
+  if (response) cache = { at: Date.now(), memories: response.memories ?? [] }
   return cache?.memories ?? []
 }
 

@@ -94,11 +94,11 @@ async function obtainToken(): Promise<string> {
 async function confirmStoredToken(): Promise<string | null> {
   const token = getProtected(DEVICE_TOKEN)
   if (!token) return null
-  const answer = await fetch(API_ENDPOINTS.auth.me, {
+  const response = await fetch(API_ENDPOINTS.auth.me, {
     headers: { Authorization: `Bearer ${token}`, ...clientKeyHeader },
     signal: AbortSignal.timeout(CHECK_LIMIT_MS),
   }).catch(() => null)
-  if (answer?.ok) return token
+  if (response?.ok) return token
   void removeProtected(DEVICE_TOKEN)
   return null
 }

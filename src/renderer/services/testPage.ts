@@ -70,9 +70,9 @@ export function createTestPage(stored: Record<string, string> = {}, plain: Recor
     }
     requests.push(request)
     const route = routes.get(`${request.method} ${request.url}`) ?? refused(404)
-    const answer = typeof route === 'function' ? await route(request) : route
-    if (answer instanceof Error) throw answer
-    return new Response(answer.stream ?? JSON.stringify(answer.body), { status: answer.status ?? 200 })
+    const reply = typeof route === 'function' ? await route(request) : route
+    if (reply instanceof Error) throw reply
+    return new Response(reply.stream ?? JSON.stringify(reply.body), { status: reply.status ?? 200 })
   })
 
   return {

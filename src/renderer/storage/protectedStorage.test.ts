@@ -25,14 +25,14 @@ it('reads synchronously after loading, and reports the changes of all windows', 
 
 it('starts without the stored entries, and keeps changes made before they arrive', async () => {
   const page = createTestPage({ kept: 'old', removed: 'old', set: 'old' })
-  let answer = (_entries: Record<string, string>) => {}
-  page.hostApi.protectedStorage.getAll.mockReturnValue(new Promise((resolve) => (answer = resolve)))
+  let resolveEntries = (_entries: Record<string, string>) => {}
+  page.hostApi.protectedStorage.getAll.mockReturnValue(new Promise((resolve) => (resolveEntries = resolve)))
   const { storage } = await loadServices()
 
   expect(storage.isProtectedStorageRead()).toBe(false)
   void storage.setProtected('set', 'new')
   void storage.removeProtected('removed')
-  answer({ kept: 'old', removed: 'old', set: 'old' })
+  resolveEntries({ kept: 'old', removed: 'old', set: 'old' })
   await storage.readProtectedStorage()
 
   expect(['kept', 'removed', 'set'].map(storage.getProtected)).toEqual(['old', null, 'new'])

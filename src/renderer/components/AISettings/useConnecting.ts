@@ -38,13 +38,13 @@ export function useConnecting(connection: Connection, onStored: () => void) {
       return tell(missing)
     }
     setTesting(true)
-    const answer = await hostApi.models
+    const result = await hostApi.models
       .testConnection({ provider, baseUrl: address, apiKey, model })
       .catch(failure)
     if (!isOpen.current) return // the dialog was closed
     setTesting(false)
-    if (answer.success) store({ endpoint: answer.data.baseUrl, provider: answer.data.provider })
-    else tell(answer)
+    if (result.success) store({ endpoint: result.data.baseUrl, provider: result.data.provider })
+    else tell(result)
   }
   const goOn = useEffectEvent(test)
   useEffect(() => {

@@ -99,8 +99,8 @@ function firstDraft({ endpoint }: AiConfig, wish?: ConnectionRequest): Draft {
 function useDetectedConnections(setDraft: Dispatch<SetStateAction<Draft>>): DetectedConnection[] {
   const [connections, setConnections] = useState<DetectedConnection[]>([])
   useEffect(() => {
-    void hostApi.models.detectConnections().then((answer) => {
-      const found = answer.success ? answer.data : []
+    void hostApi.models.detectConnections().then((result) => {
+      const found = result.success ? result.data : []
       setConnections(found)
       setDraft((draft) => {
         const isEmpty = !draft.address && Object.keys(draft.keys).length === 0

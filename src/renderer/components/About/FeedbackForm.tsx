@@ -20,8 +20,8 @@ export function FeedbackForm() {
     return '已复制，可以发给为你安装 Quorvel 的人'
   }
   const send = async () => {
-    const answer = await sendFeedback(text.trim(), contact.trim())
-    if (!answer.success) throw new Error(`没有提交成功：${answer.error}`)
+    const result = await sendFeedback(text.trim(), contact.trim())
+    if (!result.success) throw new Error(`没有提交成功：${result.error}`)
     setText('')
     setContact('')
     return '✅ 已提交，感谢你的反馈！'

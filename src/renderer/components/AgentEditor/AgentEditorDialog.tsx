@@ -29,9 +29,9 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
     event.preventDefault()
     if (!form.name.trim()) return showToast('请输入智能体名称')
     setSaving(true)
-    const answer = await saveAgent(fieldsOf(form), agent?.id)
+    const result = await saveAgent(fieldsOf(form), agent?.id)
     setSaving(false)
-    if (!answer.success) return showToast(`保存失败：${answer.error || '未知错误'}`)
+    if (!result.success) return showToast(`保存失败：${result.error || '未知错误'}`)
     showToast(agent ? '智能体已更新' : '智能体已创建')
     leave()
   }

@@ -16,7 +16,7 @@ export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoicePr
   /** The tools that are available now. They change with MCP servers and plugins. */
   const [listed, setListed] = useState<ToolListEntry[]>([])
   useEffect(() => {
-    void hostApi.tools.list().then((answer) => answer.success && setListed(answer.data))
+    void hostApi.tools.list().then((result) => result.success && setListed(result.data))
   }, [])
   const tools = listed.filter(({ isAlwaysOffered }) => !isAlwaysOffered)
   const names = tools.map(({ name }) => name)

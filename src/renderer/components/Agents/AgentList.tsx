@@ -125,8 +125,8 @@ const About = ({ count }: { count: number }) => (
 )
 
 async function openFileOf({ id }: AgentDefinition, open: (fileName: string) => void): Promise<void> {
-  const answer = await hostApi.agentFiles.ensure(id).catch(failure)
-  if (!answer.success) return showToast(answer.error || '无法在代码编辑器中打开该智能体')
-  if (answer.warning) showToast(answer.warning)
-  open(answer.fileName)
+  const result = await hostApi.agentFiles.ensure(id).catch(failure)
+  if (!result.success) return showToast(result.error || '无法在代码编辑器中打开该智能体')
+  if (result.warning) showToast(result.warning)
+  open(result.fileName)
 }

@@ -33,13 +33,13 @@ it('signs in only once, even if further events arrive', async () => {
 })
 
 it('cancels a QR code that arrives after the user has left', async () => {
-  let answer: (reply: unknown) => void = () => {}
-  page.hostApi.wechat.beginLogin.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  let resolveLogin: (reply: unknown) => void = () => {}
+  page.hostApi.wechat.beginLogin.mockReturnValueOnce(new Promise((resolve) => (resolveLogin = resolve)))
   const { signIn, phase, onLoginSuccess } = await open()
   await vi.waitFor(() => expect(page.hostApi.wechat.beginLogin).toHaveBeenCalled())
   signIn.leave()
   page.hostApi.wechat.cancel.mockClear()
-  answer({ success: true, data: { qrUrl: 'https://qr.test/late' } })
+  resolveLogin({ success: true, data: { qrUrl: 'https://qr.test/late' } })
 
   await vi.waitFor(() => expect(page.hostApi.wechat.cancel).toHaveBeenCalled())
   page.reportWechat({ status: 'confirmed', token: 't', account })

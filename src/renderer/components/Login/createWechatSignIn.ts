@@ -41,17 +41,17 @@ export function createWechatSignIn(page: {
 
   const fetchCode = async (isCurrent: () => boolean) => {
     if (!isCurrent()) return
-    const answer = await startWechatLogin({ onEvent: (event) => isCurrent() && follow(event) })
-    if (isCurrent()) showCode(answer)
+    const result = await startWechatLogin({ onEvent: (event) => isCurrent() && follow(event) })
+    if (isCurrent()) showCode(result)
     else await cancelWechatLogin()
   }
 
-  const showCode = (answer: WechatLoginStart) => {
-    if (answer.mode === 'unavailable')
+  const showCode = (result: WechatLoginStart) => {
+    if (result.mode === 'unavailable')
       return store.setState({ ...STARTING, phase: 'unavailable', tip: '' }, true)
-    loginMode = answer.loginMode
-    if (answer.qrUrl && !isForeignPage(answer.qrUrl)) return fail('二维码地址无效，请联系管理员', '')
-    const { qrImageUrl: imageUrl, qrUrl, simulated: isSimulated } = answer
+    loginMode = result.loginMode
+    if (result.qrUrl && !isForeignPage(result.qrUrl)) return fail('二维码地址无效，请联系管理员', '')
+    const { qrImageUrl: imageUrl, qrUrl, simulated: isSimulated } = result
     const tip = isSimulated
       ? '开发调试模式：点击二维码区域内的「模拟扫码并登录」'
       : wechatLoginHint(loginMode)

@@ -32,11 +32,11 @@ export function createWorkerClient<Asked, Told>(start: () => Worker): (asked: As
 }
 
 /** Handles requests inside the worker, one after another. */
-export function handleWorkerRequests<Asked, Told>(answer: (asked: Asked) => Promise<Told>): void {
+export function handleWorkerRequests<Asked, Told>(handle: (asked: Asked) => Promise<Told>): void {
   let before: Promise<unknown> = Promise.resolve()
   addEventListener('message', ({ data: { id, asked } }: MessageEvent<Question<Asked>>) => {
     before = before
-      .then(() => answer(asked))
+      .then(() => handle(asked))
       .then(
         (told) => postMessage({ id, told } satisfies Answer<Told>),
         (error: unknown) =>

@@ -59,7 +59,7 @@ export function useMemories() {
 export function useLessons() {
   const listing = useListing<Lesson>(() =>
     hostApi.memory.listLessons(currentUserKey()).then(
-      (answer) => (answer.success ? answer.data : undefined),
+      (result) => (result.success ? result.data : undefined),
       () => undefined,
     ),
   )
@@ -70,9 +70,9 @@ export function useLessons() {
     reload,
     /** Returns the number of deleted lessons; undefined if that failed. */
     async remove(ids: string[]): Promise<number | undefined> {
-      const answer = await hostApi.memory.deleteLessons(ids).catch(() => undefined)
+      const result = await hostApi.memory.deleteLessons(ids).catch(() => undefined)
       await reload()
-      return answer?.success ? answer.data.removed : undefined
+      return result?.success ? result.data.removed : undefined
     },
   }
 }

@@ -19,10 +19,10 @@ export function useMarket(query: string, registry: string): Market {
     const begin = async () => {
       if (!text) return setMarket({ state: 'idle' })
       setMarket({ state: 'searching' })
-      const answer = await hostApi.plugin.searchNpm(text, registry).catch(failure)
+      const result = await hostApi.plugin.searchNpm(text, registry).catch(failure)
       if (isOvertaken) return
-      if (answer.success) setMarket({ state: 'found', results: answer.results })
-      else setMarket({ state: 'failed', error: answer.error })
+      if (result.success) setMarket({ state: 'found', results: result.results })
+      else setMarket({ state: 'failed', error: result.error })
     }
     const timer = setTimeout(begin, PAUSE_MS)
     return () => {

@@ -12,9 +12,9 @@ export function usePlugins() {
 
   /** Reads the list. Returns an error message, or "" if there is none. */
   const read = () =>
-    hostApi.plugin.list().then((answer) => {
-      if (!answer.success) return answer.error || '加载插件列表失败'
-      setPlugins(answer.plugins.map(readPlugin))
+    hostApi.plugin.list().then((result) => {
+      if (!result.success) return result.error || '加载插件列表失败'
+      setPlugins(result.plugins.map(readPlugin))
       return ''
     }, messageOf)
   const load = () =>
@@ -44,8 +44,8 @@ export function usePlugins() {
     },
     activate: (id: string) =>
       act(async () => {
-        const answer = await hostApi.plugin.activate(id)
-        return answer.success ? undefined : `激活 "${id}" 失败：${answer.error}`
+        const result = await hostApi.plugin.activate(id)
+        return result.success ? undefined : `激活 "${id}" 失败：${result.error}`
       }),
     deactivate: (id: string) =>
       act(async () => {
@@ -55,17 +55,17 @@ export function usePlugins() {
     async uninstall(id: string) {
       if (!(await askIfSure('卸载插件', '卸载', `确定要卸载插件 "${id}" 吗？`))) return
       await act(async () => {
-        const answer = await hostApi.plugin.uninstall(id)
-        return answer.success ? undefined : answer.error || '卸载失败'
+        const result = await hostApi.plugin.uninstall(id)
+        return result.success ? undefined : result.error || '卸载失败'
       })
     },
     /** Installs a package. Returns whether that worked. If the user declined, no error is shown. */
     async install(packageName: string, registry: string) {
       setInstalling(true)
       const isThere = await act(async () => {
-        const answer = await hostApi.plugin.installNpm(packageName, registry)
-        if (answer.success) return undefined
-        return answer.isDeclined ? '' : answer.error || 'npm 安装失败'
+        const result = await hostApi.plugin.installNpm(packageName, registry)
+        if (result.success) return undefined
+        return result.isDeclined ? '' : result.error || 'npm 安装失败'
       })
       setInstalling(false)
       return isThere

@@ -16,10 +16,10 @@ export function ImportDialog({ project, onImported, onClose }: ImportDialogProps
   const [source, setSource] = useState('')
   const { isBusy, notice, run } = useAction()
   const bring = async () => {
-    const answer = await hostApi.skills.import(source, project)
-    if (!answer.success) throw new Error(answer.error)
+    const result = await hostApi.skills.import(source, project)
+    if (!result.success) throw new Error(result.error)
     onImported()
-    showToast(`技能导入成功：${answer.data.join('、')}`)
+    showToast(`技能导入成功：${result.data.join('、')}`)
     onClose()
     return ''
   }

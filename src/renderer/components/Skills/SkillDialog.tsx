@@ -18,7 +18,7 @@ export function SkillDialog({ skill, project, actions, onClose }: SkillDialogPro
   const { slug, name, description, source, category, tags, version, size } = skill
   const [guide, setGuide] = useState('')
   useEffect(() => {
-    void hostApi.skills.getMd(slug, project).then((answer) => answer.success && setGuide(answer.data))
+    void hostApi.skills.getMd(slug, project).then((result) => result.success && setGuide(result.data))
   }, [slug, project])
   return (
     <Dialog

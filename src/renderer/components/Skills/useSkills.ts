@@ -18,15 +18,15 @@ export function useSkills(project?: string) {
     return () => removeEventListener('focus', reload)
   }, [reload])
   useEffect(() => {
-    void hostApi.skills.getState().then((answer) => answer.success && setAutoUse(answer.data.autoUse))
+    void hostApi.skills.getState().then((result) => result.success && setAutoUse(result.data.autoUse))
   }, [])
 
   /** Shows the result of an action and loads the list again. */
   const run = async (action: Promise<{ success: true } | Failure>, done: string, failed: string) => {
-    const answer = await action.catch(failure)
-    showToast(answer.success ? done : `${failed}: ${answer.error}`)
-    if (answer.success) reload()
-    return answer.success
+    const result = await action.catch(failure)
+    showToast(result.success ? done : `${failed}: ${result.error}`)
+    if (result.success) reload()
+    return result.success
   }
   return {
     /** Undefined until the list has been read. */
@@ -62,9 +62,9 @@ export function useSkills(project?: string) {
 }
 
 async function listSkills(project?: string): Promise<SkillListEntry[]> {
-  const answer = await hostApi.skills.list(project)
-  if (answer.success) return answer.data
-  showToast(`技能列表加载失败: ${answer.error}`)
+  const result = await hostApi.skills.list(project)
+  if (result.success) return result.data
+  showToast(`技能列表加载失败: ${result.error}`)
   return []
 }
 

@@ -27,8 +27,8 @@ export async function askCloudService(
     // Other services store the conversation themselves.
     earlier: isServiceInProgram() ? messages.slice(0, at) : undefined,
   }
-  const answer = new HostedChatSocket(socket, { token, query, options })
-  return orAborted(answer.whole, signal, () => closeSocket(socket, 3001, 'Aborted by client'))
+  const chat = new HostedChatSocket(socket, { token, query, options })
+  return orAborted(chat.whole, signal, () => closeSocket(socket, 3001, 'Aborted by client'))
 }
 
 interface Asked {

@@ -1,10 +1,10 @@
 /** Returns the result of a promise. If the signal is aborted first, calls `stop` and rejects. */
 export async function orAborted<Answer>(
-  answer: Promise<Answer>,
+  result: Promise<Answer>,
   signal: AbortSignal | undefined,
   stop: () => void,
 ): Promise<Answer> {
-  if (!signal) return answer
+  if (!signal) return result
   const over = new AbortController()
   const stopped = new Promise<never>((_, reject) => {
     const end = () => {
@@ -14,5 +14,5 @@ export async function orAborted<Answer>(
     if (signal.aborted) end()
     else signal.addEventListener('abort', end, { signal: over.signal })
   })
-  return Promise.race([answer, stopped]).finally(() => over.abort())
+  return Promise.race([result, stopped]).finally(() => over.abort())
 }

@@ -39,7 +39,7 @@ export async function startWechatLogin({ onEvent }: { onEvent: Report }): Promis
   unsubscribe = drop
   const [config, start] = await Promise.all([
     wechat.getConfig().then(
-      (answer) => (answer.success ? answer.data : null),
+      (result) => (result.success ? result.data : null),
       () => null,
     ),
     wechat.beginLogin().catch((error: unknown) => ({

@@ -21,9 +21,9 @@ export const agentById = (id?: string): AgentDefinition | undefined =>
 export const useAgent = (id?: string): AgentDefinition | undefined => useCustomAgents(() => agentById(id))
 
 export async function loadAgents(): Promise<void> {
-  const answer = await hostApi.agentManager.list().catch(failure)
-  if (!answer.success) return setState({ isKnown: true, problem: answer.error || '加载智能体列表失败' })
-  setState({ agents: answer.agents, isKnown: true, problem: undefined })
+  const result = await hostApi.agentManager.list().catch(failure)
+  if (!result.success) return setState({ isKnown: true, problem: result.error || '加载智能体列表失败' })
+  setState({ agents: result.agents, isKnown: true, problem: undefined })
 }
 
 /**

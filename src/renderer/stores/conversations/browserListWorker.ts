@@ -2,13 +2,13 @@ import { BrowserList } from './BrowserList'
 import type { WorkerAnswer, WorkerCall } from './browserListClient'
 
 const list = new BrowserList()
-const answer = (message: WorkerAnswer) => (self as unknown as Worker).postMessage(message)
+const sendResult = (message: WorkerAnswer) => (self as unknown as Worker).postMessage(message)
 
 self.addEventListener('message', ({ data: { id, method, args } }: MessageEvent<WorkerCall>) => {
   const run = list[method] as (...args: unknown[]) => unknown
   const running = Promise.resolve().then(() => run.apply(list, args))
   running.then(
-    (value) => answer({ id, value }),
-    (error: unknown) => answer({ id, failure: String(error) }),
+    (value) => sendResult({ id, value }),
+    (error: unknown) => sendResult({ id, failure: String(error) }),
   )
 })

@@ -42,7 +42,7 @@ afterEach(() => {
 function startProgram(): void {
   const records = new ConversationRecords(new RecordStore(folder))
   void records.setListener({ onStored() {}, onDeleted: async () => {} })
-  const answer =
+  const respondWith =
     <Args extends unknown[], Value>(run: (...args: Args) => Promise<Value>) =>
     async (...args: Args) => {
       if (diskProblem) throw diskProblem
@@ -50,12 +50,12 @@ function startProgram(): void {
     }
   vi.stubGlobal('hostApi', {
     conversations: {
-      list: answer((userId: string) => records.list(userId)),
-      read: answer((userId: string, id: string) => records.read(userId, id)),
-      readPart: answer((...args: Parameters<typeof records.readPart>) => records.readPart(...args)),
-      change: answer((...args: Parameters<typeof records.change>) => records.change(...args)),
-      takeOver: answer((...args: Parameters<typeof records.takeOver>) => records.takeOver(...args)),
-      delete: answer((...args: Parameters<typeof records.delete>) => records.delete(...args)),
+      list: respondWith((userId: string) => records.list(userId)),
+      read: respondWith((userId: string, id: string) => records.read(userId, id)),
+      readPart: respondWith((...args: Parameters<typeof records.readPart>) => records.readPart(...args)),
+      change: respondWith((...args: Parameters<typeof records.change>) => records.change(...args)),
+      takeOver: respondWith((...args: Parameters<typeof records.takeOver>) => records.takeOver(...args)),
+      delete: respondWith((...args: Parameters<typeof records.delete>) => records.delete(...args)),
     },
   })
 }

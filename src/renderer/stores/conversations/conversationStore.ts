@@ -231,13 +231,13 @@ async function store(conversation: ConversationPart): Promise<void> {
   const userKey = ownerOf(id)
   const change = changeOf(stored.get(id), conversation)
   void browserList.change(userKey, change).catch(() => {}) // the next start repairs the browser's list
-  let answer = await hostApi.conversations.change(userKey, change)
-  if (answer === 'incomplete')
-    answer = await hostApi.conversations.change(
+  let result = await hostApi.conversations.change(userKey, change)
+  if (result === 'incomplete')
+    result = await hostApi.conversations.change(
       userKey,
       changeOf(undefined, await withAllKept(userKey, conversation)),
     )
-  if (answer === 'deleted') return forget([id])
+  if (result === 'deleted') return forget([id])
   onlyInBrowser.delete(id)
   stored.set(id, conversation)
   notifyWindows({ userKey, changed: toConversationSummary(conversation) })

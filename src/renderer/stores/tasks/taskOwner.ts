@@ -13,11 +13,11 @@ export const isKeptElsewhere = (id: string): boolean => elsewhere.has(id)
  */
 export function claimTask(id: string, hasMoved = false): Promise<boolean> {
   if (releases.has(id)) return Promise.resolve(true)
-  return new Promise((answer) => {
+  return new Promise((resolve) => {
     const hold = (lock: Lock | null) => {
       if (lock) elsewhere.delete(id)
       else elsewhere.add(id)
-      answer(lock !== null)
+      resolve(lock !== null)
       return lock && new Promise<void>((release) => releases.set(id, release))
     }
     const way = hasMoved ? { steal: true } : { ifAvailable: true }

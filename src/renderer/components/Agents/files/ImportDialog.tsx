@@ -16,9 +16,9 @@ export function ImportDialog({ onClose }: { onClose(): void }) {
   const agents = useCustomAgents(({ agents }) => agents)
   const [problem, setProblem] = useState('')
   const importAgent = async ({ id }: AgentDefinition) => {
-    const answer = await hostApi.agentFiles.import(id).catch(failure)
-    if (!answer.success) return setProblem(`导入失败: ${answer.error}`)
-    const { fileName, warning } = answer
+    const result = await hostApi.agentFiles.import(id).catch(failure)
+    if (!result.success) return setProblem(`导入失败: ${result.error}`)
+    const { fileName, warning } = result
     if (warning) return setProblem(warning)
     onClose()
     await Promise.all([loadFiles(), openFile(fileName)])

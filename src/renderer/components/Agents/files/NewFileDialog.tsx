@@ -13,10 +13,10 @@ export function NewFileDialog({ onClose }: { onClose(): void }) {
   const create = async (event: FormEvent) => {
     event.preventDefault()
     if (!name.trim()) return
-    const answer = await hostApi.agentFiles.create(name.trim()).catch(failure)
-    if (!answer.success) return setProblem(`创建失败: ${answer.error}`)
+    const result = await hostApi.agentFiles.create(name.trim()).catch(failure)
+    if (!result.success) return setProblem(`创建失败: ${result.error}`)
     onClose()
-    await Promise.all([loadFiles(), openFile(answer.fileName)])
+    await Promise.all([loadFiles(), openFile(result.fileName)])
     tell('已创建新文件')
   }
   return (

@@ -23,9 +23,9 @@ const valuesOf: Readonly<Record<string, () => Offer[] | Promise<Offer[]>>> = {
 
 /** Suggests all tools that are available now. */
 async function tools(): Promise<Offer[]> {
-  const answer = await hostApi.tools.list()
-  if (!answer.success) return []
-  return answer.data.map(({ name, description }) => ({
+  const result = await hostApi.tools.list()
+  if (!result.success) return []
+  return result.data.map(({ name, description }) => ({
     label: name,
     detail: '工具',
     documentation: description,

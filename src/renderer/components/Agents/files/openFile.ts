@@ -28,11 +28,11 @@ export async function openFile(fileName: string): Promise<void> {
   const isOpen = useAgentFiles.getState().open?.fileName === fileName
   useAgentFiles.setState({ isBusy: !isOpen })
   if (isOpen) return
-  const answer = await hostApi.agentFiles.read(fileName).catch(failure)
+  const result = await hostApi.agentFiles.read(fileName).catch(failure)
   if (wanted !== fileName) return
   stopReading()
-  if (!answer.success) return tell(`读取失败: ${answer.error}`)
-  if (await closeFile()) show(fileName, answer)
+  if (!result.success) return tell(`读取失败: ${result.error}`)
+  if (await closeFile()) show(fileName, result)
 }
 
 function stopReading(): void {
@@ -107,11 +107,11 @@ async function save(): Promise<boolean> {
   const { fileName, model } = open
   const sent = model.getAlternativeVersionId()
   useAgentFiles.setState({ isBusy: true })
-  const answer = await hostApi.agentFiles.save(fileName, model.getValue(undefined, true)).catch(failure)
+  const result = await hostApi.agentFiles.save(fileName, model.getValue(undefined, true)).catch(failure)
   useAgentFiles.setState({ isBusy: false })
-  if (!answer.success) {
-    tell(`保存失败: ${answer.error}`)
-    showToast(`❌ 保存失败: ${answer.error}`)
+  if (!result.success) {
+    tell(`保存失败: ${result.error}`)
+    showToast(`❌ 保存失败: ${result.error}`)
     return false
   }
   if (useAgentFiles.getState().open === open) {
@@ -126,8 +126,8 @@ async function save(): Promise<boolean> {
 }
 
 export async function deleteFile(file: OpenFile): Promise<void> {
-  const answer = await hostApi.agentFiles.delete(file.fileName).catch(failure)
-  if (!answer.success) return tell(`删除失败: ${answer.error}`)
+  const result = await hostApi.agentFiles.delete(file.fileName).catch(failure)
+  if (!result.success) return tell(`删除失败: ${result.error}`)
   if (useAgentFiles.getState().open === file) dropFile()
   tell('已删除文件')
   await loadFiles()

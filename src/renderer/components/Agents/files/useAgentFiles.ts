@@ -39,7 +39,7 @@ export const useAgentFiles = create<AgentFiles>()(() => ({
 export const tell = (statusText: string): void => useAgentFiles.setState({ statusText })
 
 export async function loadFiles(): Promise<void> {
-  const answer = await hostApi.agentFiles.list().catch(failure)
-  if (answer.success) return useAgentFiles.setState({ files: answer.files, agentsDir: answer.agentsDir })
-  useAgentFiles.setState(({ files = null }) => ({ files, statusText: `读取失败: ${answer.error}` }))
+  const result = await hostApi.agentFiles.list().catch(failure)
+  if (result.success) return useAgentFiles.setState({ files: result.files, agentsDir: result.agentsDir })
+  useAgentFiles.setState(({ files = null }) => ({ files, statusText: `读取失败: ${result.error}` }))
 }

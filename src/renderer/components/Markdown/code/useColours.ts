@@ -50,9 +50,9 @@ export function useColours(question: ColourRequest): Run[] {
         asked = wanted.current!
         const runs = await colour(asked).catch(() => []) // the code keeps its current colours
         if (runs.length === 0) continue
-        const answer = { text: asked.text, runs }
-        setColoured(answer)
-        keepLatest(latest, keyOf(asked), answer, MAX_KEPT)
+        const result = { text: asked.text, runs }
+        setColoured(result)
+        keepLatest(latest, keyOf(asked), result, MAX_KEPT)
       }
       isAsking.current = false
     })()

@@ -12,9 +12,9 @@ type Start = Awaited<ReturnType<DebugApi['start']>>
 
 let sendState: (event: DebugStateEvent) => void
 let sendBound: (event: { sessionId: string; filePath: string; line: number }) => void
-const starts: ((answer: Start) => void)[] = []
+const starts: ((resolve: Start) => void)[] = []
 const debug = {
-  start: vi.fn(() => new Promise<Start>((answer) => starts.push(answer))),
+  start: vi.fn(() => new Promise<Start>((resolve) => starts.push(resolve))),
   stop: vi.fn(async () => ({ success: true })),
   setBreakpoints: vi.fn<(...args: Parameters<DebugApi['setBreakpoints']>) => Promise<{ isBound: boolean }[]>>(
     async () => [],

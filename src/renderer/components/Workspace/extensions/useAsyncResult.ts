@@ -9,7 +9,7 @@ export function useAsyncResult<Answer>(question: string, ask: () => Promise<Answ
   const begin = useEffectEvent(ask)
   useEffect(() => {
     let isOvertaken = false
-    void begin().then((answer) => isOvertaken || setLast({ question, answer }))
+    void begin().then((result) => isOvertaken || setLast({ question, answer: result }))
     return () => {
       isOvertaken = true
     }

@@ -11,7 +11,7 @@ type Files = FoundFiles['files']
 export function useFoundFiles(query: string, isWanted: boolean) {
   const folder = useFolder(({ folder }) => folder?.path)
   const [files, setFiles] = useState<Files>()
-  const answer = useRef<Promise<Files>>(undefined)
+  const latest = useRef<Promise<Files>>(undefined)
   useEffect(() => {
     if (!folder || !isWanted) return
     let isNewest = true
@@ -22,7 +22,7 @@ export function useFoundFiles(query: string, isWanted: boolean) {
       if (isReading) setTimeout(() => isNewest && ask(), ASKED_AGAIN_MS)
       return files
     }
-    const ask = () => void (answer.current = find())
+    const ask = () => void (latest.current = find())
     ask()
     return () => void (isNewest = false)
   }, [folder, query, isWanted])
@@ -30,6 +30,6 @@ export function useFoundFiles(query: string, isWanted: boolean) {
     /** Undefined until the first results have arrived. */
     files,
     /** Resolves with the results for the current query. */
-    newest: async () => (await answer.current) ?? [],
+    newest: async () => (await latest.current) ?? [],
   }
 }

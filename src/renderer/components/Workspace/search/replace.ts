@@ -10,10 +10,10 @@ import { runWorkspaceSearch, useSearch, type Found } from './useSearch'
 export async function replaceInOneFile(path: string): Promise<void> {
   await runReplacement(async (options) => {
     if (!(await saveBeforeReplace(path))) return '⚠️ 文件有未保存的改动，没有替换'
-    const answer = await hostApi.workspace.replaceInFile(path, options)
-    if (!answer.success) throw new Error(answer.error)
-    useSearch.setState({ canUndo: answer.replaced })
-    return answer.replaced ? '✅ 替换完成' : '⚠️ 文件已变化，没有可替换的内容'
+    const result = await hostApi.workspace.replaceInFile(path, options)
+    if (!result.success) throw new Error(result.error)
+    useSearch.setState({ canUndo: result.replaced })
+    return result.replaced ? '✅ 替换完成' : '⚠️ 文件已变化，没有可替换的内容'
   })
 }
 
@@ -24,11 +24,11 @@ export async function replaceInAllFiles(): Promise<void> {
   await runReplacement(async (options, folder, paths) => {
     const areSafe = await Promise.all(paths.map(saveBeforeReplace))
     const safe = paths.filter((_, index) => areSafe[index])
-    const answer = await hostApi.workspace.replaceAllFiles(folder, safe, options)
-    if (!answer.success) throw new Error(answer.error)
-    useSearch.setState({ canUndo: answer.replacedCount > 0 })
-    const done = `已替换 ${answer.replacedCount} 个文件`
-    const failed = answer.errorCount + paths.length - safe.length
+    const result = await hostApi.workspace.replaceAllFiles(folder, safe, options)
+    if (!result.success) throw new Error(result.error)
+    useSearch.setState({ canUndo: result.replacedCount > 0 })
+    const done = `已替换 ${result.replacedCount} 个文件`
+    const failed = result.errorCount + paths.length - safe.length
     return failed > 0 ? `⚠️ ${done}，${failed} 个文件失败` : `✅ ${done}`
   })
 }

@@ -20,15 +20,15 @@ export async function cloneRepository(): Promise<Workspace | null> {
     setTimeout(() => isDone || void showProgress(url, cloning), SHORT_MS)
   })
   const cloning = hostApi.git.clone(url).catch(failure)
-  const answer = await cloning
+  const result = await cloning
   isDone = true
   stopListening()
-  if ('canceled' in answer) return null
-  if (!answer.success) {
-    showToast(`❌ 克隆失败: ${answer.error}`)
+  if ('canceled' in result) return null
+  if (!result.success) {
+    showToast(`❌ 克隆失败: ${result.error}`)
     return null
   }
-  const { path, name } = answer
+  const { path, name } = result
   showToast(`✅ 克隆成功: ${name}`)
   await hostApi.workspace.addRecent(path, name)
   return { path, name }

@@ -87,10 +87,10 @@ export async function deleteEntries(entries: EntryRow[]): Promise<void> {
   )
   if (!isSure) return
   const next = entryAfter(entries)
-  const answers = await Promise.all(
+  const results = await Promise.all(
     entries.map(({ path, kind }) => hostApi.workspace.delete(path, kind === 'folder')),
   )
-  for (const answer of answers) if (!answer.success) showFailure('删除失败', answer.error)
+  for (const result of results) if (!result.success) showFailure('删除失败', result.error)
   await refreshFolders(entries.map(({ path }) => parentOf(path)))
   if (next) select(next)
 }

@@ -51,14 +51,14 @@ export async function copyFromOutside(files: FileList, folder: string): Promise<
 export async function transferInto(folder: string, paths: string[], transfer: Transfer): Promise<string[]> {
   const wanted = transfer === 'move' ? paths.filter((path) => parentOf(path) !== folder) : paths
   const taken = await takenNames(folder, wanted)
-  const answer = taken.length > 0 ? await askAboutTakenNames(taken) : 'keep-both'
-  if (!answer) return paths
+  const choice = taken.length > 0 ? await askAboutTakenNames(taken) : 'keep-both'
+  if (!choice) return paths
   const brought: string[] = []
   const left: string[] = []
   for (const path of wanted) {
     const to = pathIn(folder, fileNameOf(path))
     // If two sources have the same name, the second must not replace the first.
-    const replaces = answer === 'replace' && taken.includes(fileNameOf(path)) && !brought.includes(to)
+    const replaces = choice === 'replace' && taken.includes(fileNameOf(path)) && !brought.includes(to)
     const place = replaces ? to : await freePath(to)
     const done = isWithin(path, folder)
       ? { success: false as const, error: `不能把目录放进它自己里面：${fileNameOf(path)}` }

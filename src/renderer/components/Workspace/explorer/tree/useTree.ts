@@ -79,12 +79,12 @@ async function readFolders(folders: string[]): Promise<void> {
   const request = ++requests
   for (const path of paths) lastRequests.set(path, request)
   const { root } = useTree.getState()
-  const answers = await Promise.all(paths.map((path) => hostApi.workspace.listFolder(path, areHiddenShown())))
+  const results = await Promise.all(paths.map((path) => hostApi.workspace.listFolder(path, areHiddenShown())))
   useTree.setState((tree) => {
     if (tree.root !== root) return tree
-    const news = answers
-      .map((answer, at) => [paths[at]!, answer] as const)
-      .filter(([path, answer]) => lastRequests.get(path) === request && !isSame(tree.read.get(path), answer))
+    const news = results
+      .map((result, at) => [paths[at]!, result] as const)
+      .filter(([path, result]) => lastRequests.get(path) === request && !isSame(tree.read.get(path), result))
     return news.length > 0 ? { read: new Map([...tree.read, ...news]) } : tree
   })
 }

@@ -25,10 +25,10 @@ export function ExtensionDetail({ id }: { id: string }) {
   useInstalledExtensions()
   const installed = useInstalledExtension(id)
   const listed = useMarket(({ extensions }) => extensions.find((extension) => isSameId(extension.id, id)))
-  const answer = useAsyncResult(id, () => findExtension(id))
-  const offered = (answer?.success && answer.extension) || listed
+  const result = useAsyncResult(id, () => findExtension(id))
+  const offered = (result?.success && result.extension) || listed
   const shown = offered ?? installed
-  const problem = answer && !offered && (answer.success ? '扩展市场里没有这个扩展' : answer.error)
+  const problem = result && !offered && (result.success ? '扩展市场里没有这个扩展' : result.error)
   return (
     <div className="extension-detail">
       {shown && <Header extension={shown} offered={offered} />}
@@ -123,10 +123,10 @@ function Texts({ id, description, screenshots, hasReadme, hasChangelog }: Galler
 
 /** Shows the extension's readme or changelog. The Markdown component removes unsafe HTML. */
 function Text({ id, kind }: { id: string; kind: TextKind }) {
-  const answer = useAsyncResult(`${id} ${kind}`, () => readExtensionText(id, kind))
-  if (!answer) return <Loading />
-  if (!answer.success) return <Notice text={answer.error} />
-  return answer.text.trim() ? <StreamingMarkdown text={answer.text} /> : <p>{texts[kind].nothing}</p>
+  const result = useAsyncResult(`${id} ${kind}`, () => readExtensionText(id, kind))
+  if (!result) return <Loading />
+  if (!result.success) return <Notice text={result.error} />
+  return result.text.trim() ? <StreamingMarkdown text={result.text} /> : <p>{texts[kind].nothing}</p>
 }
 
 function Facts({ id, categories, tags, lastUpdated, publishedDate }: GalleryExtension) {

@@ -74,8 +74,8 @@ function GalleryAddress({ address, onChosen }: { address: string; onChosen(): vo
   const [typed, setTyped] = useState(address)
   const choose = async (event: FormEvent) => {
     event.preventDefault()
-    const answer = await hostApi.extension.setGallery(typed).catch(failure)
-    if (!answer.success) return showToast(`❌ ${answer.error}`)
+    const result = await hostApi.extension.setGallery(typed).catch(failure)
+    if (!result.success) return showToast(`❌ ${result.error}`)
     onChosen()
     await searchMarket()
   }

@@ -14,15 +14,15 @@ export const readExtensionText = cached((id: string, kind: 'readme' | 'changelog
 function cached<Args extends unknown[], Answer extends { success: boolean }>(
   ask: (...args: Args) => Promise<Answer>,
 ) {
-  const answers = new Map<string, { answer: Promise<Answer | Failure>; askedAt: number }>()
+  const cache = new Map<string, { answer: Promise<Answer | Failure>; askedAt: number }>()
   return (...args: Args): Promise<Answer | Failure> => {
-    for (const [key, { askedAt }] of answers) if (Date.now() - askedAt >= KEPT_MS) answers.delete(key)
+    for (const [key, { askedAt }] of cache) if (Date.now() - askedAt >= KEPT_MS) cache.delete(key)
     const key = JSON.stringify(args)
-    const known = answers.get(key)
+    const known = cache.get(key)
     if (known) return known.answer
-    const answer = ask(...args).catch(failure)
-    answers.set(key, { answer, askedAt: Date.now() })
-    void answer.then(({ success }) => success || answers.delete(key))
-    return answer
+    const result = ask(...args).catch(failure)
+    cache.set(key, { answer: result, askedAt: Date.now() })
+    void result.then(({ success }) => success || cache.delete(key))
+    return result
   }
 }

@@ -44,10 +44,10 @@ export async function searchMarket(): Promise<void> {
   clearTimeout(timer)
   const search = ++searches
   useMarket.setState({ isSearching: true, isAdding: false })
-  const answer = await searchGallery(useMarket.getState().query.trim(), 1, PAGE_SIZE)
+  const result = await searchGallery(useMarket.getState().query.trim(), 1, PAGE_SIZE)
   if (search !== searches) return
-  const { extensions, totalCount } = answer.success ? answer : { extensions: [], totalCount: 0 }
-  const problem = answer.success ? undefined : answer.error
+  const { extensions, totalCount } = result.success ? result : { extensions: [], totalCount: 0 }
+  const problem = result.success ? undefined : result.error
   useMarket.setState({ extensions, totalCount, problem, page: 1, isSearching: false })
 }
 
@@ -58,12 +58,12 @@ export async function addPage(): Promise<void> {
   const search = searches
   const page = market.page + 1
   useMarket.setState({ isAdding: true })
-  const answer = await searchGallery(market.query.trim(), page, PAGE_SIZE)
+  const result = await searchGallery(market.query.trim(), page, PAGE_SIZE)
   if (search !== searches) return
   useMarket.setState({ isAdding: false })
-  if (!answer.success || answer.extensions.length === 0) return
+  if (!result.success || result.extensions.length === 0) return
   // The order may have changed since the last page, so an extension may appear twice.
   const isNew = ({ id }: GalleryExtension) => !market.extensions.some((known) => known.id === id)
-  const extensions = [...market.extensions, ...answer.extensions.filter(isNew)]
-  useMarket.setState({ extensions, page, totalCount: answer.totalCount })
+  const extensions = [...market.extensions, ...result.extensions.filter(isNew)]
+  useMarket.setState({ extensions, page, totalCount: result.totalCount })
 }

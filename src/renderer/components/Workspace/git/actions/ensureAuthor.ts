@@ -9,7 +9,7 @@ export async function ensureAuthor(folder: string): Promise<boolean> {
   const email =
     name && (await askForText({ title: '提交记录上写哪个邮箱？', placeholder: 'name@example.com' }))
   if (!email) return false
-  const answer = await hostApi.git.setAuthor(name, email).catch(failure)
-  if (!answer.success) showToast(`❌ 保存失败: ${answer.error}`)
-  return answer.success
+  const result = await hostApi.git.setAuthor(name, email).catch(failure)
+  if (!result.success) showToast(`❌ 保存失败: ${result.error}`)
+  return result.success
 }

@@ -29,17 +29,17 @@ export async function runGit(
   if (!folder || (makesCommit && !(await ensureAuthor(folder)))) return false
   if (before) showToast(before)
   if (isAutoSaveOn()) await saveSilently() // Git only sees saved files
-  const answer = await countRunning(run(folder))
-  if (!answer.success) showToast(`${failed}${answer.error}`)
+  const result = await countRunning(run(folder))
+  if (!result.success) showToast(`${failed}${result.error}`)
   else if (done) showToast(done)
   await refreshGit() // a failed merge also changes files
-  return answer.success
+  return result.success
 }
 
-async function countRunning(answer: Promise<OperationResult>): Promise<OperationResult> {
+async function countRunning(result: Promise<OperationResult>): Promise<OperationResult> {
   useGitWork.setState(({ count }) => ({ count: count + 1 }))
   try {
-    return await answer.catch(failure)
+    return await result.catch(failure)
   } finally {
     useGitWork.setState(({ count }) => ({ count: count - 1 }))
   }

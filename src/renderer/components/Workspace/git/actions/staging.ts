@@ -36,8 +36,8 @@ export async function unstageNow(folder: string): Promise<void> {
 
 /** Reads the current status, since files may have changed after the last refresh. */
 export async function statusNow(folder: string): Promise<Pick<GitStatus, 'files' | 'unfinished'>> {
-  const answer = await hostApi.git.status(folder)
-  return 'status' in answer ? answer.status : useGit.getState()
+  const result = await hostApi.git.status(folder)
+  return 'status' in result ? result.status : useGit.getState()
 }
 
 export const stagedIn = (files: GitFile[]): GitFile[] =>
