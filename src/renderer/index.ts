@@ -12,7 +12,7 @@ import {
   stringifyError,
 } from './services/errorReports'
 
-const LONGEST_WAIT_MS = 3000
+const MAX_WAIT_MS = 3000
 
 installRendererErrorHooks()
 void start()
@@ -27,11 +27,11 @@ async function start(): Promise<void> {
     applyStoredProxy((rules) => hostApi.appSettings.setProxy(rules)).catch(() => {})
     syncLegacyDisabledSkills().catch(() => {}) // the next start tries again
   })
-  const limit = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))
+  const limit = new Promise((resolve) => setTimeout(resolve, MAX_WAIT_MS))
   try {
     const [{ mount }] = await Promise.all([
       import('./mount'),
-      loadProtectedStorage(LONGEST_WAIT_MS).then(requestFirstConversations),
+      loadProtectedStorage(MAX_WAIT_MS).then(requestFirstConversations),
       Promise.race([settings, limit]),
     ])
     mount()

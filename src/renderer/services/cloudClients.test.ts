@@ -19,8 +19,8 @@ describe('credits', () => {
 
   it('stores the balance, notifies listeners and keeps the last settings', async () => {
     const { credits } = await loadServices()
-    const heard = vi.fn()
-    credits.onBalanceChanged(heard)
+    const listener = vi.fn()
+    credits.onBalanceChanged(listener)
     page.answer(BALANCE, accepted({ balance: 12.5, config: { CREDITS_PER_1K_TOKENS: 0.02 } }))
     await credits.fetchBalance()
     page.answer(BALANCE, accepted({ balance: 7 }))
@@ -28,7 +28,7 @@ describe('credits', () => {
     page.answer(BALANCE, accepted({ balance: 'many' }))
     await credits.fetchBalance()
 
-    expect(heard).toHaveBeenCalledTimes(2)
+    expect(listener).toHaveBeenCalledTimes(2)
     expect(credits.getCreditsPer1kTokens()).toBe(0.02)
     const { credits: afterRestart } = await loadServices()
     expect(afterRestart.getCachedBalance()?.balance).toBe(7)
@@ -105,10 +105,10 @@ describe('notices', () => {
     ].join('\n')
     page.answer('GET /api/notifications/stream', { stream: text })
     const { notifications } = await loadServices()
-    const heard = vi.fn()
-    notifications.subscribeNotifications(heard)
-    await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2))
-    expect(heard.mock.calls).toEqual([[{ id: '一' }], [{ id: '二' }]])
+    const listener = vi.fn()
+    notifications.subscribeNotifications(listener)
+    await vi.waitFor(() => expect(listener).toHaveBeenCalledTimes(2))
+    expect(listener.mock.calls).toEqual([[{ id: '一' }], [{ id: '二' }]])
   })
 
   it('return an unread count of 0 while the service is down', async () => {

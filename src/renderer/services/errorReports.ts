@@ -1,6 +1,6 @@
 import type { ClientErrorReport } from '../../shared/hostApi/shell'
 
-const LONGEST_ARGUMENT = 2000
+const MAX_ARGUMENT_LENGTH = 2000
 
 /** Returns an error's stack or message, a string as it is, or anything else as JSON. */
 export function stringifyError(value: unknown): string {
@@ -28,7 +28,7 @@ export function installRendererErrorHooks(): void {
     console[level] = (...values: unknown[]) =>
       sendErrorReport({
         level,
-        message: values.map((value) => stringifyError(value).slice(0, LONGEST_ARGUMENT)).join(' '),
+        message: values.map((value) => stringifyError(value).slice(0, MAX_ARGUMENT_LENGTH)).join(' '),
         stack: values.find((value): value is Error => value instanceof Error && !!value.stack)?.stack ?? null,
       })
   }

@@ -9,15 +9,15 @@ afterEach(() => {
 it('reads synchronously after loading, and reports the changes of all windows', async () => {
   const page = createTestPage({ ai_api_key: 'a' })
   const { storage } = await loadServices()
-  const heard: unknown[] = []
-  storage.onProtectedChange((key, text) => heard.push([key, text]))
+  const changes: unknown[] = []
+  storage.onProtectedChange((key, text) => changes.push([key, text]))
 
   expect(storage.getProtected('ai_api_key')).toBe('a')
   await storage.setProtected('ai_api_key', 'b')
   page.changeElsewhere('ai_api_key', null)
 
   expect(storage.getProtected('ai_api_key')).toBeNull()
-  expect(heard).toEqual([
+  expect(changes).toEqual([
     ['ai_api_key', 'b'],
     ['ai_api_key', null],
   ])

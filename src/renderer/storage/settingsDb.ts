@@ -128,12 +128,12 @@ async function exchangeWithRecords(): Promise<void> {
     changedAt: times.get(id) ?? -1, // stored by an earlier version, without a time
   }))
   const { toTake, toGive } = compareStores(own, records)
-  await Promise.all(toTake.map(takeRecord))
+  await Promise.all(toTake.map(applyRecord))
   if (isLoaded) toGive.forEach(record)
   else changePostponed((key) => toTake.includes(key))
 }
 
-async function takeRecord(key: string): Promise<void> {
+async function applyRecord(key: string): Promise<void> {
   const record = await hostApi.database.findById(RECORDS, key)
   const changedAt = Number(record?.changedAt) || 0
   if (!record || changedAt <= (times.get(key) ?? -1)) return // it has changed here meanwhile

@@ -16,12 +16,12 @@ const listeners = new Set<() => void>()
  */
 export function storeWithRetry(name: string, write: () => Promise<unknown>): void {
   wanted.set(name, write)
-  if (!underWay.has(name)) void writeWanted(name)
+  if (!underWay.has(name)) void runWrites(name)
 }
 
 export const isStored = (name: string): boolean => !underWay.has(name)
 
-async function writeWanted(name: string): Promise<void> {
+async function runWrites(name: string): Promise<void> {
   underWay.add(name)
   for (let write = wanted.get(name); write; write = wanted.get(name)) {
     wanted.delete(name)

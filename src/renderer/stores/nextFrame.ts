@@ -1,5 +1,5 @@
 /** A hidden page gets no animation frames, so a timer is used after this time. */
-const LONGEST_WAIT_MS = 200
+const MAX_WAIT_MS = 200
 
 /** Calls a function once, in the next animation frame. Returns a function that cancels this. */
 export function nextFrame(run: () => void): () => void {
@@ -12,6 +12,6 @@ export function nextFrame(run: () => void): () => void {
     run()
   }
   const frame = requestAnimationFrame(runOnce)
-  const timer = setTimeout(runOnce, LONGEST_WAIT_MS)
+  const timer = setTimeout(runOnce, MAX_WAIT_MS)
   return stop
 }

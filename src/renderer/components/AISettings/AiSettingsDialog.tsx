@@ -42,7 +42,7 @@ export function AiSettingsDialog({ wish, onClose }: AiSettingsProps) {
   }
   const { error = '', field } = problem ?? connection.refusal ?? {}
   const fieldProps = (name: typeof field) => ({ connection, problem: field === name ? error : undefined })
-  const { passedOnTo } = connection
+  const { forwardedTo } = connection
 
   return (
     <Dialog
@@ -69,9 +69,9 @@ export function AiSettingsDialog({ wish, onClose }: AiSettingsProps) {
         {wish && <p className="ai-reason">{wish.reason}</p>}
         <ServiceField {...fieldProps('address')} />
         {!connection.isHosted && <KeyField {...fieldProps('key')} />}
-        {passedOnTo ? (
+        {forwardedTo ? (
           <p>
-            {`本机服务端自己没有模型：它把问题转给最近连接的 ${passedOnTo.model}（${new URL(passedOnTo.baseUrl).host}），用的是你自己的密钥。`}
+            {`本机服务端自己没有模型：它把问题转给最近连接的 ${forwardedTo.model}（${new URL(forwardedTo.baseUrl).host}），用的是你自己的密钥。`}
           </p>
         ) : (
           <ModelField {...fieldProps('model')} />

@@ -15,11 +15,11 @@ export function useConnecting(connection: Connection, onStored: () => void) {
   const [isTesting, setTesting] = useState(false)
   /** Whether to continue as soon as the service has listed its models, using the usual one. */
   const isWaiting = useRef(false)
-  const [told, setTold] = useState<{ problem: ConnectionProblem; config: string }>()
+  const [lastProblem, setLastProblem] = useState<{ problem: ConnectionProblem; config: string }>()
   const isOpen = useIsOpen()
   const { endpoint, apiKey, model, provider = 'openai' } = config
   const entered = JSON.stringify([endpoint, apiKey, model])
-  const problem = told?.config === entered ? told.problem : undefined
+  const problem = lastProblem?.config === entered ? lastProblem.problem : undefined
 
   const store = (found: Partial<AiConfig> = {}) => {
     // Includes keys for services that aren't selected any more.
@@ -28,14 +28,14 @@ export function useConnecting(connection: Connection, onStored: () => void) {
     connectHostedModel({ ...config, ...found })
     onStored()
   }
-  const tell = (problem: ConnectionProblem) => {
-    setTold({ problem, config: entered })
+  const showProblem = (problem: ConnectionProblem) => {
+    setLastProblem({ problem, config: entered })
     if (problem.field) focusEntry(problem.field)
   }
   const test = async () => {
     if (missing) {
       setTesting(false)
-      return tell(missing)
+      return showProblem(missing)
     }
     setTesting(true)
     const result = await hostApi.models
@@ -44,7 +44,7 @@ export function useConnecting(connection: Connection, onStored: () => void) {
     if (!isOpen.current) return // the dialog was closed
     setTesting(false)
     if (result.success) store({ endpoint: result.data.baseUrl, provider: result.data.provider })
-    else tell(result)
+    else showProblem(result)
   }
   const goOn = useEffectEvent(test)
   useEffect(() => {

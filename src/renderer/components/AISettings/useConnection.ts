@@ -39,8 +39,8 @@ export function useConnection(wish?: ConnectionRequest) {
   const finding = useFoundService(canAsk ? { baseUrl: address, apiKey } : undefined)
   const found = finding?.success ? finding.data : undefined
   const models = found?.models ?? []
-  const passedOnTo = isHosted ? hostedModel() : undefined
-  const usualModel = passedOnTo?.model ?? (isHosted ? defaultModel : (service?.usualModel ?? ''))
+  const forwardedTo = isHosted ? hostedModel() : undefined
+  const usualModel = forwardedTo?.model ?? (isHosted ? defaultModel : (service?.usualModel ?? ''))
   const offeredModel = models.length === 0 || models.includes(usualModel) ? usualModel : (models[0] ?? '')
   const model = (draft.model ?? (sameOrigin(baseUrl, stored.endpoint) ? stored.model : offeredModel)).trim()
   const provider = found?.provider ?? readAddress(address)?.protocol
@@ -61,7 +61,7 @@ export function useConnection(wish?: ConnectionRequest) {
     typedKeys: keys,
     isHosted,
     /** The model that the service inside the program forwards to, if that service is selected. */
-    passedOnTo,
+    forwardedTo,
     detected,
     hasEnvironmentKey,
     models,

@@ -33,7 +33,7 @@ export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoicePr
       </h3>
       <div className="agent-tools">
         {tools.length === 0 && <p>正在加载工具列表…</p>}
-        {[...gone.map(asGone), ...(tools as ListedTool[])].map(({ name, display, securityLevel, note }) => (
+        {[...gone.map(unavailableTool), ...(tools as ListedTool[])].map(({ name, display, securityLevel, note }) => (
           <label key={name} title={name}>
             <input
               type="checkbox"
@@ -55,7 +55,7 @@ export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoicePr
 }
 
 /** Keeps a tool that isn't available now, because its server or plugin may return. */
-const asGone = (name: string): ListedTool => ({ name, note: '工具列表里现在没有它' })
+const unavailableTool = (name: string): ListedTool => ({ name, note: '工具列表里现在没有它' })
 
 interface ListedTool extends Partial<ToolListEntry> {
   name: string

@@ -39,8 +39,8 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
   const [openId, setOpenId] = useState<string>()
   const [runningId, setRunningId] = useState<string>()
   const run = useAgentRun(chatWorkspace)
-  const sought = useDeferredValue(search)
-  const found = useMemo(() => findAgents(agents, sought), [agents, sought])
+  const deferredSearch = useDeferredValue(search)
+  const found = useMemo(() => findAgents(agents, deferredSearch), [agents, deferredSearch])
   useEffect(() => {
     if (useCustomAgents.getState().problem) void loadAgents()
   }, [])
@@ -75,7 +75,7 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
         {found.length > 0 && (
           <ul className="page-cards agents-cards" data-view={viewMode}>
             <GrowingList
-              key={sought}
+              key={deferredSearch}
               items={found}
               renderItem={(agent) => (
                 <AgentCard

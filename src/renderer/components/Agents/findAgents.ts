@@ -2,9 +2,9 @@ import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
 
 /** Returns the agents whose name, description, model, provider or tags contain the text. */
 export function findAgents(agents: AgentDefinition[], text: string): AgentDefinition[] {
-  const sought = text.trim().toLowerCase()
-  if (!sought) return agents
+  const searchText = text.trim().toLowerCase()
+  if (!searchText) return agents
   return agents.filter(({ name, description, model, provider, tags }) =>
-    [name, description, model, provider, ...tags].some((word) => word.toLowerCase().includes(sought)),
+    [name, description, model, provider, ...tags].some((word) => word.toLowerCase().includes(searchText)),
   )
 }

@@ -53,14 +53,14 @@ async function reloadForNewUser(): Promise<void> {
  */
 function useReadySignal(): void {
   useEffect(() => {
-    const tell = () => {
+    const reportShown = () => {
       stop()
       performance.mark('app-ready')
       sendPageEvent('app-ready')
       void window.hostApi?.desktop.pageIsShown()
     }
-    const frame = requestAnimationFrame(tell)
-    const timer = setTimeout(tell, 500)
+    const frame = requestAnimationFrame(reportShown)
+    const timer = setTimeout(reportShown, 500)
     const stop = () => {
       cancelAnimationFrame(frame)
       clearTimeout(timer)

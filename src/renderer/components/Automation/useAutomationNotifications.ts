@@ -7,11 +7,11 @@ import { notify } from '../controls/overlays/notify'
 import { formatTime } from './describeAutomation'
 
 /** The operating system truncates longer notifications. */
-const LONGEST_TEXT = 300
+const MAX_TEXT_LENGTH = 300
 
 /** Notifies the user when an automation has run, or was skipped because the program was closed. */
 export function useAutomationNotifications(onNavigate: (view: ViewId) => void): void {
-  const tell = useEffectEvent((news: AutomationEvent) => {
+  const showNotification = useEffectEvent((news: AutomationEvent) => {
     if (news.kind === 'missed')
       return notify({
         id: 'missed',
@@ -23,12 +23,12 @@ export function useAutomationNotifications(onNavigate: (view: ViewId) => void): 
     notify({
       id,
       title: name,
-      text: describeRun(news.automation).slice(0, LONGEST_TEXT),
+      text: describeRun(news.automation).slice(0, MAX_TEXT_LENGTH),
       onOpen: () =>
         conversationId ? openConversation(conversationId, onNavigate) : onNavigate('automation'),
     })
   })
-  useEffect(() => automationScheduler.onEvent((news) => tell(news)), [])
+  useEffect(() => automationScheduler.onEvent((news) => showNotification(news)), [])
 }
 
 export function openConversation(conversationId: string, onNavigate: (view: ViewId) => void): void {

@@ -1,6 +1,6 @@
 import { compareLines } from '../../../shared/text/diff/compareLines'
 import { splitLines } from '../../../shared/text/splitLines'
-import { sameEnds } from './sameEnds'
+import { commonEnds } from './commonEnds'
 
 /** Replaces the characters from `start` up to but not including `end`. */
 interface TextChange {
@@ -22,7 +22,7 @@ export function changesBetween(before: string, after: string): TextChange[] {
   const add = (from: number, to: number, text: string) => {
     const start = starts[from]!
     const last = changes.at(-1)
-    const same = sameEnds(before.slice(start, starts[to]), text)
+    const same = commonEnds(before.slice(start, starts[to]), text)
     const change = {
       start: start + same.start,
       end: starts[to]! - same.end,

@@ -2,7 +2,7 @@ import type { languages as Languages } from 'monaco-editor/editor/editor.api'
 import { jsonDefaults } from 'monaco-editor/languages/features/json/register'
 
 /** Languages without a grammar in Monaco, and a similar language whose grammar is used instead. */
-const KIN: Record<string, string> = {
+const SIMILAR_LANGUAGES: Record<string, string> = {
   typescriptreact: 'typescript',
   javascriptreact: 'javascript',
   prisma: 'typescript',
@@ -24,7 +24,7 @@ interface Grammar {
 
 export function registerOurLanguages(languages: typeof Languages): void {
   const known = languages.getLanguages() as { id: string; loader?(): Promise<Grammar> }[]
-  for (const [id, kin] of Object.entries(KIN)) {
+  for (const [id, kin] of Object.entries(SIMILAR_LANGUAGES)) {
     const load = known.find((language) => language.id === kin && language.loader)!.loader!
     languages.register({ id })
     languages.registerTokensProviderFactory(id, { create: async () => (await load()).language })

@@ -36,9 +36,9 @@ showOtherFiles()
 registerOurLanguages(monaco.languages)
 defineEditorThemes(monaco)
 
-const takeTheme = () => monaco.editor.setTheme(getEditorTheme())
-takeTheme()
-subscribeSettings(takeTheme)
+const applyTheme = () => monaco.editor.setTheme(getEditorTheme())
+applyTheme()
+subscribeSettings(applyTheme)
 
 /** Monaco, configured for the page. Importing it adds several megabytes to a part of the page. */
 export { monaco }

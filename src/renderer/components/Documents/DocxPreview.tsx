@@ -39,10 +39,10 @@ export function DocxPreview({ title, html, size, docxPath, workspacePath, onClos
 
 /** The document without a header. If the file was changed after it was created, its current text is shown. */
 export function DocumentSheet({ title, html, size, docxPath }: ShownDocument) {
-  const { version, isAsMade = true } = useFileNow(docxPath, size)
+  const { version, isAsMade: isUnchanged = true } = useFileState(docxPath, size)
   return (
     <div className="docx-preview-body" key={docxPath}>
-      {html && isAsMade ? (
+      {html && isUnchanged ? (
         <WordPage html={html} title={title} />
       ) : (
         <DocumentText key={version} path={docxPath} />
@@ -61,7 +61,7 @@ interface FileNow {
  * Returns the file's current state. It is checked again when a
  * task changes the file, and when the window gets the focus.
  */
-function useFileNow(path: string, sizeMade: number | undefined): FileNow {
+function useFileState(path: string, sizeMade: number | undefined): FileNow {
   const [found, setFound] = useState<FileNow & { path?: string }>({})
   const changes = useTaskStore(({ tasks }) => countChanges(tasks, path))
   useEffect(() => {
@@ -69,8 +69,8 @@ function useFileNow(path: string, sizeMade: number | undefined): FileNow {
     const look = async () => {
       const file = await hostApi.fsBridge.stat(path)
       if (!isWanted || !('size' in file)) return
-      const isAsMade = sizeMade === undefined || file.size === sizeMade
-      setFound({ path, version: `${file.mtime} ${changes}`, isAsMade })
+      const isUnchanged = sizeMade === undefined || file.size === sizeMade
+      setFound({ path, version: `${file.mtime} ${changes}`, isAsMade: isUnchanged })
     }
     const lookNow = () => void look()
     lookNow()

@@ -2,7 +2,7 @@ import { sendPageEvent } from '../../pageEvents'
 import { openAddress } from '../controls/files/openOutside'
 
 /** Inserted at the start of the page. Blocks scripts and requests. */
-const SEAL = `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:">`
+const CONTENT_SECURITY_POLICY = `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:">`
 const LAYOUT = '<style>:root { overflow: hidden } :root body { padding: 48px 56px }</style>'
 
 /** Shows a document's HTML in a sandboxed frame that is as high as its content. */
@@ -13,14 +13,14 @@ export function WordPage({ html, title }: { html: string; title: string }) {
       data-theme="light"
       title={title}
       sandbox="allow-same-origin"
-      srcDoc={SEAL + LAYOUT + html}
-      ref={joinToPage}
+      srcDoc={CONTENT_SECURITY_POLICY + LAYOUT + html}
+      ref={connectFrame}
     />
   )
 }
 
 /** Handles the frame's size, links and keys from outside, because scripts are disabled inside. */
-function joinToPage(frame: HTMLIFrameElement): () => void {
+function connectFrame(frame: HTMLIFrameElement): () => void {
   const onResize = new ResizeObserver(() => {
     frame.style.height = `${frame.contentDocument!.body.offsetHeight}px`
   })

@@ -14,7 +14,7 @@ const REST_MS = 300
  * The longest text, in characters, that is sent to servers.
  * Each change sends the whole text, which blocks the page.
  */
-const LONGEST = 2_000_000
+const MAX_LENGTH = 2_000_000
 
 interface OpenFile {
   /** An id that the caller chooses. */
@@ -51,7 +51,7 @@ hostApi.lsp.onExited(({ sessionId }) => reconnect(sessionId))
 
 export function lspOpenDocument(file: OpenFile): void {
   const { id, model } = file
-  if (model.getValueLength() > LONGEST) return
+  if (model.getValueLength() > MAX_LENGTH) return
   const document: Document = { ...file, opening: Promise.resolve(), sentVersion: 0 }
   documents.set(id, document)
   document.typing = model.onDidChangeContent(() => {

@@ -60,9 +60,9 @@ export function serverEnded(sessionId: string): boolean {
   const { serverId, command, folder } = server
   running.delete(sessionId)
   sessions.get(folder)?.delete(serverId)
-  const lately = [...(ends.get(serverId) ?? []), Date.now()].filter((at) => at > Date.now() - WITHIN_MS)
-  ends.set(serverId, lately)
-  if (lately.length < MAX_ENDS) return true
+  const recentEnds = [...(ends.get(serverId) ?? []), Date.now()].filter((at) => at > Date.now() - WITHIN_MS)
+  ends.set(serverId, recentEnds)
+  if (recentEnds.length < MAX_ENDS) return true
   sessions.get(folder)?.set(serverId, Promise.resolve(undefined))
   noteProblem(serverId, `语言服务器 ${command} 接连退出，已不再启动`)
   return false

@@ -50,7 +50,7 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
 
   const submit = async () => {
     if (isBusy) return
-    const missing = whatIsMissing({ name, password, hasAgreed })
+    const missing = missingInput({ name, password, hasAgreed })
     if (missing) return showError(missing)
     setBusy(true)
     showError('')
@@ -152,7 +152,7 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
   )
 }
 
-function whatIsMissing(given: { name: string; password: string; hasAgreed: boolean }): string {
+function missingInput(given: { name: string; password: string; hasAgreed: boolean }): string {
   if (!given.hasAgreed) return '请先同意服务协议和隐私政策'
   if (!given.name.trim()) return '请输入用户名'
   return given.password.length < 6 ? '密码至少需要 6 个字符' : ''

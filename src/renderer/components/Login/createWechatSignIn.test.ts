@@ -16,10 +16,10 @@ afterEach(() => vi.unstubAllGlobals())
 
 async function open() {
   const { createWechatSignIn } = await import('./createWechatSignIn')
-  const heard = { showError: vi.fn(), onLoginSuccess: vi.fn() }
-  const signIn = createWechatSignIn(heard)
+  const callbacks = { showError: vi.fn(), onLoginSuccess: vi.fn() }
+  const signIn = createWechatSignIn(callbacks)
   signIn.start()
-  return { ...heard, signIn, phase: () => signIn.store.getState().phase }
+  return { ...callbacks, signIn, phase: () => signIn.store.getState().phase }
 }
 
 it('signs in only once, even if further events arrive', async () => {

@@ -33,10 +33,10 @@ export function createWechatSignIn(page: {
   let lastStart = Promise.resolve()
 
   const start = () => {
-    const mine = ++attempt
+    const attemptId = ++attempt
     page.showError('')
     store.setState(STARTING, true)
-    lastStart = lastStart.then(() => fetchCode(() => mine === attempt))
+    lastStart = lastStart.then(() => fetchCode(() => attemptId === attempt))
   }
 
   const fetchCode = async (isCurrent: () => boolean) => {
@@ -82,9 +82,9 @@ export function createWechatSignIn(page: {
     start,
     fail,
     async cancel() {
-      const mine = attempt
+      const attemptId = attempt
       await cancelWechatLogin()
-      if (mine === attempt) store.setState({ ...STARTING, ...CANCELED }, true)
+      if (attemptId === attempt) store.setState({ ...STARTING, ...CANCELED }, true)
     },
     leave() {
       attempt++

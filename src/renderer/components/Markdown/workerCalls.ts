@@ -1,44 +1,44 @@
-interface Question<Asked> {
+interface RequestMessage<Request> {
   id: number
-  asked: Asked
+  request: Request
 }
-type Answer<Told> = { id: number; told: Told } | { id: number; error: string }
+type ResultMessage<Result> = { id: number; result: Result } | { id: number; error: string }
 
 /** Returns a function that sends requests to a worker. The worker is started by the first one. */
-export function createWorkerClient<Asked, Told>(start: () => Worker): (asked: Asked) => Promise<Told> {
-  const waiting = new Map<number, { resolve(told: Told): void; reject(error: Error): void }>()
+export function createWorkerClient<Request, Result>(start: () => Worker): (request: Request) => Promise<Result> {
+  const waiting = new Map<number, { resolve(result: Result): void; reject(error: Error): void }>()
   let worker: Worker | undefined
   let last = 0
   const listen = (started: Worker) => {
-    started.onmessage = ({ data }: MessageEvent<Answer<Told>>) => {
-      const question = waiting.get(data.id)
+    started.onmessage = ({ data }: MessageEvent<ResultMessage<Result>>) => {
+      const pending = waiting.get(data.id)
       waiting.delete(data.id)
-      if ('error' in data) question?.reject(new Error(data.error))
-      else question?.resolve(data.told)
+      if ('error' in data) pending?.reject(new Error(data.error))
+      else pending?.resolve(data.result)
     }
     started.onerror = () => {
-      for (const question of waiting.values()) question.reject(new Error('the worker has failed'))
+      for (const pending of waiting.values()) pending.reject(new Error('the worker has failed'))
       waiting.clear()
       worker = undefined
     }
     return started
   }
-  return (asked) => {
+  return (request) => {
     worker ??= listen(start())
     const id = ++last
-    worker.postMessage({ id, asked } satisfies Question<Asked>)
+    worker.postMessage({ id, request } satisfies RequestMessage<Request>)
     return new Promise((resolve, reject) => waiting.set(id, { resolve, reject }))
   }
 }
 
 /** Handles requests inside the worker, one after another. */
-export function handleWorkerRequests<Asked, Told>(handle: (asked: Asked) => Promise<Told>): void {
+export function handleWorkerRequests<Request, Result>(handle: (request: Request) => Promise<Result>): void {
   let before: Promise<unknown> = Promise.resolve()
-  addEventListener('message', ({ data: { id, asked } }: MessageEvent<Question<Asked>>) => {
+  addEventListener('message', ({ data: { id, request } }: MessageEvent<RequestMessage<Request>>) => {
     before = before
-      .then(() => handle(asked))
+      .then(() => handle(request))
       .then(
-        (told) => postMessage({ id, told } satisfies Answer<Told>),
+        (result) => postMessage({ id, result } satisfies ResultMessage<Result>),
         (error: unknown) =>
           postMessage({ id, error: error instanceof Error ? error.message : String(error) }),
       )

@@ -11,9 +11,9 @@ function useListing<Item>(read: () => Promise<Item[] | undefined>) {
   const [isLoading, setLoading] = useState(true)
   const latest = useRef(0)
   const readNow = () => {
-    const mine = ++latest.current
+    const requestId = ++latest.current
     return read().then((items) => {
-      if (mine !== latest.current) return // a newer request was started
+      if (requestId !== latest.current) return // a newer request was started
       if (items) setItems(items)
       setLoading(false)
     })

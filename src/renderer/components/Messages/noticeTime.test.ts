@@ -10,4 +10,4 @@ it.each([
   ['2026-03-04 12:00:00', '1 天前'],
   ['2026-02-26 12:00:00', '2月26日'],
   ['昨天', '昨天'],
-])('%s is formatted as %s', (createdAt, told) => expect(formatNoticeTime(createdAt, now)).toBe(told))
+])('%s is formatted as %s', (createdAt, expected) => expect(formatNoticeTime(createdAt, now)).toBe(expected))

@@ -32,8 +32,8 @@ export function useNotices() {
   const marking = useRef(Promise.resolve())
 
   const read = (page = 1, wanted = filter) => {
-    const mine = ++latest.current
-    const isLatest = () => mine === latest.current // false if another request was started
+    const requestId = ++latest.current
+    const isLatest = () => requestId === latest.current // false if another request was started
     return marking.current // waits for `markRead`, so that the list is up to date
       .then(() => listNotifications({ page, pageSize: PAGE_SIZE, unreadOnly: wanted === 'unread' }))
       .then(({ list, total, unread }) => {

@@ -32,8 +32,8 @@ export function useConversations() {
       setActiveId(conversationId)
       sendPageEvent('conversation:resume', { conversationId })
     },
-    remove: (...ids: string[]) => deleteEach(ids).catch(tellFailure),
-    removeAll: () => clearAllConversations(activeId ?? undefined).catch(tellFailure),
+    remove: (...ids: string[]) => deleteEach(ids).catch(showDeleteError),
+    removeAll: () => clearAllConversations(activeId ?? undefined).catch(showDeleteError),
   }
 }
 
@@ -41,4 +41,4 @@ async function deleteEach(ids: string[]): Promise<void> {
   for (const id of ids) await deleteConversation(id)
 }
 
-const tellFailure = () => showToast('没有删除，请稍后再试')
+const showDeleteError = () => showToast('没有删除，请稍后再试')

@@ -41,7 +41,7 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
   const { skills = [] } = actions
   const usable = skills.filter(({ isEnabled, isHeldBack }) => isEnabled && !isHeldBack)
   const shown = skills.filter(
-    (skill) => (category === ALL || skill.category === category) && speaksOf(skill, search.trim()),
+    (skill) => (category === ALL || skill.category === category) && matchesSearch(skill, search.trim()),
   )
   const open = skills.find(({ slug }) => slug === openSlug)
   return (
@@ -125,7 +125,7 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
   )
 }
 
-function speaksOf({ name, description, source, tags }: SkillListEntry, text: string): boolean {
+function matchesSearch({ name, description, source, tags }: SkillListEntry, text: string): boolean {
   const words = [name, description, sourceNames[source], ...tags]
   return words.some((word) => word.toLowerCase().includes(text.toLowerCase()))
 }

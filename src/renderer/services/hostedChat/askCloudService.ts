@@ -120,14 +120,14 @@ class HostedChatSocket {
   }
 }
 
-const LONGEST_REASON = 123
+const MAX_REASON_LENGTH = 123
 
 /**
  * Closes a socket. The reason is shortened, because the
  * browser throws an error if it is longer than 123 bytes.
  */
 function closeSocket(socket: WebSocket, code: number, reason: string): void {
-  const bytes = new Uint8Array(LONGEST_REASON)
+  const bytes = new Uint8Array(MAX_REASON_LENGTH)
   const { read } = new TextEncoder().encodeInto(reason, bytes)
   socket.close(code, reason.slice(0, read))
 }

@@ -54,11 +54,11 @@ const delta = (content: string) => ({ type: 'delta', choices: [{ delta: { conten
 
 async function ask(signal?: AbortSignal) {
   const { sendHostedChat } = await import('./sendHostedChat')
-  const heard: unknown[] = []
+  const events: unknown[] = []
   const note =
     (what: string) =>
     (...values: unknown[]) =>
-      void heard.push([what, ...values])
+      void events.push([what, ...values])
   const answer = sendHostedChat(
     history,
     { provider: 'openai', model: 'deepseek-chat', baseUrl: SERVER },
@@ -76,11 +76,11 @@ async function ask(signal?: AbortSignal) {
   answer.catch(() => {}) // the test awaits it later
   socket = await vi.waitUntil(() => opened[0])
   socket.dispatchEvent(new Event('open'))
-  return { answer, heard }
+  return { answer, heard: events }
 }
 
 it('authenticates, sends the question and returns the answer with its sources', async () => {
-  const { answer, heard } = await ask()
+  const { answer, heard: events } = await ask()
   expect(socket.url).toBe('ws://cloud.test/ws')
   expect(socket.sent).toEqual([{ type: 'auth', token: 'device-token' }])
   socket.says({ type: 'auth_ok' })
@@ -95,7 +95,7 @@ it('authenticates, sends the question and returns the answer with its sources', 
     { index: 7, url: 'https://a.example', title: '甲', snippet: '摘要' },
     { index: 1, url: 'b', title: '', snippet: '' },
   ]
-  expect(heard).toEqual([
+  expect(events).toEqual([
     ['references', references, ''],
     ...[
       ['thinking', '想'],

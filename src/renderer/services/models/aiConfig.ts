@@ -31,12 +31,12 @@ export interface AiConfig {
 
 export function getAiConfig(): AiConfig {
   const endpoint = getSetting(ENDPOINT) || SERVER_URL
-  const passedOnTo = isVendorEndpoint(endpoint) ? hostedModel() : undefined
+  const forwardedTo = isVendorEndpoint(endpoint) ? hostedModel() : undefined
   const chosen = getSetting(MODEL) || defaultModel
   return {
     endpoint,
     apiKey: apiKeyFor(endpoint),
-    model: chosen === 'auto' ? chosen : (passedOnTo?.model ?? chosen),
+    model: chosen === 'auto' ? chosen : (forwardedTo?.model ?? chosen),
     provider: getSetting(PROVIDER) || undefined,
   }
 }
@@ -76,9 +76,9 @@ export function hostedModel(): { baseUrl: string; model: string; provider?: stri
  */
 export function connectedService(): AiConfig {
   const config = getAiConfig()
-  const passedOnTo = isVendorEndpoint(config.endpoint) ? hostedModel() : undefined
-  if (!passedOnTo) return config
-  const { baseUrl: endpoint, model, provider } = passedOnTo
+  const forwardedTo = isVendorEndpoint(config.endpoint) ? hostedModel() : undefined
+  if (!forwardedTo) return config
+  const { baseUrl: endpoint, model, provider } = forwardedTo
   return { endpoint, apiKey: apiKeyFor(endpoint), model, provider }
 }
 

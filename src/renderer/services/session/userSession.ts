@@ -63,7 +63,7 @@ export function storeSession(token: string, user: UserProfile): void {
 
 export function clearSession(): void {
   void removeProtected(SESSION)
-  removeFormerEntries()
+  removeOldEntries()
 }
 
 /**
@@ -132,10 +132,10 @@ function migrateOldSession(): AuthSession | null {
 
 function saveSession(session: AuthSession): void {
   void setProtected(SESSION, JSON.stringify(session))
-  removeFormerEntries()
+  removeOldEntries()
 }
 
-function removeFormerEntries(): void {
+function removeOldEntries(): void {
   localStorage.removeItem(FORMER_TOKEN)
   localStorage.removeItem(FORMER_USER)
 }

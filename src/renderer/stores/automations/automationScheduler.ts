@@ -12,7 +12,7 @@ const MAX_LOGS = 500
 /** Limits scheduled runs, so that the user's own tasks aren't slowed down. */
 const MAX_AT_ONCE = 3
 /** The log only needs the start; the conversation has the whole output. */
-const LONGEST_OUTPUT = 10_000
+const MAX_OUTPUT_LENGTH = 10_000
 /** A schedule stops after this many failed runs in a row. */
 const MAX_FAILURES = 3
 const SEEDED = 'quorvel_automations_seeded_v1'
@@ -247,8 +247,8 @@ export class AutomationScheduler {
     }))
     this.running.delete(autoId)
     const { status, output, isQuiet } = outcome ?? { status: 'failed', output: '运行被中断' }
-    const told = output.slice(0, LONGEST_OUTPUT) || (status === 'failed' ? '❌ 执行失败' : '✅ 执行完成')
-    this.replaceLog(log.id, { status, output: told, duration: formatDuration(Date.now() - startedAt) })
+    const shownOutput = output.slice(0, MAX_OUTPUT_LENGTH) || (status === 'failed' ? '❌ 执行失败' : '✅ 执行完成')
+    this.replaceLog(log.id, { status, output: shownOutput, duration: formatDuration(Date.now() - startedAt) })
     // An interrupted run doesn't count as a failure.
     const hasFailed = trigger === 'scheduled' && outcome?.status === 'failed' && this.started !== undefined
     await this.change(autoId, (automation) => {
@@ -263,7 +263,7 @@ export class AutomationScheduler {
       return {
         ...next,
         lastRunStatus: status,
-        lastOutput: told,
+        lastOutput: shownOutput,
         runCount: runCount + 1,
         ...(isOver && { status: 'failed' }),
       }

@@ -13,8 +13,8 @@ import type { OldCopy } from './oldCopy'
 
 type Edit = (list: Conversation[]) => Conversation[]
 
-const LONGEST_OPENING_MS = 3000
-const SHORTEST_PAUSE_MS = 300
+const MAX_OPENING_MS = 3000
+const MIN_PAUSE_MS = 300
 /** The pause between writes is this many times as long as the last write took. */
 const PAUSE_FACTOR = 10
 /** The database key of lists from versions without user accounts. */
@@ -25,10 +25,10 @@ const OWNERLESS = 'all'
  * can't be written. Reading and writing it is slow, so a worker does that.
  */
 export class BrowserList {
-  private readonly database = pageDatabase('quorvel_chat_db', 'conversations', LONGEST_OPENING_MS)
+  private readonly database = pageDatabase('quorvel_chat_db', 'conversations', MAX_OPENING_MS)
   private readonly edits = new Map<string, Edit[]>()
   private isWaiting = false
-  private pause = SHORTEST_PAUSE_MS
+  private pause = MIN_PAUSE_MS
 
   /**
    * Compares this copy with the user-data folder and removes
@@ -42,7 +42,7 @@ export class BrowserList {
   ): Promise<{ toGive: ConversationSummary[]; toTake: string[] }> {
     const gone = new Set(deleted)
     const list = await this.edit(userKey, (stored) => {
-      const list = withFormerCopy(stored, former)
+      const list = withOldCopy(stored, former)
       return list.some(({ id }) => gone.has(id)) ? list.filter(({ id }) => !gone.has(id)) : list
     })
     const stamps = list.map((conversation) => ({ id: conversation.id, changedAt: changedAt(conversation) }))
@@ -91,7 +91,7 @@ export class BrowserList {
     const start = performance.now()
     // Changes that fail are added again by the next comparison.
     for (const userKey of this.edits.keys()) await this.edit(userKey, (list) => list).catch(() => {})
-    this.pause = Math.max(SHORTEST_PAUSE_MS, PAUSE_FACTOR * (performance.now() - start))
+    this.pause = Math.max(MIN_PAUSE_MS, PAUSE_FACTOR * (performance.now() - start))
     this.isWaiting = false
     this.writeLater()
   }
@@ -122,7 +122,7 @@ async function readList(store: IDBObjectStore, userKey: string): Promise<Convers
   return ownerless
 }
 
-function withFormerCopy(stored: Conversation[], copy: OldCopy | null): Conversation[] {
+function withOldCopy(stored: Conversation[], copy: OldCopy | null): Conversation[] {
   if (!copy || (copy.isOwnerless && stored.length > 0)) return stored
   const kept = copy.removed.includes('*') ? [] : stored.filter(({ id }) => !copy.removed.includes(id))
   return withNewer(kept, copy.list)

@@ -19,7 +19,7 @@ import { exchangeWithBrowser, onlyInBrowser } from './exchange'
 import { MESSAGES_AT_ONCE, takeFirstList, takeLastConversation } from './firstConversations'
 import { clearLastActiveConversationId, getLastActiveConversationId } from './lastActive'
 
-const LONGEST_WAIT_MS = 2000
+const MAX_WAIT_MS = 2000
 /** The number of messages to read at once when many are needed. */
 const MANY_AT_ONCE = 300
 
@@ -195,7 +195,7 @@ export async function changeOnceStored(id: string, change: Edit): Promise<void> 
       () => true,
       () => false,
     ),
-    new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS, false)),
+    new Promise((resolve) => setTimeout(resolve, MAX_WAIT_MS, false)),
   ])
   if (!isSafe || conversationById(id) !== before) return changeConversation(id, change)
   show(changed)

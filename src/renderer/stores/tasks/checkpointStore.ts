@@ -82,7 +82,7 @@ export const checkpointStore = {
 
   /** Called once after the start. Moves checkpoints of earlier versions and deletes old ones. */
   async init(): Promise<void> {
-    await takeFormer().catch(() => {})
+    await importOldCheckpoints().catch(() => {})
     await prune().catch(() => {})
   },
 }
@@ -97,7 +97,7 @@ async function prune(): Promise<void> {
 }
 
 /** Moves checkpoints from localStorage, where earlier versions stored them under one key. */
-async function takeFormer(): Promise<void> {
+async function importOldCheckpoints(): Promise<void> {
   const text = localStorage.getItem(COLLECTION)
   if (text === null) return
   for (const record of Object.values(parseRecord(text) ?? parseList(text))) {

@@ -38,11 +38,11 @@ export async function readTask(id: string, unstored?: AgentTask): Promise<AgentT
   // Must come first, because a task may end while its events are read.
   const { taskIds } = await hostApi.agent.listRunning()
   const { events } = await hostApi.agent.trajectory.load(id)
-  const told = restoreFromEvents(stored, events)
-  if (isOver(told)) return isOurs ? kept(told) : told
-  if (isOurs && !taskIds.includes(id)) return kept(updateTaskStatus({ ...told, error: INTERRUPTED }, 'error'))
+  const restored = restoreFromEvents(stored, events)
+  if (isOver(restored)) return isOurs ? kept(restored) : restored
+  if (isOurs && !taskIds.includes(id)) return kept(updateTaskStatus({ ...restored, error: INTERRUPTED }, 'error'))
   readPieces.set(id, new Set(events.flatMap(({ type, data }) => (type === 'stream' ? data.id : []))))
-  return told
+  return restored
 }
 
 /**
@@ -67,9 +67,9 @@ function kept(task: AgentTask): AgentTask {
 /** Restores a task from its events. */
 export function restoreFromEvents(stored: AgentTask, events: AgentEvent[]): AgentTask {
   const bare = { ...stored, steps: [], fileChanges: [], prompts: [], toolCallsCount: 0 }
-  const told = events.reduce(withEvent, bare)
-  const lastHeard = told.steps.at(-1)?.timestamp ?? told.createdAt
-  return { ...told, durationMs: lastHeard - told.createdAt }
+  const restored = events.reduce(withEvent, bare)
+  const lastHeard = restored.steps.at(-1)?.timestamp ?? restored.createdAt
+  return { ...restored, durationMs: lastHeard - restored.createdAt }
 }
 
 /** Creates a task from a stored record. The record store replaces the times with ISO strings. */

@@ -9,7 +9,7 @@ import { Dialog } from '../../controls/overlays/Dialog'
 import { modelTextOf } from '../describeAgent'
 import { AgentMark } from './AgentMark'
 import { openFile } from './openFile'
-import { loadFiles, tell } from './useAgentFiles'
+import { loadFiles, showStatus } from './useAgentFiles'
 
 /** Opens an agent's file, and creates it if needed. */
 export function ImportDialog({ onClose }: { onClose(): void }) {
@@ -22,7 +22,7 @@ export function ImportDialog({ onClose }: { onClose(): void }) {
     if (warning) return setProblem(warning)
     onClose()
     await Promise.all([loadFiles(), openFile(fileName)])
-    tell('已导入')
+    showStatus('已导入')
   }
   return (
     <Dialog title="从智能体列表导入" width={460} className="agent-files-import" onClose={onClose}>

@@ -5,7 +5,7 @@ import { TextField } from '../../controls/Fields'
 import { Notice } from '../../controls/Notice'
 import { Dialog } from '../../controls/overlays/Dialog'
 import { openFile } from './openFile'
-import { loadFiles, tell } from './useAgentFiles'
+import { loadFiles, showStatus } from './useAgentFiles'
 
 export function NewFileDialog({ onClose }: { onClose(): void }) {
   const [name, setName] = useState('')
@@ -17,7 +17,7 @@ export function NewFileDialog({ onClose }: { onClose(): void }) {
     if (!result.success) return setProblem(`创建失败: ${result.error}`)
     onClose()
     await Promise.all([loadFiles(), openFile(result.fileName)])
-    tell('已创建新文件')
+    showStatus('已创建新文件')
   }
   return (
     <Dialog

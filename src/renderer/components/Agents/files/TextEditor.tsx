@@ -4,7 +4,7 @@ import { editorOptions } from '../../CodeEditor/editorOptions'
 import { monaco } from '../../CodeEditor/monaco'
 import { Button } from '../../controls/buttons/Button'
 import { EmptyState } from '../../controls/lists/EmptyState'
-import { takeCurrent } from './openFile'
+import { loadAgentSettings } from './openFile'
 import { useAgentFiles } from './useAgentFiles'
 import './completion'
 
@@ -61,7 +61,7 @@ function OtherSettings() {
   return (
     <div className="agent-files-other" role="status">
       <span>智能体列表里的同名智能体与此文件不同，保存后以文件为准。</span>
-      <Button kind="quiet" onClick={takeCurrent}>
+      <Button kind="quiet" onClick={loadAgentSettings}>
         载入列表里的设置
       </Button>
     </div>

@@ -10,7 +10,7 @@ import { askToSave } from '../../controls/overlays/askToSave'
 import { showToast } from '../../controls/overlays/Toast'
 import { documents, lspCloseDocument, lspOpenDocument } from '../../LanguageClient/documents'
 import { draftOf, keepDraft } from './drafts'
-import { loadFiles, tell, useAgentFiles, type OpenFile } from './useAgentFiles'
+import { loadFiles, showStatus, useAgentFiles, type OpenFile } from './useAgentFiles'
 
 const OWN_ERRORS = 'vesk-validation'
 
@@ -31,7 +31,7 @@ export async function openFile(fileName: string): Promise<void> {
   const result = await hostApi.agentFiles.read(fileName).catch(failure)
   if (wanted !== fileName) return
   stopReading()
-  if (!result.success) return tell(`读取失败: ${result.error}`)
+  if (!result.success) return showStatus(`读取失败: ${result.error}`)
   if (await closeFile()) show(fileName, result)
 }
 
@@ -48,7 +48,7 @@ function show(fileName: string, { content, current, agentsDir }: AgentFileConten
   useAgentFiles.setState({ open, current, agentsDir, statusText: '' })
   model.onDidChangeContent(() => {
     check(open)
-    tellDirty()
+    updateDirty()
     clearTimeout(draftTimer)
     draftTimer = setTimeout(keepOpenDraft, DRAFT_MS)
   })
@@ -56,7 +56,7 @@ function show(fileName: string, { content, current, agentsDir }: AgentFileConten
   const draft = draftOf(fileName)
   if (draft !== undefined && draft !== model.getValue()) {
     replaceText(model, draft)
-    tell('已恢复上次未保存的改动')
+    showStatus('已恢复上次未保存的改动')
   }
   lspOpenDocument({
     ...open,
@@ -110,31 +110,31 @@ async function save(): Promise<boolean> {
   const result = await hostApi.agentFiles.save(fileName, model.getValue(undefined, true)).catch(failure)
   useAgentFiles.setState({ isBusy: false })
   if (!result.success) {
-    tell(`保存失败: ${result.error}`)
+    showStatus(`保存失败: ${result.error}`)
     showToast(`❌ 保存失败: ${result.error}`)
     return false
   }
   if (useAgentFiles.getState().open === open) {
     savedVersion = sent
     useAgentFiles.setState({ current: undefined })
-    tellDirty()
+    updateDirty()
     keepOpenDraft()
   }
-  tell(`已保存 ${new Date().toLocaleTimeString()}`)
+  showStatus(`已保存 ${new Date().toLocaleTimeString()}`)
   void loadFiles()
   return true
 }
 
 export async function deleteFile(file: OpenFile): Promise<void> {
   const result = await hostApi.agentFiles.delete(file.fileName).catch(failure)
-  if (!result.success) return tell(`删除失败: ${result.error}`)
+  if (!result.success) return showStatus(`删除失败: ${result.error}`)
   if (useAgentFiles.getState().open === file) dropFile()
-  tell('已删除文件')
+  showStatus('已删除文件')
   await loadFiles()
 }
 
 /** Replaces the text with the agent's current settings. The user can undo that. */
-export function takeCurrent(): void {
+export function loadAgentSettings(): void {
   const { open, current = '' } = useAgentFiles.getState()
   if (!open) return
   replaceText(open.model, current)
@@ -153,7 +153,7 @@ function check({ model }: OpenFile): void {
   useAgentFiles.setState({ errors })
 }
 
-function tellDirty(): void {
+function updateDirty(): void {
   const { open, isDirty } = useAgentFiles.getState()
   const isDirtyNow = open !== undefined && open.model.getAlternativeVersionId() !== savedVersion
   if (isDirtyNow !== isDirty) useAgentFiles.setState({ isDirty: isDirtyNow })

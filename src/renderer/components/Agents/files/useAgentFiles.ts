@@ -36,7 +36,7 @@ export const useAgentFiles = create<AgentFiles>()(() => ({
   statusText: '',
 }))
 
-export const tell = (statusText: string): void => useAgentFiles.setState({ statusText })
+export const showStatus = (statusText: string): void => useAgentFiles.setState({ statusText })
 
 export async function loadFiles(): Promise<void> {
   const result = await hostApi.agentFiles.list().catch(failure)

@@ -59,12 +59,12 @@ export const SourceText = ({ text, language }: { text: string; language: string 
 
 const LINES_A_PART = 60
 /** Longer code isn't coloured, because it would delay the colours of other blocks. */
-const LONGEST_COLOURED = 200_000
+const MAX_COLOURED_LENGTH = 200_000
 
 function ColouredLines({ parts, language }: { parts: string[]; language: string }) {
   const block = useId()
   const length = parts.reduce((sum, part) => sum + part.length, 0)
-  const known = length < LONGEST_COLOURED ? language.toLowerCase() : ''
+  const known = length < MAX_COLOURED_LENGTH ? language.toLowerCase() : ''
   return (
     <pre className="code-block-body">
       {parts.flatMap(inPieces).map((text, at) => (

@@ -46,13 +46,13 @@ export function useColours(question: ColourRequest): Run[] {
     if (isAsking.current) return
     isAsking.current = true
     void (async () => {
-      for (let asked: ColourRequest | undefined; asked !== wanted.current;) {
-        asked = wanted.current!
-        const runs = await colour(asked).catch(() => []) // the code keeps its current colours
+      for (let request: ColourRequest | undefined; request !== wanted.current;) {
+        request = wanted.current!
+        const runs = await colour(request).catch(() => []) // the code keeps its current colours
         if (runs.length === 0) continue
-        const result = { text: asked.text, runs }
+        const result = { text: request.text, runs }
         setColoured(result)
-        keepLatest(latest, keyOf(asked), result, MAX_KEPT)
+        keepLatest(latest, keyOf(request), result, MAX_KEPT)
       }
       isAsking.current = false
     })()

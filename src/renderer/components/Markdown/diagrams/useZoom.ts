@@ -1,8 +1,8 @@
 import { useState, type CSSProperties, type PointerEvent } from 'react'
 
 const STEP = 0.25
-const SMALLEST = 0.25
-const LARGEST = 4
+const MIN_ZOOM = 0.25
+const MAX_ZOOM = 4
 
 const START = { zoom: 1, x: 0, y: 0 }
 
@@ -10,7 +10,7 @@ const START = { zoom: 1, x: 0, y: 0 }
 export function useZoom() {
   const [view, setView] = useState(START)
   const zoomBy = (step: number) =>
-    setView((before) => ({ ...before, zoom: Math.min(LARGEST, Math.max(SMALLEST, before.zoom + step)) }))
+    setView((before) => ({ ...before, zoom: Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, before.zoom + step)) }))
   const drag = (event: PointerEvent<HTMLElement>) => {
     if (event.button !== 0) return
     const { currentTarget, pointerId, clientX, clientY } = event

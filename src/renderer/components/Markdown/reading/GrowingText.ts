@@ -17,7 +17,7 @@ export type ReadToken = MarkdownToken & {
  */
 const OPEN_BLOCKS = 2
 /** All but the end of a longer open block is settled too. */
-const LONGEST_OPEN = 1000
+const MAX_OPEN_LENGTH = 1000
 
 /** A growing text that is parsed incrementally: only what may still change is parsed again. */
 export class GrowingText {
@@ -28,7 +28,7 @@ export class GrowingText {
    */
   private lead = ''
   /** Whether the last block continues in the rest. */
-  private goesOn = false
+  private continues = false
   private reading = 0
   private hasDefinitions = false
 
@@ -39,11 +39,11 @@ export class GrowingText {
     const open = this.read(this.lead + text.slice(this.settled.length))
     this.settle(open.splice(0, startOfOpen(open)), text)
     const last = open.findLast(isShown)
-    const part = isGrowing && last && last.raw.length > LONGEST_OPEN ? allButEnd(last) : undefined
+    const part = isGrowing && last && last.raw.length > MAX_OPEN_LENGTH ? splitOffEnd(last) : undefined
     if (part) {
       this.settle([...open.slice(0, open.indexOf(last!)), part.token], text)
       this.lead = part.lead
-      this.goesOn = true
+      this.continues = true
       return this.blocksOf(text, isGrowing)
     }
     if (last && isGrowing) open.splice(open.indexOf(last), 1, ...this.readOpen(last))
@@ -74,11 +74,11 @@ export class GrowingText {
     const length = tokens.reduce((sum, { raw }) => sum + raw.length, 0)
     this.settled = text.slice(0, this.settled.length + length - this.lead.length)
     this.lead = ''
-    this.goesOn = false
+    this.continues = false
   }
 
   private with(token: ReadToken): Block[] {
-    if (!this.goesOn) return [...this.blocks, [token]]
+    if (!this.continues) return [...this.blocks, [token]]
     return this.blocks.with(-1, [...(this.blocks.at(-1) ?? []), token])
   }
 }
@@ -106,7 +106,7 @@ function markOpenCode(tokens: ReadToken[]): boolean {
 }
 
 /** Returns the part of a long block that won't change any more, and the text that must precede the rest. */
-function allButEnd(token: ReadToken): { token: ReadToken; lead: string } | undefined {
+function splitOffEnd(token: ReadToken): { token: ReadToken; lead: string } | undefined {
   const { raw } = token
   if (token.type === 'list' && token.items.length > 2) {
     const items = token.items.slice(0, -2)

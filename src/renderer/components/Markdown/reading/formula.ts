@@ -10,7 +10,7 @@ export interface Formula {
   isOpen: boolean
 }
 
-const LONGEST = 3000
+const MAX_LENGTH = 3000
 /** "[" is included because some models omit the backslash. */
 const ends = { $$: '$$', '\\[': '\\]', '[': '\n]' }
 
@@ -22,7 +22,7 @@ export function findFormulaBlock(text: string, within: number): (Formula & { at:
   for (const { index: at, 0: head, 1: mark } of text
     .slice(0, within)
     .matchAll(/^ {0,3}(\$\$|\\\[|\[(?=[^\S\n]*(?:\n|$)))/gm)) {
-    const [lines = ''] = /^(?:[^\n]|\n(?![^\S\n]*\n))*/.exec(text.slice(at + head.length, at + LONGEST)) ?? []
+    const [lines = ''] = /^(?:[^\n]|\n(?![^\S\n]*\n))*/.exec(text.slice(at + head.length, at + MAX_LENGTH)) ?? []
     const close = ends[mark as keyof typeof ends]
     const end = lines.indexOf(close)
     const rest =

@@ -34,7 +34,7 @@ export async function startDebugging(config: LaunchConfig, file = activeTab()?.p
   earlyEvents = []
   useDebug.setState({ state: 'starting', sessionId: null, config, file, ...notPaused })
   showBottomTab('debug-console')
-  starting = startInPlaceOf(former, folder, config, file)
+  starting = replaceSession(former, folder, config, file)
   const started = await starting
   if (!started.success) {
     endSession()
@@ -49,7 +49,7 @@ export async function startDebugging(config: LaunchConfig, file = activeTab()?.p
     appendDebugOutput('[调试] 断点只在类型为 node 的配置里起作用\n', 'system')
 }
 
-async function startInPlaceOf(former: string | null, folder: string, config: LaunchConfig, file?: string) {
+async function replaceSession(former: string | null, folder: string, config: LaunchConfig, file?: string) {
   try {
     await saveSilently() // the program should run with the latest changes
     if (former) await hostApi.debug.stop(former)
@@ -93,14 +93,14 @@ export const stepOut = step('stepOut')
 const hasSourceFile = ({ source }: DebugCallFrame) => /^(?:[a-z]:)?[\\/]/i.test(source.path)
 
 /** Selects a stack frame, shows its line in the editor and loads its variables. */
-export async function selectFrame(frameId: string, isUnasked = false): Promise<void> {
+export async function selectFrame(frameId: string, isAutomatic = false): Promise<void> {
   const { sessionId, callStack } = useDebug.getState()
   const frame = callStack.find(({ id }) => id === frameId)
   if (!sessionId || !frame) return
   useDebug.setState({ frameId })
   const { name, path } = frame.source
   if (hasSourceFile(frame))
-    void openPathInTab(path, name, { line: frame.line, column: frame.column, isUnasked })
+    void openPathInTab(path, name, { line: frame.line, column: frame.column, isAutomatic })
   const variables = await hostApi.debug.getVariables(sessionId, frameId)
   // The frames of the next pause may have the same ids, so compare the whole call stack.
   const now = useDebug.getState()

@@ -82,14 +82,14 @@ async function write(folder: string, configs: LaunchConfig[]): Promise<boolean> 
 let newest = 0
 
 async function load(): Promise<void> {
-  const mine = ++newest
+  const requestId = ++newest
   const folder = folderPath()
   const own = folder ? await hostApi.debug.readLaunchConfig(folder) : null
   const error = own && 'error' in own ? own.error : undefined
   const file = (folder && pathFrom(folder, activeTab()?.path ?? '')) || undefined
   let configs = own && 'configurations' in own ? own.configurations : []
   if (folder && configs.length === 0) configs = await hostApi.debug.generateBuiltin(folder, file)
-  if (mine !== newest) return
+  if (requestId !== newest) return
   // Keep the user's selection, even if its index has changed;
   // else select the configuration for the active file.
   const { picked } = useLaunchConfigs.getState()

@@ -39,7 +39,7 @@ export function EditorTabBar() {
           <Tab
             key={tab.id}
             tab={tab}
-            folder={folderToTell(tab, tabs)}
+            folder={distinguishingFolder(tab, tabs)}
             isActive={tab.id === activeTabId}
             onMenu={(at) => setMenu({ tabId: tab.id, at })}
           />
@@ -101,7 +101,7 @@ function Tab({ tab, folder, isActive, onMenu }: TabProps) {
 }
 
 /** Returns the name of a file's folder if another open file has the same name. */
-function folderToTell({ id, name, path }: EditorTab, tabs: EditorTab[]): string | undefined {
+function distinguishingFolder({ id, name, path }: EditorTab, tabs: EditorTab[]): string | undefined {
   const hasNamesake = tabs.some((other) => other.name === name && other.id !== id)
   return path && hasNamesake ? fileNameOf(path.slice(0, -name.length)) : undefined
 }

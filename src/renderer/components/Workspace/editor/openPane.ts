@@ -110,7 +110,7 @@ function goToRequestedPlace(editor: Editor): void {
   if (!wanted || editor !== activeEditor()) return
   usePlaces.setState({ wanted: null })
   reveal(editor, wanted.place)
-  if (!wanted.place.isUnasked || !isTypingElsewhere()) editor.focus()
+  if (!wanted.place.isAutomatic || !isTypingElsewhere()) editor.focus()
 }
 
 const isTypingElsewhere = () =>

@@ -64,9 +64,9 @@ function addChanges(changes: Pick<FileChange, 'event' | 'filename'>[]): void {
 }
 
 function notifyListeners(): void {
-  const told = [changed, createdOrRemoved] as const
+  const changes = [changed, createdOrRemoved] as const
   clearChanges()
-  for (const listener of listeners) listener(...told)
+  for (const listener of listeners) listener(...changes)
 }
 
 function clearChanges(): void {

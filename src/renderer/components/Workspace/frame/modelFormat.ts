@@ -18,8 +18,8 @@ export const indentationOf = ({ size, isTab }: Indentation): string => `${isTab 
 /** Returns the indentation and line endings of a tab's text, and functions that change them. */
 export function useModelFormat(tabId: string) {
   const model = modelOf(tabId)
-  const subscribe = (tell: () => void) => {
-    const subscriptions = [model?.onDidChangeOptions(tell), model?.onDidChangeContent(tell)]
+  const subscribe = (listener: () => void) => {
+    const subscriptions = [model?.onDidChangeOptions(listener), model?.onDidChangeContent(listener)]
     return () => subscriptions.forEach((subscription) => subscription?.dispose())
   }
   const read = () => {

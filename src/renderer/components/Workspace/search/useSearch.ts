@@ -72,7 +72,7 @@ export function changeSearch(change: Partial<SearchSettings>): void {
 /** Searches the open folder. Results of earlier searches that arrive late are ignored. */
 export async function runWorkspaceSearch(): Promise<void> {
   clearTimeout(pause)
-  const mine = ++newest
+  const requestId = ++newest
   const folder = folderPath()
   const search = useSearch.getState()
   const options = searchOptions(search)
@@ -83,7 +83,7 @@ export async function runWorkspaceSearch(): Promise<void> {
   const result = await hostApi.workspace
     .searchFiles(folder, options)
     .catch((error): SearchResult => ({ hits: [], incomplete: messageOf(error) }))
-  if (mine === newest)
+  if (requestId === newest)
     useSearch.setState({ found: { ...result, options }, isSearching: false, collapsed: new Set() })
 }
 
@@ -103,9 +103,9 @@ async function searchAgain(changed: Set<string>, createdOrRemoved: Set<string>):
   const folders = [...createdOrRemoved].map((name) => pathIn(pathIn(folder, name), ''))
   const hasFolderGone = found.hits.some(({ path }) => folders.some((gone) => path.startsWith(gone)))
   if (hasFolderGone || changed.size > MAX_REFRESHED) return runWorkspaceSearch()
-  const mine = newest
+  const requestId = newest
   const { hits } = await hostApi.workspace.searchFiles(folder, { ...found.options, files: [...changed] })
-  if (mine !== newest) return
+  if (requestId !== newest) return
   const paths = new Set([...changed].map((name) => pathIn(folder, name)))
   useSearch.setState(({ found }) => {
     const others = found!.hits.filter(({ path }) => !paths.has(path))

@@ -7,7 +7,7 @@ export interface Place {
   /** The end of the range to select. */
   end?: { line: number; column: number }
   /** Set if the user didn't ask to go there. The focus then stays where the user is typing. */
-  isUnasked?: boolean
+  isAutomatic?: boolean
 }
 
 interface Places {

@@ -22,9 +22,9 @@ export function GrowingList<Item>({ items, renderItem }: GrowingListProps<Item>)
 /** Calls `onNear` when the end of the list is nearly visible. */
 function End({ onNear }: { onNear(): void }) {
   const element = useRef<HTMLDivElement>(null)
-  const tell = useEffectEvent(onNear)
+  const handleNear = useEffectEvent(onNear)
   useEffect(() => {
-    const look = ([entry]: IntersectionObserverEntry[]) => entry?.isIntersecting && tell()
+    const look = ([entry]: IntersectionObserverEntry[]) => entry?.isIntersecting && handleNear()
     const observer = new IntersectionObserver(look, { scrollMargin: AHEAD })
     observer.observe(element.current!)
     return () => observer.disconnect()

@@ -11,14 +11,14 @@ const useToast = create<{ text?: string }>()(() => ({}))
 
 /** Shows a short message at the top of the window. It replaces the last one. */
 export function showToast(text: string): void {
-  const mine = { text }
-  useToast.setState(mine, true)
+  const toast = { text }
+  useToast.setState(toast, true)
   const shownMs = Math.max(SHOWN_MS, text.length * SHOWN_MS_PER_LETTER)
-  setTimeout(() => useToast.getState() === mine && useToast.setState({}, true), shownMs)
+  setTimeout(() => useToast.getState() === toast && useToast.setState({}, true), shownMs)
 }
 
 /** Longer messages are shown at the bottom of the window. */
-const LONGEST_GLANCE = 40
+const MAX_SHORT_LENGTH = 40
 
 /**
  * Shows the current message. Must be rendered once per page. A long message has its own area at the bottom,
@@ -27,7 +27,7 @@ const LONGEST_GLANCE = 40
 export function Toast() {
   const { text } = useToast()
   if (!text) return null
-  if (text.length <= LONGEST_GLANCE)
+  if (text.length <= MAX_SHORT_LENGTH)
     return (
       <div className="app-toast" role="status" popover="manual" ref={putOnTop}>
         {text}

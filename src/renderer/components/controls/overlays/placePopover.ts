@@ -1,5 +1,5 @@
 const GAP_PX = 6
-const TALLEST_PX = 420
+const MAX_HEIGHT_PX = 420
 
 /** Places a popover above or below its button, where there is more room. */
 export function placePopover(popover: HTMLElement, button: HTMLElement): void {
@@ -14,6 +14,6 @@ export function placePopover(popover: HTMLElement, button: HTMLElement): void {
       isRight ? 'auto' : `${left}px`,
     ].join(' '),
     minWidth: `${width}px`,
-    maxHeight: `${Math.min(TALLEST_PX, (isLow ? top : innerHeight - bottom) - 2 * GAP_PX)}px`,
+    maxHeight: `${Math.min(MAX_HEIGHT_PX, (isLow ? top : innerHeight - bottom) - 2 * GAP_PX)}px`,
   })
 }

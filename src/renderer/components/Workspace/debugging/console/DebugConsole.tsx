@@ -15,11 +15,11 @@ export function DebugConsole() {
   const [expression, setExpression] = useState('')
 
   const ask = async () => {
-    const asked = expression.trim()
-    if (!asked) return
+    const input = expression.trim()
+    if (!input) return
     setExpression('')
-    appendDebugOutput(`> ${asked}\n`, 'input')
-    appendDebugOutput(`${(await evaluate(asked)) ?? '(无法求值)'}\n`, 'stdout')
+    appendDebugOutput(`> ${input}\n`, 'input')
+    appendDebugOutput(`${(await evaluate(input)) ?? '(无法求值)'}\n`, 'stdout')
   }
   return (
     <div className="debug-console">

@@ -83,9 +83,9 @@ function Watch({ expression }: { expression: string }) {
   const [value, setValue] = useState('')
   const newest = useRef(0)
   const refresh = () => {
-    const mine = ++newest.current
+    const requestId = ++newest.current
     void evaluate(expression).then((value) => {
-      if (mine === newest.current) setValue(value ?? (frameId ? '(无法求值)' : '(等待求值)'))
+      if (requestId === newest.current) setValue(value ?? (frameId ? '(无法求值)' : '(等待求值)'))
     })
   }
   useEffect(refresh, [expression, callStack, frameId])

@@ -20,9 +20,9 @@ export const implementation = { provideImplementation: find('implementation') }
 
 /** Falls back to the definition, because in most languages that is also the declaration. */
 export const declaration: monaco.languages.DeclarationProvider = {
-  async provideDeclaration(...asked) {
-    const places = await find('declaration')(...asked)
-    return places.length > 0 ? places : find('definition')(...asked)
+  async provideDeclaration(...args) {
+    const places = await find('declaration')(...args)
+    return places.length > 0 ? places : find('definition')(...args)
   },
 }
 

@@ -2,7 +2,7 @@
  * Returns how many characters two texts have in common at
  * their start, and then at their end. Emoji are never split.
  */
-export function sameEnds(one: string, other: string): { start: number; end: number } {
+export function commonEnds(one: string, other: string): { start: number; end: number } {
   const most = Math.min(one.length, other.length)
   let start = 0
   while (start < most && one.charCodeAt(start) === other.charCodeAt(start)) start++

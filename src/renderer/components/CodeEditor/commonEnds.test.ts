@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sameEnds } from './sameEnds'
+import { commonEnds } from './commonEnds'
 
 test.each([
   ['', '', 0, 0],
@@ -11,7 +11,7 @@ test.each([
   ['a😀b', 'a😁b', 1, 1], // both emoji have the same first half
   ['a🀄b', 'a🐄b', 1, 1], // both emoji have the same second half
 ])('%j and %j', (one, other, start, end) => {
-  expect(sameEnds(one, other)).toEqual({ start, end })
+  expect(commonEnds(one, other)).toEqual({ start, end })
   const joined = other.slice(0, start) + one.slice(start, one.length - end) + other.slice(other.length - end)
   expect(joined).toBe(one)
 })
