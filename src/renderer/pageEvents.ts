@@ -95,6 +95,6 @@ export function usePageEvent<Name extends EventName>(
   name: Name,
   listener: (detail: PageEvents[Name]) => void,
 ): void {
-  const hear = useEffectEvent(listener)
-  useEffect(() => onPageEvent(name, (detail) => hear(detail)), [name])
+  const handleEvent = useEffectEvent(listener)
+  useEffect(() => onPageEvent(name, (detail) => handleEvent(detail)), [name])
 }

@@ -34,12 +34,12 @@ async function readEvents<Data>(
     for (const line of lines.map((text) => text.trim())) {
       if (line === '') current = ''
       else if (line.startsWith('event:')) current = line.slice(6).trim()
-      else if (line.startsWith('data:') && current === eventName) handOver(line.slice(5), onEvent)
+      else if (line.startsWith('data:') && current === eventName) deliver(line.slice(5), onEvent)
     }
   }
 }
 
-function handOver<Data>(text: string, onEvent: (data: Data) => void): void {
+function deliver<Data>(text: string, onEvent: (data: Data) => void): void {
   let data: Data
   try {
     data = JSON.parse(text) as Data

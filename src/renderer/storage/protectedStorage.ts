@@ -1,7 +1,7 @@
 import type { Unsubscribe } from '../../shared/result'
 
 /** Credentials that earlier versions kept in localStorage. */
-const FORMERLY_PLAIN = ['server_device_id', 'server_jwt_token', 'auth_session']
+const MIGRATED_KEYS = ['server_device_id', 'server_jwt_token', 'auth_session']
 
 /** The localStorage key for the host of the cloud service that issued the stored tokens. */
 const SERVICE_HOST = 'quorvel_service_host'
@@ -76,7 +76,7 @@ async function readAll(): Promise<void> {
     if (!changed.has(key)) put(key, text)
   }
   isRead = true
-  for (const key of FORMERLY_PLAIN) void moveFromPlainStorage(key)
+  for (const key of MIGRATED_KEYS) void moveFromPlainStorage(key)
   dropTokensOfOtherService()
 }
 
@@ -102,17 +102,17 @@ async function moveFromPlainStorage(key: string): Promise<void> {
 
 function applyOtherWindowsChange(key: string, text: string | null): void {
   changed.add(key)
-  const underWay = writes.get(key)
-  if (underWay) underWay.overruledBy = { text }
+  const pending = writes.get(key)
+  if (pending) pending.overruledBy = { text }
   else put(key, text)
 }
 
 async function write(key: string, text: string | null) {
   changed.add(key)
   put(key, text)
-  const underWay = writes.get(key) ?? { count: 0 }
-  writes.set(key, underWay)
-  underWay.count += 1
+  const pending = writes.get(key) ?? { count: 0 }
+  writes.set(key, pending)
+  pending.count += 1
   let stored = true
   try {
     const storage = window.hostApi?.protectedStorage
@@ -122,9 +122,9 @@ async function write(key: string, text: string | null) {
     stored = false
     console.warn(`[ProtectedStorage] ${key} 未能保存:`, error)
   }
-  underWay.count -= 1
-  if (underWay.count === 0) writes.delete(key)
-  return { stored, overruledBy: underWay.overruledBy }
+  pending.count -= 1
+  if (pending.count === 0) writes.delete(key)
+  return { stored, overruledBy: pending.overruledBy }
 }
 
 function put(key: string, text: string | null): void {

@@ -15,7 +15,7 @@ import { useConnection } from './useConnection'
 import './aiSettings.css'
 
 interface AiSettingsProps {
-  wish?: ConnectionRequest
+  request?: ConnectionRequest
   onClose(): void
 }
 
@@ -23,10 +23,10 @@ interface AiSettingsProps {
  * The dialog for connecting a model. It is mounted again
  * for each opening, so it starts with the stored settings.
  */
-export function AiSettingsDialog({ wish, onClose }: AiSettingsProps) {
-  const connection = useConnection(wish)
+export function AiSettingsDialog({ request, onClose }: AiSettingsProps) {
+  const connection = useConnection(request)
   const [prompt, setPrompt] = useState(getSystemPrompt)
-  const lacksOnlyKey = wish?.address !== undefined
+  const lacksOnlyKey = request?.address !== undefined
   useEffect(() => {
     if (lacksOnlyKey) focusEntry('key')
   }, [lacksOnlyKey])
@@ -66,7 +66,7 @@ export function AiSettingsDialog({ wish, onClose }: AiSettingsProps) {
       }
     >
       <form id={formId} onSubmit={submit}>
-        {wish && <p className="ai-reason">{wish.reason}</p>}
+        {request && <p className="ai-reason">{request.reason}</p>}
         <ServiceField {...fieldProps('address')} />
         {!connection.isHosted && <KeyField {...fieldProps('key')} />}
         {forwardedTo ? (

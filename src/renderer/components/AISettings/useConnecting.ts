@@ -46,11 +46,11 @@ export function useConnecting(connection: Connection, onStored: () => void) {
     if (result.success) store({ endpoint: result.data.baseUrl, provider: result.data.provider })
     else showProblem(result)
   }
-  const goOn = useEffectEvent(test)
+  const testAgain = useEffectEvent(test)
   useEffect(() => {
     if (isAsking || !isWaiting.current) return
     isWaiting.current = false
-    void goOn()
+    void testAgain()
   }, [isAsking])
   const connect = () => {
     if (missing?.field !== 'model' || !connection.willAsk) return void test()

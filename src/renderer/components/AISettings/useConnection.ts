@@ -19,10 +19,10 @@ import { useFoundService } from './useFoundService'
 
 export type Connection = ReturnType<typeof useConnection>
 
-/** The state of the connection form, and what the service returns for it. `wish` has initial values. */
-export function useConnection(wish?: ConnectionRequest) {
+/** The state of the connection form, and what the service returns for it. `request` has initial values. */
+export function useConnection(request?: ConnectionRequest) {
   const [stored] = useState(getAiConfig)
-  const [draft, setDraft] = useState(() => firstDraft(stored, wish))
+  const [draft, setDraft] = useState(() => firstDraft(stored, request))
   const [isTypingAddress, setTypingAddress] = useState(false)
   const detected = useDetectedConnections(setDraft)
 
@@ -47,9 +47,9 @@ export function useConnection(wish?: ConnectionRequest) {
 
   const refusal = finding?.success === false ? finding : undefined
   const isEmpty = found?.provider === 'ollama' && models.length === 0
-  const unentered = missingIn({ address, baseUrl, lacksKey, model, isEmpty })
+  const missingInput = missingIn({ address, baseUrl, lacksKey, model, isEmpty })
   // The model list only loads with the right key.
-  const missing = unentered?.field === 'model' ? (refusal ?? unentered) : unentered
+  const missing = missingInput?.field === 'model' ? (refusal ?? missingInput) : missingInput
 
   // A local server accepts any key, and a rejected key may belong to another service.
   const isKeySettled = found ? provider !== 'ollama' : refusal?.field === 'address'
@@ -85,14 +85,14 @@ export function useConnection(wish?: ConnectionRequest) {
 }
 
 /** Returns the current connection, so that the user can correct it. */
-function firstDraft({ endpoint }: AiConfig, wish?: ConnectionRequest): Draft {
-  const own = wish ? undefined : chosenEntry()
+function firstDraft({ endpoint }: AiConfig, request?: ConnectionRequest): Draft {
+  const own = request ? undefined : chosenEntry()
   if (own) {
     const { apiUrl: address, model } = own
     return { address, model, keys: { [originOf(baseUrlIn({ address }))]: customModelKey(own) } }
   }
   const canAnswer = !isVendorEndpoint(endpoint) || hasHostedModel()
-  return { address: wish?.address ?? (canAnswer ? endpoint : ''), model: wish?.model, keys: {} }
+  return { address: request?.address ?? (canAnswer ? endpoint : ''), model: request?.model, keys: {} }
 }
 
 /** Detects model services on this computer. The first one is selected if the form is still empty. */

@@ -13,7 +13,7 @@ export function FeedbackForm() {
   const { isBusy, notice, run, say } = useAction()
 
   /** The service inside the program doesn't forward feedback, so the user has to copy it. */
-  const isUnheard = isServiceInProgram()
+  const isLocalService = isServiceInProgram()
   const copy = async () => {
     const about = `Quorvel ${window.hostApi?.versions.app ?? ''} · ${window.hostApi?.platform ?? ''}`
     await navigator.clipboard.writeText(`${text.trim()}\n\n${about}`)
@@ -31,7 +31,7 @@ export function FeedbackForm() {
       <FormRow
         isStacked
         label="意见或建议"
-        hint={isUnheard ? '本机服务不会把反馈转给任何人，写好后请复制' : '描述越具体，越容易定位问题'}
+        hint={isLocalService ? '本机服务不会把反馈转给任何人，写好后请复制' : '描述越具体，越容易定位问题'}
       >
         <TextArea
           rows={5}
@@ -44,7 +44,7 @@ export function FeedbackForm() {
           }}
         />
       </FormRow>
-      {!isUnheard && (
+      {!isLocalService && (
         <FormRow isStacked label="联系方式" hint="可选，便于我们回复你">
           <TextField placeholder="邮箱或微信" value={contact} onChange={setContact} />
         </FormRow>
@@ -54,9 +54,11 @@ export function FeedbackForm() {
         <Button
           kind="primary"
           disabled={isBusy || !text.trim()}
-          onClick={() => void (isUnheard ? run(copy, '没有复制成功') : run(send, '提交失败，请稍后重试'))}
+          onClick={() =>
+            void (isLocalService ? run(copy, '没有复制成功') : run(send, '提交失败，请稍后重试'))
+          }
         >
-          {isUnheard ? '复制反馈' : '提交反馈'}
+          {isLocalService ? '复制反馈' : '提交反馈'}
         </Button>
       </div>
     </>

@@ -33,22 +33,24 @@ export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoicePr
       </h3>
       <div className="agent-tools">
         {tools.length === 0 && <p>正在加载工具列表…</p>}
-        {[...gone.map(unavailableTool), ...(tools as ListedTool[])].map(({ name, display, securityLevel, note }) => (
-          <label key={name} title={name}>
-            <input
-              type="checkbox"
-              checked={enabledTools.includes(name)}
-              onChange={({ target }) =>
-                onChange(
-                  target.checked ? [...enabledTools, name] : enabledTools.filter((each) => each !== name),
-                )
-              }
-            />
-            {display?.label ?? name}{' '}
-            {securityLevel && <em data-risk={securityLevel}>{risks[securityLevel]}</em>}
-            <small>{note ?? (isShared(display?.label, tools) ? name : '')}</small>
-          </label>
-        ))}
+        {[...gone.map(unavailableTool), ...(tools as ListedTool[])].map(
+          ({ name, display, securityLevel, note }) => (
+            <label key={name} title={name}>
+              <input
+                type="checkbox"
+                checked={enabledTools.includes(name)}
+                onChange={({ target }) =>
+                  onChange(
+                    target.checked ? [...enabledTools, name] : enabledTools.filter((each) => each !== name),
+                  )
+                }
+              />
+              {display?.label ?? name}{' '}
+              {securityLevel && <em data-risk={securityLevel}>{risks[securityLevel]}</em>}
+              <small>{note ?? (isShared(display?.label, tools) ? name : '')}</small>
+            </label>
+          ),
+        )}
       </div>
     </>
   )

@@ -56,7 +56,9 @@ export function RunBox({ agent, run, onShowChat }: RunBoxProps) {
           开始运行
         </Button>
         <span role="status">{status.isStarting ? '正在启动智能体…' : status.problem}</span>
-        {status.conversationId && <Begun conversationId={status.conversationId} onShowChat={onShowChat} />}
+        {status.conversationId && (
+          <ShowConversation conversationId={status.conversationId} onShowChat={onShowChat} />
+        )}
       </footer>
     </form>
   )
@@ -71,7 +73,7 @@ const news: Partial<Record<string, string>> = {
 }
 
 /** The status of the last run, with a button that opens its conversation. */
-function Begun({ conversationId, onShowChat }: { conversationId: string; onShowChat(): void }) {
+function ShowConversation({ conversationId, onShowChat }: { conversationId: string; onShowChat(): void }) {
   const running = useRunStates()[conversationId]
   const summary = useConversationStore(({ summaries }) => summaries?.find(({ id }) => id === conversationId))
   if (!summary) return null // the conversation was deleted

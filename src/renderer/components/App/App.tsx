@@ -9,7 +9,7 @@ import { Workbench } from './Workbench'
 import './app.css'
 
 /** The service returns a token with a later expiry time. */
-const RENEWED_EVERY_MS = 12 * 3_600_000
+const RENEWAL_INTERVAL_MS = 12 * 3_600_000
 
 /**
  * The root component: the login page, or the workbench if a
@@ -35,7 +35,7 @@ function useUser() {
   useEffect(() => {
     const renew = () => void refreshCurrentUser().catch(() => {}) // the next request will refresh it
     renew()
-    const timer = setInterval(renew, RENEWED_EVERY_MS)
+    const timer = setInterval(renew, RENEWAL_INTERVAL_MS)
     return () => clearInterval(timer)
   }, [])
   return [user, follow] as const

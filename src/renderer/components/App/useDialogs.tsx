@@ -36,13 +36,13 @@ const HelpModal = lazyDialog(async () => (await import('../Help/HelpModal')).Hel
 /** Dialogs that can be opened from any view and from the menu. */
 export function useDialogs() {
   const [settings, setSettings] = useState<{ isOpen: boolean; tab: string }>()
-  const [connecting, setConnecting] = useState<{ wish?: ConnectionRequest }>()
+  const [connecting, setConnecting] = useState<{ request?: ConnectionRequest }>()
   const [areCreditsMissing, setCreditsMissing] = useState(false)
   const [invitation, setInvitation] = useState<{ isOpen: boolean }>()
   const [help, setHelp] = useState<{ isOpen: boolean; section: HelpSection }>()
   const openHelp = (section: HelpSection) => setHelp({ isOpen: true, section })
   usePageEvent('menu:help:changelog', () => openHelp('changelog'))
-  usePageEvent('model:connect', (wish) => setConnecting({ wish }))
+  usePageEvent('model:connect', (request) => setConnecting({ request }))
   usePageEvent('credits:insufficient', () => setCreditsMissing(true))
   const invite = () => setInvitation({ isOpen: true })
   const openSettings = (tab = settings?.tab ?? 'account') => setSettings({ isOpen: true, tab })
@@ -95,7 +95,9 @@ export function useDialogs() {
             onClose={() => setHelp({ ...help, isOpen: false })}
           />
         )}
-        {connecting && <AiSettingsDialog wish={connecting.wish} onClose={() => setConnecting(undefined)} />}
+        {connecting && (
+          <AiSettingsDialog request={connecting.request} onClose={() => setConnecting(undefined)} />
+        )}
       </>
     ),
   }

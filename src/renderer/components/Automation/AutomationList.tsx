@@ -80,7 +80,7 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
   const type = TYPES[automation.type] ?? TYPES.remind
   const state =
     AUTOMATION_STATUS_FILTERS.find((filter) => filter.id === status) ?? AUTOMATION_STATUS_FILTERS[4]
-  const isTold = useConversationStore(({ summaries }) =>
+  const hasConversation = useConversationStore(({ summaries }) =>
     summaries?.some((each) => each.id === conversationId),
   )
   const isAsking = useTaskStore(({ tasks }) =>
@@ -126,7 +126,7 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
       )}
       <footer>
         <span title={lastOutput}>{lastOutput}</span>
-        {conversationId && isTold && (
+        {conversationId && hasConversation && (
           <Button kind="quiet" icon="MessageSquare" onClick={() => onOpenConversation(conversationId)}>
             查看对话
           </Button>

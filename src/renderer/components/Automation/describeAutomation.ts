@@ -17,9 +17,9 @@ export function describeSchedule(automation: Schedule): string {
   if (frequencyType === 'once') return `单次 · ${onceDateTime.replace('T', ' ')}`
   const { intervalNum = 30, intervalUnit = 'minutes' } = automation
   const unit = UNIT_WORDS[intervalUnit] ?? UNIT_WORDS.minutes
-  const often = frequencyType === 'daily' ? `每天 ${dailyTime}` : `每 ${intervalNum} ${unit}`
+  const frequency = frequencyType === 'daily' ? `每天 ${dailyTime}` : `每 ${intervalNum} ${unit}`
   const isEveryDay = selectedDays.length === 0 || selectedDays.length === WEEKDAYS.length
-  return isEveryDay ? often : `${often} · 仅周${selectedDays.map((day) => WEEKDAYS[day]).join('、')}`
+  return isEveryDay ? frequency : `${frequency} · 仅周${selectedDays.map((day) => WEEKDAYS[day]).join('、')}`
 }
 
 /** Describes the next run. `isWaiting`: the automation is due, but others are still running. */

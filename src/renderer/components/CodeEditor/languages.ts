@@ -24,8 +24,8 @@ interface Grammar {
 
 export function registerOurLanguages(languages: typeof Languages): void {
   const known = languages.getLanguages() as { id: string; loader?(): Promise<Grammar> }[]
-  for (const [id, kin] of Object.entries(SIMILAR_LANGUAGES)) {
-    const load = known.find((language) => language.id === kin && language.loader)!.loader!
+  for (const [id, similarId] of Object.entries(SIMILAR_LANGUAGES)) {
+    const load = known.find((language) => language.id === similarId && language.loader)!.loader!
     languages.register({ id })
     languages.registerTokensProviderFactory(id, { create: async () => (await load()).language })
     languages.onLanguageEncountered(

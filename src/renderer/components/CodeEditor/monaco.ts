@@ -13,7 +13,7 @@ import { subscribeSettings } from '../../storage/settingsDb'
 import { getEditorTheme } from '../../stores/editorTheme'
 import { registerOurLanguages } from './languages'
 import { showOtherFiles } from './otherFiles'
-import { offerNoWordsInProse } from './proseWords'
+import { disableWordCompletionInProse } from './proseWords'
 import './codeEditor.css'
 
 // Imports single parts of Monaco: its TypeScript service has 7 MB and reports errors for imports of other
@@ -31,7 +31,7 @@ const workers: Record<string, new () => Worker> = {
 
 self.MonacoEnvironment = { getWorker: (_, label) => new (workers[label] ?? EditorWorker)() }
 
-offerNoWordsInProse()
+disableWordCompletionInProse()
 showOtherFiles()
 registerOurLanguages(monaco.languages)
 defineEditorThemes(monaco)

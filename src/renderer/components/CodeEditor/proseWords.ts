@@ -8,7 +8,7 @@ const NO_WORDS = { 'editor.wordBasedSuggestions': 'off' }
  * instead of a line break. Must be called before the first editor is created.
  * The editor option can't be used, because it would apply to all languages.
  */
-export const offerNoWordsInProse = (): void =>
+export const disableWordCompletionInProse = (): void =>
   Registry.as(Extensions.Configuration).registerDefaultConfigurations([
     { overrides: { '[markdown]': NO_WORDS, '[plaintext]': NO_WORDS } },
   ])

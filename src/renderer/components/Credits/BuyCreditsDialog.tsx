@@ -89,7 +89,7 @@ interface PaymentProps {
 function Payment({ packId, method, onPaid }: PaymentProps) {
   const [order, setOrder] = useState<CreditOrder>()
   const [problem, setProblem] = useState('')
-  const tellPaid = useEffectEvent(onPaid)
+  const handlePaid = useEffectEvent(onPaid)
   useEffect(() => {
     let isWanted = true
     let stopWatching = () => {}
@@ -100,7 +100,7 @@ function Payment({ packId, method, onPaid }: PaymentProps) {
       stopWatching = watchPaymentStatus(order.orderId, ({ status }) => {
         if (status !== 'paid' || !isWanted) return
         isWanted = false
-        tellPaid()
+        handlePaid()
       })
     }
     createCreditOrder(packId, method)

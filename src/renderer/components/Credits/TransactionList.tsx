@@ -55,7 +55,9 @@ export function TransactionList({ credits }: { credits: Credits }) {
 }
 
 function Summary({ transactions }: { transactions: CreditTransaction[] }) {
-  const [income, spending] = [isIncome, isSpending].map((isMeant) => total(transactions.filter(isMeant)))
+  const [income, spending] = [isIncome, isSpending].map((isIncluded) =>
+    total(transactions.filter(isIncluded)),
+  )
   return (
     <p className="credits-summary">
       <span>累计获得 +{formatNumber(income!)}</span>

@@ -37,7 +37,7 @@ it('counts bought credits that have not expired, and sorts grants by expiry', ()
 
 it('a transaction of 0 is neither income nor spending', () => {
   const transactions = [5, 0, -3, -4].map((delta) => ({ delta }) as CreditTransaction)
-  expect([isIncome, isSpending].map((isMeant) => total(transactions.filter(isMeant)))).toEqual([5, 7])
+  expect([isIncome, isSpending].map((isIncluded) => total(transactions.filter(isIncluded)))).toEqual([5, 7])
   expect(transactions.filter((each) => isIncome(each) || isSpending(each))).toHaveLength(3)
 })
 

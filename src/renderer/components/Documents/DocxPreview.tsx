@@ -39,7 +39,7 @@ export function DocxPreview({ title, html, size, docxPath, workspacePath, onClos
 
 /** The document without a header. If the file was changed after it was created, its current text is shown. */
 export function DocumentSheet({ title, html, size, docxPath }: ShownDocument) {
-  const { version, isAsMade: isUnchanged = true } = useFileState(docxPath, size)
+  const { version, isUnchanged = true } = useFileState(docxPath, size)
   return (
     <div className="docx-preview-body" key={docxPath}>
       {html && isUnchanged ? (
@@ -51,35 +51,35 @@ export function DocumentSheet({ title, html, size, docxPath }: ShownDocument) {
   )
 }
 
-interface FileNow {
+interface FileState {
   /** Changes when the file changes. */
   version?: string
-  isAsMade?: boolean
+  isUnchanged?: boolean
 }
 
 /**
  * Returns the file's current state. It is checked again when a
  * task changes the file, and when the window gets the focus.
  */
-function useFileState(path: string, sizeMade: number | undefined): FileNow {
-  const [found, setFound] = useState<FileNow & { path?: string }>({})
+function useFileState(path: string, originalSize: number | undefined): FileState {
+  const [found, setFound] = useState<FileState & { path?: string }>({})
   const changes = useTaskStore(({ tasks }) => countChanges(tasks, path))
   useEffect(() => {
     let isWanted = true
-    const look = async () => {
+    const readState = async () => {
       const file = await hostApi.fsBridge.stat(path)
       if (!isWanted || !('size' in file)) return
-      const isUnchanged = sizeMade === undefined || file.size === sizeMade
-      setFound({ path, version: `${file.mtime} ${changes}`, isAsMade: isUnchanged })
+      const isUnchanged = originalSize === undefined || file.size === originalSize
+      setFound({ path, version: `${file.mtime} ${changes}`, isUnchanged })
     }
-    const lookNow = () => void look()
-    lookNow()
-    window.addEventListener('focus', lookNow)
+    const handleFocus = () => void readState()
+    handleFocus()
+    window.addEventListener('focus', handleFocus)
     return () => {
       isWanted = false
-      window.removeEventListener('focus', lookNow)
+      window.removeEventListener('focus', handleFocus)
     }
-  }, [path, sizeMade, changes])
+  }, [path, originalSize, changes])
   return found.path === path ? found : {}
 }
 

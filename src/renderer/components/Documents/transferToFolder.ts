@@ -13,7 +13,7 @@ export async function transferToFolder(
   folder: string,
   way: Way = 'copyFile',
 ): Promise<ResultWith<{ path: string; moved?: boolean }>> {
-  const copied = await bring('copyFile', path, folder)
+  const copied = await transfer('copyFile', path, folder)
   if (!copied.success) return copied
   if (isInOutputFolder(path))
     await rememberPlaces([
@@ -22,14 +22,14 @@ export async function transferToFolder(
     ])
   if (way === 'copyFile') return copied
   // Move only after the new path was stored, so that the document is found even if the window is closed now.
-  const moved = await bring('moveFile', path, folder)
+  const moved = await transfer('moveFile', path, folder)
   return moved.success ? moved : { ...copied, moved: false }
 }
 
-async function bring(way: Way, path: string, folder: string) {
+async function transfer(way: Way, path: string, folder: string) {
   const one = (path: string) =>
     hostApi.workspace[way](path, folder, true).catch((error: unknown) => failure(error, '保存失败'))
-  const brought = await one(path)
-  if (brought.success && /\.docx$/i.test(path)) await one(markdownOf(path)) // it may not exist
-  return brought
+  const result = await one(path)
+  if (result.success && /\.docx$/i.test(path)) await one(markdownOf(path)) // it may not exist
+  return result
 }

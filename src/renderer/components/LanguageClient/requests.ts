@@ -32,12 +32,12 @@ export function sendLspRequest<Answer>(sessionId: string, wanted: Request): Prom
       if (error) reject(new Error(error.message || 'LSP error'))
       else resolve(result as Answer)
     }
-    const giveUp = (message: string) => {
+    const abort = (message: string) => {
       settle({ error: { message } })
       void send({ method: '$/cancelRequest', params: { id } })
     }
-    const timer = setTimeout(giveUp, timeoutMs, `LSP request ${method} timed out`)
-    const cancelling = token?.onCancellationRequested(() => giveUp('cancelled'))
+    const timer = setTimeout(abort, timeoutMs, `LSP request ${method} timed out`)
+    const cancelling = token?.onCancellationRequested(() => abort('cancelled'))
     pendingRequests.set(id, { sessionId, settle })
     send({ id, method, params }).then(
       ({ success }) => success || settle({ error: { message: 'LSP session not ready' } }),

@@ -152,10 +152,10 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
   )
 }
 
-function missingInput(given: { name: string; password: string; hasAgreed: boolean }): string {
-  if (!given.hasAgreed) return '请先同意服务协议和隐私政策'
-  if (!given.name.trim()) return '请输入用户名'
-  return given.password.length < 6 ? '密码至少需要 6 个字符' : ''
+function missingInput(input: { name: string; password: string; hasAgreed: boolean }): string {
+  if (!input.hasAgreed) return '请先同意服务协议和隐私政策'
+  if (!input.name.trim()) return '请输入用户名'
+  return input.password.length < 6 ? '密码至少需要 6 个字符' : ''
 }
 
 const WayButton = (button: { onClick(): void; children: string }) => (

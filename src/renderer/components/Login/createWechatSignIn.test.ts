@@ -51,11 +51,11 @@ it.each([
   ['expired', undefined, 'expired', '二维码已过期，请重新获取', undefined],
   ['error', '账号已停用', 'error', '', '账号已停用'],
   ['error', undefined, 'error', '', '微信登录失败，请重试'],
-])('shows why a QR code has ended: %s', async (status, message, phaseThen, tip, error) => {
+])('shows why a QR code has ended: %s', async (status, message, expectedPhase, tip, error) => {
   const { signIn, showError } = await open()
   await vi.waitFor(() => expect(signIn.store.getState().pageUrl).toBeDefined())
   page.reportWechat({ status, message })
-  expect(signIn.store.getState()).toMatchObject({ phase: phaseThen, tip })
+  expect(signIn.store.getState()).toMatchObject({ phase: expectedPhase, tip })
   if (error) expect(showError).toHaveBeenLastCalledWith(error)
 })
 

@@ -5,7 +5,9 @@ interface RequestMessage<Request> {
 type ResultMessage<Result> = { id: number; result: Result } | { id: number; error: string }
 
 /** Returns a function that sends requests to a worker. The worker is started by the first one. */
-export function createWorkerClient<Request, Result>(start: () => Worker): (request: Request) => Promise<Result> {
+export function createWorkerClient<Request, Result>(
+  start: () => Worker,
+): (request: Request) => Promise<Result> {
   const waiting = new Map<number, { resolve(result: Result): void; reject(error: Error): void }>()
   let worker: Worker | undefined
   let last = 0

@@ -38,7 +38,7 @@ function ShownMascot() {
   const lastFed = useRef(0)
   const all = useRef<HTMLDivElement>(null)
   const dog = useRef<HTMLButtonElement>(null)
-  const letsThrough = useClickThrough(all)
+  const isClickThrough = useClickThrough(all)
   useGestures(dog)
   const click = () => speak('click')
   const hide = () => {
@@ -81,7 +81,7 @@ function ShownMascot() {
       ref={all}
       className="mascot"
       data-in-bar={isInBar || undefined}
-      data-lets-through={letsThrough || undefined}
+      data-lets-through={isClickThrough || undefined}
       data-happy={hearts.length > 0 || undefined}
       style={{ '--x': `${place.x}px`, '--y': `${place.y}px` } as CSSProperties}
       onMouseDown={(event) => event.preventDefault()} // keeps the focus in the text field

@@ -5,15 +5,15 @@ const CONTROLS = `button, a, input, textarea, select, label, summary, [tabindex]
 
 /** Returns whether the pointer is over a control behind the mascot. Clicks then go to that control. */
 export function useClickThrough(mascot: RefObject<HTMLElement | null>): boolean {
-  const [isLetting, setLetting] = useState(false)
+  const [isClickThrough, setClickThrough] = useState(false)
   useEffect(() => {
     const look = ({ clientX, clientY, buttons }: PointerEvent) => {
-      if (buttons === 0) setLetting(isOverControl(mascot.current!, clientX, clientY))
+      if (buttons === 0) setClickThrough(isOverControl(mascot.current!, clientX, clientY))
     }
     window.addEventListener('pointermove', look, { capture: true })
     return () => window.removeEventListener('pointermove', look, { capture: true })
   }, [mascot])
-  return isLetting
+  return isClickThrough
 }
 
 function isOverControl(mascot: HTMLElement, x: number, y: number): boolean {

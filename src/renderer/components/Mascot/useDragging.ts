@@ -32,21 +32,21 @@ export function useDragging({ placeAt, onMove, onDrop, onClick }: Dragging) {
       press.current = { x: event.clientX, y: event.clientY }
     },
     onPointerMove({ clientX, clientY }: PointerEvent) {
-      const held = press.current
-      if (!held) return
-      if (!held.grip) {
-        if (Math.hypot(clientX - held.x, clientY - held.y) <= CLICK_PX) return
-        const { x, y } = placeAt(held)
-        held.grip = { x: held.x - x, y: held.y - y }
+      const drag = press.current
+      if (!drag) return
+      if (!drag.grip) {
+        if (Math.hypot(clientX - drag.x, clientY - drag.y) <= CLICK_PX) return
+        const { x, y } = placeAt(drag)
+        drag.grip = { x: drag.x - x, y: drag.y - y }
         setDragging(true)
       }
-      onMove(placeOf(held.grip, clientX, clientY))
+      onMove(placeOf(drag.grip, clientX, clientY))
     },
     onPointerUp({ clientX, clientY }: PointerEvent) {
-      const held = press.current
+      const drag = press.current
       end()
-      if (held?.grip) onDrop(placeOf(held.grip, clientX, clientY))
-      else if (held) onClick()
+      if (drag?.grip) onDrop(placeOf(drag.grip, clientX, clientY))
+      else if (drag) onClick()
     },
     onPointerCancel: end,
   }

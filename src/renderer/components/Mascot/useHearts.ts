@@ -13,7 +13,7 @@ export function useHearts() {
     setHearts((shown) => [...shown, ...added])
     setTimeout(() => setHearts((shown) => shown.filter((id) => !added.includes(id))), FLOAT_MS)
   }
-  const rejoice = useEffectEvent(burst)
-  useEffect(() => onTaskEnd(({ status }) => status === 'completed' && rejoice()), [])
+  const showHearts = useEffectEvent(burst)
+  useEffect(() => onTaskEnd(({ status }) => status === 'completed' && showHearts()), [])
   return [hearts, burst] as const
 }

@@ -26,10 +26,10 @@ export function useSpeech() {
     setLine({ text: pickLine(lines), shownMs })
   }
 
-  const tellEnd = useEffectEvent((status: EndState, title: string) =>
+  const announceEnd = useEffectEvent((status: EndState, title: string) =>
     setLine({ text: taskEndLine(status, title), shownMs: TASK_LINE_MS }),
   )
-  useEffect(() => onTaskEnd(({ status, title }) => tellEnd(status, title)), [])
+  useEffect(() => onTaskEnd(({ status, title }) => announceEnd(status, title)), [])
   return { text: line?.text, speak }
 }
 

@@ -14,7 +14,7 @@ import './memory.css'
 /** The page with the user's notes for the assistant, and with what the agent has learnt. */
 export function MemoryPage({ onNavigate }: ViewProps) {
   const noted = useMemories()
-  const learnt = useLessons()
+  const lessons = useLessons()
   const [query, setQuery] = useState('')
   const [edited, setEdited] = useState<MemoryItem>()
   const wanted = query.trim().toLowerCase()
@@ -31,10 +31,10 @@ export function MemoryPage({ onNavigate }: ViewProps) {
           <p>记录越多，助手越懂你的偏好与项目背景</p>
           <Button
             icon="RefreshCw"
-            disabled={noted.isLoading || learnt.isLoading}
+            disabled={noted.isLoading || lessons.isLoading}
             onClick={() => {
               void noted.reload()
-              void learnt.reload()
+              void lessons.reload()
             }}
           >
             刷新
@@ -67,7 +67,7 @@ export function MemoryPage({ onNavigate }: ViewProps) {
           onDone={() => setEdited(undefined)}
         />
       </div>
-      <LessonList query={wanted} learnt={learnt} />
+      <LessonList query={wanted} learnt={lessons} />
     </Page>
   )
 }

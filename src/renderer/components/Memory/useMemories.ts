@@ -10,7 +10,7 @@ function useListing<Item>(read: () => Promise<Item[] | undefined>) {
   const [items, setItems] = useState<Item[]>([])
   const [isLoading, setLoading] = useState(true)
   const latest = useRef(0)
-  const readNow = () => {
+  const load = () => {
     const requestId = ++latest.current
     return read().then((items) => {
       if (requestId !== latest.current) return // a newer request was started
@@ -18,11 +18,11 @@ function useListing<Item>(read: () => Promise<Item[] | undefined>) {
       setLoading(false)
     })
   }
-  const readFirst = useEffectEvent(readNow)
-  useEffect(() => void readFirst(), [])
+  const loadFirst = useEffectEvent(load)
+  useEffect(() => void loadFirst(), [])
   const reload = () => {
     setLoading(true)
-    return readNow()
+    return load()
   }
   return { items, isLoading, reload }
 }

@@ -46,10 +46,10 @@ export function Sidebar(props: SidebarProps) {
   const active = summaries?.find(({ id }) => id === activeId)
   const activeList: ListId | undefined = active && (active.workspacePath ? 'workspaces' : 'tasks')
   const isAllInFolders = summaries?.length && summaries.every(({ workspacePath }) => workspacePath)
-  const neededList = activeView === 'workspace' || isAllInFolders ? 'workspaces' : activeList
+  const shownList = activeView === 'workspace' || isAllInFolders ? 'workspaces' : activeList
   const [openLists, toggleList] = useOpenLists(
-    `${neededList} ${activeView === 'workspace'} ${activeId}`,
-    neededList,
+    `${shownList} ${activeView === 'workspace'} ${activeId}`,
+    shownList,
   )
 
   const propsOf = (list: ListId) => ({

@@ -53,11 +53,11 @@ it('connects to a model of the menu through its own service and key', async () =
     model: 'deepseek-reasoner',
   })
 
-  const wishes: unknown[] = []
-  window.addEventListener('model:connect', (event) => wishes.push((event as CustomEvent).detail))
+  const requests: unknown[] = []
+  window.addEventListener('model:connect', (event) => requests.push((event as CustomEvent).detail))
   chooseModel(model('claude-3.5-sonnet'))
   expect(chosenModel()?.model).toBe('deepseek-reasoner')
-  expect(wishes).toMatchObject([{ address: 'https://api.anthropic.com', model: 'claude-3.5-sonnet' }])
+  expect(requests).toMatchObject([{ address: 'https://api.anthropic.com', model: 'claude-3.5-sonnet' }])
 
   saveApiKey('https://api.anthropic.com', 'sk-claude')
   chooseModel(model('claude-3.5-sonnet'))

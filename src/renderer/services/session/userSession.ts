@@ -8,8 +8,8 @@ import {
 } from '../../storage/protectedStorage'
 
 const SESSION = 'auth_session'
-const FORMER_TOKEN = 'auth_token'
-const FORMER_USER = 'auth_user'
+const OLD_TOKEN_KEY = 'auth_token'
+const OLD_USER_KEY = 'auth_user'
 const DAY_MS = 24 * 60 * 60 * 1000
 const WEEK_MS = 7 * DAY_MS
 
@@ -121,8 +121,8 @@ function parseSession(text: string): AuthSession | null {
 /** Moves the session of earlier versions, which stored the token and the user separately in plain storage. */
 function migrateOldSession(): AuthSession | null {
   if (!isProtectedStorageRead()) return null
-  const token = localStorage.getItem(FORMER_TOKEN)
-  const user = localStorage.getItem(FORMER_USER)
+  const token = localStorage.getItem(OLD_TOKEN_KEY)
+  const user = localStorage.getItem(OLD_USER_KEY)
   if (!token || !user) return null
   const now = Date.now()
   const session = parseSession(`{"token":${JSON.stringify(token)},"user":${user}}`)
@@ -136,8 +136,8 @@ function saveSession(session: AuthSession): void {
 }
 
 function removeOldEntries(): void {
-  localStorage.removeItem(FORMER_TOKEN)
-  localStorage.removeItem(FORMER_USER)
+  localStorage.removeItem(OLD_TOKEN_KEY)
+  localStorage.removeItem(OLD_USER_KEY)
 }
 
 const isLive = ({ expiresAt, user }: AuthSession) => Date.now() < expiresAt || user.id === activeUserId

@@ -3,7 +3,7 @@ import type { Workspace } from '../../../shared/hostApi/workspace'
 import { createConversation } from '../conversations/conversationStore'
 
 /** Sends a message in a conversation and starts the answer. Returns whether the message was accepted. */
-type SendMessage = (conversationId: string, said: { text: string }) => Promise<boolean>
+type SendMessage = (conversationId: string, message: { text: string }) => Promise<boolean>
 
 let sendMessage: SendMessage | undefined
 

@@ -14,12 +14,12 @@ export function useIsInterrupted({ id, isStreaming = false }: ChatMessage): bool
   const [isFree, setFree] = useState(false)
   useEffect(() => {
     if (!isStreaming) return undefined
-    const wanted = new AbortController()
+    const controller = new AbortController()
     navigator.locks
-      .request(lockOf(id), { mode: 'shared', signal: wanted.signal }, () => setFree(true))
+      .request(lockOf(id), { mode: 'shared', signal: controller.signal }, () => setFree(true))
       .catch(() => {}) // the component was unmounted
     return () => {
-      wanted.abort()
+      controller.abort()
       setFree(false)
     }
   }, [id, isStreaming])

@@ -5,7 +5,7 @@ import { lockAnswer } from './answerLock'
 import { useAnswerStore } from './useAnswerStore'
 
 /** The interval for storing an unfinished answer, in case the program crashes. */
-const KEEP_EVERY_MS = 2000
+const SAVE_INTERVAL_MS = 2000
 
 export type EditMessage = (change: (message: ChatMessage) => ChatMessage) => void
 
@@ -50,7 +50,7 @@ export async function writeAnswer(
     showSoon()
   }
   show()
-  const timer = setInterval(keep, KEEP_EVERY_MS)
+  const timer = setInterval(keep, SAVE_INTERVAL_MS)
   window.addEventListener('pagehide', keep)
   const stopWatching = useConversationStore.subscribe(({ opened }) => {
     if (!opened[conversationId]) abort.abort() // the conversation was deleted

@@ -22,9 +22,9 @@ export function artifactPlaces(): PlaceNow {
 
 export const useArtifactPlaces = (): PlaceNow => useSyncExternalStore(subscribeSettings, artifactPlaces)
 
-export const rememberPlaces = (brought: [from: string, to: string][]): Promise<void> =>
+export const rememberPlaces = (moves: [from: string, to: string][]): Promise<void> =>
   changeSetting(SETTING, (stored) =>
-    JSON.stringify(Object.fromEntries([...entriesOf(stored), ...brought].slice(-MAX_PLACES))),
+    JSON.stringify(Object.fromEntries([...entriesOf(stored), ...moves].slice(-MAX_PLACES))),
   )
 
 /** Resets a document's path after it was written again at its original place. */

@@ -7,7 +7,7 @@ import { computeNextRun, lastMissedRun } from './computeNextRun'
 import { DEMO_AUTOMATIONS } from './demoAutomations'
 import { StoredList } from './StoredList'
 
-const PASS_EVERY_MS = 15_000
+const CHECK_INTERVAL_MS = 15_000
 const MAX_LOGS = 500
 /** Limits scheduled runs, so that the user's own tasks aren't slowed down. */
 const MAX_AT_ONCE = 3
@@ -149,14 +149,14 @@ export class AutomationScheduler {
   }
 
   private async runSchedulesUntil(signal: AbortSignal): Promise<void> {
-    while (!(await hydrateSettings())) await new Promise((resolve) => setTimeout(resolve, PASS_EVERY_MS))
+    while (!(await hydrateSettings())) await new Promise((resolve) => setTimeout(resolve, CHECK_INTERVAL_MS))
     if (signal.aborted) return
     await this.seed()
     await this.resumeRuns()
     await this.recordMissedRuns()
     this.seenUntil = Date.now() - 1 // runs that were due while the program was closed are skipped
     this.schedule()
-    const timer = setInterval(() => this.schedule(), PASS_EVERY_MS)
+    const timer = setInterval(() => this.schedule(), CHECK_INTERVAL_MS)
     await new Promise((resolve) => signal.addEventListener('abort', resolve))
     clearInterval(timer)
   }
@@ -189,8 +189,8 @@ export class AutomationScheduler {
   private async recordMissedRuns(): Promise<void> {
     const now = Date.now()
     const missed = this.getAutomations().flatMap((each) => {
-      const { createdAt, activeSince = 0, lastRun = 0, missedAt: toldAt = 0 } = each
-      const missedAt = lastMissedRun(each, Math.max(createdAt, activeSince, lastRun, toldAt), now)
+      const { createdAt, activeSince = 0, lastRun = 0, missedAt: reportedAt = 0 } = each
+      const missedAt = lastMissedRun(each, Math.max(createdAt, activeSince, lastRun, reportedAt), now)
       return missedAt === undefined ? [] : [{ ...each, missedAt }]
     })
     if (missed.length === 0) return
@@ -247,7 +247,8 @@ export class AutomationScheduler {
     }))
     this.running.delete(autoId)
     const { status, output, isQuiet } = outcome ?? { status: 'failed', output: '运行被中断' }
-    const shownOutput = output.slice(0, MAX_OUTPUT_LENGTH) || (status === 'failed' ? '❌ 执行失败' : '✅ 执行完成')
+    const shownOutput =
+      output.slice(0, MAX_OUTPUT_LENGTH) || (status === 'failed' ? '❌ 执行失败' : '✅ 执行完成')
     this.replaceLog(log.id, { status, output: shownOutput, duration: formatDuration(Date.now() - startedAt) })
     // An interrupted run doesn't count as a failure.
     const hasFailed = trigger === 'scheduled' && outcome?.status === 'failed' && this.started !== undefined

@@ -38,11 +38,11 @@ export class BrowserList {
     userKey: string,
     records: Stamp[],
     deleted: string[],
-    former: OldCopy | null,
+    oldCopy: OldCopy | null,
   ): Promise<{ toGive: ConversationSummary[]; toTake: string[] }> {
     const gone = new Set(deleted)
     const list = await this.edit(userKey, (stored) => {
-      const list = withOldCopy(stored, former)
+      const list = withOldCopy(stored, oldCopy)
       return list.some(({ id }) => gone.has(id)) ? list.filter(({ id }) => !gone.has(id)) : list
     })
     const stamps = list.map((conversation) => ({ id: conversation.id, changedAt: changedAt(conversation) }))

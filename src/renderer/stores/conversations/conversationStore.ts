@@ -21,7 +21,7 @@ import { clearLastActiveConversationId, getLastActiveConversationId } from './la
 
 const MAX_WAIT_MS = 2000
 /** The number of messages to read at once when many are needed. */
-const MANY_AT_ONCE = 300
+const MAX_MESSAGES_PER_READ = 300
 
 interface ConversationStore {
   /** Summaries of the signed-in user's conversations; null until they have been read. */
@@ -71,10 +71,10 @@ export async function loadConversations(): Promise<void> {
 export async function importRemoteConversations(): Promise<void> {
   const userKey = currentUserKey()
   const remote = await fetchRemoteConversations()
-  const taken = remote.length > 0 ? await hostApi.conversations.takeOver(userKey, remote) : []
+  const imported = remote.length > 0 ? await hostApi.conversations.takeOver(userKey, remote) : []
   if (userKey !== currentUserKey()) return
-  setState(({ summaries }) => ({ summaries: summaries && withSummaries(summaries, taken) }))
-  for (const { id } of taken) if (conversationById(id)) readAgain(id)
+  setState(({ summaries }) => ({ summaries: summaries && withSummaries(summaries, imported) }))
+  for (const { id } of imported) if (conversationById(id)) readAgain(id)
 }
 
 /** Loads the end of a conversation, unless it is already loaded. */
@@ -110,7 +110,7 @@ export async function readWhole(
   id: string,
   isEnough: (messages: ChatMessage[]) => boolean,
 ): Promise<ConversationPart | undefined> {
-  while (!isEnough(conversationById(id)?.messages ?? []) && (await readEarlier(id, MANY_AT_ONCE)));
+  while (!isEnough(conversationById(id)?.messages ?? []) && (await readEarlier(id, MAX_MESSAGES_PER_READ)));
   return conversationById(id)
 }
 
@@ -120,8 +120,8 @@ export async function readWhole(
  */
 export async function* messagesOf(id: string): AsyncGenerator<ChatMessage[]> {
   const { earlier = 0, messages = [] } = conversationById(id) ?? {}
-  for (let from = 0; from < earlier; from += MANY_AT_ONCE) {
-    const to = Math.min(from + MANY_AT_ONCE, earlier)
+  for (let from = 0; from < earlier; from += MAX_MESSAGES_PER_READ) {
+    const to = Math.min(from + MAX_MESSAGES_PER_READ, earlier)
     const part = await hostApi.conversations.readPart(ownerOf(id), id, from, to)
     if (!part) throw new Error('对话已被删除')
     yield part.messages
@@ -235,7 +235,7 @@ async function store(conversation: ConversationPart): Promise<void> {
   if (result === 'incomplete')
     result = await hostApi.conversations.change(
       userKey,
-      changeOf(undefined, await withAllKept(userKey, conversation)),
+      changeOf(undefined, await withStoredMessages(userKey, conversation)),
     )
   if (result === 'deleted') return forget([id])
   onlyInBrowser.delete(id)
@@ -247,7 +247,10 @@ async function store(conversation: ConversationPart): Promise<void> {
  * Adds messages that the user-data folder has lost and this
  * window has not loaded. The browser's own list usually has them.
  */
-async function withAllKept(userKey: string, conversation: ConversationPart): Promise<ConversationPart> {
+async function withStoredMessages(
+  userKey: string,
+  conversation: ConversationPart,
+): Promise<ConversationPart> {
   const [kept] = await browserList.read(userKey, [conversation.id]).catch(() => [])
   return { ...conversation, earlier: 0, ...joinMessages(kept, conversation) }
 }

@@ -30,7 +30,7 @@ export async function exchangeWithBrowser(
   const move = async () => {
     await inPortions(
       toGive.map(({ id }) => id),
-      (ids) => give(userKey, ids),
+      (ids) => uploadConversations(userKey, ids),
     )
     await inPortions(toTake, (ids) => take(userKey, ids))
   }
@@ -38,7 +38,7 @@ export async function exchangeWithBrowser(
   return toGive
 }
 
-async function give(userKey: string, ids: string[]): Promise<void> {
+async function uploadConversations(userKey: string, ids: string[]): Promise<void> {
   const conversations = await browserList.read(userKey, ids)
   await Promise.all(
     conversations.map(async (conversation) => {

@@ -112,12 +112,12 @@ it('a stopped task has no streaming text', () => {
 it('removes questions and approvals when they are closed or the task ends', () => {
   const approval = { approvalId: 'a', toolCallId: 'call-1', taskId: 'task-1' } as never
   const prompt = event('user_prompt', { promptId: 'p', type: 'workspace', question: '？', options: [] })
-  const asking = addToolApproval(after([call('tool_call'), prompt, prompt]), approval)
-  expect([asking.prompts?.length, asking.approvals?.length]).toEqual([1, 1])
-  const closed = (id: string) => after([event('question_closed', { id })], asking)
+  const waiting = addToolApproval(after([call('tool_call'), prompt, prompt]), approval)
+  expect([waiting.prompts?.length, waiting.approvals?.length]).toEqual([1, 1])
+  const closed = (id: string) => after([event('question_closed', { id })], waiting)
   expect(closed('a')).toMatchObject({ approvals: [], prompts: [{ promptId: 'p' }] })
   expect(closed('p')).toMatchObject({ approvals: [{ approvalId: 'a' }], prompts: [] })
-  expect(after([status('cancelled')], asking)).toMatchObject({ approvals: [], prompts: [] })
+  expect(after([status('cancelled')], waiting)).toMatchObject({ approvals: [], prompts: [] })
 })
 
 it('tracks files that are being written, and removes unfinished ones when the task ends', () => {

@@ -44,8 +44,12 @@ it('keeps the newest fifty of the last seven days', async () => {
 
 it('imports checkpoints of earlier versions unless there is a newer one', async () => {
   await records.create({ id: 'c1', taskId: 'newer', savedAt: Date.now() })
-  const former = [{ conversationId: 'c1', taskId: 'a' }, { taskId: 'b', goal: '写周报' }, { goal: '无主' }]
-  storage.plain.set('agent_checkpoints', JSON.stringify(Object.fromEntries(former.entries())))
+  const oldCheckpoints = [
+    { conversationId: 'c1', taskId: 'a' },
+    { taskId: 'b', goal: '写周报' },
+    { goal: '无主' },
+  ]
+  storage.plain.set('agent_checkpoints', JSON.stringify(Object.fromEntries(oldCheckpoints.entries())))
   await checkpointStore.init()
   expect(await kept()).toEqual(['b', 'c1'])
   expect(await checkpointStore.get('c1')).toMatchObject({ taskId: 'newer' })

@@ -45,8 +45,8 @@ export function lastText({ steps }: AgentTask): string | undefined {
 /** Returns a task's answer without the program's notes about its work. */
 export function answerOf(task: AgentTask): string {
   if (task.answer) return task.answer
-  const said = task.roleIds ? undefined : lastText(task)
-  return said && task.result?.includes(said) ? said : (task.result ?? '')
+  const answerText = task.roleIds ? undefined : lastText(task)
+  return answerText && task.result?.includes(answerText) ? answerText : (task.result ?? '')
 }
 
 /**
@@ -58,11 +58,12 @@ export function unshownResult(task: AgentTask): string | undefined {
   if (roleIds) return undefined // a team's result consists of the texts of its roles
   if (!result.trim() || error || !isOver(task) || status === 'cancelled') return undefined
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
-  const said = lastText(task)
-  if (!said || !(result.includes(said) || said.includes(result.trim()))) return withoutOutcome(result)
-  const unsaid = result.includes(said) ? result.split(said).at(-1)! : ''
-  if (status === 'error') return withoutOutcome(unsaid).replace(causeOf(task), '').trim()
-  const warnings = unsaid.split('\n\n').filter((part) => /^(?:⚠|🧹)/u.test(part))
+  const answerText = lastText(task)
+  if (!answerText || !(result.includes(answerText) || answerText.includes(result.trim())))
+    return withoutOutcome(result)
+  const rest = result.includes(answerText) ? result.split(answerText).at(-1)! : ''
+  if (status === 'error') return withoutOutcome(rest).replace(causeOf(task), '').trim()
+  const warnings = rest.split('\n\n').filter((part) => /^(?:⚠|🧹)/u.test(part))
   return warnings.join('\n\n')
 }
 

@@ -40,7 +40,8 @@ export async function readTask(id: string, unstored?: AgentTask): Promise<AgentT
   const { events } = await hostApi.agent.trajectory.load(id)
   const restored = restoreFromEvents(stored, events)
   if (isOver(restored)) return isOurs ? kept(restored) : restored
-  if (isOurs && !taskIds.includes(id)) return kept(updateTaskStatus({ ...restored, error: INTERRUPTED }, 'error'))
+  if (isOurs && !taskIds.includes(id))
+    return kept(updateTaskStatus({ ...restored, error: INTERRUPTED }, 'error'))
   readPieces.set(id, new Set(events.flatMap(({ type, data }) => (type === 'stream' ? data.id : []))))
   return restored
 }

@@ -14,14 +14,14 @@ export const isKeptElsewhere = (id: string): boolean => elsewhere.has(id)
 export function claimTask(id: string, hasMoved = false): Promise<boolean> {
   if (releases.has(id)) return Promise.resolve(true)
   return new Promise((resolve) => {
-    const hold = (lock: Lock | null) => {
+    const keepLock = (lock: Lock | null) => {
       if (lock) elsewhere.delete(id)
       else elsewhere.add(id)
       resolve(lock !== null)
       return lock && new Promise<void>((release) => releases.set(id, release))
     }
     const way = hasMoved ? { steal: true } : { ifAvailable: true }
-    navigator.locks.request(`task ${id}`, way, hold).catch(() => {}) // another window has taken the lock
+    navigator.locks.request(`task ${id}`, way, keepLock).catch(() => {}) // another window has taken the lock
   })
 }
 

@@ -5,7 +5,7 @@ import { addToolApproval } from './agentTask'
 import { useTaskStore } from './useTaskStore'
 
 let isReceiving = false
-let gathered: AgentEvent[] = []
+let queuedEvents: AgentEvent[] = []
 let stopWaiting: (() => void) | undefined
 
 /** Receives the agent's events, from the first use until the page is closed. */
@@ -16,7 +16,7 @@ function receiveEvents(): void {
   if (isReceiving || !window.hostApi) return
   isReceiving = true
   hostApi.agent.onEvent((event) => {
-    gathered.push(event)
+    queuedEvents.push(event)
     stopWaiting ??= nextFrame(flushAgentEvents)
   })
   hostApi.agent.onPendingToolApproval((approval) => {
@@ -37,7 +37,7 @@ async function loadRunningTasks(): Promise<void> {
 export function flushAgentEvents(): void {
   stopWaiting?.()
   stopWaiting = undefined
-  const events = gathered
-  gathered = []
+  const events = queuedEvents
+  queuedEvents = []
   if (events.length > 0) useTaskStore.getState().applyEvents(events)
 }

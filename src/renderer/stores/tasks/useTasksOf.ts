@@ -7,7 +7,7 @@ import { useTaskStore } from './useTaskStore'
  * that show those must subscribe to them.
  */
 export function useTasksOf(conversationId: string): AgentTask[] {
-  const [whileShaped] = useState(() => {
+  const [keepIfUnchanged] = useState(() => {
     let last: AgentTask[] = []
     return (tasks: AgentTask[]) => {
       const isSame = tasks.length === last.length && tasks.every(({ shape }, at) => shape === last[at]?.shape)
@@ -15,6 +15,6 @@ export function useTasksOf(conversationId: string): AgentTask[] {
     }
   })
   return useTaskStore(({ tasks }) =>
-    whileShaped(tasks.filter((task) => task.conversationId === conversationId)),
+    keepIfUnchanged(tasks.filter((task) => task.conversationId === conversationId)),
   )
 }

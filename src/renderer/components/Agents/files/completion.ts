@@ -75,6 +75,6 @@ const completion: monaco.languages.CompletionItemProvider = {
 }
 
 // Exclusive, because the code editor's own suggestions would repeat these.
-const ourFiles = { scheme: 'file', pattern: '**/*.vesk', exclusive: true }
-monaco.languages.registerCompletionItemProvider(ourFiles, completion)
-monaco.languages.registerHoverProvider(ourFiles, hover)
+const agentFiles = { scheme: 'file', pattern: '**/*.vesk', exclusive: true }
+monaco.languages.registerCompletionItemProvider(agentFiles, completion)
+monaco.languages.registerHoverProvider(agentFiles, hover)

@@ -3,7 +3,7 @@ import { lexLine, lexMarkdown, type MarkdownToken } from '../reading/lexMarkdown
 import { isSafeAddress } from '../reading/isSafeAddress'
 import { escapeHtml } from './escapeHtml'
 import { cachedRender, keepRender } from './renderCache'
-import { outsideCode, stripShebangLines } from './stripShebangLines'
+import { changeOutsideCode, stripShebangLines } from './stripShebangLines'
 
 /**
  * Returns simple HTML for reasoning, steps and snippets: numbered lists have bullets, and there are only
@@ -15,7 +15,7 @@ export function renderMarkdown(text: string, isSimple = false): string {
   const key = `${isSimple ? 's' : 'f'}|m0|${shown}`
   const known = cachedRender(key)
   if (known !== undefined) return known
-  const html = blocksOf(lexMarkdown(outsideCode(shown, withoutWrappers)), isSimple)
+  const html = blocksOf(lexMarkdown(changeOutsideCode(shown, withoutWrappers)), isSimple)
   keepRender(key, html)
   return html
 }

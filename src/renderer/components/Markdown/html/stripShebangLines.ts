@@ -1,7 +1,7 @@
 import { splitFences } from '../../../../shared/text/splitFences'
 
 /** Changes a text except its code blocks. */
-export const outsideCode = (text: string, change: (prose: string) => string): string =>
+export const changeOutsideCode = (text: string, change: (prose: string) => string): string =>
   splitFences(text)
     .map((part) => (part.kind === 'code' ? part.text : change(part.text)))
     .join('')
@@ -9,8 +9,7 @@ export const outsideCode = (text: string, change: (prose: string) => string): st
 /** Removes shebang lines outside of code blocks, because they have no meaning for the reader. */
 export function stripShebangLines(text: string): string {
   if (!text.includes('#!')) return text
-  return outsideCode(text, (prose) => prose.replace(/^[ \t]*#!.*/gm, '').replace(/\n{3,}/g, '\n\n')).replace(
-    /^\n+/,
-    '',
-  )
+  return changeOutsideCode(text, (prose) =>
+    prose.replace(/^[ \t]*#!.*/gm, '').replace(/\n{3,}/g, '\n\n'),
+  ).replace(/^\n+/, '')
 }

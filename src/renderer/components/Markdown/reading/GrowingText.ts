@@ -96,8 +96,8 @@ const isShown = ({ type }: ReadToken) => type !== 'space' && type !== 'def'
 function markOpenCode(tokens: ReadToken[]): boolean {
   const last = tokens.findLast(isShown)
   if (last?.type === 'list' || last?.type === 'blockquote') {
-    const within = last.type === 'list' ? last.items.at(-1)?.tokens : last.tokens
-    return (last.isOpen = markOpenCode((within ?? []) as ReadToken[]))
+    const children = last.type === 'list' ? last.items.at(-1)?.tokens : last.tokens
+    return (last.isOpen = markOpenCode((children ?? []) as ReadToken[]))
   }
   if (last?.type !== 'code' || last.codeBlockStyle === 'indented') return false
   if (/\n[ \t>]*(?:`{3,}|~{3,})\s*$/.test(last.raw)) return false

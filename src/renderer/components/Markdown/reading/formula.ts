@@ -18,11 +18,12 @@ const ends = { $$: '$$', '\\[': '\\]', '[': '\n]' }
  * Finds the first block formula that starts within the first
  * characters of the text. Formulas can't contain blank lines.
  */
-export function findFormulaBlock(text: string, within: number): (Formula & { at: number }) | undefined {
+export function findFormulaBlock(text: string, maxLength: number): (Formula & { at: number }) | undefined {
   for (const { index: at, 0: head, 1: mark } of text
-    .slice(0, within)
+    .slice(0, maxLength)
     .matchAll(/^ {0,3}(\$\$|\\\[|\[(?=[^\S\n]*(?:\n|$)))/gm)) {
-    const [lines = ''] = /^(?:[^\n]|\n(?![^\S\n]*\n))*/.exec(text.slice(at + head.length, at + MAX_LENGTH)) ?? []
+    const [lines = ''] =
+      /^(?:[^\n]|\n(?![^\S\n]*\n))*/.exec(text.slice(at + head.length, at + MAX_LENGTH)) ?? []
     const close = ends[mark as keyof typeof ends]
     const end = lines.indexOf(close)
     const rest =

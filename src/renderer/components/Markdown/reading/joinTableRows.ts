@@ -4,8 +4,8 @@ export function joinTableRows(table: string): string {
   const lines: string[] = []
   for (const line of table.split('\n')) {
     const before = lines.at(-1)?.trimEnd()
-    const isTorn = lines.length > 2 && before?.startsWith('|') && !before.endsWith('|')
-    if (isTorn && line.trim() && !/^\s*\|/.test(line)) lines[lines.length - 1] = before + line.trim()
+    const isIncompleteRow = lines.length > 2 && before?.startsWith('|') && !before.endsWith('|')
+    if (isIncompleteRow && line.trim() && !/^\s*\|/.test(line)) lines[lines.length - 1] = before + line.trim()
     else lines.push(line)
   }
   return lines.join('\n')

@@ -4,14 +4,14 @@ import { nestTokens, type HtmlElement } from './nestHtml'
 
 type Part = MarkdownToken | HtmlElement<MarkdownToken>
 
-const seen = (parts: Part[]): string =>
+const describeParts = (parts: Part[]): string =>
   parts
     .map((part) => {
       if (part.type === 'element') {
         const attributes = Object.entries(part.attributes).map(([name, value]) => ` ${name}=${value}`)
-        return `{${part.tag}${attributes.join('')}:${seen(part.children)}}`
+        return `{${part.tag}${attributes.join('')}:${describeParts(part.children)}}`
       }
-      if (part.type === 'paragraph') return seen(nestTokens(part.tokens as MarkdownToken[]))
+      if (part.type === 'paragraph') return describeParts(nestTokens(part.tokens as MarkdownToken[]))
       return 'text' in part ? part.text : ''
     })
     .join('')
@@ -29,5 +29,5 @@ it.each([
   ['a</b> <b>没有结束', 'a {b:没有结束}'],
   ['<!-- 注 -->\n\n甲', '甲'],
 ])('%s', (text, wanted) => {
-  expect(seen(nestTokens(lexMarkdown(text))).replace(/\s*\n\s*/g, '')).toBe(wanted)
+  expect(describeParts(nestTokens(lexMarkdown(text))).replace(/\s*\n\s*/g, '')).toBe(wanted)
 })

@@ -43,9 +43,9 @@ function follow(dog: HTMLElement): () => void {
     frame ||= requestAnimationFrame(() => {
       frame = 0
       const { left, top, width, height } = dog.getBoundingClientRect()
-      const towards = (distance: number) => String(clamp(distance / FAR_PX, -1, 1))
-      dog.style.setProperty('--look-x', towards(clientX - left - width / 2))
-      dog.style.setProperty('--look-y', towards(clientY - top - height / 2))
+      const lookOffset = (distance: number) => String(clamp(distance / FAR_PX, -1, 1))
+      dog.style.setProperty('--look-x', lookOffset(clientX - left - width / 2))
+      dog.style.setProperty('--look-y', lookOffset(clientY - top - height / 2))
     })
   }
   window.addEventListener('pointermove', look)

@@ -17,7 +17,7 @@ import { appendDebugOutput } from './console/consoleLines'
 import { markBound, resetBreakpoints, sendBreakpoints, WHY_UNBOUND } from './breakpoints'
 import { useDebug } from './useDebug'
 
-const notPaused = { callStack: [], frameId: null, variables: [] }
+const NOT_PAUSED = { callStack: [], frameId: null, variables: [] }
 
 /** Events that arrive before `debug.start` has returned the id of their session. */
 let earlyEvents: DebugStateEvent[] = []
@@ -32,7 +32,7 @@ export async function startDebugging(config: LaunchConfig, file = activeTab()?.p
   const { state, sessionId: former } = useDebug.getState()
   if (!folder || state === 'starting') return
   earlyEvents = []
-  useDebug.setState({ state: 'starting', sessionId: null, config, file, ...notPaused })
+  useDebug.setState({ state: 'starting', sessionId: null, config, file, ...NOT_PAUSED })
   showBottomTab('debug-console')
   starting = replaceSession(former, folder, config, file)
   const started = await starting
@@ -133,10 +133,10 @@ async function handleEvent(event: DebugStateEvent): Promise<void> {
   if (state === 'starting') return void earlyEvents.push(event)
   if (event.sessionId !== sessionId) return
   if (event.state === 'stopped') return endSession()
-  if (event.state === 'running') return useDebug.setState({ state: 'running', ...notPaused })
+  if (event.state === 'running') return useDebug.setState({ state: 'running', ...NOT_PAUSED })
   if (event.reason === 'Break on start' && (await shouldContinueAtStart(event))) return continueDebugging()
   const { callFrames } = event
-  useDebug.setState({ state: 'paused', ...notPaused, callStack: callFrames })
+  useDebug.setState({ state: 'paused', ...NOT_PAUSED, callStack: callFrames })
   const frame = callFrames.find(hasSourceFile) ?? callFrames[0]
   if (frame) await selectFrame(frame.id, true)
 }
@@ -155,7 +155,7 @@ async function shouldContinueAtStart({ callFrames }: PauseData): Promise<boolean
 }
 
 function endSession(): void {
-  useDebug.setState({ state: 'idle', sessionId: null, config: null, ...notPaused })
+  useDebug.setState({ state: 'idle', sessionId: null, config: null, ...NOT_PAUSED })
   const unbound = resetBreakpoints().map(({ filePath, line }) => `${fileNameOf(filePath)}:${line}`)
   if (unbound.length > 0)
     appendDebugOutput(`[调试] 断点没有生效：${unbound.join('、')}。${WHY_UNBOUND}\n`, 'system')

@@ -58,8 +58,8 @@ export async function addConfig(): Promise<void> {
   const own = await hostApi.debug.readLaunchConfig(folder)
   const offered = own ? [] : useLaunchConfigs.getState().configs
   const count = (own && 'configurations' in own ? own.configurations.length : offered.length) + 1
-  const fresh = { name: `新配置 ${count}`, type: 'shell', command: '' }
-  if (!(await write(folder, [...offered, fresh]))) return
+  const newConfig = { name: `新配置 ${count}`, type: 'shell', command: '' }
+  if (!(await write(folder, [...offered, newConfig]))) return
   await load()
   pickLaunchConfig(count - 1)
 }

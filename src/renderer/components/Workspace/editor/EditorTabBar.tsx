@@ -68,7 +68,8 @@ function Tab({ tab, folder, isActive, onMenu }: TabProps) {
       className="editor-tab"
       data-active={isActive || undefined}
       title={isGone ? `${path}（已不在磁盘上）` : (path ?? name)}
-      onMouseDown={(event) => event.button === 1 && event.preventDefault()} // prevents scrolling by a middle click
+      // Prevents scrolling by a middle click.
+      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onAuxClick={(event) => event.button === 1 && void requestCloseTab(id)}
       onContextMenu={(event) => {
         event.preventDefault()

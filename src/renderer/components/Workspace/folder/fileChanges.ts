@@ -5,7 +5,7 @@ import { pathExists } from '../../controls/files/pathExists'
 import { useFolder } from './useFolder'
 
 const BURST_MS = 300
-const LOOK_AGAIN_MS = 2000
+const RETRY_MS = 2000
 
 /** `createdOrRemoved`: those of the paths that were created, removed or renamed, not only written to. */
 type Listener = (paths: Set<string>, createdOrRemoved: Set<string>) => void
@@ -33,21 +33,21 @@ export function useFolderWatch(): void {
       addChanges(changes.filter(({ workspacePath }) => workspacePath === path)),
     )
     let again: ReturnType<typeof setTimeout> | undefined
-    let isLeft = false
+    let isStopped = false
     const watch = async (wasGone = false) => {
       clearTimeout(again)
       const isWatched = await hostApi.workspace.watch(path)
       const isGone = !isWatched && (await pathExists(path)) === false
-      if (isLeft) return
+      if (isStopped) return
       if (isWatched && wasGone) addChanges([{ event: 'rename', filename: '' }])
-      if (isGone) again = setTimeout(() => void watch(true), LOOK_AGAIN_MS)
+      if (isGone) again = setTimeout(() => void watch(true), RETRY_MS)
     }
     void watch()
-    const stopLooking = onFilesChanged(() => void watch()) // the folder itself may have been removed
+    const unsubscribe = onFilesChanged(() => void watch()) // the folder itself may have been removed
     return () => {
-      isLeft = true
+      isStopped = true
       clearTimeout(again)
-      stopLooking()
+      unsubscribe()
       stopListening()
       clearChanges()
       void hostApi.workspace.unwatch(path)

@@ -15,7 +15,7 @@ import { applyTextEdits, groupWorkspaceEdits, toEditorEdits } from './workspaceE
  */
 export type Versions = Map<Document, number>
 
-export const versionsNow = (): Versions =>
+export const currentVersions = (): Versions =>
   new Map(Array.from(documents.values(), (document) => [document, document.model.getVersionId()]))
 
 /**

@@ -16,7 +16,7 @@ import {
 import { registerLspProviders } from './providers/registerLspProviders'
 import { forgetProblems, lspStopWorkspace } from '../../LanguageClient/servers'
 import { openTargetsInTabs } from './targets'
-import { askForTrust, trustIn } from './trust'
+import { askForTrust, isFolderTrusted } from './trust'
 
 /** Connects the open files of a trusted folder to language servers, as long as the page is open. */
 export function connectLanguageServers(): void {
@@ -55,7 +55,7 @@ function disconnectFolder(folder: string): void {
 
 function updateTrust(): void {
   const folder = folderPath()
-  if (folder && !trustIn(folder) && documentsIn(folder).length > 0) disconnectFolder(folder)
+  if (folder && !isFolderTrusted(folder) && documentsIn(folder).length > 0) disconnectFolder(folder)
   else updateDocuments()
 }
 
@@ -67,7 +67,7 @@ function updateDocuments(): void {
     const tab = tabs.find(({ id }) => id === document.id)
     if (tab?.path !== document.path || tab.language !== document.language) lspCloseDocument(document)
   }
-  if (!trustIn(folder)) return
+  if (!isFolderTrusted(folder)) return
   for (const { id, name, language, path, kind } of tabs) {
     const model = modelOf(id)
     if (path && model && kind === 'text' && !documents.has(id))

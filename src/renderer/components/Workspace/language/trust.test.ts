@@ -4,7 +4,7 @@ import { createTestStorage, openTestWindow } from '../../../storage/testStorage'
 it('trust applies to subfolders, distrust only to the folder itself', async () => {
   createTestStorage()
   openTestWindow()
-  const { setTrust, trustIn } = await import('./trust')
+  const { setTrust, isFolderTrusted: trustIn } = await import('./trust')
   expect(trustIn('/home/u/app')).toBeUndefined()
   await setTrust('/home/u/app', true)
   await setTrust('/home/u/app/vendor', false)

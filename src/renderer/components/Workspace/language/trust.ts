@@ -7,7 +7,7 @@ import { askToChoose } from '../../controls/overlays/ask'
 import { useFolder } from '../folder/useFolder'
 
 /** Returns whether programs from the folder may run; undefined if the user hasn't decided. */
-export function trustIn(folder: string): boolean | undefined {
+export function isFolderTrusted(folder: string): boolean | undefined {
   const nearest = nearestDecision(folder, trustDecisions(getSetting(TRUSTED_FOLDERS)))
   if (nearest?.isTrusted) return true
   return nearest?.folder === folder ? false : undefined
@@ -20,7 +20,9 @@ export const setTrust = (folder: string, isTrusted: boolean): Promise<void> =>
 /** Returns whether the open folder is trusted. */
 export function useTrust(): boolean | undefined {
   const path = useFolder(({ folder }) => folder?.path)
-  return useSyncExternalStore(subscribeSettings, () => (path === undefined ? undefined : trustIn(path)))
+  return useSyncExternalStore(subscribeSettings, () =>
+    path === undefined ? undefined : isFolderTrusted(path),
+  )
 }
 
 /**
@@ -29,7 +31,7 @@ export function useTrust(): boolean | undefined {
  */
 export async function askForTrust(folder: string): Promise<void> {
   await hydrateSettings()
-  if (trustIn(folder) !== undefined) return
+  if (isFolderTrusted(folder) !== undefined) return
   const isTrusted = await askToChoose({
     title: `信任“${fileNameOf(folder)}”里的代码吗？`,
     message:

@@ -3,7 +3,7 @@ import type { FoundFiles } from '../../../../shared/hostApi/workspace'
 import { areHiddenShown } from '../folder/hiddenFiles'
 import { useFolder } from '../folder/useFolder'
 
-const ASKED_AGAIN_MS = 200
+const RETRY_MS = 200
 
 type Files = FoundFiles['files']
 
@@ -19,7 +19,7 @@ export function useFoundFiles(query: string, isWanted: boolean) {
       const { files, isReading } = await hostApi.workspace.findFiles(folder, query, areHiddenShown())
       if (!isNewest) return files
       setFiles(files)
-      if (isReading) setTimeout(() => isNewest && ask(), ASKED_AGAIN_MS)
+      if (isReading) setTimeout(() => isNewest && ask(), RETRY_MS)
       return files
     }
     const ask = () => void (latest.current = find())

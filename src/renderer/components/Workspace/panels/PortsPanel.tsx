@@ -50,21 +50,25 @@ function PortRow({ port, name }: PortEntry) {
   )
 }
 
-const LOOK_EVERY_MS = 3000
+const CHECK_INTERVAL_MS = 3000
 
 /** Returns whether a web server responds at the address; undefined until that is known. */
 function useIsServerRunning(address: string): boolean | undefined {
   const [isAnswering, setAnswering] = useState<boolean>()
   useEffect(() => {
     const check = () => {
-      const request = { method: 'HEAD', mode: 'no-cors', signal: AbortSignal.timeout(LOOK_EVERY_MS) } as const
+      const request = {
+        method: 'HEAD',
+        mode: 'no-cors',
+        signal: AbortSignal.timeout(CHECK_INTERVAL_MS),
+      } as const
       fetch(address, request).then(
         () => setAnswering(true),
         () => setAnswering(false),
       )
     }
     check()
-    const timer = setInterval(check, LOOK_EVERY_MS)
+    const timer = setInterval(check, CHECK_INTERVAL_MS)
     return () => clearInterval(timer)
   }, [address])
   return isAnswering

@@ -11,9 +11,9 @@ interface HandleProps {
 /** A separator that resizes two regions by dragging. */
 export function ResizeHandle({ direction, label, onDrag }: HandleProps) {
   const isDragging = useRef(false)
-  const hold = (event: React.PointerEvent<HTMLDivElement>, isHeld: boolean) => {
-    isDragging.current = isHeld
-    event.currentTarget.toggleAttribute('data-dragging', isHeld)
+  const setDragging = (event: React.PointerEvent<HTMLDivElement>, isNowDragging: boolean) => {
+    isDragging.current = isNowDragging
+    event.currentTarget.toggleAttribute('data-dragging', isNowDragging)
   }
   return (
     <div
@@ -24,10 +24,10 @@ export function ResizeHandle({ direction, label, onDrag }: HandleProps) {
       onPointerDown={(event) => {
         event.currentTarget.setPointerCapture(event.pointerId)
         event.preventDefault() // prevents selecting text
-        hold(event, true)
+        setDragging(event, true)
       }}
       onPointerMove={({ clientX, clientY }) => isDragging.current && onDrag({ x: clientX, y: clientY })}
-      onLostPointerCapture={(event) => hold(event, false)}
+      onLostPointerCapture={(event) => setDragging(event, false)}
     />
   )
 }

@@ -12,8 +12,8 @@ const steps: Steps = {
 }
 
 /** Moves the focus between buttons with the arrow keys. */
-export function moveFocus(event: KeyboardEvent<HTMLElement>, among = 'button:enabled'): void {
-  const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>(among)]
+export function moveFocus(event: KeyboardEvent<HTMLElement>, selector = 'button:enabled'): void {
+  const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)]
   const next = steps[event.key]?.(buttons.indexOf(event.target as HTMLElement), buttons.length)
   if (next === undefined) return
   event.preventDefault()

@@ -32,9 +32,9 @@ export function appendDebugOutput(text: string, type: Piece['type']): void {
 export const clearDebugConsole = (): void => useDebugConsole.setState({ pieces: [] })
 
 function show(): void {
-  const fresh = waiting
+  const newLines = waiting
   waiting = []
-  useDebugConsole.setState(({ pieces }) => ({ pieces: lastOf([...pieces, ...fresh]) }))
+  useDebugConsole.setState(({ pieces }) => ({ pieces: lastOf([...pieces, ...newLines]) }))
 }
 
 /** Returns the last pieces, within the limits above. */

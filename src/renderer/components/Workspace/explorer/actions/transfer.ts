@@ -50,15 +50,15 @@ export async function copyFromOutside(files: FileList, folder: string): Promise<
  */
 export async function transferInto(folder: string, paths: string[], transfer: Transfer): Promise<string[]> {
   const wanted = transfer === 'move' ? paths.filter((path) => parentOf(path) !== folder) : paths
-  const taken = await takenNames(folder, wanted)
-  const choice = taken.length > 0 ? await askAboutTakenNames(taken) : 'keep-both'
+  const existing = await existingNames(folder, wanted)
+  const choice = existing.length > 0 ? await askAboutTakenNames(existing) : 'keep-both'
   if (!choice) return paths
   const brought: string[] = []
   const left: string[] = []
   for (const path of wanted) {
     const to = pathIn(folder, fileNameOf(path))
     // If two sources have the same name, the second must not replace the first.
-    const replaces = choice === 'replace' && taken.includes(fileNameOf(path)) && !brought.includes(to)
+    const replaces = choice === 'replace' && existing.includes(fileNameOf(path)) && !brought.includes(to)
     const place = replaces ? to : await freePath(to)
     const done = isWithin(path, folder)
       ? { success: false as const, error: `不能把目录放进它自己里面：${fileNameOf(path)}` }
@@ -76,7 +76,7 @@ export async function transferInto(folder: string, paths: string[], transfer: Tr
  * Returns the names that already exist in the folder. A copy
  * beside its original gets a new name without a question.
  */
-async function takenNames(folder: string, paths: string[]): Promise<string[]> {
+async function existingNames(folder: string, paths: string[]): Promise<string[]> {
   const others = paths.filter((path) => parentOf(path) !== folder).map(fileNameOf)
   const found = await Promise.all(others.map((name) => pathExists(pathIn(folder, name))))
   return others.filter((_, at) => found[at])

@@ -40,14 +40,14 @@ function listRows({ root, read, unfolded, naming }: Tree): Row[] {
   const rows: Row[] = []
   const parentOfNew = naming && naming.kind !== 'rename' ? naming.parent : null
   const list = (folder: string, level: number) => {
-    const hasNew = folder === parentOfNew
-    if (hasNew) rows.push({ kind: 'new', path: folder, level })
+    const hasNewEntry = folder === parentOfNew
+    if (hasNewEntry) rows.push({ kind: 'new', path: folder, level })
     const content = read.get(folder)
     if (!content) return
     const note = (text: string) => rows.push({ kind: 'note', path: folder, level, text })
     if ('error' in content) return note(`无法读取：${content.error}`)
     const { folders, files } = content
-    if (folders.length + files.length === 0) return hasNew || note('空目录')
+    if (folders.length + files.length === 0) return hasNewEntry || note('空目录')
     const start = pathIn(folder, '')
     for (const name of folders) {
       const path = start + name

@@ -102,12 +102,12 @@ function End() {
   const add = useEffectEvent(() => void addPage())
   useEffect(() => {
     if (!isThereMore) return
-    const sight = new IntersectionObserver(([entry]) => entry?.isIntersecting && add(), {
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && add(), {
       root: end.current!.closest('.extensions-list'),
       rootMargin: '100px',
     })
-    sight.observe(end.current!)
-    return () => sight.disconnect()
+    observer.observe(end.current!)
+    return () => observer.disconnect()
   }, [isThereMore])
   return (
     <p ref={end} className="extensions-note">

@@ -4,9 +4,9 @@ import { addPage, changeQuery, searchMarket, useMarket } from './useMarket'
 type Answer =
   { success: true; extensions: { id: string }[]; totalCount: number } | { success: false; error: string }
 
-const asked: { query: string; page: number; answer(answer: Answer): void }[] = []
+const requests: { query: string; page: number; answer(answer: Answer): void }[] = []
 const search = (query: string, page: number) =>
-  new Promise<Answer>((answer) => asked.push({ query, page, answer }))
+  new Promise<Answer>((answer) => requests.push({ query, page, answer }))
 vi.stubGlobal('hostApi', { extension: { search } })
 
 const found = (totalCount: number, ...ids: string[]): Answer => ({
@@ -18,36 +18,36 @@ const shown = () => useMarket.getState().extensions.map(({ id }) => id)
 
 beforeEach(() => {
   useMarket.setState(useMarket.getInitialState())
-  asked.length = 0
+  requests.length = 0
 })
 
 test('searches once for fast typing, and caches the result for a while', async () => {
   vi.useFakeTimers()
   for (const query of ['g', 'gi', 'git']) changeQuery(query)
   await vi.advanceTimersByTimeAsync(400)
-  expect(asked.map(({ query }) => query)).toEqual(['git'])
-  asked[0]!.answer(found(1, 'a.git'))
+  expect(requests.map(({ query }) => query)).toEqual(['git'])
+  requests[0]!.answer(found(1, 'a.git'))
   await searchMarket()
-  expect(asked).toHaveLength(1)
+  expect(requests).toHaveLength(1)
   await vi.advanceTimersByTimeAsync(300_000)
   void searchMarket()
-  expect(asked).toHaveLength(2)
+  expect(requests).toHaveLength(2)
   vi.useRealTimers()
 })
 
 test('ignores late results, whether of a search or of a further page', async () => {
   const first = searchMarket()
-  asked[0]!.answer(found(45, 'a.one'))
+  requests[0]!.answer(found(45, 'a.one'))
   await first
   const page = addPage()
   useMarket.setState({ query: 'old' })
   const old = searchMarket()
   useMarket.setState({ query: 'new' })
   const newest = searchMarket()
-  asked[3]!.answer(found(1, 'a.new'))
+  requests[3]!.answer(found(1, 'a.new'))
   await newest
-  asked[1]!.answer(found(45, 'a.two'))
-  asked[2]!.answer(found(1, 'a.old'))
+  requests[1]!.answer(found(45, 'a.two'))
+  requests[2]!.answer(found(1, 'a.old'))
   await Promise.all([page, old])
   expect(shown()).toEqual(['a.new'])
 })
@@ -55,14 +55,14 @@ test('ignores late results, whether of a search or of a further page', async () 
 test('keeps the list when a page fails to load, and tries again', async () => {
   useMarket.setState({ query: 'tools' })
   const first = searchMarket()
-  asked[0]!.answer(found(21, 'a.one'))
+  requests[0]!.answer(found(21, 'a.one'))
   await first
   const failing = addPage()
-  asked[1]!.answer({ success: false, error: '没有网络' })
+  requests[1]!.answer({ success: false, error: '没有网络' })
   await failing
   expect(useMarket.getState()).toMatchObject({ totalCount: 21, page: 1, isAdding: false })
   const again = addPage()
-  asked[2]!.answer(found(21, 'a.one', 'a.two'))
+  requests[2]!.answer(found(21, 'a.one', 'a.two'))
   await again
   expect(shown()).toEqual(['a.one', 'a.two'])
 })

@@ -1,6 +1,6 @@
 import type { CodeAction, Command, Diagnostic, WorkspaceEdit } from 'vscode-languageserver-protocol'
 import { monaco } from '../../../CodeEditor/monaco'
-import { applyWorkspaceEdit, versionsNow, type Versions } from '../applyWorkspaceEdit'
+import { applyWorkspaceEdit, currentVersions, type Versions } from '../applyWorkspaceEdit'
 import { requestForModel } from '../../../LanguageClient/documents'
 import { severityOf } from '../../../LanguageClient/markers'
 import { toLspRange } from '../../../LanguageClient/positions'
@@ -21,7 +21,7 @@ export const codeActions: monaco.languages.CodeActionProvider = {
   async provideCodeActions(model, range, { markers, only, trigger }, token) {
     const none = { actions: [], dispose() {} }
     if (trigger === monaco.languages.CodeActionTriggerType.Auto) return none
-    const versions = versionsNow()
+    const versions = currentVersions()
     const reply = await requestForModel<(CodeAction | Command)[] | null>(model, 'codeAction', {
       params: {
         range: toLspRange(range),

@@ -2,7 +2,7 @@ import type { Range, WorkspaceEdit } from 'vscode-languageserver-protocol'
 import { messageOf } from '../../../../../shared/result'
 import type { monaco } from '../../../CodeEditor/monaco'
 import { showToast } from '../../../controls/overlays/Toast'
-import { applyWorkspaceEdit, versionsNow } from '../applyWorkspaceEdit'
+import { applyWorkspaceEdit, currentVersions } from '../applyWorkspaceEdit'
 import { requestForModel, servedFile } from '../../../LanguageClient/documents'
 import { toEditorRange, toLspPosition } from '../../../LanguageClient/positions'
 import { collectTyping } from './collectTyping'
@@ -42,7 +42,7 @@ export const rename: monaco.languages.RenameProvider = {
 
   /** Applies the edits itself and returns none, because Monaco could only change open files. */
   async provideRenameEdits(model, position, newName) {
-    const versions = versionsNow()
+    const versions = currentVersions()
     const params = { position: toLspPosition(position), newName }
     try {
       const edit = await requestForModel<WorkspaceEdit | null>(model, 'rename', { params })

@@ -25,13 +25,13 @@ interface EditorSession {
 const tabsOfOtherFolders = new Map<string, string>()
 
 /** Restores a folder's tabs when it is opened, and stores them when it is closed. */
-export function persistSession(broughtBack: Promise<string[]>): void {
+export function persistSession(restoredIds: Promise<string[]>): void {
   /** Prevents saving the session before its tabs have been restored. */
   let isReopening = false
   let timer: ReturnType<typeof setTimeout> | undefined
   let leaving = Promise.resolve()
 
-  let unsaved = broughtBack
+  let unsaved = restoredIds
   const openFolderTabs = async (folder: Workspace | null) => {
     isReopening = folder !== null
     if (!folder) return
@@ -109,7 +109,7 @@ function read(folder: string): EditorSession {
  * Opens the tabs of the last session, except files that can't be read as text. If the user has activated
  * another tab meanwhile, that stays active.
  */
-async function reopen(folder: string, broughtBack: string[], earlier: string[]): Promise<void> {
+async function reopen(folder: string, restoredIds: string[], earlier: string[]): Promise<void> {
   const session = read(folder)
   const wanted = session.tabs.filter(({ path }) => !tabAt(path))
   const loading = wanted.map(async ({ path, name }) => ({ path, name, loaded: await loadFile(path, name) }))
@@ -124,7 +124,7 @@ async function reopen(folder: string, broughtBack: string[], earlier: string[]):
     const cursor = session.cursors[path!]
     if (cursor) cursors.set(id, cursor)
   }
-  const count = made.length + broughtBack.length
+  const count = made.length + restoredIds.length
   if (count === 0) return
   const place = ({ path }: EditorTab) => {
     const at = session.tabs.findIndex((tab) => tab.path === path)
