@@ -68,8 +68,7 @@ function readBody(
     if (jsonEnd < 0) return 'broken'
     const raw = text.slice(jsonStart, jsonEnd)
     const read = smartJsonParse(raw)
-    // The tool then reports the invalid JSON.
-    Object.assign(args, read.success && isRecord(read.data) ? read.data : { raw })
+    Object.assign(args, read.success && isRecord(read.data) ? read.data : { raw }) // the tool then reports the invalid JSON
     at = jsonEnd
   }
   if (text.slice(at).trim() === '') return 'broken'

@@ -38,8 +38,8 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
     shown.end(answer.text)
     const { tokenUsage: usage, modelName, finishReason } = result
     const calls = result.content.trim() ? answer.calls : [...answer.calls, ...callsInThoughts(result, round)]
-    const continues = calls.some((call) => !CLOSING_TOOLS.has(call.function.name))
-    if (isReply && continues && answer.text.trim()) stream.emitStreamEnd(groups.answer, answer.text)
+    const goesOn = calls.some((call) => !CLOSING_TOOLS.has(call.function.name))
+    if (isReply && goesOn && answer.text.trim()) stream.emitStreamEnd(groups.answer, answer.text)
     return { ...answer, calls, usage, modelName, isCutOff: finishReason === 'length' }
   } catch (failure) {
     runningTask(round.task.taskId)?.turn?.saveBrokenOff(round.conversation, shown.shown)

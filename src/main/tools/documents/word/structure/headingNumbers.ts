@@ -58,22 +58,22 @@ class Numbering {
 
   /**
    * Returns a heading's text with its number.
-   * @param continues returns whether later headings continue the numbering from a given number
+   * @param goesOn returns whether later headings continue the numbering from a given number
    */
-  number(text: string, level: number, continues: (number: HeadingNumber) => boolean): string {
+  number(text: string, level: number, goesOn: (number: HeadingNumber) => boolean): string {
     const own = readHeadingNumber(text)
-    return level === 1 ? this.numberChapter(text, own, continues) : this.numberPart(text, level, own)
+    return level === 1 ? this.numberChapter(text, own, goesOn) : this.numberPart(text, level, own)
   }
 
   private numberChapter(
     text: string,
     own: HeadingNumber | undefined,
-    continues: (number: HeadingNumber) => boolean,
+    goesOn: (number: HeadingNumber) => boolean,
   ): string {
     const next = this.path[0]! + 1
     const isFirst = next === 1
     const isCounted =
-      own?.path.length === 1 && (own.isChapter || own.path[0] === next || (isFirst && continues(own)))
+      own?.path.length === 1 && (own.isChapter || own.path[0] === next || (isFirst && goesOn(own)))
     const title = isCounted ? own.title : text
     if (this.part === 'front' && isFrontMatterTitle(title)) return title
     const chapter = isCounted ? own.path[0]! : next
