@@ -3,22 +3,25 @@ import { type Snapshots, taskFileCache } from '../memory/taskFileCache'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { ProjectChecks } from './validation/ProjectChecks'
 
-/** What a run of the tool loop remembers of its calls from one batch to the next. Where nothing else is said, only `executeToolCalls` changes it. */
+/**
+ * Data that the tool loop keeps between batches of calls. Unless a field says otherwise, only `executeToolCalls`
+ * changes it.
+ */
 export interface CallMemory {
-  /** What the agent has read or written; the map of the conversation itself. */
+  /** Snapshots of the files that were read or written. This map is shared with the conversation's cache. */
   fileReadCache: Snapshots
-  /** When the files that it was shown unasked had last changed by then. */
+  /** The related files that were shown, with their modification times. */
   shownRelatives: Map<string, number>
-  /** How many edits of a file have failed since one succeeded. */
+  /** The number of consecutive failed edits for each file. */
   failedEdits: Map<string, number>
-  /** The folder that the last `cd` of the task has set. */
+  /** The working directory that the task's last `cd` has set. */
   currentCwd?: string
   projectChecks: ProjectChecks
 }
 
 export async function startCallMemory(
   conversationId: string,
-  /** The calls of the task's earlier runs. */
+  /** The calls of earlier runs of the loop in this task. */
   records: readonly ToolExecutionRecord[] = [],
 ): Promise<CallMemory> {
   return {
@@ -30,7 +33,7 @@ export async function startCallMemory(
   }
 }
 
-/** The folder in which the task's next call starts; nothing while that is the workspace. */
+/** Returns the working directory for the task's next call, or undefined if it is the workspace. */
 export function lastFolder(records: readonly ToolExecutionRecord[]): string | undefined {
   return records.findLast(({ finalCwd }) => finalCwd !== undefined && isFolder(finalCwd))?.finalCwd
 }

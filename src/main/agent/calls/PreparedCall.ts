@@ -14,40 +14,40 @@ import { mendArguments } from './arguments/mendArguments'
 import { readArguments } from './arguments/readArguments'
 import type { CallMemory } from './CallMemory'
 
-/** What the calls of a batch have around them. */
+/** The services and data that the calls of a batch share. */
 export interface CallSurroundings {
   task: AgentState
   memory: CallMemory
   toolRegistry: TaskToolRegistry
-  /** Mends arguments that a tool can't take. */
+  /** Used to correct invalid arguments. */
   llmProvider: LLMProvider
   stream: StreamingManager
   decisionMgr: HumanDecisionManager | undefined
   signal: AbortSignal
-  /** The page hears of changed files while the work goes on. */
-  tellings: Promise<void>[]
-  /** Those of the run, and then of the batch. */
+  /** Pending notifications of the page about changed files. */
+  pendingUpdates: Promise<void>[]
+  /** The earlier calls of the run, followed by those of the batch. */
   earlierCalls: readonly ToolExecutionRecord[]
 }
 
-/** A call as the model wrote it, read once: guards, records and tool see the same arguments. */
+/** A parsed tool call. It is parsed only once, so that guards, records and the tool use the same arguments. */
 export interface ReadCall {
   id: string
   name: string
   args: ToolArgs
-  /** False for a call that broke off: `args` holds what had come whole by then. */
+  /** False if the call was cut off. Then `args` contains only its complete fields. */
   isWhole: boolean
-  /** Nothing for a name that no tool has: the registry refuses the call. */
+  /** Undefined if no tool has this name. The registry then rejects the call. */
   tool: BaseTool | undefined
 }
 
-/** A call with all that is known of it before it runs. */
+/** A parsed call with its context and its expected effects. */
 export interface PreparedCall extends ReadCall {
   context: ToolContext
   effects: CallEffects
 }
 
-/** For the record of a call that changes, makes and runs nothing. */
+/** Returns the record's `isLook` flag for a call that only reads. */
 export const lookOf = ({ tool, effects }: PreparedCall): { isLook?: true } =>
   tool?.onlyReads || effects.isReadOnlyCommand ? { isLook: true } : {}
 
@@ -65,7 +65,10 @@ export async function readCall(call: ToolCall, around: CallSurroundings): Promis
   return isWhole ? { ...read, args: await mendArguments(read, around) } : read
 }
 
-/** What a call means depends on the folder in which the last command has ended. */
+/**
+ * Adds context and effects to a call. They depend on the working directory after the last command, so this must happen
+ * right before the call runs.
+ */
 export function prepareCall(call: ReadCall, around: CallSurroundings): PreparedCall {
   const context = contextOf(around)
   return { ...call, context, effects: call.tool?.effects(call.args, context) ?? NO_EFFECTS }
@@ -79,15 +82,15 @@ function contextOf({ task, memory, earlierCalls }: CallSurroundings): ToolContex
     askedFolders: runningTask(taskId)?.askedFolders,
     permissions: runningTask(taskId)?.permissions,
     conversationId,
-    taskId: pageTaskId(taskId), // what several do for the user is undone as one
+    taskId: pageTaskId(taskId), // changes by all roles of a team can be undone together
     currentCwd: memory.currentCwd,
-    // What the task made before it was sent back is its own, too.
+    // Includes the calls from before the task was sent back for repairs.
     earlierCalls: [...task.toolExecutions, ...earlierCalls],
     ...(workspacePath && { outputDir: outputFolderOf(workspacePath) }),
   }
 }
 
-/** Tells the page of a call, or with a result what came of it. */
+/** Sends a call, or its result, to the page. */
 export function tellCall(
   { id, name, args, tool }: ReadCall,
   { stream }: CallSurroundings,

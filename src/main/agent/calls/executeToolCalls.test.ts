@@ -30,7 +30,7 @@ afterEach(() => rm(folder, { recursive: true }))
 
 type Calls = [name: string, args: ToolArgs][]
 
-/** A tool that only looks, and takes its time over it. */
+/** A slow tool that only reads. */
 class SlowLook extends BaseTool {
   readonly name = 'slow-look'
   readonly description = ''
@@ -49,7 +49,7 @@ class SlowLook extends BaseTool {
   }
 }
 
-/** Answers what runs batches, one after another, in one run of the loop. */
+/** Runs batches of calls as in one run of the tool loop. */
 async function inLoop(
   work: (
     run: (...calls: Calls) => Promise<string[]>,
@@ -66,7 +66,7 @@ async function inLoop(
   registry.registerTool(Object.assign(new ShellExecutionTool(servers), { timeoutMs: shellTimeoutMs }))
   const events: AgentEvent[] = []
   const answered: string[] = []
-  const tellings: Promise<void>[] = []
+  const pendingUpdates: Promise<void>[] = []
   const records: ToolExecutionRecord[] = []
   const memory = await startCallMemory('')
   let batches = 0
@@ -84,7 +84,7 @@ async function inLoop(
         stream: task.stream,
         decisionMgr: undefined,
         signal: task.signal,
-        tellings,
+        pendingUpdates,
         earlierCalls: [],
         onAnswer({ content }, record) {
           answered.push(String(content))
@@ -99,7 +99,7 @@ async function inLoop(
       return answered.slice(known)
     }
     await work(run, task, records)
-    await Promise.all(tellings)
+    await Promise.all(pendingUpdates)
   }).finally(() => Promise.all([close(), servers.cleanupAllDevServers()]))
   const statuses = events.flatMap(({ type, data }) =>
     type === 'step' && data.type === 'tool_result' ? [data.metadata.status] : [],
@@ -110,7 +110,7 @@ async function inLoop(
 
 const textOf = (path: string) => readFile(join(folder, path), 'utf8')
 
-it('ends as if the calls had run one after another', async () => {
+it('has the same result as running the calls one after another', async () => {
   await inLoop(async (run) => {
     await mkdir(join(folder, 'web'))
     const answers = await run(
@@ -127,23 +127,23 @@ it('ends as if the calls had run one after another', async () => {
   })
 })
 
-it('tells a command that is not allowed from one that has failed', async () => {
+it('distinguishes a rejected command from a failed one', async () => {
   const { statuses } = await inLoop(async (run) => {
     await run(['shell-exec', { command: 'rm -rf /' }], ['shell-exec', { command: 'exit 3' }])
   })
   expect(statuses).toEqual(['rejected', 'error'])
 })
 
-/** The user has agreed to whatever can be undone. */
+/** The user has allowed everything that can be undone. */
 const agreed = { isTrusted: true }
 
-it('takes back a write that breaks a file, tells of it, and lets any file go', async () => {
+it('reverts an edit that breaks a file, and reports it', async () => {
   const { statuses, changes } = await inLoop(async (run) => {
     await writeFile(join(folder, 'a.json'), '{"a": [1]}')
     const [answer] = await run(['replace-in-file', { filePath: 'a.json', oldString: '[1]', newString: '[1' }])
     expect(answer).toContain('已自动回滚')
     expect(await textOf('a.json')).toBe('{"a": [1]}')
-    // Two edits that only fit together.
+    // Two edits that are valid only together.
     await run(
       ['replace-in-file', { filePath: 'a.json', oldString: '[1]', newString: '{"b": [1]' }],
       ['replace-in-file', { filePath: 'a.json', oldString: '[1]}', newString: '[1]}}' }],
@@ -160,10 +160,10 @@ it('takes back a write that breaks a file, tells of it, and lets any file go', a
     expect((await filesIn(folder)).size).toBe(0)
   }, agreed)
   expect(statuses).toEqual(['error', 'success', 'success', 'success', 'error', 'success'])
-  expect(changes).toBe(3) // nothing is offered for undo that was taken back
+  expect(changes).toBe(3) // reverted edits aren't reported as changes
 })
 
-it('an edit that was taken back stays to be made', async () => {
+it('a reverted edit counts as a missed change', async () => {
   await inLoop(async (run, _task, records) => {
     await writeFile(join(folder, 'a.json'), '{"a": [1]}')
     const edit = (oldString: string, newString: string): Calls[0] => [
@@ -177,7 +177,7 @@ it('an edit that was taken back stays to be made', async () => {
   })
 })
 
-it('reads no other file in place of a missing one, whatever errors speak of', async () => {
+it('never reads another file in place of a missing one', async () => {
   const work: Parameters<typeof inLoop>[0] = async (run) => {
     for (const name of ['a', 'b']) await mkdir(join(folder, 'packages', name), { recursive: true })
     await writeFile(join(folder, 'packages/a/config.json'), '{"port": 1}')
@@ -195,7 +195,7 @@ it('reads no other file in place of a missing one, whatever errors speak of', as
   await inLoop(work, { goal: '修改 packages/b/config.json 的端口' })
 })
 
-it('of two packages with the same files, each path leads to its own, after a `cd` and beside a server', async () => {
+it('resolves equal relative paths in two packages correctly, after a `cd` and with a running server', async () => {
   const server = `require('http').createServer((_, answer) => answer.end('ok')).listen(0, '127.0.0.1', function () { console.log('http://localhost:' + this.address().port) })`
   const { records, memory, answered } = await inLoop(async (run) => {
     for (const name of ['web', 'server']) {
@@ -225,10 +225,10 @@ it('of two packages with the same files, each path leads to its own, after a `cd
   }))
     expect(await textOf(name)).toBe(text)
   expect(memory.currentCwd).toBe(join(folder, 'server'))
-  expect((await startCallMemory('', records)).currentCwd).toBe(join(folder, 'server')) // in the next run of the task
+  expect((await startCallMemory('', records)).currentCwd).toBe(join(folder, 'server')) // also in the task’s next run
 })
 
-it('begins a new folder in the current one, whatever lies in the workspace', async () => {
+it('creates a new folder in the working directory, even if the workspace has one with the same name', async () => {
   await inLoop(async (run) => {
     await mkdir(join(folder, 'src'))
     await writeFile(join(folder, 'src/main.js'), 'shop')
@@ -239,7 +239,7 @@ it('begins a new folder in the current one, whatever lies in the workspace', asy
   expect(await textOf('admin/src/main.js')).toBe('admin')
 })
 
-it('records the place outside the workspace because of which a call was refused', async () => {
+it('records the path outside the workspace for which a call was refused', async () => {
   const { records } = await inLoop(async (run) => {
     await run(
       ['file-read', { path: '../other/a.txt' }],
@@ -258,7 +258,7 @@ it('records the place outside the workspace because of which a call was refused'
   ])
 })
 
-it('shows with a whole file what hangs together with it, until the model has seen that', async () => {
+it('shows related files along with a file, unless the model has already seen them', async () => {
   const work: Parameters<typeof inLoop>[0] = async (run) => {
     await mkdir(join(folder, 'components'))
     await writeFile(join(folder, 'components/cart.ts'), `import { price } from './price.js'\n`)
@@ -275,7 +275,7 @@ it('shows with a whole file what hangs together with it, until the model has see
   await inLoop(work, { goal: '修改价格' })
 })
 
-it('replaces no file that the user has changed since the model saw it', async () => {
+it('does not overwrite a file that the user has changed since the model read it', async () => {
   await inLoop(async (run) => {
     const write = (content: string) => run(['file-write', { path: 'a.txt', content }])
     await write('one\n')
@@ -289,14 +289,14 @@ it('replaces no file that the user has changed since the model saw it', async ()
   expect(await textOf('a.txt')).toBe('three\n')
 })
 
-it('looks in several places at once, four at most', async () => {
+it('runs up to four reading calls in parallel', async () => {
   const { slow } = await inLoop(async (run) => {
     await run(...Array.from({ length: 6 }, (_, at): Calls[0] => ['slow-look', { ms: 50, at }]))
   })
   expect(slow.most).toBe(4)
 })
 
-it('looks again whenever it is told to', async () => {
+it('repeated reads return the current content', async () => {
   const { statuses } = await inLoop(async (run) => {
     const look: Calls[0] = ['file-list', { path: '.' }]
     await run(look)
@@ -308,9 +308,13 @@ it('looks again whenever it is told to', async () => {
 })
 
 it.each<[string, boolean, Calls]>([
-  ['a line number without a look at the file', false, []],
+  ['a line number without reading the file', false, []],
   ['a line number after a read', true, [['file-read', { path: 'a.txt' }]]],
-  ['a line number after a look by command', true, [['shell-exec', { command: 'sed -n 1,2p a.txt' }]]],
+  [
+    'a line number after reading the file with a command',
+    true,
+    [['shell-exec', { command: 'sed -n 1,2p a.txt' }]],
+  ],
   [
     'a line number when a command has changed the file since',
     false,
@@ -329,14 +333,14 @@ it.each<[string, boolean, Calls]>([
   expect(statuses.at(-1)).toBe(isInserted ? 'success' : 'edit_requires_fresh_read')
 })
 
-it('replaces what can be named exactly, and helps when that fails twice', async () => {
+it('replaces exact matches, and shows the file after two failed edits', async () => {
   await inLoop(async (run) => {
     await writeFile(join(folder, 'a.txt'), 'const a = 1\nconst b = 2\n')
     const edit = (oldString: string): Calls[0] => [
       'replace-in-file',
       { filePath: 'a.txt', oldString, newString: 'x' },
     ]
-    expect(await run(edit('const b = 3'))).toEqual([expect.stringContaining('const b = 2')]) // never read
+    expect(await run(edit('const b = 3'))).toEqual([expect.stringContaining('const b = 2')]) // the file was never read
     await run(edit('a = 1'))
     expect(await textOf('a.txt')).toContain('const x\n')
     expect(await run(edit('c = 3'))).toEqual([expect.not.stringContaining('连续编辑失败')])
@@ -346,7 +350,7 @@ it('replaces what can be named exactly, and helps when that fails twice', async 
   })
 })
 
-it('shows the text of a Word file whose edits fail, not its bytes', async () => {
+it('shows the text of a Word file after failed edits', async () => {
   const body = '<w:document><w:body><w:p><w:r><w:t>一次付清</w:t></w:r></w:p></w:body></w:document>'
   await inLoop(async (run) => {
     const file = new JSZip().file('word/document.xml', body)
@@ -359,10 +363,10 @@ it('shows the text of a Word file whose edits fail, not its bytes', async () => 
 
 const wait = { timeout: 20_000 }
 
-/** Processes of a command line that no other test uses. */
+/** Returns the ids of processes with this command line. */
 const running = (line: string): string => spawnSync('pgrep', ['-f', `^${line}`]).stdout.toString()
 
-it('ends a running command at once when the user skips it, and begins none behind it', async () => {
+it('a skip ends the running command immediately and cancels the later calls', async () => {
   const { statuses } = await inLoop(async (run) => {
     const batch = run(
       ['shell-exec', { command: 'sleep 31.41; echo late > late.txt' }],
@@ -379,7 +383,7 @@ it('ends a running command at once when the user skips it, and begins none behin
   expect(statuses).toEqual(['skipped-by-user', 'skipped-by-user'])
 })
 
-it('tells of a command that took too long as just that', async () => {
+it('reports a timeout of a command', async () => {
   await inLoop(
     async (run) => {
       expect(await run(['shell-exec', { command: 'sleep 31.42' }])).toEqual([
@@ -391,7 +395,7 @@ it('tells of a command that took too long as just that', async () => {
   )
 })
 
-it('begins nothing more once the task is stopped', async () => {
+it('starts no more calls after a stop', async () => {
   const { statuses } = await inLoop(async (run, task) => {
     const batch = run(
       ['shell-exec', { command: 'sleep 31.43' }],
@@ -407,7 +411,7 @@ it('begins nothing more once the task is stopped', async () => {
   expect(statuses).toEqual([])
 })
 
-it('a stop while the user is asked is no refusal', async () => {
+it('a stop during a question does not count as a refusal', async () => {
   const { answered } = await inLoop(async (run, task) => {
     await writeFile(join(folder, 'a.txt'), '')
     const batch = run(['file-delete', { path: 'a.txt' }])
@@ -422,18 +426,18 @@ it('a stop while the user is asked is no refusal', async () => {
 
 it.each<[string, ToolArgs, string, string | undefined]>([
   [
-    'what stands under another name',
+    'a value under a wrong name',
     { path: 'a.txt', body: 'long '.repeat(100) },
     '{"path":"a.txt","content":"<<TEXT_1>>"}',
     'long '.repeat(100),
   ],
   [
-    'what the model has made up',
+    'a value that the model has invented',
     { path: 'a.txt', note: 'x' },
     '{"path":"a.txt","content":"made up"}',
     undefined,
   ],
-])('mends arguments with %s', async (_case, args, answer, written) => {
+])('corrects arguments only from existing values: %s', async (_case, args, answer, written) => {
   const provider = scriptedProvider(answer)
   const { statuses } = await inLoop(
     async (run) => {
@@ -453,7 +457,7 @@ async function filesIn(place: string): Promise<Map<string, string>> {
   return new Map(await Promise.all(shown.map(async (name) => [name, await readFile(name, 'utf8')] as const)))
 }
 
-it('changes just the files that are named, among many of the same name', async () => {
+it('changes only the named files among many with the same name', async () => {
   const isSource = (name: string) => /\.(?:js|cjs|ts|cts)$/.test(name)
   await cp('node_modules/zod', folder, { recursive: true })
   const expected = await filesIn(folder)
@@ -475,7 +479,7 @@ it('changes just the files that are named, among many of the same name', async (
         return ['file-delete', { path: named }]
       }
       if (kind === 3) {
-        // A new file beside one of that name elsewhere.
+        // A new file that shares its name with files elsewhere.
         const fresh = join(dirname(path), 'helpers', 'index.ts')
         if (!expected.has(fresh)) expected.set(fresh, `export const a = ${at}\n`)
         return ['file-write', { path: fresh, content: expected.get(fresh) }]
@@ -485,7 +489,7 @@ it('changes just the files that are named, among many of the same name', async (
     })
   expect(calls).toHaveLength(100)
   const { statuses } = await inLoop(async (run) => {
-    // An error that speaks of another file of the same name.
+    // An error message that mentions another file with the same name.
     await run(['shell-exec', { command: 'echo "    at run (src/v4/index.ts:3:1)"; exit 1' }])
     while (calls.length > 0) {
       const batch = calls.splice(0, 7)
@@ -498,7 +502,7 @@ it('changes just the files that are named, among many of the same name', async (
   expect(await filesIn(folder)).toEqual(expected)
 }, 180_000)
 
-it('remembers of a document what is written in it, not its bytes', async () => {
+it('caches the text of a document, not its bytes', async () => {
   const document = new JSZip()
   document.file('word/document.xml', '<w:p><w:r><w:t>甲方付款</w:t></w:r></w:p>')
   await writeFile(join(folder, 'a.docx'), await document.generateAsync({ type: 'uint8array' }))

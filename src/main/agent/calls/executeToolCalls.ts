@@ -16,18 +16,24 @@ import { takeStage } from './takeStage'
 
 interface ToolCallBatch extends CallSurroundings {
   toolCalls: ToolCall[]
-  /** Hears of each call as soon as it is answered, in their order: what was done must not be done again after a crash. */
+  /**
+   * Called with the result of each call, in order and as soon as it is available, so that nothing is repeated after a
+   * crash.
+   */
   onAnswer: (message: LLMMessage, record?: ToolExecutionRecord) => void
 }
 
 interface ToolCallBatchResult {
-  /** Something that the model wanted has not come about. */
+  /** Whether a call has failed or was refused. */
   hasFailures: boolean
-  /** What the model is told besides, as the user's messages. */
+  /** Additional hints for the model, to be sent as user messages. */
   hints: string[]
 }
 
-/** Runs the tool calls of one answer of the model: as if one after another, yet side by side where that is the same. */
+/**
+ * Runs the tool calls of one answer. Calls run in parallel where the result is the same as running them one after
+ * another.
+ */
 export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBatchResult> {
   const { toolCalls, signal } = batch
   const waiting = await Promise.all(toolCalls.map((call) => readCall(call, batch)))
@@ -36,7 +42,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
     unjudged: new Map(),
     untold: [],
     reads: new Set(waiting.flatMap((call) => prepareCall(call, batch).effects.reads)),
-    roomForRelatives: Math.min(8000, characterLimitOf(batch.llmProvider) / 8), // the model can read what else it needs
+    roomForRelatives: Math.min(8000, characterLimitOf(batch.llmProvider) / 8), // the model can read further files itself
     isSkipped: false,
   }
   const records: ToolExecutionRecord[] = []
@@ -55,7 +61,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
     const outcomes = await runStage(admitted, around)
     for (const call of stage) {
       const end = refusals.get(call) ?? outcomes.get(call)
-      if (!end && signal.aborted) continue // the stop has kept it from its end
+      if (!end && signal.aborted) continue // the call was aborted by the stop
       const answered = await answerCall(call, end ?? notBegun, around)
       const { answer, success, record } = answered.success
         ? answered
@@ -66,7 +72,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
       hasFailures ||= !success
     }
     if (signal.aborted) {
-      trace.unjudged.clear() // nobody takes those edits back any more
+      trace.unjudged.clear() // those edits won't be reverted any more
       tellChanges(around)
       signal.throwIfAborted()
     }
@@ -74,7 +80,10 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
   return { hasFailures, hints: hintsOf({ ...batch, trace }) }
 }
 
-/** What was written to a file before was to be judged with this call, and may be broken without it. */
+/**
+ * Checks earlier writes to the same file, which were to be checked together with this failed call and may be incomplete
+ * without it.
+ */
 async function withEarlierFault(
   answered: CallAnswer,
   call: PreparedCall,
@@ -91,7 +100,7 @@ async function withEarlierFault(
   }
 }
 
-/** One after another: a user can answer only one question at a time. */
+/** Checks whether the calls may run, one at a time, because the user can answer only one question at a time. */
 async function admitCalls(
   stage: PreparedCall[],
   around: BatchSurroundings,
@@ -103,7 +112,7 @@ async function admitCalls(
     const toolPurpose = tool?.purposeOf(args)
     tellCall(call, around, { cwd: around.task.workspacePath, folder, toolPurpose })
     const refusal = around.trace.isSkipped ? notBegun : await admitCall(call, around)
-    if (around.signal.aborted) break // a question that a stop has closed was not answered
+    if (around.signal.aborted) break // the question was closed by a stop, not answered
     if (refusal) refusals.set(call, refusal)
   }
   return refusals

@@ -16,29 +16,29 @@ import { LiveOutput } from './page/LiveOutput'
 import type { CallSurroundings, PreparedCall } from './PreparedCall'
 import { tellFileProgress } from './page/tellFileProgress'
 
-/** What came of a call that has run. */
+/** The outcome of a call that has run. */
 export interface CallOutcome {
-  /** Nothing when the user skipped the call. */
+  /** Undefined if the user has skipped the call. */
   result: ToolResult | undefined
   timestamp: number
   duration: number
-  /** Files that a command has changed, which were known only once it had run. */
+  /** The files that a command has changed, as found by change tracking. */
   trackedFiles: string[]
-  /** The tracked files that the command has created. */
+  /** Those of the tracked files that are new. */
   addedFiles: string[]
-  /** The folder from which the next calls go on, after a command. */
+  /** The working directory after a command. */
   finalCwd?: string
-  /** The path outside the task's folders because of which the call was refused. */
+  /** The path outside the task's folders for which the call was refused. */
   refusedPath?: string
-  /** The call has run, but the sandbox has kept it from that path. */
+  /** Whether the call has run, but the sandbox has blocked its access to that path. */
   isBlocked?: boolean
-  /** When the files that it reads had last changed as it began. */
+  /** The modification times of the files that the call reads, before it started. */
   readTimes: Map<string, number | null>
-  /** What the file that it writes held before; null where there was none. */
+  /** The content of the written file before the call; null if it didn't exist. */
   beforeContent?: string | null
 }
 
-/** Runs the tool within its time, until the task is stopped or the user skips the step. */
+/** Runs a tool until it ends, its time limit is reached, the task is stopped or the user skips the step. */
 export async function runCall(
   call: PreparedCall,
   around: CallSurroundings,
@@ -60,7 +60,7 @@ export async function runCall(
     onChanges: (found: TrackedChanges) => {
       changes.push(...found.changes.filter(({ isFolder }) => !isFolder))
       const telling = tellTrackedChanges(stream, place, found).catch(warn)
-      around.tellings.push(telling)
+      around.pendingUpdates.push(telling)
       return telling
     },
   }
@@ -71,7 +71,7 @@ export async function runCall(
   const work = startTool({ ...call, context: { ...context, ...hears } }, around, stepSignal)
   const ended = await untilStopped(work, stepSignal)
   output.flush()
-  // What a stop has ended failed for no other reason.
+  // An error after a stop was caused by the stop.
   const result = ended === undefined || (stepSignal.aborted && !isSuccess(ended)) ? undefined : ended
   if (result === undefined) void work.then((late) => tellFileChange(stream, place, late)).catch(warn)
   if (result === undefined && signal.aborted) return undefined
@@ -82,7 +82,7 @@ export async function runCall(
   return { result, timestamp, duration, trackedFiles, addedFiles, finalCwd, ...refused, ...before }
 }
 
-/** What a call has made or changed. A file that it only moved is as it was, unless the task itself had made it. */
+/** Returns the changes without files that were only moved, unless the task itself had created them. */
 function withoutMoves(
   changes: readonly TrackedChange[],
   earlier: readonly ToolExecutionRecord[],
@@ -100,7 +100,10 @@ function withoutMoves(
   })
 }
 
-/** Never fails: what goes wrong is the tool's result. Whoever skips a step waits for what is under way. */
+/**
+ * Starts a tool. Never rejects: errors become the tool's result. Registers the call as running, so that skipping it can
+ * wait for its end.
+ */
 function startTool(
   { name, args, tool, context }: PreparedCall,
   { task, toolRegistry }: CallSurroundings,
@@ -113,7 +116,7 @@ function startTool(
       return { success: false, error: messageOf(error) }
     },
   )
-  const underWay = runningTask(task.taskId)?.callsUnderWay
+  const underWay = runningTask(task.taskId)?.runningCalls
   underWay?.add(work)
   void work.then(() => underWay?.delete(work))
   return work

@@ -5,8 +5,8 @@ import { type CallOutcome, runCall } from './runCall'
 const MAX_PARALLEL_TOOL_CALLS = 4
 
 /**
- * Runs calls side by side. A call that had not ended when the task was stopped has no outcome, nor has one that had
- * not begun when the user skipped the others.
+ * Runs calls in parallel. The result contains no outcome for calls that were aborted by a stop, or hadn't started when
+ * the user skipped the step.
  */
 export async function runStage(
   calls: PreparedCall[],

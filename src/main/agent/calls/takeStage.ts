@@ -3,8 +3,8 @@ import type { PreparedCall, ReadCall } from './PreparedCall'
 type Kind = 'look' | 'write' | 'alone'
 
 /**
- * Takes from the front of the waiting calls those that may run side by side: some that only look, or writes
- * to different files. So a batch ends as if its calls had run one after another.
+ * Removes the next calls that can run in parallel from the waiting ones: calls that only read, or writes to different
+ * files. The result is the same as running all calls one after another.
  */
 export function takeStage(waiting: ReadCall[], prepare: (call: ReadCall) => PreparedCall): PreparedCall[] {
   const stage: PreparedCall[] = []

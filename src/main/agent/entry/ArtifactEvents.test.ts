@@ -6,7 +6,7 @@ import type { TaskPage } from '../task/TaskPage'
 import { StreamingManager } from '../task/stream/StreamingManager'
 import { ArtifactEvents } from './ArtifactEvents'
 
-test('the page hears of documents, images and their Markdown copies', async () => {
+test('sends documents, images and the Markdown copies of documents to the page', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'artifacts-'))
   const stream = new StreamingManager('t')
   const sent: unknown[][] = []

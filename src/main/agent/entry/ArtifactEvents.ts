@@ -4,7 +4,7 @@ import type { BaseTool } from '../../tools/registry/BaseTool'
 import type { ToolArgs, ToolResult } from '../../tools/registry/types'
 import type { Task } from '../task/Task'
 
-/** Tells the page of the documents and images that a task's tools make, as they come into being. */
+/** Notifies the page of documents and images as soon as the task's tools have created them. */
 export class ArtifactEvents {
   private readonly wordFiles = new Set<string>()
 
@@ -13,7 +13,7 @@ export class ArtifactEvents {
     private readonly conversationId = '',
   ) {}
 
-  /** Takes each tool's uncut result. */
+  /** Called with each complete tool result. */
   onResult(tool: Pick<BaseTool, 'makesDocuments'>, _args: ToolArgs, result: ToolResult): void {
     const { isSilent } = this.task.stream
     if (isSilent || !tool.makesDocuments || typeof result === 'string' || result.success === false) return
@@ -22,7 +22,7 @@ export class ArtifactEvents {
       for (const path of result.files.filter((file) => typeof file === 'string')) void this.announceFile(path)
   }
 
-  /** A Word file's text lies beside it as Markdown, written after the file itself. */
+  /** Announces the Markdown copies of Word files, which are written after the files themselves. */
   async announceMarkdownCopies(): Promise<void> {
     for (const path of this.wordFiles) await this.announceFile(path.replace(/\.docx$/i, '.md'))
   }

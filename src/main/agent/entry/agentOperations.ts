@@ -24,14 +24,14 @@ import { type EntryServices, executeRequest, type Work } from './executeRequest'
 import { runAgent } from './runAgent'
 import { runTeam } from './runTeam'
 
-const longestEndMs = 3000
+const endTimeoutMs = 3000
 
 interface AgentRecords {
-  /** Stops these tasks and removes what is told of them. */
+  /** Stops the tasks and deletes their stored events. */
   discardTasks(taskIds: string[]): Promise<void>
 }
 
-/** Answers `agent.*`, and sends the events of the tasks that pages start. */
+/** Registers the `agent.*` operations of the bridge. */
 export function registerAgentOperations(
   bridge: Bridge,
   windows: () => ShellWindow[],
@@ -63,7 +63,7 @@ export function registerAgentOperations(
     async cancel(taskId) {
       const task = runningTask(taskId)
       task?.cancel()
-      await task?.checkpoint.stored // the page looks for it at once
+      await task?.checkpoint.stored // the page reads the checkpoint right after this call
       return task ? { success: true } : failure('任务未找到')
     },
     async teamPause(taskId) {
@@ -79,8 +79,8 @@ export function registerAgentOperations(
     async skipStep(taskId) {
       if (!runningTask(taskId)) return failure('任务未找到或已结束')
       triggerStepAbort(taskId)
-      const calls = tasksOfPage(taskId).flatMap(({ callsUnderWay }) => [...callsUnderWay])
-      await withTimeout(Promise.all(calls), longestEndMs) // whoever skips one may begin another at once
+      const calls = tasksOfPage(taskId).flatMap(({ runningCalls }) => [...runningCalls])
+      await withTimeout(Promise.all(calls), endTimeoutMs) // the user may start the next step immediately
       return { success: true }
     },
     async listRunning() {
@@ -124,14 +124,14 @@ export function registerAgentOperations(
       for (const taskId of taskIds) {
         const task = runningTask(taskId)
         task?.cancel()
-        await withTimeout(Promise.allSettled([task?.ended]), longestEndMs)
+        await withTimeout(Promise.allSettled([task?.ended]), endTimeoutMs)
         await trajectories.delete(taskId)
       }
     },
   }
 }
 
-/** Stops every task and gives back its slot, or the cloud service would still count it at the next start. */
+/** Stops all tasks and releases their slots. Otherwise the cloud service would still count them at the next start. */
 export async function stopAllTasks(services: Pick<EntryServices, 'slots'>): Promise<void> {
   const stopped = runningTasks().map(async (task) => {
     task.cancel()

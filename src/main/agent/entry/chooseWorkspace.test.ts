@@ -24,7 +24,7 @@ beforeAll(async () => {
 })
 afterAll(() => rm(root, { recursive: true, force: true }))
 
-test('finds the folders that a goal names, however they are written', () => {
+test('finds the folders that a goal mentions, in various notations', () => {
   const named: [string, string[]][] = [
     [`在${at('shop')}里加一个页面`, [at('shop')]],
     [`打开 "${at('My Project')}"，再看 ${at('web')}。`, [at('My Project'), at('web')]],
@@ -64,7 +64,7 @@ cd {}
 \`\`\``,
 ]
 
-test.each(pasted)("a folder in what was pasted is not the task's: %s", (text) => {
+test.each(pasted)('ignores folders in pasted program output: %s', (text) => {
   const error = text.replaceAll('{}', at('web'))
   expect(foldersNamedIn(error)).toEqual([])
   expect(foldersNamedIn(`修复 ${at('shop')} 的问题：\n${error}\n结果写到 ${at('usual')}`)).toEqual([
@@ -73,7 +73,7 @@ test.each(pasted)("a folder in what was pasted is not the task's: %s", (text) =>
   ])
 })
 
-test('a task works where that was chosen, else where its goal says by a path, and no word decides it', () => {
+test('uses the chosen folder, or else a path in the goal, but never a folder’s bare name', () => {
   expect(workspaceOfRequest(`看 ${at('shop')}`, at('web'))).toBe(at('web'))
   expect(workspaceOfRequest(`看 ${at('shop')}`, at('gone'))).toBe(at('shop'))
   for (const goal of ['给 shop 项目加一个页面', '刚才那个项目再加一个页面', '写一个 web 应用'])
@@ -81,10 +81,10 @@ test('a task works where that was chosen, else where its goal says by a path, an
 })
 
 test.each([
-  ['an offered path by its place', 'x', 1, 'My Project'],
+  ['the index of an offered path', 'x', 1, 'My Project'],
   ['an offered path inside a sentence', 'USE web, please', undefined, 'web'],
   ['a typed path', 'shop', undefined, 'shop'],
-  ['no opinion, though one was used before', AI_DECIDES, undefined, 'Documents'],
+  ['left to the agent', AI_DECIDES, undefined, 'Documents'],
 ])('an answer may be %s', async (_what, text, index, expected) => {
   const decisions = new HumanDecisionManager(new StreamingManager('t'), new AbortController().signal)
   const folders = ['web', 'My Project'].map((name) => ({ name, path: at(name) }))
@@ -94,7 +94,7 @@ test.each([
   expect(await answer).toBe(at(expected))
 })
 
-test('whoever has chosen a folder that is gone is told so', async () => {
+test('the question says that the chosen folder no longer exists', async () => {
   const decisions = new HumanDecisionManager(new StreamingManager('t'), new AbortController().signal)
   const asked = vi.spyOn(decisions, 'requestDecision')
   const answer = askForWorkspace(decisions, [], at('gone'))
@@ -103,7 +103,7 @@ test('whoever has chosen a folder that is gone is told so', async () => {
   expect(asked.mock.calls[0]![0].question).toContain(`文件夹不存在：${at('gone')}`)
 })
 
-test('where nobody answers, work that has lost its folder is done in no other', async () => {
+test('an unattended task whose folder no longer exists doesn’t use another one', async () => {
   const { signal } = new AbortController()
   const decisions = new HumanDecisionManager(new StreamingManager('t'), signal, { isUnattended: true })
   expect(await askForWorkspace(decisions, [])).toBe(at('Documents'))

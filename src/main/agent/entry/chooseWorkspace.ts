@@ -8,20 +8,20 @@ import { foldersNamedIn } from './foldersNamedIn'
 
 const timeoutMs = 300_000
 
-/** The folder that was chosen, else the first that the goal names; nothing when the user has to be asked. */
+/** Returns the chosen folder, or else the first one that the goal mentions. Undefined if the user must be asked. */
 export function workspaceOfRequest(goal: string, chosen?: string): string | undefined {
   const folders = [chosen && expandHomePath(chosen), ...foldersNamedIn(goal)]
   return folders.find((folder) => folder && isFolder(folder) && !isOffLimits(folder))
 }
 
 /**
- * Asks where the task is to work. Without an answer it is the documents folder, as on a fresh machine; where another
- * was chosen, it is none.
+ * Asks the user for the task's folder. Without an answer, returns the documents folder, or undefined if the user had
+ * chosen another one that can't be used.
  */
 export async function askForWorkspace(
   decisionMgr: HumanDecisionManager,
   recentFolders: Workspace[],
-  /** It was chosen, but nothing can be done there. */
+  /** The folder that was chosen but can't be used. */
   refused?: string,
 ): Promise<string | undefined> {
   const usual = documentsWorkspace()
@@ -55,7 +55,7 @@ export async function askForWorkspace(
 const problemOf = (path: string): string =>
   isFolder(path) ? `不能在这个文件夹里进行任务：${path}` : `文件夹不存在：${path}`
 
-/** The longest offered path that the text names whole, not as the beginning of another path. */
+/** Returns the longest offered path that the text contains, but not as the beginning of another path. */
 function offeredFolderIn(text: string, options: string[]): string | undefined {
   return options
     .toSorted((a, b) => b.length - a.length)

@@ -31,25 +31,25 @@ import { askForWorkspace, workspaceOfRequest } from './chooseWorkspace'
 
 export interface EntryServices extends AgentServices {
   toolRegistry: TaskToolRegistry
-  /** A task will work in these folders: whatever its commands change there is to be undone. */
+  /** Starts tracking changes in these folders, so that changes made by commands can be undone. */
   watchFolders(folders: string[]): void
-  /** Lets go of the copies of deleted files. */
+  /** Deletes the backup copies of deleted files. */
   releaseChanges(backupIds: readonly string[]): Promise<void>
-  /** Tells what commands had changed when the program was ended in the middle of them. */
+  /** Reports the changes of commands that were interrupted when the program ended. */
   recoverChanges(tell: (call: TrackedCall, changes: TrackedChanges) => Promise<void>): Promise<void>
-  /** Throws a text for the user when something is missing. */
+  /** Throws an error with a message for the user if a setting is missing. */
   createProvider(choice: ModelChoice): LLMProvider
   checkpoints: CheckpointRecords
-  /** The latest first. */
+  /** Returns the recently used folders, the latest first. */
   recentFolders(): Promise<Workspace[]>
-  /** Ends the program; called after a task when the environment asks for it. */
+  /** Exits the program. Called after a task if AGENT_EXIT_AFTER_TASK is set. */
   exit(): void
 }
 
-/** Answers what has become of a task whose request was accepted and prepared. */
+/** Carries out an accepted request and returns its result. */
 export type Work<Answer> = (run: TaskRun) => Promise<Answer | Failure>
 
-/** Runs a task for a page and answers when it has ended. */
+/** Runs a task for a page and returns its result. */
 export async function executeRequest<Answer>(
   value: TaskRequest,
   work: Work<Answer>,
@@ -57,7 +57,7 @@ export async function executeRequest<Answer>(
   services: EntryServices,
   trajectories: TrajectoryFiles,
 ): Promise<Answer | Failure> {
-  let accepted: Accepted
+  let accepted: ValidatedRequest
   try {
     accepted = acceptRequest(value, services)
   } catch (refusal) {
@@ -70,22 +70,22 @@ export async function executeRequest<Answer>(
     const { checkpoints, turns } = services
     const { conversationId } = request.context
     const turn = conversationId ? new TurnWriter(turns, conversationId, taskId) : undefined
-    const keepEvent = (event: AgentEvent) => trajectories.append(event)
+    const storeEvent = (event: AgentEvent) => trajectories.append(event)
     return await runInTask(
-      { taskId, request, page, checkpoints, turn, keepEvent, said: saidIn(request) },
+      { taskId, request, page, checkpoints, turn, storeEvent, said: typedTexts(request) },
       (task) => runRequest(task, accepted, services, work),
     )
   } catch (error) {
     services.reportError(reportOfFailure(taskId, error))
     return failure(explainFailure(error))
   } finally {
-    // The answer goes out first.
+    // Exit only after the result was sent.
     if (process.env.AGENT_EXIT_AFTER_TASK === '1') setImmediate(services.exit)
   }
 }
 
-/** The user's own words; what came along with them from files is none of it. */
-function saidIn({ goal, agentSystemPrompt, context }: AcceptedRequest): string[] {
+/** Returns the texts that the user has typed, without the contents of attached files. */
+function typedTexts({ goal, agentSystemPrompt, context }: AcceptedRequest): string[] {
   const { earlierMessages = [], reply } = context
   const earlier = earlierMessages.filter(({ role }) => role === 'user')
   return [
@@ -94,15 +94,15 @@ function saidIn({ goal, agentSystemPrompt, context }: AcceptedRequest): string[]
   ]
 }
 
-/** A request that can be carried out. */
-interface Accepted {
+/** A validated request. */
+interface ValidatedRequest {
   request: AcceptedRequest
   llmProvider: LLMProvider
   images: ReferenceFile[]
 }
 
-/** Throws a text for the user when something is wrong or missing. */
-function acceptRequest(value: TaskRequest, services: EntryServices): Accepted {
+/** Validates a request. Throws an error with a message for the user if it is invalid. */
+function acceptRequest(value: TaskRequest, services: EntryServices): ValidatedRequest {
   const { data, error } = taskRequest.safeParse(value)
   if (!data) throw new Error(`任务请求不完整：${error.issues.map(({ path }) => path.join('.')).join('、')}`)
   const { apiKey, baseUrl, ...request } = data
@@ -116,7 +116,7 @@ function acceptRequest(value: TaskRequest, services: EntryServices): Accepted {
 
 async function runRequest<Answer>(
   task: Task,
-  { llmProvider, images }: Accepted,
+  { llmProvider, images }: ValidatedRequest,
   services: EntryServices,
   work: Work<Answer>,
 ): Promise<Answer | Failure> {
@@ -130,10 +130,10 @@ async function runRequest<Answer>(
   return answer
 }
 
-type Place = Pick<TaskRun, 'workspacePath' | 'allowedPaths' | 'visionImagePaths' | 'attachedPaths'>
+type TaskFolders = Pick<TaskRun, 'workspacePath' | 'allowedPaths' | 'visionImagePaths' | 'attachedPaths'>
 
-/** Finds out where the task works, and stores what was sent along with its request. */
-async function prepare(task: Task, images: ReferenceFile[], services: EntryServices): Promise<Place> {
+/** Determines the task's folders and saves the attachments of its request. */
+async function prepare(task: Task, images: ReferenceFile[], services: EntryServices): Promise<TaskFolders> {
   const { request } = task
   const { goal, context } = request
   const isWork = Boolean(context.checkpoint) || executionMode(request) === 'pipeline'
@@ -156,11 +156,11 @@ async function workspaceFor(task: Task, isWork: boolean, services: EntryServices
   const { request } = task
   const { goal, context } = request
   const begunIn = context.checkpoint?.workspacePath
-  // The conversation may have another folder by now.
+  // A resumed task keeps its folder, even if the conversation has changed it since.
   const workspacePath = begunIn && isFolder(begunIn) ? begunIn : (context.workspacePath ?? begunIn)
   const found = workspaceOfRequest(goal, workspacePath)
   if (found) return found
-  // A question is answered without touching a file: no need to ask where.
+  // Answering a question needs no folder, so don't ask for one.
   if (!isWork) return getDefaultWorkspacePath()
   const ask = async () => askForWorkspace(task.decisionMgr, await services.recentFolders(), workspacePath)
   if (mayBeginWithoutFolder(request, workspacePath)) {
@@ -176,10 +176,13 @@ async function workspaceFor(task: Task, isWork: boolean, services: EntryServices
   if (chosen) return chosen
   task.outcome.report({ kind: 'error' })
   task.cancel()
-  throw new Error('The task has no folder') // which ends its preparation
+  throw new Error('The task has no folder') // aborts the preparation
 }
 
-/** A plan looks at what is there first, each role of a team needs to know where it works, and attached files lie there. */
+/**
+ * Whether the task can start without a folder. Planning and teams need it from the start, and attachments are saved
+ * there.
+ */
 const mayBeginWithoutFolder = (request: AcceptedRequest, refusedPath?: string): boolean =>
   !refusedPath &&
   (request.mode ?? 'craft') === 'craft' &&

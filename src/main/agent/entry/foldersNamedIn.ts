@@ -6,7 +6,7 @@ import { canBeWorkspace } from '../../workspace/folders/pathRules'
 const quotedPath = /["'`“「]((?:~|[A-Za-z]:)?[\\/][^"'`”」\n]+)["'`”」]/g
 const barePath = /(?<![\w:/\\.~-])(?:~|[A-Za-z]:)?[\\/][^\s"'`“”「」<>|*?，。；：！？、（）()]+/g
 
-/** How the output of programs looks: a place in a stack, a line of a log or of a terminal, an error and what follows it. */
+/** Matches program output: stack frames, log lines, shell prompts and error messages. */
 const programOutput = new RegExp(
   [
     String.raw`^\s*File ".+", line \d+`,
@@ -19,8 +19,8 @@ const programOutput = new RegExp(
 )
 
 /**
- * The existing folders that a goal names by an absolute path, files counting as the folders that hold them. Those in
- * the output of a program that was pasted don't count: nobody means to hand them over.
+ * Returns the existing folders that a goal mentions by absolute path; for a file, its folder. Paths in pasted program
+ * output are ignored, because the user doesn't mean to grant access to them.
  */
 export function foldersNamedIn(goal: string): string[] {
   const lines = goal.replace(/```[^]*?(?:```|$)/g, '\n').split('\n')
@@ -31,7 +31,7 @@ export function foldersNamedIn(goal: string): string[] {
   return [...new Set(folders.map(projectFolderOf))].filter(canBeWorkspace)
 }
 
-/** Chinese text often follows a path without a blank. */
+/** Returns the existing folder at the beginning of a match. Chinese text often follows a path without a space. */
 function existingFolder(named: string): string | undefined {
   const path = expandHomePath(named)
   for (let end = path.length; end > dirname(path).length; end--) {
@@ -43,7 +43,7 @@ function existingFolder(named: string): string | undefined {
   return undefined
 }
 
-/** Logs, packages and repositories' own folders belong to the project around them. */
+/** Returns the project folder around hidden folders and `node_modules`. */
 function projectFolderOf(folder: string): string {
   const parts = folder.split(sep)
   const inside = parts.findIndex((part) => part.startsWith('.') || part === 'node_modules')

@@ -5,21 +5,21 @@ import { executeTeam } from '../team/executeTeam'
 import { isTeamWork } from '../team/isTeamWork'
 import { resolveTeamRoles } from '../team/teamRoles'
 import { inSlot } from '../run/executeTask'
-import { asRefusal, workAlone } from './runAgent'
+import { asRefusal, runSingleAgent } from './runAgent'
 
 type Answer = { success: true; data: TeamResult } | Failure
 
-/** Has the roles that a request names carry it out together. */
+/** Carries out a request with a team of roles. */
 export async function runTeam(run: TaskRun): Promise<Answer | (Failure & { slotRefused?: true })> {
   const { roleIds = [], customRoles, mayBeAlone } = run.task.request
   const roles = resolveTeamRoles(roleIds, customRoles)
   if (roles.length === 0) return failure('未选择有效的团队角色')
   const work = async (): Promise<Answer> => {
     if (!mayBeAlone || (await isTeamWork(run, roles))) return executeTeam(run, roles)
-    const answer = await workAlone(run)
+    const answer = await runSingleAgent(run)
     if (!answer.success) return answer
     const { success, result } = answer.data
     return { success: true, data: { success, result, isByTeam: false } }
   }
-  return inSlot(run, work).catch(asRefusal) // one slot for all roles, or another task could take it in between
+  return inSlot(run, work).catch(asRefusal) // all roles share one slot, so that no other task can take it in between
 }

@@ -8,7 +8,7 @@ import type { AgentNodes } from '../task/nodes'
 import { noTools, scriptedNodes, scriptedProvider, scriptedServices } from '../testAgent'
 import { registerAgentOperations } from './agentOperations'
 
-/** A page that keeps what it is sent, and may be out of reach for a while. */
+/** Starts the agent's operations with a simulated page, which records all events and can be disconnected. */
 export function program(workspace: string, changed: Partial<AgentNodes> = {}) {
   const sent: { event: string; value: unknown }[] = []
   const page = { isConnected: true }
@@ -55,7 +55,7 @@ export function program(workspace: string, changed: Partial<AgentNodes> = {}) {
     cleared,
     call: (operation: string, ...args: unknown[]) => bridge.dispatch(window, `agent.${operation}`, args),
     start: (request: Partial<TaskRequest>) =>
-      bridge.dispatch(window, 'agent.execute', [{ ...usualRequest(workspace), ...request }]) as Promise<{
+      bridge.dispatch(window, 'agent.execute', [{ ...defaultRequest(workspace), ...request }]) as Promise<{
         success: boolean
         data: TaskResult
       }>,
@@ -66,7 +66,7 @@ export function program(workspace: string, changed: Partial<AgentNodes> = {}) {
   }
 }
 
-function usualRequest(workspace: string): TaskRequest {
+function defaultRequest(workspace: string): TaskRequest {
   const context = { workspacePath: workspace, conversationId: 'conv-1' }
   return {
     taskId: 'task-1',

@@ -4,7 +4,7 @@ import { runLoop } from './runLoop'
 /** Works on a goal that wasn't split into requirements. */
 export const executePlan: AgentNode = async (state, context) => {
   context.stream.emitStatus('executing', '📌 开始执行')
-  const { loop, made } = await runLoop(state, [], context)
+  const { loop, update } = await runLoop(state, [], context)
   if (loop.failure) throw loop.failure
-  return { ...made, iterationCount: state.iterationCount + 1 }
+  return { ...update, iterationCount: state.iterationCount + 1 }
 }

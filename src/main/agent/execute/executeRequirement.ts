@@ -26,12 +26,12 @@ export const executeRequirement: AgentNode = async (state, context) => {
   if (unmet.length > 0) {
     const names = unmet.map((other) => requirements[other]?.title ?? `索引 ${other}`)
     const reason = `依赖的需求未完成（${names.join(', ')}）`
-    return { ...passOver(requirements, at, { reason }, context), iterationCount }
+    return { ...skipRequirement(requirements, at, { reason }, context), iterationCount }
   }
-  return { ...(await carryOut(state, at, requirement, context)), iterationCount }
+  return { ...(await workOnRequirement(state, at, requirement, context)), iterationCount }
 }
 
-async function carryOut(
+async function workOnRequirement(
   state: AgentState,
   at: number,
   requirement: Requirement,
@@ -43,27 +43,28 @@ async function carryOut(
   stream.emitStatus('executing', `📋 执行需求 ${place}：${requirement.title}`)
   if (state.requirementRetryCount === 0) announce(requirement, place, stream)
   const task = { ...state, requirements, currentRequirementIndex: at }
-  const { loop, made } = await runLoop(task, ordersFor(state, requirement, place), context)
-  if (loop.failure) return { ...made, ...(await askHowToGoOn(state, at, messageOf(loop.failure), context)) }
+  const { loop, update } = await runLoop(task, promptsFor(state, requirement, place), context)
+  if (loop.failure)
+    return { ...update, ...(await askHowToContinue(state, at, messageOf(loop.failure), context)) }
   // The user's message didn't answer the plan's question, so the plan keeps waiting.
   if (state.isReply && state.iterationCount === 0 && declarationOf(loop.toolRecords)?.kind === 'answered')
-    return { ...made, ...passed, currentRequirementIndex: requirements.length }
-  const left = leftOpen(loop)
-  if (left) return { ...made, ...passOver(requirements, at, left, context) }
+    return { ...update, ...nothingToVerify, currentRequirementIndex: requirements.length }
+  const left = reasonLeftOpen(loop)
+  if (left) return { ...update, ...skipRequirement(requirements, at, left, context) }
   return {
-    ...made,
+    ...update,
     requirements,
     currentRequirementIndex: at,
     requirementExecuted: true,
     requirementVerified: false,
-    callsWhenTold: state.toolExecutions.length,
+    callsAtLastReport: state.toolExecutions.length,
   }
 }
 
-type LeftOpen = Pick<Requirement, 'reason' | 'need'>
+type OpenReason = Pick<Requirement, 'reason' | 'need'>
 
 /** Returns why the model or the program ended the loop before the requirement was done; undefined if it was done. */
-function leftOpen({ stop, toolRecords }: ReactLoopResult): LeftOpen | undefined {
+function reasonLeftOpen({ stop, toolRecords }: ReactLoopResult): OpenReason | undefined {
   if (stop) return { reason: stop }
   const declared = declarationOf(toolRecords)
   if (declared?.kind !== 'incomplete') return undefined
@@ -72,7 +73,7 @@ function leftOpen({ stop, toolRecords }: ReactLoopResult): LeftOpen | undefined 
 }
 
 /** Asks the user how to continue with a requirement that failed with an error. */
-async function askHowToGoOn(
+async function askHowToContinue(
   { requirements }: AgentState,
   at: number,
   reason: string,
@@ -82,7 +83,7 @@ async function askHowToGoOn(
   stream.emitOperation(`❌ 需求 ${at + 1} 执行异常：${reason}`)
   const title = requirements[at]?.title ?? ''
   const answer = await reportErrorToUser(decisionMgr, reason, [], `需求「${title}」`, {})
-  if (answer.action === 'skip') return passOver(requirements, at, { reason }, context)
+  if (answer.action === 'skip') return skipRequirement(requirements, at, { reason }, context)
   if (answer.action === 'abort')
     return {
       requirements: changeRequirement(requirements, at, { status: 'failed', reason }),
@@ -102,19 +103,19 @@ async function askHowToGoOn(
 }
 
 /** Both flags together mean that there is nothing to verify. */
-const passed = { requirementExecuted: true, requirementVerified: true }
+const nothingToVerify = { requirementExecuted: true, requirementVerified: true }
 
-function passOver(
+function skipRequirement(
   requirements: Requirement[],
   at: number,
-  left: LeftOpen,
+  left: OpenReason,
   { stream }: NodeContext,
 ): StateUpdate {
   stream.emitOperation(`⏭️ 需求「${requirements[at]?.title}」先跳过：${left.reason}`)
   return {
     requirements: changeRequirement(requirements, at, { status: 'failed', need: undefined, ...left }),
     currentRequirementIndex: at + 1,
-    ...passed,
+    ...nothingToVerify,
   }
 }
 
@@ -122,7 +123,7 @@ function passOver(
  * Returns the prompt for a requirement. After a failed verification it contains the report. It is omitted if the model
  * already knows the text: for the goal itself, and for a requirement that waited for the user's reply.
  */
-function ordersFor(state: AgentState, requirement: Requirement, place: string): LLMMessage[] {
+function promptsFor(state: AgentState, requirement: Requirement, place: string): LLMMessage[] {
   const { requirementRetryCount: retries, goal, isReply, iterationCount } = state
   const { description, steps = [] } = requirement
   if (retries > 0) return [{ role: 'user', content: failureReport(state) }]

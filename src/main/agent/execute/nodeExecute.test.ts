@@ -14,7 +14,7 @@ const requirement = (title: string, more: Partial<Requirement> = {}): Requiremen
   ...more,
 })
 
-/** `mayEndInWords` avoids the extra request that asks how the turn ends. */
+/** `mayOnlyAnswer` avoids the extra request that asks how the turn ends. */
 function start(requirements: Requirement[], changed: Partial<AgentState> = {}) {
   const llmProvider = scriptedProvider()
   const { context, lines } = contextOf({ llmProvider })
@@ -24,7 +24,7 @@ function start(requirements: Requirement[], changed: Partial<AgentState> = {}) {
     goal: '这两件事怎么样？',
     messages,
     requirements,
-    mayEndInWords: true,
+    mayOnlyAnswer: true,
     ...changed,
   }
   return { state, context, lines, asked: llmProvider.asked as LLMMessage[][] }

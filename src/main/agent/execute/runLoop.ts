@@ -9,27 +9,27 @@ import type { AgentState, StateUpdate } from '../task/state/AgentState'
  */
 export async function runLoop(
   state: AgentState,
-  orders: LLMMessage[],
+  givenPrompts: LLMMessage[],
   context: NodeContext,
-): Promise<{ loop: ReactLoopResult; made: StateUpdate }> {
+): Promise<{ loop: ReactLoopResult; update: StateUpdate }> {
   const { humanInterventionAction: action, humanInterventionGuidance: guidance } = state
   const isGuided = action === 'guide' && guidance !== ''
   if (isGuided) context.stream.emitOperation(`🧭 已采纳你的指引：${guidance.slice(0, 80)}`)
-  const words = { role: 'user' as const, content: `【用户指引】${guidance}`, said: guidance }
-  const told = isGuided ? [...orders, words] : orders
-  const task: AgentState = { ...state, messages: [...state.messages, ...told] }
+  const guidanceMessage = { role: 'user' as const, content: `【用户指引】${guidance}`, said: guidance }
+  const prompts = isGuided ? [...givenPrompts, guidanceMessage] : givenPrompts
+  const task: AgentState = { ...state, messages: [...state.messages, ...prompts] }
   const loop = await executeReactLoop({ ...context, state: task })
-  const made: StateUpdate = {
+  const update: StateUpdate = {
     compacted: loop.compacted,
-    messages: loop.compacted ? loop.addedMessages : [...told, ...loop.addedMessages],
+    messages: loop.compacted ? loop.addedMessages : [...prompts, ...loop.addedMessages],
     toolExecutions: loop.toolRecords,
     tokenUsage: loop.tokenUsage,
     roundsTaken: state.roundsTaken + loop.rounds,
-    told: loop.told,
+    givenHints: loop.givenHints,
     stop: loop.stop ?? '',
     allowedPaths: loop.allowedPaths,
     workspacePath: loop.workspacePath,
     humanInterventionAction: '', // the guidance was used
   }
-  return { loop, made }
+  return { loop, update }
 }

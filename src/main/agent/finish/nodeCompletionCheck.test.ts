@@ -18,7 +18,7 @@ const failing: Partial<AgentState> = {
   verificationReport: 'TS2304: x',
   toolExecutions: [write, complete],
 }
-const toldBefore = { ...failing, executeRetryCount: 1, callsWhenTold: 2 }
+const toldBefore = { ...failing, executeRetryCount: 1, callsAtLastReport: 2 }
 
 it('asks for a repair only if a failure is new', async () => {
   const orders = async (test: GateResult) => {

@@ -10,17 +10,17 @@ import { actionsOf } from '../work/evidence'
  */
 export const nodeCompletionCheck: AgentNode = async (state, { stream }) => {
   const { overallStatus, targetPriority, toolExecutions, stop } = state
-  const { executeRetryCount: retries, maxExecuteRetries, callsWhenTold } = state
+  const { executeRetryCount: retries, maxExecuteRetries, callsAtLastReport } = state
   const hasGivenUp = stop !== '' || declarationOf(toolExecutions)?.kind === 'incomplete'
-  const hasTried = retries === 0 || actionsOf(toolExecutions.slice(callsWhenTold)).length > 0
+  const hasTried = retries === 0 || actionsOf(toolExecutions.slice(callsAtLastReport)).length > 0
   if (overallStatus !== 'blocked' || hasGivenUp || !hasTried || retries >= maxExecuteRetries)
     return { status: 'completed' }
   stream.emitStatus('executing', `🔄 ${targetPriority || '检查没有通过，交给模型处理'}`)
   return {
     status: 'executing',
     executeRetryCount: retries + 1,
-    callsWhenTold: toolExecutions.length,
-    answerWhenTold: extractFinalContent(state),
+    callsAtLastReport: toolExecutions.length,
+    answerAtLastReport: extractFinalContent(state),
     messages: [{ role: 'user', content: failureReport(state) }],
   }
 }

@@ -5,7 +5,10 @@ import type { AgentState } from '../task/state/AgentState'
 import type { Task } from '../task/Task'
 import type { FileTimes } from '../task/turn/TurnFiles'
 
-/** Keeps what the next turn needs to find out what has changed since the model last saw it. */
+/**
+ * Stores the state of the files at the end of the turn, so that the next turn can tell the model what has changed
+ * since.
+ */
 export async function closeTurn(
   { turn, calls }: Task,
   { conversationId, workspacePath, allowedPaths, toolExecutions }: AgentState,

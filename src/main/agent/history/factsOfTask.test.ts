@@ -18,7 +18,7 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }))
 const task = (changed: Partial<AgentState>) => ({ ...emptyState(), goal: '给商店加购物车', ...changed })
 const textFor = async (changed: Partial<AgentState>) => (await factsOfTask(task(changed))).join('\n\n')
 
-test('the project and the folders are named once each', async () => {
+test('the project and its folders are described once', async () => {
   const place = { workspacePath: folder, allowedPaths: [folder, '/other'], goal: '修复 package.json 报错' }
   const text = await textFor(place)
   expect(text).toContain(`可以写入的目录：\n- ${folder}（工作区）\n- /other\n`)
@@ -30,11 +30,11 @@ test('the project and the folders are named once each', async () => {
   )
 })
 
-test('an empty workspace is called empty', async () => {
+test('an empty workspace is described as empty', async () => {
   expect(await textFor({ workspacePath: join(folder, 'empty') })).toContain('工作区是空的')
 })
 
-test('a later turn is told only what is new or no longer holds', async () => {
+test('later turns contain only new and changed facts', async () => {
   const designer = { agentSystemPrompt: '你是设计师', memories: [{ title: '口味', content: '喜欢深色' }] }
   const here = { workspacePath: folder }
   const first = (await factsOfTask(task({ ...here, request: { ...emptyRequest, ...designer } }))).join('\n\n')

@@ -15,9 +15,9 @@ const foldersTitle = '可以写入的目录：'
 const roleTitle = '【你的角色设定（必须严格遵守）】'
 
 /**
- * The facts that a model needs about a task: what the user wants of it in general, where it works, and what is there.
- * What the conversation has told before and still holds is left out: the first line of a fact says which one it is.
- * `room` is how many characters the model can read.
+ * Returns facts about a task for the model: general instructions of the user, the folders and their contents. Facts
+ * that the conversation already contains unchanged are left out; the first line of a fact identifies it. `room` is the
+ * number of characters that the model can read.
  */
 export async function factsOfTask(
   task: AgentState,
@@ -28,12 +28,12 @@ export async function factsOfTask(
   const { userId = '' } = task.request
   const told = history.filter(({ role }) => role === 'user').map(textOf)
   const latest = (title: string) => told.findLast((text) => text.includes(title)) ?? ''
-  const isNewPlace = !isLastPlace(workspacePath, history)
+  const isNewPlace = !isLastWorkspace(workspacePath, history)
   const [structure, preview, isTrusted, experience, unfinished] = await Promise.all([
     isNewPlace ? exploreProjectContext(workspacePath) : '',
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths, room / 4) : '',
     workspacePath === '' || mayRunProgramsOf(workspacePath),
-    isNewPlace ? memoryService.buildMemoryContext({ userId, workspacePath }) : '', // the rest was learnt here
+    isNewPlace ? memoryService.buildMemoryContext({ userId, workspacePath }) : '', // the conversation itself contains what was learnt here since
     history.length === 0 ? goalMemory.buildRecoveryContext({ userId, workspacePath, conversationId }) : '',
   ])
   const facts = [
@@ -55,12 +55,12 @@ export async function factsOfTask(
 const untrusted =
   '用户还没有信任这个文件夹：程序不会自动运行项目自带的构建、测试和代码检查。改了代码后，需要哪项检查就用命令运行。'
 
-/** Whether the model was last told of that folder as its workspace. */
-export function isLastPlace(folder: string, history: readonly LLMMessage[]): boolean {
+/** Whether the conversation last named this folder as the workspace. */
+export function isLastWorkspace(folder: string, history: readonly LLMMessage[]): boolean {
   const told = history.findLast(
     (message) => message.role === 'user' && textOf(message).includes(foldersTitle),
   )
-  return told !== undefined && textOf(told).includes(placeLine(folder))
+  return told !== undefined && textOf(told).includes(workspaceLine(folder))
 }
 
 function roleOf({ request }: AgentState): string {
@@ -73,11 +73,11 @@ function memoriesOf({ request: { memories = [] } }: AgentState): string {
   return known && `【用户的长期记忆】\n${known}`
 }
 
-const placeLine = (folder: string) => `- ${folder}（工作区）`
+const workspaceLine = (folder: string) => `- ${folder}（工作区）`
 
 function writableFolders(workspacePath: string, allowedPaths: string[]): string {
   const folders = [...new Set([workspacePath, ...allowedPaths].filter(Boolean))]
-  const list = folders.map((folder) => (folder === workspacePath ? placeLine(folder) : `- ${folder}`))
+  const list = folders.map((folder) => (folder === workspacePath ? workspaceLine(folder) : `- ${folder}`))
   const own = getAppRoot()
   const isOwn = own !== undefined && workspacePath !== '' && isSubPath(own, workspacePath)
   if (workspacePath === '')
@@ -103,6 +103,6 @@ function userName(): string | undefined {
   try {
     return userInfo().username
   } catch {
-    return undefined // in a container the user may have no account
+    return undefined // users in a container may have no account
   }
 }

@@ -6,7 +6,7 @@ import type { EarlierMessage } from '../../../shared/agent/taskRequest'
 import type { LLMMessage } from '../../models/request/types'
 import { noTools, scriptedNodes, scriptedProvider, scriptedServices } from '../testAgent'
 import { taskFileCache } from '../memory/taskFileCache'
-import { howDoesItEnd } from '../prompts/closingMessages'
+import { askHowTurnEnds } from '../prompts/closingMessages'
 import { emptyRequest } from '../task/AcceptedRequest'
 import { runInTask } from '../task/runningTasks'
 import { emptyState } from '../task/state/AgentState'
@@ -28,7 +28,7 @@ const read = (id: string, result?: string): LLMMessage[] => [
 ]
 const answer = (content: string): LLMMessage => ({ role: 'assistant', content })
 
-/** A conversation in which each turn is begun by a goal, and ended with what the model has added. */
+/** A conversation whose turns start with a goal and end with the given messages. */
 function conversation(conversationId: string) {
   const services = scriptedServices(scriptedNodes().nodes)
   const said: EarlierMessage[] = []
@@ -65,7 +65,7 @@ function conversation(conversationId: string) {
 
 const textsOf = (messages: LLMMessage[]) => messages.map(({ content }) => String(content).split('\n')[0])
 
-it('each turn begins with the whole of the one before, until messages are taken back', async () => {
+it('each turn continues the previous one, unless messages were undone', async () => {
   writeFileSync(join(folder, 'a.txt'), '1')
   const { said, turn } = conversation('c1')
   const first = await turn('读一读', [...read('1', '端口是 4123'), answer('好的')])
@@ -77,7 +77,7 @@ it('each turn begins with the whole of the one before, until messages are taken 
   expect(textsOf(await turn('换一个', [])).slice(-2)).toEqual(['好的', '换一个'])
 })
 
-it('a compaction stands for what it covers, and lapses when some of that is gone', async () => {
+it('a summary replaces the messages it covers, and is dropped when one of them was deleted', async () => {
   const { said, turn } = conversation('c2')
   await turn('一', [answer('甲')])
   await turn('二', [answer('乙')], [{ role: 'user', content: '以上的摘要' }])
@@ -86,7 +86,7 @@ it('a compaction stands for what it covers, and lapses when some of that is gone
   expect(textsOf(await turn('四', [])).slice(1)).toEqual(['二', '乙', '三', '四'])
 })
 
-it('a turn hears what was changed and broken off since, and of what nobody saw the end', async () => {
+it('a turn contains changed files, the interruption of the last turn, and calls with unknown outcome', async () => {
   const { turn } = conversation('c3')
   await turn('写一写', read('9'))
   utimesSync(join(folder, 'a.txt'), 1, 1)
@@ -110,7 +110,7 @@ it('a folder that was the workspace before stays open after a change', async () 
   )
 })
 
-it('a turn hears what was changed while the last one was still at work', async () => {
+it('a turn lists files that were changed during the previous one', async () => {
   const { turn } = conversation('c7')
   const seen = join(folder, 'seen.txt')
   writeFileSync(seen, 'as the user left it')
@@ -120,25 +120,25 @@ it('a turn hears what was changed while the last one was still at work', async (
   expect((await turn('继续', [answer('好')])).at(-1)?.content).toMatch(/有了变化[^]*seen\.txt/)
 })
 
-it('a turn hears of files that are new in its folder since, whatever their date, and of those once', async () => {
+it('a turn lists new files in its folder once, whatever their modification time', async () => {
   const { turn } = conversation('c6')
   await turn('写一写', [answer('写好了')])
-  await new Promise((resolve) => setTimeout(resolve, 20)) // the clock of files is coarse
+  await new Promise((resolve) => setTimeout(resolve, 20)) // file times have a low resolution
   writeFileSync(join(folder, '名单.csv'), '王芳')
   utimesSync(join(folder, '名单.csv'), 1, 1)
   expect((await turn('看看名单', [answer('好')])).at(-1)?.content).toMatch(/是新的[^]*名单\.csv/)
   expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('是新的')
 })
 
-it('a question that was asked again after a failure stands in the history once', async () => {
+it('a question that was repeated after a failure is in the history once', async () => {
   const { said, turn } = conversation('c8')
   await turn('押金是多少？', [])
   await turn('押金是多少？', [answer('两个月租金')])
-  said.splice(2, 1) // the second try follows the first one's failure directly
+  said.splice(2, 1) // the retry directly follows the failed message
   expect(textsOf(await turn('谢谢', [])).slice(1)).toEqual(['押金是多少？', '两个月租金', '谢谢'])
 })
 
-it('only a turn without an end counts as broken off, not a question whose answer was taken back', async () => {
+it('only an unfinished turn counts as interrupted, not one whose answer was undone', async () => {
   const { said, turn } = conversation('c5')
   const closing: LLMMessage = {
     role: 'assistant',
@@ -154,13 +154,13 @@ it('only a turn without an end counts as broken off, not a question whose answer
   expect(await isToldSo('三', [{ ...answer('从前'), isBrokenOff: true }])).toBe(true)
   expect(await isToldSo('四', [answer('讲完了')])).toBe(true)
   said.pop()
-  expect(await isToldSo('四', [answer('讲完了'), { role: 'user', content: howDoesItEnd }])).toBe(false)
+  expect(await isToldSo('四', [answer('讲完了'), { role: 'user', content: askHowTurnEnds }])).toBe(false)
   const next = await turn('五', [])
   expect(next.at(-2)?.content).toBe('讲完了')
   expect(next.at(-1)?.content).not.toContain('没有做完')
 })
 
-it('where no turn is stored, the model is told what stands in the conversation', async () => {
+it('without stored turns, the history contains the visible messages of the conversation', async () => {
   const { said, turn } = conversation('c4')
   said.push(
     { id: 'u', role: 'user', content: '名单里几个人？' },

@@ -7,19 +7,19 @@ import type { TaskRun } from '../task/TaskRun'
 import { findNewFiles } from '../project/findNewFiles'
 import { imagesAt } from '../vision/visionContext'
 import { fileTimes } from './closeTurn'
-import { factsOfTask, isLastPlace } from './factsOfTask'
+import { factsOfTask, isLastWorkspace } from './factsOfTask'
 import { canBeWorkspace } from '../../workspace/folders/pathRules'
 import { type History, readHistory } from './readHistory'
 
-const longestGoal = 300
-const brokeOff = '（上一个任务中断了，没有做完。）'
-const mostChangedFiles = 30
+const maxGoalLength = 300
+const interruptedNote = '（上一个任务中断了，没有做完。）'
+const maxChangedFiles = 30
 
 /**
- * Continues the conversation with what the user says now. All that stood in earlier requests stays as it was, so that
- * services can cache it; what has changed since stands with the user's words, as does an `order` of the program.
+ * Starts a turn: appends the user's message to the conversation. Earlier messages stay unchanged, so that services can
+ * cache them. Changes since the last turn, and an `instruction` of the program, are added to the new message.
  */
-export async function openTurn(run: TaskRun, given: AgentState, order = ''): Promise<AgentState> {
+export async function openTurn(run: TaskRun, given: AgentState, instruction = ''): Promise<AgentState> {
   const { task, services } = run
   const { earlierMessages = [], reply } = task.request.context
   const { conversationId, isResumed } = given
@@ -27,17 +27,17 @@ export async function openTurn(run: TaskRun, given: AgentState, order = ''): Pro
   const history = await readHistory(earlierMessages, (taskId) => services.turns.read(conversationId, taskId))
   const state = { ...given, allowedPaths: openFoldersOf(given, history) }
   const said = [isResumed ? reply : state.goal, attachments].filter(Boolean).join('\n\n')
-  const words = isResumed ? reply || goOnWith(state.goal) : state.order || state.goal
+  const words = isResumed ? reply || continuePrompt(state.goal) : state.rolePrompt || state.goal
   const images = await imagesAt(state.visionImagePaths)
   const facts = [
     attachments,
     images.length > 0 && `附图：${images.map(({ path }) => path).join('、')}`,
-    !isResumed && history.isBrokenOff && brokeOff,
+    !isResumed && history.isBrokenOff && interruptedNote,
     await changesSince(history, state.workspacePath),
     history.folder && '命令和相对路径又从工作区开始。',
     ...(await factsOfTask(state, history.messages, characterLimitOf(run.llmProvider))),
   ]
-  const content = [words, order, ...facts].filter(Boolean).join('\n\n')
+  const content = [words, instruction, ...facts].filter(Boolean).join('\n\n')
   const messages: LLMMessage[] = [
     { role: 'system', content: `${AGENT_RULES}\n\n${CLOSING_RULES}` },
     ...history.messages,
@@ -58,26 +58,26 @@ function openFoldersOf({ workspacePath, allowedPaths }: AgentState, { openFolder
   return [...new Set([...allowedPaths, ...earlier])]
 }
 
-/** What was sent along with the goal. */
+/** Describes the attachments of the request. */
 export function attachmentsOf({ task, attachedPaths = [] }: TaskRun): string {
   const places = attachedPaths.length > 0 && `附件已存为文件，需要时用工具读取：\n${attachedPaths.join('\n')}`
   return [places, task.request.context.conversationContext?.trim()].filter(Boolean).join('\n\n')
 }
 
-/** Several tasks may have been stopped in the conversation, and others have ended since. */
-const goOnWith = (goal: string): string =>
-  `【任务曾经中断，现在继续】${goal.slice(0, longestGoal)}\n\n已经成功的操作不要重做；当时启动的服务可能已经停止。`
+/** Names the goal, because the conversation may contain several interrupted tasks. */
+const continuePrompt = (goal: string): string =>
+  `【任务曾经中断，现在继续】${goal.slice(0, maxGoalLength)}\n\n已经成功的操作不要重做；当时启动的服务可能已经停止。`
 
-/** The files that somebody else has changed since the model last worked, and those that are new in its folder. */
+/** Lists files that others have changed since the model's last turn, and new files in its folder. */
 async function changesSince({ files, endedAt, messages }: History, workspacePath: string): Promise<string> {
   const now = await fileTimes(Object.keys(files))
   const known = Object.keys(files).filter((path) => now[path] !== files[path])
-  const isKnownPlace = endedAt !== undefined && isLastPlace(workspacePath, messages)
+  const isKnownPlace = endedAt !== undefined && isLastWorkspace(workspacePath, messages)
   const others = isKnownPlace ? await findNewFiles(workspacePath, endedAt) : []
   const changed = [...new Set([...known, ...others.filter((path) => !(path in files))])]
   if (changed.length === 0) return ''
   const lines = changed
-    .slice(0, mostChangedFiles)
+    .slice(0, maxChangedFiles)
     .map((path) => `- ${path}${now[path] === null ? '（已经不在了）' : ''}`)
   const rest = changed.length - lines.length
   return [

@@ -1,20 +1,20 @@
 import type { EarlierMessage } from '../../../shared/agent/taskRequest'
 import type { LLMMessage } from '../../models/request/types'
 import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
-import { howDoesItEnd } from '../prompts/closingMessages'
+import { askHowTurnEnds } from '../prompts/closingMessages'
 import type { FileTimes, StoredTurn } from '../task/turn/TurnFiles'
 
 export interface History {
   messages: LLMMessage[]
-  /** The files that the model knows, as they were when it last worked. */
+  /** The files that the model knows, with their modification times at its last turn. */
   files: FileTimes
-  /** Where its last command has ended, unless in the workspace. */
+  /** The working directory after the last command, if it isn't the workspace. */
   folder?: string
   /** The workspaces and other folders that the user has opened to the conversation. */
   openFolders: string[]
-  /** When it last ended its work; unknown after a turn that was cut off. */
+  /** When the last turn ended; undefined if it was interrupted. */
   endedAt?: number
-  /** Its last turn was stopped, or failed. */
+  /** Whether the last turn was stopped or has failed. */
   isBrokenOff: boolean
 }
 
@@ -22,8 +22,8 @@ const unknownOutcome =
   '任务在这个操作进行时中断了：它可能没有执行，也可能只完成了一部分。先核对现状，再决定是否重做。'
 
 /**
- * What the model has seen of a conversation, put together from the messages that stand in it now. Where no turn is
- * stored, the message's own words do. A compaction holds as long as all messages that it covers are still there.
+ * Rebuilds the model's view of a conversation from its current messages. If a turn isn't stored, the visible text of
+ * the message is used. A summary is used only if all messages that it covers still exist.
  */
 export async function readHistory(
   said: readonly EarlierMessage[],
@@ -44,14 +44,14 @@ export async function readHistory(
     }
     if (parts.length === 0) {
       ;({ folder, endedAt } = turn)
-      isBrokenOff = lacksEnd(turn.messages)
+      isBrokenOff = isUnfinished(turn.messages)
     }
     files = { ...turn.files, ...files }
     for (const open of turn.openFolders ?? []) openFolders.add(open)
-    if (said[at - 1]?.role === 'user') at-- // the turn begins with what the user said
+    if (said[at - 1]?.role === 'user') at-- // the stored turn already contains the user's message
     if (isAskedAgain(turn.messages, parts.at(-1))) continue
     const { compaction, messages } = turn
-    if (compaction && isAllOf(said.slice(0, at), compaction.covers)) {
+    if (compaction && hasExactlyIds(said.slice(0, at), compaction.covers)) {
       parts.push(withOutcomes([...compaction.messages, ...messages.slice(compaction.ownMessages)]))
       break
     }
@@ -61,9 +61,9 @@ export async function readHistory(
   return { messages, files, folder, openFolders: [...openFolders], endedAt, isBrokenOff }
 }
 
-/** A turn that was stopped while the program asked how it ends has its answer all the same. */
+/** Removes an unanswered question how the turn ends. The turn has an answer all the same. */
 function withoutQuestion(turn?: StoredTurn): StoredTurn | undefined {
-  const isAsked = turn?.messages.at(-1)?.content === howDoesItEnd
+  const isAsked = turn?.messages.at(-1)?.content === askHowTurnEnds
   return isAsked ? { ...turn, messages: turn.messages.slice(0, -1) } : turn
 }
 
@@ -71,18 +71,18 @@ function withoutQuestion(turn?: StoredTurn): StoredTurn | undefined {
 const isAskedAgain = ([first, ...rest]: LLMMessage[], next: LLMMessage[] = []): boolean =>
   rest.length === 0 && first?.said !== undefined && first.said === next[0]?.said
 
-/** Neither an answer nor a closing call ends the turn. */
-function lacksEnd(turn: LLMMessage[]): boolean {
+/** Whether the turn has neither an answer nor a closing call at its end. */
+function isUnfinished(turn: LLMMessage[]): boolean {
   const last = turn.at(-1)
   if (last?.role === 'assistant' && !last.tool_calls?.length) return last.isBrokenOff === true
   const calls = turn.findLast(({ tool_calls: calls }) => calls?.length)?.tool_calls ?? []
   return !calls.some((call) => CLOSING_TOOLS.has(call.function.name))
 }
 
-const isAllOf = (said: readonly EarlierMessage[], ids: string[]): boolean =>
+const hasExactlyIds = (said: readonly EarlierMessage[], ids: string[]): boolean =>
   said.length === ids.length && said.every(({ id }, at) => id === ids[at])
 
-/** Nobody saw how the calls ended that ran when the program was cut off. */
+/** Adds results for calls that were running when the program was interrupted, saying that their outcome is unknown. */
 function withOutcomes(messages: LLMMessage[]): LLMMessage[] {
   const last = messages.findLastIndex(({ tool_calls: calls = [] }) => calls.length > 0)
   const answered = new Set(messages.slice(last + 1).map(({ tool_call_id: id }) => id))

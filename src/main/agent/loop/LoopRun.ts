@@ -4,15 +4,15 @@ import { storedExecution } from '../task/checkpoint/checkpointRecord'
 import type { AgentState } from '../task/state/AgentState'
 import type { LoopState } from './LoopState'
 
-/** What a run of the loop works with. */
+/** The services and the task for one run of the loop. */
 export interface LoopRun extends NodeContext {
-  /** The task as it stood before the run. */
+  /** The state of the task before the run. */
   task: AgentState
-  /** The page hears of changed files while the work goes on. */
-  tellings: Promise<void>[]
+  /** Pending notifications of the page about changed files. */
+  pendingUpdates: Promise<void>[]
 }
 
-/** The run with the folders that the user has chosen or opened meanwhile. */
+/** Returns the run with the folders that the user has chosen or allowed in the meantime. */
 export function withOpenFolders(
   run: LoopRun,
   { askedFolders, workspacePath: chosen }: Pick<LoopState, 'askedFolders' | 'workspacePath'>,
@@ -26,8 +26,8 @@ export function withOpenFolders(
   return { ...run, task: { ...run.task, ...folders } }
 }
 
-/** What has been done must not be done again after a crash: it is stored at once. */
-export function keep(state: LoopState, run: LoopRun): LoopState {
+/** Saves the state immediately, so that nothing is repeated after a crash. */
+export function saveProgress(state: LoopState, run: LoopRun): LoopState {
   const { task } = withOpenFolders(run, state)
   const running = runningTask(task.taskId)
   if (running) running.calls = state.records

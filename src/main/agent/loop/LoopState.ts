@@ -4,46 +4,46 @@ import type { LLMMessage } from '../../models/request/types'
 import type { CallMemory } from '../calls/CallMemory'
 import type { AskedFolder } from './orientation/askForFolders'
 
-/** All that one run of the loop knows. Each round returns it changed, the checkpoint stores it. */
+/** The state of one run of the loop. Each round returns a changed copy. */
 export interface LoopState {
-  /** From 0. */
+  /** The current round, starting at 0. */
   round: number
-  /** The conversation before this run, or the shorter form that compaction gave it. */
+  /** The conversation before this run, or the summary that has replaced it. */
   earlier: LLMMessage[]
   isCompacted: boolean
-  /** How long the conversation was when shortening it last gained too little. */
+  /** The length in tokens at which compaction last saved too little. */
   triedTokens: number
-  /** What the run has added to the conversation since. */
+  /** The messages added since. */
   messages: LLMMessage[]
   /** The calls of this run. */
   records: ToolExecutionRecord[]
   tokenUsage: TokenUsage
   costUsd: number
-  /** Tokens that were new in their request: each request sends the conversation before it again. */
+  /** The sum of new tokens in each request, without the repeated conversation. */
   newTokens: number
   /** The size of the latest request with its answer, in tokens. */
   lastTokens: number
-  /** What the calls leave for those after them. */
+  /** Data that tool calls share with later ones. */
   memory: CallMemory
   /** Folders outside the workspace for which the user was asked. */
   askedFolders: readonly AskedFolder[]
-  /** The folder that the user has chosen for a task without one; empty until then. */
+  /** The folder that the user has chosen for a task that started without one; empty until then. */
   workspacePath: string
   /** "<file>:<position>" of the JSON errors that were explained. */
   explainedErrors: readonly string[]
-  /** Rounds since the last call that brought something new. */
+  /** The number of rounds since the last useful call. */
   idleRounds: number
-  /** How many answers in a row were empty, or ended in a call that can't be read. */
+  /** The number of consecutive answers that were empty or ended in an incomplete call. */
   unreadable: number
-  /** What the program tells a model once a turn, and has told. */
-  told: readonly string[]
-  /** The latest message asks the model how its turn ends. */
+  /** Hints that the model has already been given in this turn. Each is given only once. */
+  givenHints: readonly string[]
+  /** Whether the latest message asks the model how its turn ends. */
   awaitsClosing: boolean
-  /** How often in a row the last text was cut off. */
+  /** How often in a row an answer was cut by the length limit. */
   continuations: number
-  /** The model has ended its turn. */
+  /** Whether the model has ended its turn. */
   isClosed: boolean
-  /** Why the program has ended the turn, in a sentence for the user. */
+  /** The reason why the program has ended the turn, as a sentence for the user. */
   stop?: string
 }
 
@@ -69,14 +69,14 @@ export function newLoopState(
     explainedErrors: [],
     idleRounds: 0,
     unreadable: 0,
-    told,
+    givenHints: told,
     awaitsClosing: false,
     continuations: 0,
     isClosed: false,
   }
 }
 
-/** The state with one more message and, when it answers a call that ran, the record of that. */
+/** Returns the state with an additional message and, for the result of a call, its record. */
 export function withMessage(state: LoopState, message: LLMMessage, record?: ToolExecutionRecord): LoopState {
   const messages = [...state.messages, message]
   return record ? { ...state, messages, records: [...state.records, record] } : { ...state, messages }

@@ -11,7 +11,7 @@ interface ModelRound extends LoopRun {
   conversation: LLMMessage[]
   tools: OfferedTool[]
   groups: StreamGroups
-  /** It answers the question how the turn ends: its words are for the user only when the work goes on. */
+  /** Whether this is the reply to the question how the turn ends. Its text is shown only if the work continues. */
   isReply: boolean
 }
 
@@ -20,13 +20,13 @@ export interface ModelAnswer {
   calls: ToolCall[]
   usage: ChatResult['tokenUsage']
   modelName: string
-  /** The model's limit ended the answer, not the model. */
+  /** Whether the answer was cut by the length limit. */
   isCutOff: boolean
-  /** It ends in a call that can't be read. */
+  /** Whether the answer ends in an incomplete call. */
   hasBrokenCall: boolean
 }
 
-/** One model call, streamed to the page. */
+/** Sends one request to the model and streams the answer to the page. */
 export async function askModel(round: ModelRound): Promise<ModelAnswer> {
   const { stream, groups, toolRegistry } = round
   const labelOf = (name: string) => toolRegistry.getTool(name)?.display?.label ?? ` ${name} `
@@ -42,7 +42,7 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
     if (isReply && goesOn && answer.text.trim()) stream.emitStreamEnd(groups.answer, answer.text)
     return { ...answer, calls, usage, modelName, isCutOff: finishReason === 'length' }
   } catch (failure) {
-    runningTask(round.task.taskId)?.turn?.saveBrokenOff(round.conversation, shown.shown)
+    runningTask(round.task.taskId)?.turn?.saveIncompleteAnswer(round.conversation, shown.shown)
     throw failure
   } finally {
     shown.end()
@@ -56,7 +56,10 @@ const readAnswer = (result: ChatResult, { conversation, tools }: ModelRound) =>
     tools.map(({ name }) => name),
   )
 
-/** Some models think of a call and believe that they have made it. Beside an answer their thoughts are only thoughts. */
+/**
+ * Returns the calls in the model's reasoning. Some models write a call only there and believe that it was made. Used
+ * only if the answer itself is empty.
+ */
 function callsInThoughts(result: ChatResult, round: ModelRound): ToolCall[] {
   if (result.toolCalls.length > 0) return []
   const { calls } = readAnswer({ ...result, content: result.reasoningContent ?? '' }, round)

@@ -4,7 +4,7 @@ import type { ModelAnswer } from './askModel'
 import type { LoopRun } from './LoopRun'
 import type { LoopState } from './LoopState'
 
-/** Counts what an answer has taken. */
+/** Adds the tokens and the cost of an answer. */
 export function countUsage(
   state: LoopState,
   { usage, modelName }: ModelAnswer,

@@ -29,14 +29,17 @@ class TestTool extends BaseTool {
 }
 
 type Call = [name: string, args?: object]
-/** A text, or calls with a text before them. */
+/** A text, or a text followed by calls. */
 type Turn = string | [text: string, ...calls: Call[]]
 
 const write: Turn = ['我来写', ['file-write', { path: 'a.html', content: '<h1>' }]]
 const read: Turn = ['先看看', ['file-read', { path: 'a.html' }]]
 const complete: Call = ['task_complete', {}]
 
-/** Plays its turns, the last one again and again; like most services it refuses a call without its answer. */
+/**
+ * A model that returns the given turns and repeats the last one. Like most services, it rejects a call without a
+ * result.
+ */
 function model(turns: Turn[], thoughts = '') {
   const asked: LLMMessage[][] = []
   const chat = async (messages: LLMMessage[], _options?: ChatOptions) => {
@@ -60,7 +63,7 @@ function model(turns: Turn[], thoughts = '') {
   return { provider: { ...scriptedProvider(), chat } as LLMProvider, asked }
 }
 
-/** Calls that the very next messages do not answer, and answers without a call. */
+/** Returns calls without a result directly after them, and results without a call. */
 function unpaired(messages: LLMMessage[]): string[] {
   const open = new Set<string>()
   const wrong: string[] = []
@@ -101,8 +104,8 @@ it.each<[string, Turn[], string]>([
   ['a change', [write, [sentence, complete]], 'done'],
   ['a change in one answer', [[sentence, ['file-write', { path: 'a.html' }], complete]], 'done'],
   ['a question to the user', [['用什么颜色？', ['task_incomplete', { need: '用什么颜色？' }]]], 'waiting'],
-  ['work that is given up', [write, ['没有网络。', ['task_incomplete', { tasks: ['发布'] }]]], 'unfinished'],
-])('a closing call ends the turn at once: %s', async (_case, turns, ending) => {
+  ['unfinished work', [write, ['没有网络。', ['task_incomplete', { tasks: ['发布'] }]]], 'unfinished'],
+])('a closing call ends the turn immediately: %s', async (_case, turns, ending) => {
   const { asked, ...end } = await run('做一个网页', turns)
   expect({ requests: asked.length, ending: end.ending }).toEqual({ requests: turns.length, ending })
 })
@@ -110,7 +113,7 @@ it.each<[string, Turn[], string]>([
 it.each<[string, Turn, string]>([
   ['a call', ['好的，都做完了。', complete], 'done'],
   ['a mark', '【评估】YES', 'done'],
-  ['a list of what is left', '[{"task": "样式"}]', 'unfinished'],
+  ['a list of open tasks', '[{"task": "样式"}]', 'unfinished'],
   ['words', '是的。', 'answered'],
 ])(
   'an answer without a closing call is followed by one question, answered by %s',
@@ -123,7 +126,7 @@ it.each<[string, Turn, string]>([
   },
 )
 
-it('asks only once, and lets the work go on after the question', async () => {
+it('asks only once, and continues if the model works on', async () => {
   const turns: Turn[] = ['我先看看。', ['现在写', ['file-write', { path: 'a.html' }]], sentence]
   const { asked, lastWords, lines, ending } = await run('做一个网页', turns)
   expect({ requests: asked.length, lastWords, ending }).toEqual({
@@ -134,20 +137,20 @@ it('asks only once, and lets the work go on after the question', async () => {
   expect(lines).toContain('现在写')
 })
 
-it('a role that may end in words is asked only after it has changed something', async () => {
-  const role = { mayEndInWords: true }
+it('a role that may end with an answer is asked only after it has changed something', async () => {
+  const role = { mayOnlyAnswer: true }
   expect((await run('做一个网页', ['用蓝色。'], role)).asked).toHaveLength(1)
   expect((await run('做一个网页', [write, '写好了。', ['', complete]], role)).asked).toHaveLength(3)
 })
 
-it('a list or a word at the end of an answer is a part of it', async () => {
+it('a list or "true" at the end of a normal answer is not read as a closing call', async () => {
   for (const answer of ['三个城市：\n["北京", "上海"]', '结果是：\ntrue', '都写好了。【评估】YES']) {
     const { lastWords, asked } = await run('闭包是什么？', [answer, ['', answered]])
     expect({ lastWords, requests: asked.length }).toEqual({ lastWords: answer, requests: 2 })
   }
 })
 
-it('the model hears once of a change that failed, and then has the last word', async () => {
+it('the model is told about a failed change once, and may then close the turn', async () => {
   const failing: Turn = ['我来写', ['file-write', { path: 'a.html', content: '1', fails: true }]]
   const { asked, toolRecords } = await run('做一个网页', [failing, ['写好了。', complete]])
   expect(asked).toHaveLength(3)
@@ -161,7 +164,7 @@ it('a call that failed beside the closing call keeps the turn open', async () =>
   expect({ requests: asked.length, ending }).toEqual({ requests: 3, ending: 'done' })
 })
 
-it('whoever asks gets words, not only a closing call', async () => {
+it('a closing call without any answer or change is rejected once', async () => {
   const { asked, lastWords } = await run('闭包是什么？', [
     ['', answered],
     ['函数和它的环境。', answered],
@@ -169,7 +172,7 @@ it('whoever asks gets words, not only a closing call', async () => {
   expect({ requests: asked.length, lastWords }).toEqual({ requests: 2, lastWords: '函数和它的环境。' })
 })
 
-it('work takes as many rounds as it takes, and each request holds an answer for each of its calls', async () => {
+it('long work is not limited, and each request contains a result for each call', async () => {
   const roundsOf = (part: number): Turn[] => [
     ['先看看', ['file-read', { path: `${part}.ts` }]],
     ['两个', ['file-write', { path: 'b', fails: true }], ['file-write', { path: `${part}.css` }]],
@@ -182,7 +185,7 @@ it('work takes as many rounds as it takes, and each request holds an answer for 
   expect((await run('做一个网站', [...turns, end])).asked).toHaveLength(151)
 })
 
-it('rounds that bring nothing end the run, as does the limit of rounds', async () => {
+it('the run ends after rounds without progress and at the round limit', async () => {
   const failing: Turn = ['我来写', ['file-write', { fails: true }]]
   const { stop, asked } = await run('做一个网页', [failing])
   expect({ stop, requests: asked.length }).toEqual({ stop: expect.stringContaining('6 轮'), requests: 6 })
@@ -190,7 +193,7 @@ it('rounds that bring nothing end the run, as does the limit of rounds', async (
   expect((await run('做一个网页', [write, read, read], { config })).stop).toBe('已达到 2 轮的上限')
 })
 
-it('a call that a model only thinks of runs, unless the model has answered', async () => {
+it('a call in the reasoning is run if the answer is empty', async () => {
   const thoughts = '{"tool_calls":[{"function":{"name":"file-write","arguments":{"path":"a"}}}]}'
   const { toolRecords } = await run('做一个网页', ['', ['好了', complete]], {}, thoughts)
   expect(toolRecords.map(({ name }) => name)).toEqual(['file-write', 'task_complete'])

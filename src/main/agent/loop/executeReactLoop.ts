@@ -4,7 +4,7 @@ import type { LLMMessage } from '../../models/request/types'
 import { startCallMemory } from '../calls/CallMemory'
 import type { NodeContext } from '../task/nodes'
 import { type AgentState, roundsLeft } from '../task/state/AgentState'
-import { keep, type LoopRun, withOpenFolders } from './LoopRun'
+import { saveProgress, type LoopRun, withOpenFolders } from './LoopRun'
 import { type LoopState, newLoopState } from './LoopState'
 import { makeRoom, makeRoomAfter } from './model/makeRoom'
 import { runRound } from './runRound'
@@ -14,21 +14,21 @@ interface ReactLoopInput extends NodeContext {
 }
 
 export interface ReactLoopResult {
-  /** A shorter form of the conversation before, when the run had to make one. */
+  /** The summary that has replaced the earlier conversation, if one was necessary. */
   compacted?: LLMMessage[]
-  /** What the run has added to the conversation. */
+  /** The messages that the run has added. */
   addedMessages: LLMMessage[]
   toolRecords: ToolExecutionRecord[]
   tokenUsage: TokenUsage
   rounds: number
-  /** All folders in which the task may work, when the user has opened another. */
+  /** All folders in which the task may write, if the user has allowed another one. */
   allowedPaths?: string[]
-  /** Chosen by the user meanwhile, where the task had begun without one. */
+  /** The folder of the task, which the user may have chosen during the run. */
   workspacePath: string
-  told: readonly string[]
-  /** Why the program has ended the run; absent when the model did. */
+  givenHints: readonly string[]
+  /** The reason why the program has ended the run; undefined if the model ended it. */
   stop?: string
-  /** What broke the run off; what it had done by then stands. */
+  /** The error that has ended the run. The other fields contain the results until then. */
   failure?: unknown
 }
 
@@ -37,12 +37,12 @@ export async function executeReactLoop({
   state: task,
   ...context
 }: ReactLoopInput): Promise<ReactLoopResult> {
-  const run: LoopRun = { ...context, task, tellings: [] }
+  const run: LoopRun = { ...context, task, pendingUpdates: [] }
   const memory = await startCallMemory(task.conversationId, task.toolExecutions)
-  const { state, failure } = await runRounds(newLoopState(task.messages, memory, task.told), run)
-  await Promise.all(run.tellings)
+  const { state, failure } = await runRounds(newLoopState(task.messages, memory, task.givenHints), run)
+  await Promise.all(run.pendingUpdates)
   const { allowedPaths, workspacePath } = withOpenFolders(run, state).task
-  if (!failure) tellCost(state, run)
+  if (!failure) showCost(state, run)
   return {
     ...(state.isCompacted && { compacted: state.earlier }),
     addedMessages: state.messages,
@@ -51,7 +51,7 @@ export async function executeReactLoop({
     rounds: state.round,
     ...(allowedPaths !== task.allowedPaths && { allowedPaths }),
     workspacePath,
-    told: state.told,
+    givenHints: state.givenHints,
     stop: state.stop,
     ...(failure !== undefined && { failure }),
   }
@@ -70,7 +70,7 @@ async function runRounds(start: LoopState, run: LoopRun): Promise<{ state: LoopS
       state = await makeRoom(state, run)
       try {
         const after = await runRound(state, run)
-        state = keep({ ...after, round: state.round + 1 }, run)
+        state = saveProgress({ ...after, round: state.round + 1 }, run)
       } catch (refusal) {
         state = await makeRoomAfter(refusal, state, run)
       }
@@ -84,7 +84,7 @@ async function runRounds(start: LoopState, run: LoopRun): Promise<{ state: LoopS
   }
 }
 
-function tellCost({ costUsd }: LoopState, { task, stream }: LoopRun): void {
+function showCost({ costUsd }: LoopState, { task, stream }: LoopRun): void {
   if (costUsd === 0) return
   const { maxBudgetUsd: budget } = task.config
   const limit = budget === undefined ? '' : `，预算上限 $${budget}`

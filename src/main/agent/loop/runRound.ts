@@ -3,14 +3,14 @@ import { closeByAnswer } from './closing/closeByAnswer'
 import { countUsage } from './countUsage'
 import { type LoopRun, withOpenFolders } from './LoopRun'
 import type { LoopState } from './LoopState'
-import { orient } from './orientation/orient'
+import { prepareRequest } from './orientation/prepareRequest'
 import { runCalls } from './runCalls'
 import { stopAfterRound } from './stopRules'
 import { streamGroups } from './streamGroups'
 
-/** One request to the model, and what follows from its answer. */
+/** Sends one request to the model and processes its answer. */
 export async function runRound(before: LoopState, given: LoopRun): Promise<LoopState> {
-  const ready = await orient({ ...before, idleRounds: before.idleRounds + 1 }, given)
+  const ready = await prepareRequest({ ...before, idleRounds: before.idleRounds + 1 }, given)
   const run = withOpenFolders(given, ready)
   const answer = await askModel({
     ...run,

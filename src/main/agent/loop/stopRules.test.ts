@@ -13,8 +13,8 @@ const run = () => ({ ...contextOf().context, task }) as LoopRun
 const start = async () => newLoopState([], await startCallMemory(''))
 
 it.each<[string, Partial<LoopState>, string?]>([
-  ['work that goes on', { idleRounds: 5, newTokens: 900 }],
-  ['work that is closed', { idleRounds: 9, isClosed: true }],
+  ['work in progress', { idleRounds: 5, newTokens: 900 }],
+  ['closed work', { idleRounds: 9, isClosed: true }],
   ['rounds without progress', { idleRounds: 6 }, '连续 6 轮'],
   ['too many tokens', { newTokens: 1500 }, '已使用 1,500 tokens，超过了 1,000 的上限'],
   ['too much money', { costUsd: 0.6, newTokens: 1500 }, '已花费约 $0.6000'],
@@ -24,7 +24,7 @@ it.each<[string, Partial<LoopState>, string?]>([
   expect(after.messages).toEqual([])
 })
 
-it('of each request only what is new counts', async () => {
+it('counts only the new tokens of each request', async () => {
   const answer = { text: '', calls: [], modelName: '', isCutOff: false, hasBrokenCall: false }
   let state = await start()
   for (const prompt of [500, 520, 560, 200]) {

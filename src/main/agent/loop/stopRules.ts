@@ -5,7 +5,10 @@ import type { LoopRun } from './LoopRun'
 const maxIdleRounds = 6
 const maxNewTokens = 2_000_000
 
-/** Ends a run that has used up its budget, or that gets nowhere. The model is told nothing: the turn may go on later. */
+/**
+ * Stops a run that has exceeded its budget or makes no progress. The model isn't told, because the turn may continue
+ * later.
+ */
 export function stopAfterRound(state: LoopState, { task }: LoopRun): LoopState {
   if (state.isClosed || state.stop) return state
   const stop = overBudget(state, task.config) ?? withoutProgress(state)

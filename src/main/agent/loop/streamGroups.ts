@@ -2,10 +2,13 @@ import type { StreamGroups } from '../task/stream/AnswerStream'
 import type { LoopRun } from './LoopRun'
 import type { LoopState } from './LoopState'
 
-const mostRounds = 1000
+const maxRounds = 1000
 
-/** Of a round, over all runs of a task: a text that was cut off goes on in its own. */
+/**
+ * Returns the group ids for the texts of a round, unique within the task. The continuation of a cut answer keeps the
+ * ids of its beginning.
+ */
 export function streamGroups({ round, continuations }: LoopState, { task }: LoopRun): StreamGroups {
-  const number = task.iterationCount * mostRounds + round - continuations
+  const number = task.iterationCount * maxRounds + round - continuations
   return { answer: `graph-thought-${number}`, thinking: `graph-thinking-${number}` }
 }

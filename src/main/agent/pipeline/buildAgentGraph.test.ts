@@ -20,7 +20,7 @@ function graph(changed: Partial<AgentNodes> = {}) {
     runCommand,
     signal: stop.signal,
     onNode: () => {},
-    onVerdict: () => {},
+    onResult: () => {},
   })
   const start = (state: Partial<AgentState> = {}) => run({ ...emptyState(), goal: '整理文件', ...state })
   return { start, visited, stop }

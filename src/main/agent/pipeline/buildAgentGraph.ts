@@ -1,5 +1,5 @@
 import { type AgentState, mergeState, roundsLeft, type StateUpdate } from '../task/state/AgentState'
-import { heedLastWord, skipVerify } from './nodeHooks'
+import { acceptUnchanged, skipVerify } from './nodeHooks'
 import type { AgentNodes, NodeContext } from '../task/nodes'
 import { type Next, type NodeName, routes } from './routes'
 
@@ -10,7 +10,7 @@ interface GraphParts extends NodeContext {
   /** Called before each node with its state. */
   onNode(name: NodeName, state: AgentState): void
   /** Called with the result of the finalize node, before the task is stored in memory. */
-  onVerdict(state: AgentState, update: StateUpdate): void
+  onResult(state: AgentState, update: StateUpdate): void
 }
 
 type RunNode = (state: AgentState) => Promise<StateUpdate>
@@ -21,7 +21,7 @@ function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
   return {
     analyze: (state) => nodes.analyze(state, parts),
     execute: (state) => nodes.execute(state, parts),
-    verify: async (state) => skipVerify(state) ?? heedLastWord(state, await nodes.verify(state, parts)),
+    verify: async (state) => skipVerify(state) ?? acceptUnchanged(state, await nodes.verify(state, parts)),
     human_intervention: (state) => nodes.humanIntervention(state, parts),
     completion_check(state) {
       // Otherwise the page would treat the task as ended.
@@ -33,7 +33,7 @@ function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
       parts.stream.renameStatus('failed', 'error')
       parts.stream.renameStatus('completed', 'completed')
       const update = await nodes.finalize(state, parts)
-      parts.onVerdict(state, update)
+      parts.onResult(state, update)
       return update
     },
     reflect: (state) => nodes.reflect(state, parts),

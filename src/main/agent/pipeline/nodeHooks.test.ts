@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PlanStep, Requirement, WorkStatus } from '../../../shared/agent/work'
 import { type AgentState, emptyState } from '../task/state/AgentState'
-import { heedLastWord, planAfterRequirements, skipVerify } from './nodeHooks'
+import { acceptUnchanged, planAfterRequirements, skipVerify } from './nodeHooks'
 
 const state = (changed: Partial<AgentState>): AgentState => ({ ...emptyState(), ...changed })
 const step = (status: WorkStatus): PlanStep => ({ description: 'step', status })
@@ -28,14 +28,14 @@ test('only an executed requirement is verified', () => {
 
 test.each([
   ['was never told about them', { requirementRetryCount: 0 }, false],
-  ['has changed something since', { callsWhenTold: 0 }, false],
+  ['has changed something since', { callsAtLastReport: 0 }, false],
   ['has closed it again without a change', {}, true],
 ])('a requirement whose checks fail is accepted from a model that %s: %s', (_case, changed, isAccepted) => {
   const call = { name: 'file-write', success: true, args: {}, result: '', duration: 0, timestamp: 0 }
-  const told = { requirementRetryCount: 1, callsWhenTold: 1, toolExecutions: [call] }
+  const told = { requirementRetryCount: 1, callsAtLastReport: 1, toolExecutions: [call] }
   const judged = state({ requirements: [requirement('running')], ...told, ...changed })
   const rejected = { requirementVerified: false, requirementRetryCount: 2 }
-  const update = heedLastWord(judged, rejected)
+  const update = acceptUnchanged(judged, rejected)
   if (isAccepted)
     expect(update).toMatchObject({ requirements: [{ status: 'done' }], currentRequirementIndex: 1 })
   else expect(update).toBe(rejected)

@@ -22,10 +22,15 @@ export function skipVerify(state: AgentState): StateUpdate | undefined {
  * If the model was told about failed checks and closes the requirement again without a change, its decision stands: the
  * requirement counts as done, and the final result mentions the failures.
  */
-export function heedLastWord(state: AgentState, update: StateUpdate): StateUpdate {
-  const { requirementRetryCount: retries, currentRequirementIndex: at, toolExecutions, callsWhenTold } = state
+export function acceptUnchanged(state: AgentState, update: StateUpdate): StateUpdate {
+  const {
+    requirementRetryCount: retries,
+    currentRequirementIndex: at,
+    toolExecutions,
+    callsAtLastReport,
+  } = state
   const isRejected = update.requirementVerified === false && retries > 0
-  if (!isRejected || actionsOf(toolExecutions.slice(callsWhenTold)).length > 0) return update
+  if (!isRejected || actionsOf(toolExecutions.slice(callsAtLastReport)).length > 0) return update
   return {
     ...update,
     requirements: changeRequirement(update.requirements ?? state.requirements, at, { status: 'done' }),

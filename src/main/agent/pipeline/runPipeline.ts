@@ -3,7 +3,7 @@ import { explainFailure, reportOfFailure } from '../task/failure'
 import { imageProblem } from '../../models/request/imageProblem'
 import { runCommand } from '../../tools/commands/runCommand'
 import { answerOfTurn, extractFinalContent } from '../task/state/dialog'
-import { noteToolImages } from '../vision/visionContext'
+import { registerToolImages } from '../vision/visionContext'
 import { closeTurn } from '../history/closeTurn'
 import { openTurn } from '../history/openTurn'
 import { rememberTask } from '../memory/rememberTask'
@@ -37,7 +37,7 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
       stream.emitOperation(explainFailure(state.error))
       services.reportError(reportOfFailure(task.taskId, state.error))
     },
-    onVerdict(state, { ending = { kind: 'answered' }, finalResult }) {
+    onResult(state, { ending = { kind: 'answered' }, finalResult }) {
       closed ??= closeTurn(task, state) // later changes by the user are reported to the next turn
       if (outcome.isKnown) return
       const result = finalResult || extractFinalContent(state)
@@ -68,7 +68,7 @@ function toolsOf({ task, toolRegistry, llmProvider }: TaskRun): TaskToolRegistry
   const tools = taskToolRegistry(toolRegistry, {
     enabledTools: task.request.enabledTools,
     acceptsImages: !imageProblem(llmProvider.config),
-    onResult: (tool, _args, result) => noteToolImages(tool, result),
+    onResult: (tool, _args, result) => registerToolImages(tool, result),
   })
   return {
     ...tools,

@@ -13,7 +13,7 @@ import {
   untilTaskStops,
 } from '../testAgent'
 
-/** A busy machine may need longer than usual. */
+/** Waits longer than the default, for slow machines. */
 const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
 
 afterEach(() => vi.unstubAllEnvs())
@@ -57,7 +57,7 @@ const ends: [string, Partial<AgentNodes>, string[], object][] = [
   ],
 ]
 
-test.each(ends)('when %s, page and caller are told so', async (_when, changed, last, result) => {
+test.each(ends)('when %s, the page and the caller get the result', async (_when, changed, last, result) => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const goal = '整理这个文件夹里所有的照片，按照年份和月份放进不同的子文件夹里，并且写一份清单'
   const task = start(changed, { goal })
@@ -69,7 +69,7 @@ test.each(ends)('when %s, page and caller are told so', async (_when, changed, l
   expect(endEvents(events).filter((event) => event.startsWith('complete'))).toHaveLength(1)
 })
 
-test('the page takes no task as over before its result is there', async () => {
+test('the page gets the completed status only with the result', async () => {
   const { events, result } = start({
     async completionCheck(_state, { stream }) {
       stream.emitStatus('completed', '✅ 全部计划步骤已完成')
@@ -80,14 +80,14 @@ test('the page takes no task as over before its result is there', async () => {
   expect(endEvents(events).filter((event) => event === 'status completed')).toHaveLength(1)
 })
 
-test('the cause of a failure stands in plain words before the fixed text', async () => {
+test('the cause of an error is explained before the general message', async () => {
   const { events, result } = start({ execute: () => Promise.reject(new ModelError('key', 'no')) })
   await result
   const texts = events.map((event) => (event.type === 'stream' ? event.data.content : event.type))
   expect(texts.findIndex((text) => text.includes('拒绝了密钥'))).toBe(texts.indexOf('error') - 1)
 })
 
-test('a stop during a node is told at once, and nothing comes after it', async () => {
+test('a stop during a node is reported immediately, and no events follow', async () => {
   let nodeEnded = false
   const { task, result, events, visited, services } = start({
     async execute(_state, { stream, toolRegistry }) {
@@ -102,16 +102,16 @@ test('a stop during a node is told at once, and nothing comes after it', async (
   await until(() => expect(visited).toContain('execute'))
   task.cancel()
   expect(endEvents(events).slice(-2)).toEqual(['status cancelled', 'complete 任务已被取消'])
-  const told = events.length
+  const eventCount = events.length
   expect(await result).toMatchObject({ success: false, result: '任务已被取消' })
   expect((await result).error).toBeUndefined()
   expect(nodeEnded).toBe(true)
-  expect(events).toHaveLength(told)
+  expect(events).toHaveLength(eventCount)
   expect(visited).toEqual(['execute'])
   expect(services.slots.log).toEqual(['acquire t', 'settle t 整理文件', 'release t'])
 })
 
-test('the time limit stands still while a question waits for the user', async () => {
+test('the time limit is paused while a question waits for the user', async () => {
   vi.stubEnv('QUORVEL_TASK_TIMEOUT_MS', '400')
   const { result } = start({
     async verify(_state, { decisionMgr }) {
@@ -123,7 +123,7 @@ test('the time limit stands still while a question waits for the user', async ()
   expect(await result).toMatchObject({ success: true })
 })
 
-test('after a time-out the task has failed; a limit that is no number is none', async () => {
+test('a task fails after the time limit, and an invalid limit is ignored', async () => {
   vi.stubEnv('QUORVEL_TASK_TIMEOUT_MS', '40')
   const { events, result } = start({ execute: untilTaskStops })
   expect(await result).toMatchObject({ success: false, error: failed })
@@ -132,7 +132,7 @@ test('after a time-out the task has failed; a limit that is no number is none', 
   expect(await start().result).toMatchObject({ success: true })
 })
 
-test('a task that goes round in circles is finalized with what it has', async () => {
+test('an endless task is finalized with its current result', async () => {
   const { result, visited } = start({
     execute: async (state) => ({ iterationCount: state.iterationCount + 1 }),
     completionCheck: async () => ({ status: 'executing' }),
@@ -142,7 +142,7 @@ test('a task that goes round in circles is finalized with what it has', async ()
   expect(visited.length).toBeLessThanOrEqual(51)
 })
 
-test('a refused slot runs nothing, and a failed settlement still gives the slot back', async () => {
+test('without a slot nothing runs, and the slot is released even if the settlement fails', async () => {
   const { nodes, visited } = scriptedNodes()
   const services = scriptedServices(nodes)
   services.slots.acquire = () => Promise.reject(new Error('满了'))
@@ -155,7 +155,7 @@ test('a refused slot runs nothing, and a failed settlement still gives the slot 
   expect(services.slots.log).toEqual(['release t'])
 })
 
-test('a task inside another asks by the id that the page knows, and stops with it', async () => {
+test('a nested task asks questions under its parent’s id, and stops with it', async () => {
   const team = runInTask({ taskId: 'team' }, async (task) => {
     const role = start(
       {
@@ -174,7 +174,7 @@ test('a task inside another asks by the id that the page knows, and stops with i
   expect(await team).toMatchObject({ success: false, result: '任务已被取消' })
 })
 
-const ways: [string, string, string, string[]][] = [
+const modes: [string, string, string, string[]][] = [
   ['a question in ask mode', '天空为什么是蓝的', 'ask', []],
   ['work', '整理文件', 'craft', ['execute', 'verify', 'completionCheck', 'finalize', 'reflect']],
   [
@@ -185,7 +185,7 @@ const ways: [string, string, string, string[]][] = [
   ],
 ]
 
-test.each(ways)('%s runs what it needs', async (_what, goal, mode, nodes) => {
+test.each(modes)('%s runs only the necessary nodes', async (_what, goal, mode, nodes) => {
   const llmProvider = scriptedProvider('the answer')
   const { visited, events, ...task } = start({}, { goal, mode, llmProvider })
   const result = await task.result

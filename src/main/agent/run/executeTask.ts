@@ -8,12 +8,12 @@ import type { TaskRun } from '../task/TaskRun'
 
 const defaultTimeoutMs = 1_800_000
 const maxTimerMs = 2_147_483_647
-/** So long a stopped task waits for a node that doesn't hear of the stop. */
+/** How long a stopped task waits for a node that ignores the stop. */
 const stopGraceMs = 15_000
 
-/** The task may not begin. */
+/** Thrown when the task can't start because it gets no slot. */
 export class SlotRefusal extends Error {
-  /** There is no room now, but there will be. */
+  /** Whether all slots are taken, so that a later attempt may succeed. */
   readonly isFull: boolean
 
   constructor(reason: unknown) {
@@ -22,7 +22,7 @@ export class SlotRefusal extends Error {
   }
 }
 
-/** Does the work while the task holds a slot. Throws a `SlotRefusal` when there is none. */
+/** Runs `work` while the task holds a slot. Throws a `SlotRefusal` if it gets none. */
 export async function inSlot<Answer>(
   { task: { taskId, signal }, services: { slots } }: TaskRun,
   work: () => Promise<Answer>,
@@ -37,13 +37,13 @@ export async function inSlot<Answer>(
   } finally {
     const isHeld = await slot.then(
       () => true,
-      () => false, // refused after the stop
+      () => false, // rejected after the stop
     )
     if (isHeld) await slots.release(taskId)
   }
 }
 
-/** Runs a task and has the cloud service account for it. */
+/** Runs a task and reports it to the cloud service for accounting. */
 export async function executeTaskWithSettle(run: TaskRun): Promise<TaskResult> {
   const { task, title = task.request.goal, services } = run
   if (task.signal.aborted) return executeTask(run)
@@ -54,13 +54,13 @@ export async function executeTaskWithSettle(run: TaskRun): Promise<TaskResult> {
   return result
 }
 
-/** Never fails: whatever goes wrong is the task's end. */
+/** Runs a task within its time limit. Never throws: errors become the task's result. */
 export async function executeTask(run: TaskRun): Promise<TaskResult> {
   const { task } = run
   const { outcome, signal } = task
   if (signal.aborted) return outcome.result()
   const timeoutMs = taskTimeoutMs()
-  const callOff = task.clock.limit(timeoutMs, () => {
+  const cancelLimit = task.clock.limit(timeoutMs, () => {
     outcome.report({
       kind: 'error',
       cause: `⏱️ 任务超过了 ${Math.ceil(timeoutMs / 60_000)} 分钟的时间上限，已停止`,
@@ -73,7 +73,7 @@ export async function executeTask(run: TaskRun): Promise<TaskResult> {
     fail(run, error)
     return outcome.result()
   } finally {
-    callOff()
+    cancelLimit()
   }
 }
 

@@ -1,6 +1,9 @@
 import type { AcceptedRequest } from '../task/AcceptedRequest'
 
-/** Answered by one model call, only analysed, or worked on. */
+/**
+ * How a request is handled: 'empty' and 'ask' with a single model request, 'analysis' only up to the plan, and
+ * 'pipeline' with all nodes.
+ */
 type ExecutionMode = 'empty' | 'ask' | 'analysis' | 'pipeline'
 
 export function executionMode({ goal, mode, context }: AcceptedRequest): ExecutionMode {

@@ -11,7 +11,7 @@ import type { TaskRun } from '../task/TaskRun'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { executionMode } from './executionMode'
 
-/** Answers a goal in the way that its request calls for, and reports the outcome. */
+/** Handles a goal in the mode of its request, and reports the outcome. */
 export async function runGoal(run: TaskRun): Promise<TaskWork> {
   const { task, assignment } = run
   const { request } = task

@@ -1,7 +1,7 @@
 import type { TaskRequest } from '../../../shared/agent/taskRequest'
 
-/** What the page has asked of a task. Only the model's client holds the key and the address. */
+/** The request of a task without the API key and address, which only the model client gets. */
 export type AcceptedRequest = Omit<TaskRequest, 'apiKey' | 'baseUrl'>
 
-/** For work that no page has asked for. */
+/** The request of a task that wasn't started by a page. */
 export const emptyRequest: AcceptedRequest = { taskId: '', goal: '', provider: '', model: '', context: {} }

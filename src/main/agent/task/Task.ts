@@ -16,33 +16,35 @@ import { WorkClock } from './WorkClock'
 import type { TaskPage } from './TaskPage'
 import type { TurnWriter } from './turn/TurnWriter'
 
-/** What a task keeps of the images that it has come across. */
+/** The images of a task. */
 interface TaskImages {
-  /** Files that tools have shown. */
+  /** The paths of images that tools have returned. */
   shownByTools: Set<string>
   blocks: Map<string, ImageBlock>
 }
 
 export interface TaskParts {
   taskId: string
-  /** A task inside another has the outer one's request unless it is given its own. */
+  /** A nested task uses the request of its parent unless it has its own. */
   request?: AcceptedRequest
-  /** Where its events and questions go; a task inside another has none of its own. */
+  /** Receives the task's events and questions. A nested task uses that of its parent. */
   page?: Pick<TaskPage, 'send'>
-  /** Where it is kept so that it can go on after a crash. */
+  /** Stores the checkpoints from which the task can resume after a crash. */
   checkpoints?: CheckpointRecords
-  /** Where its conversation is kept, for the turns after it. */
+  /** Stores the messages of this turn for the next ones. */
   turn?: TurnWriter
   said?: string[]
-  /** Called before the page is told: what has been on the screen must be there after a crash. */
-  keepEvent?(event: AgentEvent): void
-  /** The task inside which it was started: a team, say, whose role it is. */
+  /**
+   * Called with each event before the page gets it, so that everything the user has seen is still there after a crash.
+   */
+  storeEvent?(event: AgentEvent): void
+  /** The task that started this one: for a team role, that of its team. */
   parent?: Task
-  /** Under which the page knows the texts of a team's role. */
+  /** The group id under which the page shows the texts of a team role. */
   streamGroup?: string
 }
 
-/** One running task, with all that belongs to it. */
+/** A running task and everything that belongs to it. */
 export class Task implements TaskContext {
   readonly taskId: string
   /** All settings of the task. */
@@ -55,41 +57,41 @@ export class Task implements TaskContext {
   readonly outcome: TaskOutcome
   readonly checkpoint: Checkpoint
   readonly turn?: TurnWriter
-  /** The user's own words in the conversation, and nothing that a file or a page says. */
+  /** Texts that the user has typed in the conversation, without the contents of files and pages. */
   readonly said: string[]
   /** The repositories to which the project could be pushed when the task began. */
   repositories: Promise<string[]> = Promise.resolve([])
-  /** Folders that the system refused, for which the user was asked. */
+  /** Folders that the system denied access to, and for which the user was asked. */
   readonly askedFolders: FolderQuestions
   readonly images: TaskImages = { shownByTools: new Set(), blocks: new Map() }
-  /** The tool calls of the loop that runs, which the state does not know yet. */
+  /** The tool calls of the current loop, which aren't in `state` yet. */
   calls: readonly ToolExecutionRecord[] = []
-  /** As the pipeline last knew it; absent while no pipeline runs. */
+  /** The latest state of the pipeline; undefined while none runs. */
   state?: AgentState
   /** The tool call that waits for the user's consent. */
   approval?: PendingApproval
-  /** Its user has agreed to all that can be undone. */
+  /** Whether the user has allowed all calls that can be undone. */
   isTrusted = false
-  /** What its user has agreed to delete, item by item. */
+  /** The deletions that the user has allowed. */
   readonly agreedDeletions: Deletion[] = []
   readonly permissions: Permissions
-  /** Ends the step that is being carried out. */
+  /** Skips the current step. */
   abortStep?: () => void
-  /** Calls that run, or are still ending after they were skipped. */
-  readonly callsUnderWay = new Set<Promise<unknown>>()
-  /** Only tasks of several roles can wait between two of them. */
+  /** Running calls, including skipped ones that haven't ended yet. */
+  readonly runningCalls = new Set<Promise<unknown>>()
+  /** Only defined for teams, which can pause between two roles. */
   pause?: () => void
   resume?: () => void
-  /** Has the user choose the folder of a task that has begun without one. */
+  /** Asks the user for a workspace, if the task has started without one. */
   askForWorkspace?: () => Promise<string>
-  /** Settles when the task has answered. */
+  /** Settles when the task has ended. */
   ended: Promise<unknown> = Promise.resolve()
-  private readonly inner = new Set<Task>()
-  private readonly callsOfEnded: ToolExecutionRecord[] = []
+  private readonly children = new Set<Task>()
+  private readonly callsOfEndedChildren: ToolExecutionRecord[] = []
   private readonly stop = new AbortController()
 
   constructor(parts: TaskParts) {
-    const { taskId, page, checkpoints, keepEvent, parent, streamGroup } = parts
+    const { taskId, page, checkpoints, storeEvent, parent, streamGroup } = parts
     this.taskId = taskId
     this.request = parts.request ?? parent?.request ?? emptyRequest
     this.parent = parent
@@ -107,41 +109,41 @@ export class Task implements TaskContext {
     this.permissions = parent?.permissions ?? { reads: [], changes: [], hosts: [] }
     this.checkpoint = new Checkpoint(this, checkpoints)
     this.turn = parts.turn
-    parent?.inner.add(this)
+    parent?.children.add(this)
     if (parent) return
     this.stream.onEvent((event) => {
-      keepEvent?.(event)
+      storeEvent?.(event)
       page?.send('agent', 'onEvent', event)
     })
   }
 
-  /** Fires when this task or one around it is stopped. */
+  /** Aborted when this task or one of its parents is stopped. */
   get signal(): AbortSignal {
     return this.stop.signal
   }
 
-  /** The page knows only the outermost task. */
+  /** The id of the outermost task, which is the only one that the page knows. */
   get pageTaskId(): string {
     return this.parent?.pageTaskId ?? this.taskId
   }
 
-  /** Made by it and by the tasks inside it. */
+  /** The files that this task and its nested tasks have written so far. */
   get filesSoFar(): GeneratedFile[] {
     return generatedFilesOf(this.allCalls)
   }
 
   private get allCalls(): ToolExecutionRecord[] {
     const own = [...(this.state?.toolExecutions ?? []), ...this.calls]
-    return [...own, ...this.callsOfEnded, ...[...this.inner].flatMap((task) => task.allCalls)]
+    return [...own, ...this.callsOfEndedChildren, ...[...this.children].flatMap((task) => task.allCalls)]
   }
 
-  /** What a task inside another has done stays known there. */
-  handOver(): void {
-    this.parent?.inner.delete(this)
-    this.parent?.callsOfEnded.push(...this.allCalls)
+  /** Passes the calls of a finished nested task to its parent. */
+  passCallsToParent(): void {
+    this.parent?.children.delete(this)
+    this.parent?.callsOfEndedChildren.push(...this.allCalls)
   }
 
-  /** Tells the page at once, and ends whatever the task waits for. */
+  /** Stops the task. The page is informed immediately, and everything that the task waits for is aborted. */
   cancel(): void {
     this.outcome.cancel()
     this.stop.abort()

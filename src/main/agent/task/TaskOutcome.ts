@@ -4,15 +4,15 @@ import { hasSucceeded, type TurnEnding } from '../../../shared/agent/ending'
 import type { GeneratedFile } from '../../../shared/agent/work'
 import type { StreamingManager } from './stream/StreamingManager'
 
-/** What the work itself adds up to. */
+/** The steps and token usage of a task. */
 export type TaskWork = Pick<TaskResult, 'steps' | 'tokenUsage'>
 
 const cancelledText = '任务已被取消'
 
 type TaskEnd =
   /**
-   * `answer`: what the model has said, where the result tells more. `files` and `tokenUsage`: where they are more than
-   * the stream has counted.
+   * `answer` is the model's answer, if `result` contains more than that. `files` and `tokenUsage` are set if they
+   * contain more than the stream has counted.
    */
   | {
       kind: 'ended'
@@ -22,20 +22,20 @@ type TaskEnd =
       files?: GeneratedFile[]
       tokenUsage?: TokenUsage
     }
-  /** `cause` tells the user what went wrong, unless that has been told. */
+  /** `cause` explains the error to the user; undefined if it was already shown. */
   | { kind: 'error'; cause?: string }
   | { kind: 'cancelled' }
 
 /**
- * How a task ended. The first end holds: the page hears of it once, unless a node has told it already,
- * and after an error or a stop it hears nothing more.
+ * Determines how a task ended. Only the first end counts. The page gets it once, unless a node has already sent it, and
+ * gets no further events after an error or a stop.
  */
 export class TaskOutcome {
   private end?: TaskEnd
 
   constructor(
     private readonly stream: StreamingManager,
-    /** What has been made by the time of a stop or failure is there all the same. */
+    /** The files written so far, which still exist after a stop or an error. */
     private readonly filesSoFar: () => GeneratedFile[] = () => [],
   ) {}
 
@@ -50,7 +50,7 @@ export class TaskOutcome {
     if (end.kind === 'error' || end.kind === 'cancelled') this.stream.silence()
   }
 
-  /** A stop comes too late for a task whose end is out; it only silences what follows. */
+  /** Reports the task as cancelled. If it has already ended, only suppresses further events. */
   cancel(): void {
     if (this.end || this.stream.hasEnded) this.stream.silence()
     else this.report({ kind: 'cancelled' })
@@ -68,7 +68,7 @@ export class TaskOutcome {
     return { success: hasSucceeded(ending), ending, result, answer, steps, tokenUsage }
   }
 
-  /** The status goes first: the page takes a task that is complete without one as completed. */
+  /** The status is sent first, because the page treats a task that completes without a status as successful. */
   private send(end: TaskEnd): void {
     const { stream } = this
     if (end.kind === 'error') {

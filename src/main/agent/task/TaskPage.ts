@@ -5,12 +5,15 @@ import type { ShellWindow } from '../../bridge/ShellWindow'
 const retryMs = 150
 const giveUpMs = 60_000
 
-/** Other windows may have the task's conversation open. Should they miss something, they read it at the task's end. */
-const isForAll = (event: string) => event === 'onEvent' || event === 'onPendingToolApproval'
+/**
+ * Events that go to all windows, because several may show the conversation. The others needn't get each event: they
+ * read the stored conversation at the end.
+ */
+const isForAllWindows = (event: string) => event === 'onEvent' || event === 'onPendingToolApproval'
 
 /**
- * The window that shows a task. While its page is not connected (it is being loaded again, say) events
- * wait in order: a question or an end that got lost could never be made good.
+ * Sends the events of a task to its window. While the page is not connected, for example during a reload, events are
+ * queued, so that no question or result gets lost.
  */
 export class TaskPage {
   private waiting: ((window: ShellWindow) => boolean)[] = []
@@ -19,7 +22,7 @@ export class TaskPage {
   constructor(
     private readonly bridge: Bridge,
     private readonly startedIn: ShellWindow | undefined,
-    /** The one that takes over from a closed one first. */
+    /** All windows, beginning with the one that replaces a closed one. */
     private readonly windows: () => ShellWindow[],
   ) {}
 
@@ -29,7 +32,8 @@ export class TaskPage {
     ...values: Events<HostApi[Name]>[Event] extends unknown[] ? Events<HostApi[Name]>[Event] : never
   ): void {
     const deliver = (window: ShellWindow) => this.bridge.send(window, namespace, event, ...values)
-    if (isForAll(event)) for (const window of this.windows()) if (window !== this.window()) deliver(window)
+    if (isForAllWindows(event))
+      for (const window of this.windows()) if (window !== this.window()) deliver(window)
     if (this.waiting.length === 0 && this.deliver(deliver)) return
     if (this.waiting.length === 0) {
       this.waitingSince = Date.now()

@@ -5,42 +5,42 @@ import type { Task } from './Task'
 import type { AgentNodes } from './nodes'
 import type { TurnFiles } from './turn/TurnFiles'
 
-/** What the engine is given by the parts of the program that it doesn't know. */
+/** Services from other parts of the program that the agent uses. */
 export interface AgentServices {
   nodes: AgentNodes
   slots: {
-    /** Throws a text for the user when there is no room for a further task. */
+    /** Throws an error with a message for the user if the limit of parallel tasks is reached. */
     acquire(taskId: string): Promise<void>
     release(taskId: string): Promise<void>
     settle(taskId: string, title: string): Promise<void>
   }
-  /** What the model has seen of each conversation. */
+  /** The messages that the model has seen in each conversation. */
   turns: TurnFiles
   reportError(report: ClientErrorReport): void
 }
 
-/** The part of one member of a team. */
+/** The work of one team role. */
 export interface Assignment {
-  /** What the model is told to do. */
-  order: string
-  /** An answer in words may be all that is wanted of this member, whatever the goal asks for. */
-  mayEndInWords: boolean
-  /** The texts of the skills that were chosen for the goal. */
+  /** The prompt for the role. */
+  prompt: string
+  /** Whether the role may end with only an answer, even if the goal asks for changes. */
+  mayOnlyAnswer: boolean
+  /** The list of available skills for the prompt. */
   skillGuide: string
 }
 
-/** A running task with what it works with. What it is asked to do stands in `task.request`. */
+/** A running task with the services and settings that it uses. The request is in `task.request`. */
 export interface TaskRun {
   task: Task
-  /** What the cloud service calls it; the goal, where there is none. */
+  /** The title for the cloud service; the goal if undefined. */
   title?: string
   assignment?: Assignment
   workspacePath?: string
-  /** Folders beside the workspace in which the task may write. */
+  /** Folders outside the workspace in which the task may write. */
   allowedPaths?: string[]
-  /** Where the request's images are stored. */
+  /** The paths of the saved images of the request. */
   visionImagePaths?: string[]
-  /** Where its other attached files are stored. */
+  /** The paths of its other saved attachments. */
   attachedPaths?: string[]
   llmProvider: LLMProvider
   toolRegistry: TaskToolRegistry

@@ -1,4 +1,4 @@
-/** Limits the time that a task works. While a question waits for the user, the time stands still. */
+/** Limits the working time of a task. The clock is paused while a question waits for the user. */
 export class WorkClock {
   private questions = 0
   private leftMs = 0
@@ -6,10 +6,10 @@ export class WorkClock {
   private onLimit?: () => void
   private timer?: NodeJS.Timeout
 
-  /** The clock of a task inside another stops the outer one, too. */
+  /** Pausing the clock of a nested task also pauses that of its parent. */
   constructor(private readonly outer?: WorkClock) {}
 
-  /** Calls back once the task has worked for so long. Returns the function that calls it off. */
+  /** Calls `onLimit` after `ms` of working time. Returns a function that cancels the limit. */
   limit(ms: number, onLimit: () => void): () => void {
     this.leftMs = ms
     this.onLimit = onLimit
@@ -20,7 +20,7 @@ export class WorkClock {
     }
   }
 
-  /** Stands still until the question is settled. */
+  /** Pauses the clock until the question is settled. */
   async during<Answer>(question: Promise<Answer>): Promise<Answer> {
     this.pause()
     try {

@@ -3,12 +3,12 @@ import { messageOf } from '../../../shared/result'
 import { explainModelFailure } from '../../models/request/ModelError'
 import { problemOf } from './questions/problemOf'
 
-/** What failed, in a line that a user can act on. */
+/** Describes an error in one line that helps the user to solve it. */
 export function explainFailure(error: unknown): string {
   return explainModelFailure(error) ?? `❌ 任务中断：${problemOf(messageOf(error)).summary}`
 }
 
-/** What the makers are told of a failure that should not have been. */
+/** Builds the error report for the developers. */
 export function reportOfFailure(taskId: string, error: unknown): ClientErrorReport {
   return {
     level: 'error',

@@ -5,19 +5,19 @@ import type { TaskToolRegistry } from '../toolset/registryView'
 import type { AgentState, StateUpdate } from './state/AgentState'
 import type { StreamingManager } from './stream/StreamingManager'
 
-/** What a node works with. */
+/** The services that a node of the pipeline uses. */
 export interface NodeContext {
   llmProvider: LLMProvider
-  /** Holds what the task may use, and nothing else. */
+  /** Contains only the tools that the task may use. */
   toolRegistry: TaskToolRegistry
   stream: StreamingManager
   decisionMgr: HumanDecisionManager
-  /** The one guarded way to run a command. */
+  /** Runs a command with all safety checks. */
   runCommand: typeof runCommand
   signal: AbortSignal
 }
 
-/** Answers only what it changed; the graph merges it into the state. */
+/** A step of the pipeline. Returns only the changed fields, which the graph merges into the state. */
 export type AgentNode = (state: AgentState, context: NodeContext) => Promise<StateUpdate>
 
 /** The steps of the pipeline graph. */

@@ -8,7 +8,7 @@ import { awaitToolApproval, answerApproval } from './questions/approvals'
 import { pageTaskId, registerStepAbort, runInTask, runningTasks, triggerStepAbort } from './runningTasks'
 import type { Task } from './Task'
 
-test('a task started inside another is its child, stops with it, and is known to the page by its parent', async () => {
+test('a task started inside another becomes its child, stops with it, and uses its id for the page', async () => {
   await runInTask({ taskId: 'team' }, (team) =>
     runInTask({ taskId: 'role' }, async (role) => {
       await wait(1)
@@ -29,7 +29,7 @@ test('stopping a child leaves its parent running', async () => {
   })
 })
 
-test('tasks side by side do not see each other, and a failure leaves nothing behind', async () => {
+test('parallel tasks are isolated, and a failed task is removed', async () => {
   const seen = await Promise.all(
     ['one', 'two'].map((taskId) =>
       runInTask({ taskId }, async () => {
@@ -46,7 +46,7 @@ test('tasks side by side do not see each other, and a failure leaves nothing beh
   expect(runningTasks()).toEqual([])
 })
 
-test('what a child tells, asks and runs goes by the parent’s id, but its end is not the parent’s', async () => {
+test('events, questions and steps of a child use the parent’s id, but its end does not end the parent', async () => {
   const sent: [event: string, value: unknown][] = []
   const page = {
     send: (_name: string, event: string, ...values: unknown[]) => void sent.push([event, values[0]]),
@@ -81,12 +81,12 @@ test('what a child tells, asks and runs goes by the parent’s id, but its end i
   })
   const events = sent.flatMap(([name, value]) => (name === 'onEvent' ? [value as AgentEvent] : []))
   expect(events.every(({ taskId }) => taskId === 'team')).toBe(true)
-  const told = events.map(({ type, data }) => (type === 'status_change' ? data.status : type))
-  expect(told).toEqual(['thinking', 'question_closed', 'skippable', 'skippable', 'running'])
+  const types = events.map(({ type, data }) => (type === 'status_change' ? data.status : type))
+  expect(types).toEqual(['thinking', 'question_closed', 'skippable', 'skippable', 'running'])
   expect(sent.find(([name]) => name === 'onPendingToolApproval')?.[1]).toMatchObject({ taskId: 'team' })
 })
 
-test('a task that has ended leaves nothing in memory, whatever still listens for its stop', async () => {
+test('an ended task is garbage-collected, even with listeners on its abort signal', async () => {
   setFlagsFromString('--expose-gc')
   const collectGarbage = runInNewContext('gc') as () => void
   const ended: WeakRef<Task>[] = []
@@ -99,6 +99,6 @@ test('a task that has ended leaves nothing in memory, whatever still listens for
       })
     await wait(5)
     collectGarbage()
-    expect(ended.filter((task) => task.deref()).length).toBeLessThan(2) // the last may still be on the stack
+    expect(ended.filter((task) => task.deref()).length).toBeLessThan(2) // the last one may still be referenced by the stack
   })
 })

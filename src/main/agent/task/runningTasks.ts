@@ -2,10 +2,10 @@ import { currentTask, enterTask } from '../../base/program/taskContext'
 import type { CheckpointPart } from './checkpoint/checkpointRecord'
 import { Task, type TaskParts } from './Task'
 
-/** Every running task, those inside others too, from its first step to its answer. */
+/** All running tasks, including nested ones. */
 const running = new Map<string, Task>()
 
-/** Begins a task, inside the one that the running code belongs to if there is one, and lets it work. */
+/** Starts a task and runs `work` in it. If the caller already runs inside a task, the new one becomes its child. */
 export async function runInTask<Result>(
   parts: Omit<TaskParts, 'parent'>,
   work: (task: Task) => Promise<Result>,
@@ -23,12 +23,12 @@ export async function runInTask<Result>(
     return await answer
   } finally {
     running.delete(taskId)
-    task.handOver()
+    task.passCallsToParent()
     parent?.signal.removeEventListener('abort', stop)
   }
 }
 
-/** Without an id, the task that the running code belongs to. */
+/** Returns a running task; without an id, the one that the caller runs in. */
 export function runningTask(taskId = currentTask()?.taskId): Task | undefined {
   return taskId === undefined ? undefined : running.get(taskId)
 }
@@ -37,12 +37,12 @@ export function runningTasks(): Task[] {
   return [...running.values()]
 }
 
-/** What the page calls one task: it and those inside it, the latest first. */
+/** Returns the tasks that the page shows as one: the outermost task and all nested ones, the latest first. */
 export function tasksOfPage(pageTaskId: string): Task[] {
   return [...running.values()].filter((task) => task.pageTaskId === pageTaskId).reverse()
 }
 
-/** The id under which the page knows a running task: that of the outermost task around it. */
+/** Returns the id under which the page knows a running task, which is that of its outermost parent. */
 export function pageTaskId(taskId: string): string {
   return running.get(taskId)?.pageTaskId ?? taskId
 }
@@ -51,7 +51,7 @@ export function pageOf(taskId: string): Task['page'] {
   return running.get(taskId)?.page
 }
 
-/** Keeps the function that ends the step which the task is carrying out; without one no step runs any more. */
+/** Registers the function that skips the current step. Without one, the step has ended. */
 export function registerStepAbort(taskId: string, abort?: () => void): void {
   const task = running.get(taskId)
   if (!task) return
@@ -59,19 +59,19 @@ export function registerStepAbort(taskId: string, abort?: () => void): void {
   task.stream.emit('skippable', { canSkip: abort !== undefined })
 }
 
-/** Ends the running step of the task or of one inside it. False when there was none. */
+/** Skips the current step of a task or of its nested tasks. Returns false if there is none. */
 export function triggerStepAbort(taskId: string): boolean {
   const steps = tasksOfPage(taskId).flatMap(({ abortStep }) => abortStep ?? [])
   for (const abort of steps) abort()
   return steps.length > 0
 }
 
-/** Answers a question of the task or of one inside it. False when no such question waits. */
+/** Answers a question of a task or of its nested tasks. Returns false if there is no such open question. */
 export function answerDecision(taskId: string, text: string, index?: number, promptId?: string): boolean {
   return tasksOfPage(taskId).some(({ decisionMgr }) => decisionMgr.answer(text, index, promptId))
 }
 
-/** Stores what is needed to go on with the task after a crash. */
+/** Saves a checkpoint, from which the task can resume after a crash. */
 export function saveCheckpoint(part: CheckpointPart): void {
   running.get(part.taskId)?.checkpoint.save(part)
 }

@@ -129,8 +129,8 @@ export class TeamOrchestrator {
   private assignmentOf(role: TeamRole): Assignment {
     const { conclusions, roles, skillGuide } = this
     const { goal } = this.run.task.request
-    const order = rolePrompt(role, { goal, roles, conclusions })
-    return { order, mayEndInWords: !IMPLEMENTATION_ROLE_IDS.includes(role.id), skillGuide }
+    const prompt = rolePrompt(role, { goal, roles, conclusions })
+    return { prompt, mayOnlyAnswer: !IMPLEMENTATION_ROLE_IDS.includes(role.id), skillGuide }
   }
 }
 

@@ -6,7 +6,7 @@ import type { LLMMessage } from '../../models/request/types'
 import { imageMarker } from '../../tools/registry/imageMarker'
 import { runInTask } from '../task/runningTasks'
 import { scriptedProvider } from '../testAgent'
-import { collectMarkedImages, imagesAt, messageOfImages, noteToolImages } from './visionContext'
+import { collectMarkedImages, imagesAt, messageOfImages, registerToolImages } from './visionContext'
 import { withImages } from './withImages'
 
 let folder = ''
@@ -30,8 +30,8 @@ test('inside a task only images returned by image tools are shown', async () => 
   ]
   expect(collectMarkedImages(messages)).toEqual([file('page.PNG'), file('secret.png')])
   await runInTask({ taskId: 't' }, async () => {
-    noteToolImages({ showsImages: false }, { path: file('secret.png') })
-    noteToolImages({ showsImages: true }, { path: file('page.PNG') })
+    registerToolImages({ showsImages: false }, { path: file('secret.png') })
+    registerToolImages({ showsImages: true }, { path: file('page.PNG') })
     expect(collectMarkedImages(messages)).toEqual([file('page.PNG')])
   })
 })

@@ -11,7 +11,7 @@ import { runningTask } from '../task/runningTasks'
  * Registers the images that a tool returns. Inside a task only registered images are shown, because any text may
  * contain an image marker.
  */
-export function noteToolImages(tool: Pick<BaseTool, 'showsImages'>, result: ToolResult): void {
+export function registerToolImages(tool: Pick<BaseTool, 'showsImages'>, result: ToolResult): void {
   if (!tool.showsImages || typeof result === 'string') return
   const { path, shownImages = [] } = result
   for (const image of [path, ...shownImages])

@@ -12,12 +12,12 @@ const longestSent = 200
 type Call = Pick<ReadCall, 'name' | 'args' | 'tool'>
 
 /**
- * Has the model bring arguments into the form that the tool wants. That is cheaper than a round of the whole
- * conversation; what can't be mended so stays as it is, and the tool refuses it.
+ * Asks the model to correct arguments that don't match the tool's schema. That is cheaper than another round with the
+ * whole conversation. If it fails, the arguments stay unchanged and the tool rejects them.
  */
 export async function mendArguments({ name, args, tool }: Call, around: CallSurroundings): Promise<ToolArgs> {
   const { toolRegistry, stream } = around
-  // Commands and deletions are never guessed.
+  // Never correct commands and deletions automatically.
   if (!tool || tool.securityLevel === 'high') return args
   let mended = args
   for (let round = 1; round <= SCHEMA_REPAIR_ROUNDS; round++) {
@@ -32,7 +32,7 @@ export async function mendArguments({ name, args, tool }: Call, around: CallSurr
   return toolRegistry.checkArgs(name, mended) ? args : mended
 }
 
-/** What is missing can only stand under a name that the tool doesn't know: nobody else knows it. */
+/** Whether each missing argument may be present under a wrong name. Otherwise the model would have to invent it. */
 function isAllThere(args: ToolArgs, { inputSchema: { required = [], properties = {} } }: BaseTool): boolean {
   const missing = required.filter((name) => args[name] === undefined || args[name] === null)
   const others = Object.keys(args).filter((name) => !Object.hasOwn(properties, name))
@@ -44,7 +44,7 @@ async function askForArguments(
   error: ToolValidationError,
   { llmProvider, stream, signal }: CallSurroundings,
 ): Promise<ToolArgs | undefined> {
-  // A long text would come back shortened: a mark goes in its place.
+  // Replace long texts by placeholders, because the model would return them shortened.
   const texts: string[] = []
   const sent = replaceTexts(args, (text) =>
     text.length > longestSent ? `<<TEXT_${texts.push(text)}>>` : text,
@@ -77,7 +77,7 @@ ${JSON.stringify(sent, null, 2)}
       text.replace(/<<TEXT_(\d+)>>/g, (mark, at) => texts[Number(at) - 1] ?? mark),
     )
   } catch {
-    return undefined // the tool says what is wrong
+    return undefined // the tool then reports the invalid arguments
   }
 }
 
@@ -90,7 +90,10 @@ function replaceTexts<Value>(value: Value, replace: (text: string) => string): V
   ) as Value
 }
 
-/** Whether every text was there before, or is one that the tool names itself: nothing must be made up. */
+/**
+ * Whether the corrected arguments contain only texts from the original ones or from the schema, so that nothing was
+ * invented.
+ */
 function onlyUses(mended: ToolArgs, args: ToolArgs, { inputSchema }: BaseTool): boolean {
   const known = [...textsIn(args), JSON.stringify([args, inputSchema.properties])]
   return textsIn(mended).every((text) => known.some((each) => each.includes(text)))

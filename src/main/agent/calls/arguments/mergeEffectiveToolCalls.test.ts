@@ -25,25 +25,34 @@ const shown = (text: string): LLMMessage[] => [{ role: 'tool', content: JSON.str
 
 it.each<[string, ReturnType<typeof read>, string[]]>([
   ['a call in the text', read(written), ['file-read']],
-  ['one after another such call', read(written, {}, called({ ...list, isWritten: true })), ['file-read']],
-  ['one that breaks off', read(written.slice(0, -2)), []],
-  ['a fenced call where tools stand in the prompt', read(fenced, { hasToolsInText: true }), ['file-read']],
-])('%s is none of the answer', (_case, answer, names) => {
+  ['a second call in the text', read(written, {}, called({ ...list, isWritten: true })), ['file-read']],
+  ['an incomplete call', read(written.slice(0, -2)), []],
+  [
+    'a fenced call from a model that gets its tools in the prompt',
+    read(fenced, { hasToolsInText: true }),
+    ['file-read'],
+  ],
+])('%s is removed from the answer', (_case, answer, names) => {
   expect(answer).toEqual({ text: '好的', names, hasBrokenCall: names.length === 0 })
 })
 
 it.each<[string, string, Partial<ChatResult>, LLMMessage[]]>([
   ['of a tool that was not offered', unknown, {}, []],
-  ['of such a tool that breaks off', unknown.slice(0, -2), {}, []],
-  ['by a model that has called a tool before', written, {}, called(list)],
-  ['that stands in a file that was read', written, {}, shown(`# 用法\n${written}\n`)],
-  ['that is fenced where tools are offered properly', fenced, {}, []],
-  ['that is not fenced where tools stand in the prompt', written, { hasToolsInText: true }, []],
-])('a call %s is text', (_case, text, given, conversation) => {
+  ['of such a tool that is incomplete', unknown.slice(0, -2), {}, []],
+  ['from a model that has made regular calls before', written, {}, called(list)],
+  ['that is quoted from a file', written, {}, shown(`# 用法\n${written}\n`)],
+  ['that is fenced, from a model with regular tool calls', fenced, {}, []],
+  [
+    'that is not fenced, from a model that gets its tools in the prompt',
+    written,
+    { hasToolsInText: true },
+    [],
+  ],
+])('a call %s is treated as text', (_case, text, given, conversation) => {
   expect(read(text, given, conversation)).toEqual({ text, names: [], hasBrokenCall: false })
 })
 
-it('takes the calls beside a text, without those that stutter', () => {
+it('uses regular calls beside a text, without direct repetitions', () => {
   const other = callOf('3', 'file-read', '{"path":"a"}')
   const { text, names } = read(written, { toolCalls: [list, { ...list, id: '2' }, other, list] })
   expect(names).toEqual(['file-list', 'file-read', 'file-list'])

@@ -5,16 +5,16 @@ import type { ChatResult, LLMMessage, ToolCall } from '../../../models/request/t
 import { writtenCalls } from '../../answers/writtenCalls'
 
 interface EffectiveAnswer {
-  /** Without the calls that were written into it. */
+  /** The answer without calls that were written as text. */
   text: string
   calls: ToolCall[]
-  /** The text breaks off in a call. */
+  /** Whether the text ends in an incomplete call. */
   hasBrokenCall: boolean
 }
 
 /**
- * The calls of one answer. Some models know no tool calls and write them at the end of the text; what a model writes that
- * has called a tool properly in this conversation is text.
+ * Returns the calls of an answer. Some models don't support tool calls and write them as text at the end. If a model
+ * has made regular calls in this conversation, such text is only quoted.
  */
 export function mergeEffectiveToolCalls(
   { content: text, toolCalls, hasToolsInText }: ChatResult,
@@ -50,18 +50,18 @@ const isSame = (one: ToolCall, other: ToolCall | undefined) =>
 
 const hasCalled = ({ tool_calls: calls = [] }: LLMMessage) => calls.some(({ isWritten }) => !isWritten)
 
-/** Whether a text stands in a file, a page or a message that the model was shown. */
+/** Whether the text appears in a file, page or message that the model was shown. */
 function isQuoted(text: string, conversation: LLMMessage[]): boolean {
   const quote = bare(text)
   return conversation.some((message) => message.role !== 'assistant' && bare(textOf(message)).includes(quote))
 }
 
-/** Results of tools are JSON, in which quotes and line ends are written otherwise. */
+/** Removes whitespace, quotes and escapes, which differ in tool results because these are JSON. */
 const bare = (text: string) => text.replace(/\\+[nrt]|[\s\\"`]/g, '')
 
 let count = 0
 
-/** Never the same twice, also over a restart. */
+/** Returns an id that is unique even after a restart. */
 function nextToolCallId(): string {
   return `call_${Date.now().toString(36)}_${++count}`
 }

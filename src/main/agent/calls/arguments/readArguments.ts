@@ -6,7 +6,7 @@ import { completeFields } from '../../../base/text/tolerantJson'
 
 interface ReadArguments {
   args: ToolArgs
-  /** False for a call that broke off: `args` holds what had come whole by then. */
+  /** False if the call was cut off. Then `args` contains only its complete fields. */
   isWhole: boolean
 }
 
@@ -16,7 +16,10 @@ export function readArguments({ function: { arguments: text } }: ToolCall): Read
   return { args: isWhole ? value : completeFields(text), isWhole }
 }
 
-/** Models have several ways to say that there are none, and some services write the JSON of the JSON. */
+/**
+ * Parses the arguments. Handles the various ways in which models write empty arguments, and JSON that some services
+ * encode twice.
+ */
 function valueIn(text: string): unknown {
   if (/^\s*(?:null|"")?\s*$/.test(text)) return {}
   const parsed = smartJsonParse(text)

@@ -1,12 +1,12 @@
 import type { ConsentRequest } from '../../../tools/registry/types'
 import type { CallSurroundings, PreparedCall } from '../PreparedCall'
 
-/** Why a call doesn't run. */
+/** The reason why a call doesn't run. */
 export interface Refusal {
   kind: 'refuse'
-  /** What the model is told. */
+  /** The result for the model. */
   answer: string
-  /** What the page is told. */
+  /** The call's status for the page. */
   status: string
   /** A line for the user. */
   notice?: string
@@ -14,13 +14,13 @@ export interface Refusal {
 
 export interface Question extends ConsentRequest {
   kind: 'ask'
-  /** Without an answer a destructive call is cancelled; any other one runs. */
+  /** If the user doesn't answer, a destructive call is cancelled and any other one runs. */
   isDestructive: boolean
 }
 
 export type Verdict = { kind: 'run' } | Refusal | Question
 
-/** Judges one call before it runs. */
+/** Decides whether a call may run. */
 export type Guard = (call: PreparedCall, around: CallSurroundings) => Verdict | Promise<Verdict>
 
 export const run: Verdict = { kind: 'run' }

@@ -21,9 +21,9 @@ class Cleaner extends BaseTool {
 }
 
 it.each([
-  ['whose deletion the user has agreed to', { deletes: true }, 0],
+  ['whose deletion the user has approved', { deletes: true }, 0],
   ['that deletes nothing', {}, 1],
-])('step by step, a call %s is asked about once', async (_, args, steps) => {
+])('in step-by-step mode, the user is asked only once about a call %s', async (_, args, steps) => {
   const toolRegistry = new ToolRegistry()
   const tool = new Cleaner()
   toolRegistry.registerTool(tool)

@@ -6,7 +6,7 @@ import { previewedDiff } from '../page/fileChange'
 import { knownArguments } from '../../../tools/consent/questionAbout'
 import type { CallSurroundings, PreparedCall } from '../PreparedCall'
 
-/** Nothing when the user lets the call run. */
+/** Asks the user to approve a call. Returns a refusal, or undefined if the call may run. */
 export async function askConsent(
   { id, name, args }: PreparedCall,
   question: Question,
@@ -24,7 +24,7 @@ export async function askConsent(
   return { kind: 'refuse', answer, status: 'rejected' }
 }
 
-/** Where the user wants to see each step first. */
+/** Asks the user to confirm a call, if step-by-step mode is on. */
 export async function confirmStep(
   { name, args, tool, context }: PreparedCall,
   { task, decisionMgr }: CallSurroundings,

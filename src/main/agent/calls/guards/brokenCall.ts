@@ -1,6 +1,6 @@
 import { type Guard, run } from './Guard'
 
-/** A call that broke off never runs: half a file is worse than none. */
+/** Refuses incomplete calls, because they could write half a file. */
 export const brokenCall: Guard = ({ isWhole }) =>
   isWhole
     ? run

@@ -8,7 +8,7 @@ import { emptyState } from '../../task/state/AgentState'
 import type { CallSurroundings, PreparedCall } from '../PreparedCall'
 import { consent } from './consent'
 
-it('who is to agree to a command sees all of it', async () => {
+it('the approval question contains the complete command', async () => {
   const tool = new ShellExecutionTool(new DevServers())
   const toolRegistry = new ToolRegistry()
   toolRegistry.registerTool(tool)

@@ -3,9 +3,12 @@ import { runningTask } from '../../task/runningTasks'
 import { type Guard, run } from './Guard'
 import { shouldAutoApprove } from './shouldAutoApprove'
 
-/** Asks what every call must ask, and else only where the agent is to do little alone. */
+/**
+ * Asks the user if the call requires it in any case, or if the task's approval level is lower than the tool's security
+ * level.
+ */
 export const consent: Guard = async ({ name, args, tool, context }, { task, toolRegistry, llmProvider }) => {
-  if (!tool) return run // the registry refuses it
+  if (!tool) return run // the registry rejects the call
   const running = runningTask(context.taskId)
   const question = await questionAbout(
     { tool, args, context },

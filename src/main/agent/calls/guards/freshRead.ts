@@ -5,15 +5,15 @@ import { readText } from '../../../workspace/files/readText'
 import { type Guard, run } from './Guard'
 
 /**
- * An edit that was made up from memory hits the wrong place: the file must have been seen as it stands. A new text for a
- * whole file must not drop what the user has changed in it since the model saw it.
+ * Refuses edits that are based on outdated content: line-based edits of a file that the model hasn't read in its
+ * current state, and overwriting a file that the user has changed since the model read it.
  */
 export const freshRead: Guard = async ({ name, args, tool, effects }, { memory, task, earlierCalls }) => {
   const [target] = effects.writes
   if (!target || !(tool?.needsFreshRead || tool?.replacesFiles)) return run
   const seen = memory.fileReadCache.get(target)
   const mtimeMs = await getFileMtimeMs(target)
-  if (mtimeMs === null) return run // the tool tells what there is instead
+  if (mtimeMs === null) return run // the tool reports the missing file
   if (seen?.mtimeMs === mtimeMs) return run
   const refuse = (answer: string) =>
     ({ kind: 'refuse', status: 'edit_requires_fresh_read', answer: `没有执行：${answer}` }) as const
@@ -29,11 +29,14 @@ export const freshRead: Guard = async ({ name, args, tool, effects }, { memory, 
     : run
 }
 
-/** Where an edit of a text names what it replaces, that stands there, or the tool fails and shows what does. */
+/**
+ * Whether the edit identifies its place by the replaced text. Then it is safe without a fresh read, because the tool
+ * fails if the text isn't found.
+ */
 async function findsItsPlace({ oldString }: ToolArgs, target: string): Promise<boolean> {
   if (typeof oldString !== 'string') return false
   return readText(target).then(
     () => true,
-    () => false, // an office file, of which a cell is named by its address
+    () => false, // an office file, in which cells are identified by address
   )
 }

@@ -4,7 +4,7 @@ import type { TaskToolRegistry } from '../../toolset/registryView'
 
 const ranks: Record<SecurityLevel, number> = { low: 0, medium: 1, high: 2 }
 
-/** Whether a call runs unasked where nothing is lost by it. */
+/** Whether a harmless call may run without asking the user. */
 export function shouldAutoApprove(
   toolName: string,
   autoApproveLevel: AgentConfig['autoApproveLevel'] = 'high',

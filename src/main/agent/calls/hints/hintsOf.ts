@@ -1,6 +1,6 @@
 import type { BatchSurroundings } from '../BatchSurroundings'
 
-/** What the model is told behind the answers of a batch. */
+/** Returns hints for the model that follow the results of a batch. */
 export function hintsOf({ task, memory, trace }: Omit<BatchSurroundings, 'isWrittenAgain'>): string[] {
   const files = [...new Set(trace.writes.map(({ path }) => path))]
   const findings = memory.projectChecks.take(files)

@@ -4,8 +4,8 @@ import { getFileMtimeMs } from '../../memory/taskFileCache'
 import type { BatchSurroundings } from '../BatchSurroundings'
 
 /**
- * What stands in the files that are bound to this one: whole ones as far as there is room, and none that the model has seen
- * as it stands, or reads in the same batch.
+ * Returns the contents of files that are related to a file by imports, as far as they fit. Leaves out files that the
+ * model has already seen in their current state or reads in the same batch.
  */
 export async function relatedFiles(
   file: string,
@@ -14,7 +14,7 @@ export async function relatedFiles(
 ): Promise<string | undefined> {
   const seen = memory.shownRelatives
   const told = task.messages.findLast(({ role }) => role === 'user')
-  const preview = told ? textOf(told) : '' // shows the files that the goal names
+  const preview = told ? textOf(told) : '' // contains the files that the goal mentions
   const blocks = []
   for (const block of await dependencyBlocks(file, task)) {
     if (trace.reads.has(block.path) || preview.includes(block.content)) continue

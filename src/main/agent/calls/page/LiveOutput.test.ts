@@ -4,7 +4,7 @@ import { LiveOutput } from './LiveOutput'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('however much a command prints, its user is told the last lines a few times a second', () => {
+test('shows only the last lines of a command’s output, a few times per second', () => {
   const shown: string[] = []
   const output = new LiveOutput((lines) => shown.push(lines))
   for (let second = 0; second < 2; second++) {

@@ -1,7 +1,7 @@
 import { maskKeys } from '../../../base/program/maskSecrets'
 import { cleanTerminalOutput } from '../../../tools/commands/launch/cleanTerminalOutput'
 
-/** A call that ends sooner shows its output with its result: on its own it would only flash up. */
+/** The output of shorter calls is shown only with their result, so that it doesn't flash up. */
 const beforeFirstMs = 300
 const joinedMs = 30
 const keptRaw = 16_000
@@ -9,7 +9,7 @@ const longestShown = 4000
 const mostLines = 40
 const leftOut = '…\n'
 
-/** What a running call prints, as its user sees it: the last lines, however fast they come. */
+/** Shows the last lines of a running call's output, at a limited rate. */
 export class LiveOutput {
   private text = ''
   private timer: NodeJS.Timeout | undefined
@@ -33,7 +33,7 @@ export class LiveOutput {
 
 function lastLines(text: string): string {
   const lines = maskKeys(cleanTerminalOutput(text)).trimEnd().split('\n')
-  // A progress bar writes its line again and again.
+  // Progress bars overwrite their line, so keep only its last state.
   const whole = lines.slice(-mostLines).map((line) => line.replace(/\r$/, '').replace(/^.*\r/s, ''))
   const shown = whole.join('\n').slice(leftOut.length - longestShown)
   const isCut = lines.length > mostLines || shown.length < whole.join('\n').length

@@ -4,7 +4,7 @@ import type { ToolArgs, ToolContext } from '../../../tools/registry/types'
 
 const longestObject = 60
 
-/** A call in a few words of the user: "写入 index.html". */
+/** Returns a short title for a call, such as "写入 index.html". */
 export function callTitle(
   name: string,
   tool: Pick<BaseTool, 'display'> | undefined,

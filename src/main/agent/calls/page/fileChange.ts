@@ -13,7 +13,7 @@ interface Call {
   toolCallId: string
 }
 
-/** Tells the page what a tool call changed in a file, as its backup shows; nothing when it wrote none. */
+/** Sends the page the change that a tool call has made to a file, according to its backup. */
 export async function tellFileChange(
   stream: StreamingManager,
   call: Call,
@@ -25,11 +25,14 @@ export async function tellFileChange(
   if (change) stream.emitFileChange(change)
 }
 
-/** So many letters of changed texts the page gets for one call; of further files it only hears how much changed. */
+/**
+ * The maximum number of characters of changed texts that the page gets for one call. For further files it gets only the
+ * number of changed lines.
+ */
 const mostText = 500_000
 const noText: BackupDiff = { original: '', modified: '' }
 
-/** As much of a change as the page can show. */
+/** Shortens a diff to what the page can show. */
 export function shownDiff(diff: BackupDiff, room = mostText): BackupDiff {
   if (diff.original.includes('\0') || diff.modified.includes('\0')) return noText
   const shown = trimDiff(diff)
@@ -37,13 +40,13 @@ export function shownDiff(diff: BackupDiff, room = mostText): BackupDiff {
   return { ...(sizeOf(shown) > room ? noText : shown), added, removed }
 }
 
-/** The same of a change that is not made yet; nothing where the page could show only a part of it. */
+/** Shortens the diff of a planned change. Undefined if the page couldn't show it completely. */
 export function previewedDiff(diff: BackupDiff): BackupDiff | undefined {
   const shown = shownDiff(diff)
   return shown.original || shown.modified ? shown : undefined
 }
 
-/** The same for all that a command has changed. */
+/** Sends the page all file changes that a command has made. */
 export async function tellTrackedChanges(
   stream: StreamingManager,
   call: Call,
@@ -75,12 +78,12 @@ async function describeTracked(
 
 const sizeOf = ({ original, modified }: BackupDiff): number => original.length + modified.length
 
-/** How much of a deleted file is still held. */
+/** Returns the size of the backup of a deleted file. */
 async function heldBytes(path: string, backupId: string | undefined): Promise<number | undefined> {
   return backupId === undefined ? undefined : (await getBackupService().latestChange(path))?.before?.size
 }
 
-/** Without a backup the change can be seen, but not undone. */
+/** Describes a change for the page. Without a backup it can't be undone. */
 async function describeChange(
   call: Call,
   filePath: string,
@@ -92,7 +95,7 @@ async function describeChange(
   const backups = getBackupService()
   const [diff, counts] = await Promise.all([
     backupId ? backups.getDiff(filePath, backupId) : noText,
-    backups.getTaskBackupCount(filePath, call.taskId).catch(() => undefined), // the file's folder has gone
+    backups.getTaskBackupCount(filePath, call.taskId).catch(() => undefined), // the folder was deleted
   ])
   if (!diff || !counts) return undefined
   return {

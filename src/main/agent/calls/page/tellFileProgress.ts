@@ -2,7 +2,7 @@ import { basename, extname } from 'node:path'
 import type { FileProgress } from '../../../../shared/agent/events'
 import type { StreamingManager } from '../../task/stream/StreamingManager'
 
-/** Tells the page of the files that a call is writing, or has written. */
+/** Sends the page the files that a call is writing or has written. */
 export function tellFileProgress(
   stream: StreamingManager,
   paths: string[],

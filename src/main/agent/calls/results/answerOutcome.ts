@@ -17,7 +17,7 @@ import { afterRestoring, fieldsOf, type Judgement, judgeResult } from './judgeRe
 import { missedChange } from './missedChange'
 import { rememberCall } from './rememberCall'
 
-/** Reads what came of a call that has run, tells page and model, and remembers it. */
+/** Evaluates the outcome of a call, sends it to the page, and returns the result for the model and the record. */
 export async function answerOutcome(
   call: PreparedCall,
   outcome: CallOutcome,
@@ -53,7 +53,7 @@ export async function answerOutcome(
 
 type Ended = CallOutcome & { result: ToolResult }
 
-/** What the page shows of a result, and what the model is told. */
+/** Returns the texts of a result for the page and for the model. */
 async function wordsFor(
   call: PreparedCall,
   { result, trackedFiles }: Ended,
@@ -88,7 +88,7 @@ function recordOf(
 ): Omit<ToolExecutionRecord, 'result'> {
   const { name, args, tool, effects } = call
   const { path, created } = fieldsOf(result)
-  // A command that has failed may have changed files before.
+  // A failed command may still have changed files.
   const written = success || (fault && !fault.isUndone) ? [...effects.writes, ...effects.deletes] : []
   const changedFiles = [...new Set([...written, ...trackedFiles])]
   const missed = success || written.length > 0 ? undefined : missedChange({ ...call, hasRun: true })
@@ -107,7 +107,7 @@ function recordOf(
   }
 }
 
-/** Whoever reads a whole file may be about to change it, and must know what hangs together with it. */
+/** Adds related files to the result if the model has read a whole file, because it may be going to change it. */
 async function withRelatives(
   result: ToolResult,
   { tool, effects }: PreparedCall,
@@ -116,13 +116,13 @@ async function withRelatives(
   if (typeof result === 'string' || !tool?.showsFiles || !isSuccess(result)) return result
   const isWhole = result.startLine === 1 && result.endLine === result.totalLines && !result.nextOffset
   if (!isWhole) return result
-  const room = longestRead - JSON.stringify(result, null, 2).length - 500 // the headings
+  const room = longestRead - JSON.stringify(result, null, 2).length - 500 // space for the headings
   const [file] = effects.reads
   const dependencyPreview = file && (await relatedFiles(file, around, room))
   return dependencyPreview ? { ...result, dependencyPreview } : result
 }
 
-/** What a skipped command had changed by then stays changed. */
+/** Returns the result of a skipped call. Files that it has already changed are recorded. */
 function answerSkipped(call: PreparedCall, outcome: CallOutcome, around: BatchSurroundings): CallAnswer {
   around.trace.isSkipped = true
   const { name, args } = call
@@ -136,7 +136,7 @@ function answerSkipped(call: PreparedCall, outcome: CallOutcome, around: BatchSu
   return { answer, success: false, record }
 }
 
-/** The error alone, where the result says nothing else. */
+/** Returns the error message if the result contains nothing else. */
 function problemOf(result: ToolResult): string | undefined {
   if (typeof result === 'string') return undefined
   const { success: _, error, ...more } = result

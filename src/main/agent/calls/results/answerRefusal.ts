@@ -4,15 +4,18 @@ import { type CallSurroundings, lookOf, type PreparedCall, tellCall } from '../P
 import { missedChange } from './missedChange'
 
 export interface CallAnswer {
-  /** What the model is told. */
+  /** The result for the model. */
   answer: string
-  /** Whether the model has what it wanted. */
+  /** Whether the call has succeeded. */
   success: boolean
-  /** Absent for a call that did nothing and had nothing to do. */
+  /** Undefined for a refused call that wouldn't have changed anything. */
   record?: ToolExecutionRecord
 }
 
-/** Tells page and model why a call has not run. What it was to change is still to be done, unless the user refused it. */
+/**
+ * Returns the result of a refused call and sends it to the page. The change counts as missed, unless the user has
+ * refused it.
+ */
 export function answerRefusal(call: PreparedCall, refusal: Refusal, around: CallSurroundings): CallAnswer {
   const { answer, status, notice } = refusal
   if (notice) around.stream.emitOperation(notice)
@@ -23,11 +26,11 @@ export function answerRefusal(call: PreparedCall, refusal: Refusal, around: Call
     return { answer, success: false, record: { ...record, ...lookOf(call), isDeclined: true } }
   const missed = status === 'user_modified' ? undefined : missedChange({ ...call, hasRun: false })
   if (!missed || (isWhole && !missed.files)) return { answer, success: false }
-  // Only what broke off has to be written to the very same file.
+  // Only for an incomplete call is the target file certain.
   return { answer, success: false, record: { ...record, missed: isWhole ? {} : missed } }
 }
 
-/** The calls behind one that the user skipped. */
+/** The refusal for calls after one that the user has skipped. */
 export const notBegun: Refusal = {
   kind: 'refuse',
   status: 'skipped-by-user',

@@ -6,18 +6,21 @@ interface AnsweredCall {
   effects: CallEffects
 }
 
-/** Of more than this, a command tells how it began and how it ended. */
+/** The maximum length of a command's output. Of a longer one, the beginning and the end are kept. */
 const longestOutput = 30_000
-/** Of the rest of a longer file the model is told how to read it. */
+/** The maximum length of a file's content. For a longer one, the model is told how to read the rest. */
 export const longestRead = 30_000
 const keptStart = 3000
 const keptEnd = 7000
 
-/** Of a new document the page shows a preview. The model has just written all that stands in it. */
+/**
+ * Fields that only the page needs. For a new document the content is also left out, because the model has just written
+ * it.
+ */
 const forPage = ['_backupId', 'htmlContent']
 const ofDocument = [...forPage, 'content']
 
-/** What the model reads of a result. */
+/** Returns the text of a result for the model. */
 export function answerText(result: ToolResult, call: AnsweredCall): string {
   if (typeof result === 'string') return shortened(result, call)
   const left = call.tool?.makesDocuments ? ofDocument : forPage
@@ -28,7 +31,10 @@ export function answerText(result: ToolResult, call: AnsweredCall): string {
   return shortened(JSON.stringify(Object.fromEntries(shorter), null, 2), call)
 }
 
-/** A long list is better narrowed than read to its end; what is to be read comes page by page. */
+/**
+ * Shortens a result. Contents of files and commands may be long; search results are cut earlier, because the model
+ * should rather refine the search.
+ */
 function shortened(text: string, { tool, effects }: AnsweredCall): string {
   const isReading = !tool || tool.showsFiles || effects.usesNetwork || effects.canWriteAnything
   const cut = isReading
@@ -40,7 +46,7 @@ function shortened(text: string, { tool, effects }: AnsweredCall): string {
 const cutMark = '... [截断]'
 const longestProblem = 2000
 
-/** Cuts long fields first, so that the result keeps its form. */
+/** Shortens a result. Long fields are cut first, so that it stays valid JSON. */
 export function truncateToolResultForLLM(text: string, max: number, fieldMax = 500): string {
   if (text.length <= max) return text
   const value = parsed(text)
@@ -65,19 +71,19 @@ function parsed(text: string): object | undefined {
   }
 }
 
-/** Half of an emoji is refused by some services, now and in every later round. */
+/** Cuts a text, but not in the middle of an emoji, because some services reject that. */
 function cutAt(text: string, length: number): string {
   return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '')
 }
 
-/** The result itself names the first line that the model could not see. */
+/** Tells the model how to read the rest of the file. */
 function buildReadResumeHint(result: string): string {
   const { path, nextOffset } = (parsed(result) ?? {}) as { path?: unknown; nextOffset?: unknown }
   const offset = nextOffset ?? '<上面已显示内容的最后一行的行号 + 1>'
   return `\n\n[内容没有显示完] 接着读：file-read ${JSON.stringify({ path, offset, limit: 150 })}（offset 和 limit 按行计数）`
 }
 
-/** A command says at the end how it went. */
+/** Removes the middle of a long output, because its end usually contains the result. */
 function withoutMiddle(value: unknown): unknown {
   if (typeof value !== 'string' || value.length <= keptStart + keptEnd) return value
   const left = value.length - keptStart - keptEnd

@@ -5,7 +5,7 @@ import type { CallSurroundings, PreparedCall } from '../PreparedCall'
 
 const longestShown = 4000
 
-/** Shows a file as it stands, once several edits of it in a row have failed. */
+/** Returns the current content of a file after several consecutive failed edits. */
 export async function editFailureGuide(
   { args, effects }: PreparedCall,
   { memory }: CallSurroundings,
@@ -21,7 +21,7 @@ export async function editFailureGuide(
   )
 }
 
-/** What `file-read` shows of a file; none of a picture or an archive. */
+/** Returns the text that `file-read` would show; empty for images and archives. */
 async function textOf(path: string): Promise<string> {
   if (isReadableDocument(path)) return readDocument(path)
   const { content, undecodable } = await readText(path)
@@ -39,7 +39,7 @@ function shownContent(problem: string, content: string, oldString: string): stri
 
 const linesBefore = 10
 
-/** Of a long file the place counts that the edit was meant for, if any of its lines stands there. */
+/** Returns the first line to show: a few lines before the first line that the edit mentions, or the beginning. */
 function firstLineShown(lines: string[], oldString: string): number {
   const meant = new Set(oldString.split('\n').map((line) => line.trim()))
   const found = lines.findIndex((line) => line.trim().length > 5 && meant.has(line.trim()))

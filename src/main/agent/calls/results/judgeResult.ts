@@ -7,15 +7,15 @@ import type { WrittenFile } from '../validation/checkWrittenFile'
 
 export interface Judgement {
   success: boolean
-  /** The file that it has written, as it was told to. */
+  /** The file that the call has written. */
   write?: WrittenFile
-  /** What is wrong with that file. */
+  /** The errors in that file. */
   fault?: FailedWrites
 }
 
 export const fieldsOf = (result: ToolResult) => (typeof result === 'string' ? {} : result)
 
-/** A write that has left a broken file did not succeed. */
+/** Determines whether a call has succeeded. A write that leaves an invalid file has not. */
 export async function judgeResult(
   call: PreparedCall,
   result: ToolResult,
@@ -30,13 +30,13 @@ export async function judgeResult(
 }
 
 function writeOf({ args }: PreparedCall, path: string, backupId: string): WrittenFile {
-  // A tool that gets the whole text gets nothing but that and the path.
+  // A call with only a path and the content replaces the whole file.
   return { path, backupId, isEdit: typeof args.content !== 'string' || Object.keys(args).length > 2 }
 }
 
 /**
- * Judges what the batch has written to a file, once it is done with that file: edits may only fit together. One that is
- * written in parts is judged when its task is done.
+ * Checks a file after the last write of the batch, because edits may only be valid together. A file that is written in
+ * parts is checked at the end of the task.
  */
 export async function judgeWrites(
   path: string,
@@ -55,7 +55,7 @@ export async function judgeWrites(
 }
 
 /**
- * The time of a call whose file has just been restored: a later change of the file makes up for the call, the restored
- * file doesn't. File times are finer than the clock.
+ * Returns the time for the record of a call whose file was just restored. It must be later than the restored file's
+ * time, so that the restoring isn't mistaken for a successful change.
  */
 export const afterRestoring = () => Date.now() + 1

@@ -2,11 +2,14 @@ import type { MissedChange } from '../../../../shared/agent/work'
 import type { PreparedCall } from '../PreparedCall'
 
 interface FailedCall extends PreparedCall {
-  /** False for a call that broke off. */
+  /** False if the call was refused or incomplete. */
   hasRun: boolean
 }
 
-/** What a failed call was to change. A look changes nothing, and a command has run even so. */
+/**
+ * Returns the change that a failed call should have made. Undefined for calls that only read, and for commands, which
+ * have run despite the error.
+ */
 export function missedChange(call: FailedCall): MissedChange | undefined {
   const { tool, effects, hasRun } = call
   if (!tool) return undefined

@@ -7,7 +7,7 @@ import type { CallOutcome } from '../runCall'
 
 const READ_CACHE_MAX_CHARS = 1_000_000
 
-/** Brings up to date what the run knows of its calls, of the files and of the folder. */
+/** Updates the working directory, the file snapshots and the counts of failed edits after a call. */
 export async function rememberCall(
   call: PreparedCall,
   { result, readTimes }: CallOutcome,
@@ -19,13 +19,13 @@ export async function rememberCall(
   memory.currentCwd = finalCwd ?? memory.currentCwd
   if (!success && !record.changedFiles) return
   const keep = (path: string, snapshot: FileReadSnapshot) => {
-    memory.fileReadCache.delete(path) // the latest stand last
+    memory.fileReadCache.delete(path) // keeps the latest entry last
     memory.fileReadCache.set(path, snapshot)
-    taskFileCache.set(task.conversationId, path, snapshot) // the same map, kept small
+    taskFileCache.set(task.conversationId, path, snapshot) // this also removes the oldest entries
   }
   for (const [path, mtimeMs] of readTimes) {
     const snapshot = await snapshotOf(path)
-    if (snapshot?.mtimeMs !== mtimeMs) continue // it has changed since it was shown
+    if (snapshot?.mtimeMs !== mtimeMs) continue // the file has changed since it was read
     keep(path, { ...snapshot, content: snapshot.content || wholeTextIn(result, call) })
   }
   for (const path of [...writes, ...deletes]) {
@@ -37,8 +37,8 @@ export async function rememberCall(
 }
 
 /**
- * Nothing for a folder, nor for a file that is no longer there. Of a very long one its beginning is kept, and of one that
- * is no text, such as a Word file, nothing that the model could take for its content.
+ * Returns a snapshot of a file. Undefined for folders and missing files. The content is limited in length, and empty if
+ * the file isn't text.
  */
 async function snapshotOf(path: string): Promise<FileReadSnapshot | undefined> {
   const mtimeMs = await getFileMtimeMs(path)
@@ -47,7 +47,7 @@ async function snapshotOf(path: string): Promise<FileReadSnapshot | undefined> {
   return { content: isWholeText(text) ? text.content.slice(0, READ_CACHE_MAX_CHARS) : '', mtimeMs }
 }
 
-/** What the model was shown of a document, unless it was only a part. */
+/** Returns the text of a document if the model has read all of it. */
 function wholeTextIn(result: CallOutcome['result'], { tool }: PreparedCall): string {
   if (!tool?.showsFiles || typeof result !== 'object') return ''
   const { content, startLine, endLine, totalLines } = result

@@ -4,14 +4,14 @@ import { mayRunProgramsOf } from '../../../workspace/trust/trust'
 import { findMissingImports } from './findMissingImports'
 import { runProjectLinters } from './runProjectLinters'
 
-/** The project's own tools look at what was written while the model goes on: nobody waits for them. */
+/** Checks written files with the project's own tools in the background, while the model continues. */
 export class ProjectChecks {
   private found: string[] = []
   private readonly waiting = new Set<string>()
   private isRunning = false
   private readonly end = new AbortController()
 
-  /** What they have found until now, as far as the files have not been written again. */
+  /** Returns and clears the findings so far, without those for files that were written again. */
   take(writtenAgain: string[]): string[] {
     const found = withoutFiles(this.found, writtenAgain)
     this.found = []
@@ -37,7 +37,7 @@ export class ProjectChecks {
       const files = [...this.waiting]
       this.waiting.clear()
       const found = await this.check(files, workspace)
-      // What was written meanwhile is looked at again.
+      // Files that were written meanwhile are checked again.
       this.found.push(...withoutFiles(found, [...this.waiting]))
     }
   }
@@ -55,7 +55,10 @@ export class ProjectChecks {
   }
 }
 
-/** A linter also runs the settings that lie beside a file, as in a project that was cloned into this one. */
+/**
+ * Returns the files in trusted folders. A linter runs configuration code beside a file, which may belong to an
+ * untrusted nested project.
+ */
 async function trustedOf(files: string[], workspace: string): Promise<string[]> {
   if (!(await mayRunProgramsOf(workspace))) return []
   const isTrusted = await Promise.all(files.map((path) => mayRunProgramsOf(dirname(path))))

@@ -12,7 +12,10 @@ const queue = new KeyedQueue()
 let worker: Worker | undefined
 let rest: NodeJS.Timeout | undefined
 
-/** The first syntax fault of a script with its line; nothing when there is none. The compiler works in a thread: it is large. */
+/**
+ * Returns the first syntax error of a script with its line, or an empty string. The compiler runs in a worker thread,
+ * because loading it takes long.
+ */
 export function checkSyntax(request: SyntaxRequest): Promise<string> {
   return queue.run('syntax', async () => {
     clearTimeout(rest)
@@ -27,7 +30,7 @@ export function checkSyntax(request: SyntaxRequest): Promise<string> {
       return found[0]
     } catch {
       stop()
-      return '' // no fault was found
+      return '' // no error was found
     }
   })
 }

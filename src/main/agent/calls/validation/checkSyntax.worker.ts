@@ -1,14 +1,14 @@
 import { parentPort } from 'node:worker_threads'
 import ts from 'typescript'
 
-/** A script, or a settings file in which comments and trailing commas are usual. */
+/** The text of a script, or of a settings file that may contain comments and trailing commas. */
 export interface SyntaxRequest {
   name: string
   text: string
   isSettings: boolean
 }
 
-/** The first fault, or nothing. */
+/** Answers each request with the first syntax error, or an empty string. */
 parentPort!.on('message', ({ name, text, isSettings }: SyntaxRequest) => {
   const source = isSettings
     ? ts.parseJsonText(name, text)

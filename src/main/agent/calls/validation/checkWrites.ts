@@ -2,15 +2,15 @@ import { checkWrittenFile, type WrittenFile } from './checkWrittenFile'
 
 export interface FailedWrites {
   error: string
-  /** For the user. */
+  /** Messages for the user. */
   notices: string[]
-  /** The file is as it was before the last write. */
+  /** Whether the last write was undone. */
   isUndone: boolean
 }
 
 /**
- * Checks a file after the last write of a batch; nothing when it is sound. Once that one is undone, what is left is
- * judged by the write before it, which had been called a success.
+ * Checks a file after the last write of a batch. Returns undefined if it is valid. If the last write is undone, the one
+ * before it is checked, too, although it was already reported as successful.
  */
 export async function checkWrites(writes: WrittenFile[]): Promise<FailedWrites | undefined> {
   const errors: string[] = []

@@ -4,23 +4,23 @@ import { findFaults } from './findFaults'
 
 export interface WrittenFile {
   path: string
-  /** The last write of the batch. */
+  /** The backup of the write. */
   backupId: string
-  /** A part was changed; else the whole file was written anew. */
+  /** Whether only a part of the file was changed. */
   isEdit: boolean
 }
 
 interface Verdict {
-  /** For the model. */
+  /** The message for the model. */
   error: string
-  /** For the user. */
+  /** The message for the user. */
   notice: string
   rolledBack: boolean
 }
 
 /**
- * Whether a file can be what it is meant to be; undefined when it can. Only what the write has brought in counts. An
- * edit that breaks a file is taken back; a file that was written whole stays, for the model to go on from.
+ * Checks a written file for new errors. Returns undefined if there are none. An edit that breaks a file is undone; a
+ * file that was written as a whole is kept, so that the model can correct it.
  */
 export async function checkWrittenFile({
   path,

@@ -2,18 +2,18 @@ import { basename, extname } from 'node:path'
 import { messageOf } from '../../../../shared/result'
 import { checkSyntax } from './checkSyntax'
 
-/** Something wrong with a file's text; of one kind, the second counts no more than the first. */
+/** An error in a file. Only the first error of each kind is relevant. */
 interface Fault {
   kind: string
   text: string
 }
 
 const scripts = new Set(['.ts', '.js', '.tsx', '.jsx', '.mjs', '.cjs', '.mts', '.cts'])
-/** Comments and trailing commas are usual in these. */
+/** Matches JSON files in which comments and trailing commas are allowed. */
 const settings =
   /^(?:[tj]sconfig.*\.json|(?:devcontainer|turbo|deno|biome|api-extractor)\.json|\.eslintrc(?:\.json)?|.*\.code-workspace|.*\.jsonc)$/
 
-/** What is sure to keep a file from being read as what it is. */
+/** Returns errors that make a file unusable, such as syntax errors. */
 export async function findFaults(path: string, text: string): Promise<Fault[]> {
   const extension = extname(path).toLowerCase()
   if (scripts.has(extension)) return scriptFaults(basename(path), text)

@@ -2,9 +2,9 @@ import { existsSync } from 'node:fs'
 import { dirname, extname, resolve } from 'node:path'
 
 interface Language {
-  /** The first group is the named file. */
+  /** Matches imports. One of its groups is the imported file. */
   imports: RegExp
-  /** What may follow the name on the disk. */
+  /** Extensions that may be missing in an import. */
   endings: string[]
 }
 
@@ -30,13 +30,13 @@ const languages: Record<string, Language> = {
   '.rb': { imports: /^\s*require_relative\s*\(?\s*["']([^"']+)["']/gm, endings: ['.rb'] },
 }
 
-/** Files of the project that a source names and that aren't there. They may be written next: this is only told. */
+/** Returns imports of local files that don't exist. This is only a hint, because the model may create them next. */
 export function findMissingImports(path: string, text: string): string[] {
   const language = languages[extname(path).toLowerCase()]
   if (!language) return []
   return [...text.matchAll(language.imports)].flatMap((found) => {
     const name = found[1] ?? found[2] ?? ''
-    const folders = [dirname(path), path.replace(/\.rs$/, '')] // a Rust module may have a folder for its own ones
+    const folders = [dirname(path), path.replace(/\.rs$/, '')] // a Rust module may have a folder for its submodules
     if (folders.some((folder) => exists(resolve(folder, name.replace(/[?#].*/, '')), language))) return []
     const line = text.slice(0, found.index + found[0].indexOf(name)).split('\n').length
     return [
@@ -46,7 +46,7 @@ export function findMissingImports(path: string, text: string): string[] {
 }
 
 function exists(target: string, { endings }: Language): boolean {
-  // In TypeScript "./x.js" may mean x.ts.
+  // In TypeScript, "./x.js" may refer to x.ts.
   const bare = target.replace(/\.[cm]?jsx?$/, '')
   return [
     target,

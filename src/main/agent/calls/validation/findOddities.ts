@@ -7,12 +7,12 @@ import { findUnbalanced } from './findUnbalanced'
 
 const sources = /^\.(?:[cm]?[jt]sx?|vue|py|go|rs|java|kt|cs|swift|c|h|cc|cpp|hpp|rb|php)$/
 
-/** Of so many lines a model may have forgotten most. */
+/** Only for files with at least this many lines is a large loss of lines reported. */
 const longFile = 60
 
 const linesIn = (text: string): number => text.split('\n').length
 
-/** What a write has brought in that may be a slip, or just what was wanted: the model is told, and decides. */
+/** Returns suspicious changes of a write, which may be mistakes or intended. The model is told and decides. */
 export async function findOddities({ path, backupId }: WrittenFile): Promise<string[]> {
   const change = await getBackupService().getDiff(path, backupId)
   if (!change) return []

@@ -9,7 +9,7 @@ const patterns: [RegExp, string][] = [
   [/\beyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]{10,}\b/g, '疑似硬编码 JWT Token'],
 ]
 
-/** What looks like a real key or password in a source text. */
+/** Describes texts in a source file that look like real keys or passwords. */
 export function findSecrets(text: string): string[] {
   return patterns.flatMap(([pattern, name]) => {
     const count = text.match(pattern)?.length ?? 0

@@ -1,4 +1,4 @@
-/** What a language puts brackets into that don't count. Each pattern takes a whole comment or text. */
+/** Patterns for comments and strings of each language, in which brackets are ignored. */
 const slashComments = /\/\/.*|\/\*[^]*?\*\//
 const doubleQuoted = /"(?:\\[^]|[^"\\\n])*"/
 const singleQuoted = /'(?:\\[^]|[^'\\\n])*'/
@@ -35,7 +35,7 @@ const pairs = [
   ['[', ']', '方括号'],
 ] as const
 
-/** Brackets that were opened and not closed, or the other way round, in languages without a parser at hand. */
+/** Finds unbalanced brackets, in languages for which there is no parser. */
 export function findUnbalanced(extension: string, text: string): string[] {
   const skipped = uncounted[extension]
   if (!skipped || hasBranches(extension, text)) return []
@@ -47,7 +47,7 @@ export function findUnbalanced(extension: string, text: string): string[] {
   })
 }
 
-/** Each branch of a preprocessor may open the same bracket. */
+/** Whether a file has preprocessor branches, each of which may open the same bracket. */
 function hasBranches(extension: string, text: string): boolean {
   return /^\.(?:c|h|cc|cpp|hpp|cs)$/.test(extension) && /^\s*#\s*(?:else|elif)\b/m.test(text)
 }

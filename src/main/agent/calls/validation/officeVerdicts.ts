@@ -4,12 +4,12 @@ import { summarizeIssues } from '../../../tools/documents/quality/findings'
 
 const mostChecked = 5
 
-/** What is wrong with the office files that a command has made, for the model: a script can write one that won't open. */
+/** Describes errors in office files that a command has written, because a script may create invalid ones. */
 export async function officeVerdicts(changed: string[]): Promise<string> {
   const files = changed.filter(isOfficeFile).slice(0, mostChecked)
   const verdicts = await Promise.all(
     files.map(async (path) => {
-      const issues = await checkOfficeFile({ path }).catch(() => []) // it was deleted
+      const issues = await checkOfficeFile({ path }).catch(() => []) // the file was deleted
       return summarizeIssues(issues).map((verdict) => `\n\n${basename(path)}：${verdict}`)
     }),
   )

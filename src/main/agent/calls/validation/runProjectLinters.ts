@@ -3,14 +3,14 @@ import { extname, join, relative } from 'node:path'
 import { isRecord, parseList } from '../../../../shared/record'
 import { runProgram } from '../../../base/processes/childProcess'
 
-/** The next file may mend it, and the checks at the end of a task are thorough: nobody waits long for these. */
+/** These checks are only hints, and thorough ones follow at the end of the task, so they get little time. */
 const longestMs = 15_000
 const mostFindings = 10
 const scripts = new Set(['.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', '.vue'])
-/** Projects whose types take longer to check. */
+/** Projects whose type check has timed out. */
 const tooLarge = new Set<string>()
 
-/** What the project's own tools say of files that were just written. */
+/** Runs the project's own linters and type checkers on files that were just written. */
 export async function runProjectLinters(
   files: string[],
   workspace: string,
@@ -32,7 +32,7 @@ async function runEslint(files: string[], workspace: string, signal?: AbortSigna
   const entry = join(workspace, 'node_modules/eslint/bin/eslint.js')
   if (!existsSync(entry)) return []
   const { exitCode, stdout } = await run('node', [entry, '--format', 'json', ...files], workspace, signal)
-  if (exitCode !== 0 && exitCode !== 1) return [] // its own settings are at fault
+  if (exitCode !== 0 && exitCode !== 1) return [] // the configuration is invalid
   return parseList(stdout)
     .filter(isReport)
     .flatMap(({ filePath, messages }) =>
@@ -86,7 +86,7 @@ async function runPyflakes(files: string[], workspace: string, signal?: AbortSig
     .map((line) => `Python: ${line.trim()}`)
 }
 
-/** A tool that is missing has nothing to say. */
+/** Runs a program. Returns an empty output if it isn't installed. */
 function run(program: string, args: string[], cwd: string, signal?: AbortSignal) {
   return runProgram(program, args, { cwd, timeoutMs: longestMs, signal }).catch(() => ({
     exitCode: -1,

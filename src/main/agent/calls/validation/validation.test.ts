@@ -38,7 +38,7 @@ it.each([
   ['a.vue', vue],
   ['a.ts', readFileSync(new URL('./checkSyntax.ts', import.meta.url), 'utf8')],
   ['a.js', '#!/usr/bin/env node\nconst r = /[(]/\nmodule.exports = r\n'],
-])('finds nothing wrong with a sound %s, and something once it is cut off', async (name, text) => {
+])('finds no errors in a valid %s, but in a truncated one', async (name, text) => {
   expect(await faultsIn(name, text)).toEqual([])
   const cut =
     name === 'a.vue' ? text.slice(0, -12) : text.slice(0, text.lastIndexOf(name === 'a.js' ? ']' : '}'))
@@ -58,7 +58,7 @@ async function write(name: string, text: string, isEdit: boolean) {
   return checkWrittenFile({ path: at(name), backupId: backupId!, isEdit })
 }
 
-it('takes back an edit that breaks a file, and leaves what was broken before to be mended in steps', async () => {
+it('undoes an edit that breaks a file, but accepts edits of a file that was already invalid', async () => {
   expect(await write('b.json', '{"a": 1}', false)).toBeUndefined()
   expect(await write('b.json', '{"a": }', true)).toMatchObject({ rolledBack: true })
   expect(readFileSync(at('b.json'), 'utf8')).toBe('{"a": 1}')
@@ -78,7 +78,7 @@ it.each([
     [expect.stringContaining('其余代码不变')],
   ],
   ['a.txt', 'ab\uFFFD', [expect.stringContaining('U+FFFD')]],
-])('%s may hold %j, and what is odd in it is told once', async (name, text, oddities) => {
+])('%s may contain %j, and suspicious parts are reported once', async (name, text, oddities) => {
   const put = (text: string) => changeFile(at(name), { taskId: 't' }, () => ({ text }))
   const tell = async (text: string) =>
     findOddities({ path: at(name), isEdit: false, backupId: (await put(text)).backupId! })
@@ -89,7 +89,7 @@ it.each([
   expect(await tell(`${text}// 2\n`)).toEqual([])
 })
 
-it('tells when most of a long file has gone', async () => {
+it('reports when most of a long file was removed', async () => {
   const put = (text: string) => changeFile(at('long.md'), { taskId: 't' }, () => ({ text }))
   await put('- a\n'.repeat(99))
   const { backupId = '' } = await put('- a\n'.repeat(9))
@@ -98,7 +98,7 @@ it('tells when most of a long file has gone', async () => {
   ])
 })
 
-it('names imports that lead nowhere', () => {
+it('reports imports of missing files', () => {
   mkdirSync(at('part'))
   for (const name of ['x.ts', 'part/index.tsx', 'data.json']) writeFileSync(at(name), '')
   const text = `import x from './x.js'\nimport './part'\nimport d from './data.json'\nimport {\n  gone,\n} from './gone'\n`
@@ -110,7 +110,7 @@ it('names imports that lead nowhere', () => {
   expect(findMissingImports(at('net.rs'), 'pub mod tcp;\nmod part;\nmod udp;\n')).toHaveLength(1)
 })
 
-it("asks the project's own type checker, only about what was written", async () => {
+it("reports errors of the project's type checker only for the written files", async () => {
   const compiler = at('node_modules/typescript/lib')
   mkdirSync(compiler, { recursive: true })
   const lines = ["new.ts(1,1): error TS2304: Cannot find name 'x'.", 'old.ts(1,1): error TS1: old']

@@ -43,8 +43,8 @@ const write: ToolExecutionRecord = {
 it("the model's reply to failed checks is appended to its answer, unless it has made further changes", async () => {
   const reported = {
     messages: said('这些失败与改动无关。'),
-    answerWhenTold: '标题改好了。',
-    callsWhenTold: 1,
+    answerAtLastReport: '标题改好了。',
+    callsAtLastReport: 1,
   }
   const answered: TurnEnding = { kind: 'answered' }
   expect(await text({ ...reported, toolExecutions: [write] }, answered)).toBe(

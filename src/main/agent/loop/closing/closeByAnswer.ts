@@ -2,49 +2,53 @@ import { CLOSING_TOOLS } from '../../../tools/registry/toolNames'
 import { readWrittenClosing } from '../../answers/writtenClosing'
 import {
   answerIsEmpty,
-  callBrokeOff,
+  callIsIncomplete,
   changesMissed,
-  goOnWriting,
-  howDoesItEnd,
+  continueAnswer,
+  askHowTurnEnds,
 } from '../../prompts/closingMessages'
 import { closingRecord } from '../../work/declaration'
 import { actionsOf } from '../../work/evidence'
 import type { ModelAnswer } from '../askModel'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
-import { tellMissedChanges } from './tellMissedChanges'
+import { reportMissedChanges } from './reportMissedChanges'
 
 const maxContinuations = 8
-/** So often in a row an answer may be empty, or end in a call that can't be read. */
+/** The number of consecutive answers that may be empty or end in an incomplete call. */
 const maxUnreadable = 2
 
-/** Ends the turn after an answer without calls, unless the model has to be asked how it ends. */
+/** Ends the turn after an answer without calls, unless the model must first be asked how the turn ends. */
 export function closeByAnswer(
   before: LoopState,
   { text, isCutOff, hasBrokenCall }: ModelAnswer,
   run: LoopRun,
 ): LoopState {
-  if (before.awaitsClosing && !hasBrokenCall) return takeReply(before, text)
+  if (before.awaitsClosing && !hasBrokenCall) return closeByReply(before, text)
   const state = text.trim() ? withMessage(before, { role: 'assistant', content: text }) : before
   if (isCutOff && text.trim() && !hasBrokenCall && state.continuations < maxContinuations)
-    return { ...withOrder(state, goOnWriting), continuations: state.continuations + 1, idleRounds: 0 }
-  if (hasBrokenCall || !text.trim()) return askAgain(state, hasBrokenCall, run)
+    return {
+      ...withUserMessage(state, continueAnswer),
+      continuations: state.continuations + 1,
+      idleRounds: 0,
+    }
+  if (hasBrokenCall || !text.trim()) return requestAnswerAgain(state, hasBrokenCall, run)
 
-  const { missed, state: told } = tellMissedChanges({ ...state, continuations: 0 }, run)
-  const isQuestionDue = !told.told.includes(howDoesItEnd) && lacksClosing(told, run)
+  const { missed, state: told } = reportMissedChanges({ ...state, continuations: 0 }, run)
+  const isQuestionDue = !told.givenHints.includes(askHowTurnEnds) && lacksClosing(told, run)
   if (missed.length === 0 && !isQuestionDue) return { ...told, isClosed: true }
-  const orders = [missed.length > 0 && changesMissed(missed), isQuestionDue && howDoesItEnd]
+  const orders = [missed.length > 0 && changesMissed(missed), isQuestionDue && askHowTurnEnds]
   return {
-    ...withOrder(told, orders.filter(Boolean).join('\n\n')),
-    ...(isQuestionDue && { told: [...told.told, howDoesItEnd] }),
+    ...withUserMessage(told, orders.filter(Boolean).join('\n\n')),
+    ...(isQuestionDue && { givenHints: [...told.givenHints, askHowTurnEnds] }),
     awaitsClosing: missed.length === 0,
   }
 }
 
-const withOrder = (state: LoopState, content: string) => withMessage(state, { role: 'user', content })
+const withUserMessage = (state: LoopState, content: string) => withMessage(state, { role: 'user', content })
 
-/** The answer before the question stays the answer. */
-function takeReply(state: LoopState, text: string): LoopState {
+/** Reads the reply to the question how the turn ends. The previous answer remains the one that the user sees. */
+function closeByReply(state: LoopState, text: string): LoopState {
   const closing = readWrittenClosing(text)
   const records = closing ? [...state.records, closingRecord(closing)] : state.records
   const replied = text.trim()
@@ -53,16 +57,16 @@ function takeReply(state: LoopState, text: string): LoopState {
   return { ...replied, records, awaitsClosing: false, isClosed: true }
 }
 
-/** Whether the model has done something since it last closed its work, or has closed nothing yet in this run. */
+/** Whether the model has made changes since its last closing call, or hasn't made one in this run. */
 function lacksClosing(state: LoopState, { task }: LoopRun): boolean {
-  // A model that was sent back and changes nothing stands by what it declared before.
+  // If the model was sent back because of failed checks and changes nothing, its earlier closing call still counts.
   const before = task.executeRetryCount > 0 ? task.toolExecutions : []
   const records = [...before, ...state.records]
   const at = records.findLastIndex(({ name }) => CLOSING_TOOLS.has(name))
-  return actionsOf(records.slice(at + 1)).length > 0 || (at < 0 && !task.mayEndInWords)
+  return actionsOf(records.slice(at + 1)).length > 0 || (at < 0 && !task.mayOnlyAnswer)
 }
 
-function askAgain(before: LoopState, hasBrokenCall: boolean, { stream }: LoopRun): LoopState {
+function requestAnswerAgain(before: LoopState, hasBrokenCall: boolean, { stream }: LoopRun): LoopState {
   const unreadable = before.unreadable + 1
   const state = { ...before, unreadable, awaitsClosing: false, continuations: 0 }
   if (unreadable > maxUnreadable) {
@@ -70,5 +74,5 @@ function askAgain(before: LoopState, hasBrokenCall: boolean, { stream }: LoopRun
     return { ...state, stop: hasBrokenCall ? '模型的操作没有写完整' : '模型没有给出回答' }
   }
   stream.emitOperation(hasBrokenCall ? '⚠️ 模型的操作没有写完整，因此没有执行' : '⚠️ 模型没有给出回答')
-  return withOrder(state, hasBrokenCall ? callBrokeOff : answerIsEmpty)
+  return withUserMessage(state, hasBrokenCall ? callIsIncomplete : answerIsEmpty)
 }

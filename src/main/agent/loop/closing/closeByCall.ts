@@ -7,15 +7,15 @@ import { closingRecord } from '../../work/declaration'
 import { actionsOf } from '../../work/evidence'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
-import { tellMissedChanges } from './tellMissedChanges'
+import { reportMissedChanges } from './reportMissedChanges'
 
 interface ClosingCall {
   call: ToolCall
-  /** Another call of the same answer has failed. */
+  /** Whether another call of the same answer has failed. */
   hasFailures: boolean
 }
 
-/** Ends the turn by one of the closing tools, unless there is something that the model can't know yet. */
+/** Ends the turn after a call of a closing tool, unless the model must first be told about failures. */
 export function closeByCall(before: LoopState, { call, hasFailures }: ClosingCall, run: LoopRun): LoopState {
   const { name } = call.function
   const answered = (state: LoopState, content: string) =>
@@ -25,18 +25,18 @@ export function closeByCall(before: LoopState, { call, hasFailures }: ClosingCal
     const message = { role: 'tool' as const, tool_call_id: call.id, content: record.result }
     return { ...withMessage(state, message, record), isClosed: true }
   }
-  // A model that gives up isn't urged to do what it can't.
+  // A model that declares its work incomplete isn't asked to continue.
   if (name === TASK_INCOMPLETE_TOOL) return close(before)
   if (hasFailures) return answered(before, callsFailed)
-  const { state, missed } = tellMissedChanges(before, run)
+  const { state, missed } = reportMissedChanges(before, run)
   if (missed.length > 0) return answered(state, changesMissed(missed))
-  if (saysNothing(state, run) && !state.told.includes(answerIsEmpty))
-    return { ...answered(state, answerIsEmpty), told: [...state.told, answerIsEmpty] }
+  if (hasNoResult(state, run) && !state.givenHints.includes(answerIsEmpty))
+    return { ...answered(state, answerIsEmpty), givenHints: [...state.givenHints, answerIsEmpty] }
   return close(state)
 }
 
-/** A user who has asked waits for words; a change shows by itself. */
-function saysNothing({ messages, records }: LoopState, { task }: LoopRun): boolean {
+/** Whether the model has neither written an answer nor changed anything. */
+function hasNoResult({ messages, records }: LoopState, { task }: LoopRun): boolean {
   const hasSpoken = messages.some((message) => message.role === 'assistant' && textOf(message).trim())
   return !hasSpoken && actionsOf([...task.toolExecutions, ...records]).length === 0
 }

@@ -12,7 +12,7 @@ it.each([
   ['a timeout that the service reports', [new ModelError('timeout', '504', { status: 504 }), '好'], 1, '504'],
   ['a refusal', [new ModelError('busy', '429', { status: 429 }), '好'], 1, '429'],
   ['a stop', [abortError(), '好'], 1, 'aborted'],
-])('after %s the model is asked as often as that makes sense', async (_, answers, asked, outcome) => {
+])('after %s the request is retried only if that makes sense', async (_, answers, asked, outcome) => {
   const provider = scriptedProvider(...(answers as (string | Error)[]))
   const waits: number[] = []
   const answer = callModelWithRetry(provider, [], {
@@ -26,7 +26,7 @@ it.each([
   expect(waits).toEqual(asked > 1 ? [1, 0] : [])
 })
 
-it('no second answer begins behind one that the user has seen', async () => {
+it('there is no retry after the user has seen a part of the answer', async () => {
   const chat = vi.fn(async (_messages: unknown, options?: ChatOptions) => {
     options?.onThinking?.('想')
     throw silence
@@ -35,7 +35,7 @@ it('no second answer begins behind one that the user has seen', async () => {
   expect(chat).toHaveBeenCalledOnce()
 })
 
-it('a stop ends the wait', async () => {
+it('a stop ends the wait before a retry', async () => {
   const stop = new AbortController()
   const provider = scriptedProvider(silence, '好')
   const answer = callModelWithRetry(provider, [], { signal: stop.signal }).catch((error: Error) => error.name)

@@ -3,8 +3,8 @@ import { countDown } from '../../../models/request/streamRequest'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../../../models/request/types'
 
 /**
- * Asks once more when the service stayed silent, as long as the user has seen nothing of an answer. Every other repeat
- * is the model client's own.
+ * Retries a request once if the service didn't respond and the user hasn't seen any text. All other retries are made by
+ * the model client.
  */
 export async function callModelWithRetry(
   llmProvider: LLMProvider,
@@ -24,7 +24,7 @@ export async function callModelWithRetry(
   try {
     return await llmProvider.chat(messages, watched)
   } catch (error) {
-    if (hasBegun || !isSilence(error)) throw error
+    if (hasBegun || !isSilentTimeout(error)) throw error
     await countDown(1000, options.signal, (secondsLeft) =>
       options.onRetryWait?.({ secondsLeft, failure: 'timeout' }),
     )
@@ -32,7 +32,7 @@ export async function callModelWithRetry(
   }
 }
 
-/** A timeout that the service itself reports has been repeated already. */
-function isSilence(error: unknown): boolean {
+/** Whether the service sent nothing in time. A timeout that the service itself reports was already retried. */
+function isSilentTimeout(error: unknown): boolean {
   return error instanceof ModelError && error.failure === 'timeout' && error.status === undefined
 }

@@ -8,7 +8,7 @@ import { compactHistory, type ReadFile } from './compactHistory'
 const rules: LLMMessage = { role: 'system', content: '规则' }
 const said = (text: string): LLMMessage => ({ role: 'user', content: `${text}\n\n资料`, said: text })
 
-/** A round in which a file is read and another one written. */
+/** The messages of a round that reads one file and writes another. */
 function round(at: number, length = 1500): LLMMessage[] {
   const call = (id: string, name: string) => ({
     id,
@@ -35,7 +35,7 @@ const filesUntil = (at: number): ReadFile[] =>
   }))
 
 it.each([18_000, 96_000])(
-  'in %i tokens the wishes of 60 rounds stay, and each compaction makes room for many rounds',
+  'with %i tokens the user’s requests of 60 rounds are kept, and each compaction frees space for many rounds',
   (room) => {
     const wishes = [
       '做一个借书网站，不用任何框架',
@@ -69,7 +69,7 @@ it.each([18_000, 96_000])(
   },
 )
 
-it('images of the user stay known by their places', () => {
+it('images of the user are kept as paths', () => {
   const shown = { ...said('照这张图做'), images: [{ path: '/w/图.png', mtimeMs: 1 }] }
   const shorter = compactHistory({
     messages: [rules, shown, ...round(1), ...round(2)],
@@ -80,7 +80,7 @@ it('images of the user stay known by their places', () => {
   expect(textOf(shorter[1]!)).toContain('（附图：/w/图.png）照这张图做')
 })
 
-it('a long pasted text is kept by its beginning, and what is short already stays as it is', () => {
+it('only the beginning of a long pasted text is kept, and a short conversation isn’t compacted again', () => {
   const messages = [rules, said(`改成这样：${'长'.repeat(50_000)}`), ...round(1), ...round(2)]
   const parts = { room: 30_000, facts: [], files: [] }
   const shorter = compactHistory({ messages, ...parts })!

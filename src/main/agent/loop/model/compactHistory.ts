@@ -10,23 +10,23 @@ export interface ReadFile {
 }
 
 interface History {
-  /** The rules, and the whole conversation after them. */
+  /** The system prompt and the whole conversation. */
   messages: LLMMessage[]
-  /** The tokens that the messages of a request may take. */
+  /** The maximum number of tokens for the messages of a request. */
   room: number
-  /** What the model is told of its task, the most important first. */
+  /** Facts about the task, the most important first. */
   facts: string[]
-  /** What the conversation has read or written, the latest last. */
+  /** The files that were read or written, the latest last. */
   files: ReadFile[]
 }
 
-/** How much of the room each part may take. Together they leave most of it to the rounds that follow. */
+/** The share of the available tokens for each part of the summary. Most of it remains free for later rounds. */
 const shares = { recent: 0.1, said: 0.08, done: 0.06, facts: 0.07, files: 0.07 }
-const mostListed = 30
+const maxFileNames = 30
 
 /**
- * A shorter form of a conversation: what the user has said, what was done, what holds now, the files used last, and the
- * newest messages as they are. Undefined when there is nothing left to shorten.
+ * Returns a shorter version of a conversation: the user's messages, the completed work, current facts, recently used
+ * files, and the latest messages unchanged. Undefined if nothing can be shortened.
  */
 export function compactHistory({ messages, room, facts, files }: History): LLMMessage[] | undefined {
   const [rules, ...talk] = messages
@@ -51,7 +51,10 @@ export function compactHistory({ messages, room, facts, files }: History): LLMMe
 const section = (title: string, lines: string[]): string =>
   lines.length > 0 ? `## ${title}\n${lines.map((line) => `- ${line}`).join('\n')}` : ''
 
-/** Calls stay together with their results, and the latest ones stay however long they are. */
+/**
+ * Returns the index of the first message that is kept unchanged. Calls stay together with their results, and the latest
+ * ones are always kept.
+ */
 function startOfRecent(talk: LLMMessage[], room: number): number {
   const latestCalls = talk.findLastIndex(({ tool_calls: calls = [] }) => calls.length > 0)
   let start = latestCalls < 0 ? Math.max(0, talk.length - 1) : latestCalls
@@ -64,7 +67,7 @@ function startOfRecent(talk: LLMMessage[], room: number): number {
   return start
 }
 
-/** What the program has said in between has done its work. */
+/** Summarizes messages. Messages of the program are left out, because they are obsolete. */
 function summaryOf(messages: LLMMessage[]): ConversationSummary {
   const said: string[] = []
   const done: string[] = []
@@ -83,7 +86,7 @@ function summaryOf(messages: LLMMessage[]): ConversationSummary {
     if (changed.length === 0 && !(isAnswer && text)) continue
     const names = changed.length > 0 && `（改动：${[...new Set(changed)].join('、')}）`
     done.push(
-      [cut(text || calls.map((call) => call.function.name).join('、'), longestDone), names]
+      [cut(text || calls.map((call) => call.function.name).join('、'), maxDoneLength), names]
         .filter(Boolean)
         .join(''),
     )
@@ -91,23 +94,23 @@ function summaryOf(messages: LLMMessage[]): ConversationSummary {
   return { said, done }
 }
 
-/** What the user has said, behind the places of the images that came along: the model can look at them again. */
+/** Returns the user's text after the paths of attached images, so that the model can open them again. */
 function saidIn({ said = '', images = [] }: LLMMessage): string[] {
   const places = images.length > 0 && `（附图：${images.map(({ path }) => path).join('、')}）`
-  return [[places, cut(said.trim(), longestSaid)].filter(Boolean).join('')].filter(Boolean)
+  return [[places, cut(said.trim(), maxSaidLength)].filter(Boolean).join('')].filter(Boolean)
 }
 
-const longestSaid = 4000
-const longestDone = 600
+const maxSaidLength = 4000
+const maxDoneLength = 600
 
 const cut = (text: string, length: number): string =>
   text.length > length + 20 ? `${text.slice(0, length)}…（后面省略）` : text
 
 const tokensIn = (texts: string[]) => texts.reduce((sum, text) => sum + estimateTokens(text), 0)
 
-/** All of them, the long ones by their beginnings. */
+/** Shortens the longest texts until all of them fit. */
 function shortened(texts: string[], room: number): string[] {
-  for (let length = longestSaid; length > 100; length /= 2) {
+  for (let length = maxSaidLength; length > 100; length /= 2) {
     const shorter = texts.map((text) => cut(text, length))
     if (tokensIn(shorter) <= room) return shorter
   }
@@ -119,7 +122,7 @@ function latest(lines: string[], room: number): string[] {
   return lines.slice(lines.findLastIndex((line) => (size += estimateTokens(line)) > room) + 1)
 }
 
-/** The first in any case. */
+/** Returns the texts that fit, and always the first one. */
 function firstFitting(texts: string[], room: number): string[] {
   let left = room
   return texts.filter((text, at) => {
@@ -130,7 +133,10 @@ function firstFitting(texts: string[], room: number): string[] {
   })
 }
 
-/** The files that were used last, as they are now. Of the others the names, so that the model can read them again. */
+/**
+ * Returns the current contents of the recently used files, and the names of the others, so that the model can read them
+ * again.
+ */
 function filesFor(files: ReadFile[], recent: LLMMessage[], room: number): string {
   const calls = recent
     .flatMap(({ tool_calls: calls = [] }) => calls.map((call) => call.function.arguments))
@@ -144,7 +150,7 @@ function filesFor(files: ReadFile[], recent: LLMMessage[], room: number): string
   const names = others.filter((file) => !isKept(file)).map(({ path }) => path)
   return [
     kept.length > 0 && `## 最近用过的文件现在的内容\n${kept.join('\n\n')}`,
-    names.length > 0 && `读写过的其他文件，需要时重新读取：${names.slice(0, mostListed).join('、')}`,
+    names.length > 0 && `读写过的其他文件，需要时重新读取：${names.slice(0, maxFileNames).join('、')}`,
   ]
     .filter(Boolean)
     .join('\n\n')

@@ -19,7 +19,7 @@ class WriteTool extends BaseTool {
   }
 }
 
-/** A strict service refuses a call without its answer, and an answer without its call. */
+/** Returns calls without a result and results without a call, which strict services reject. */
 function unpaired(messages: LLMMessage[]): string[] {
   const open = new Set<string | undefined>()
   const wrong: string[] = []
@@ -33,9 +33,9 @@ function unpaired(messages: LLMMessage[]): string[] {
 it.each([
   ['of known context', 30_000, Infinity],
   ['of unknown context', Infinity, Infinity],
-  ['that refuses what is too long', Infinity, 40_000],
+  ['that rejects long requests', Infinity, 40_000],
 ])(
-  '80 rounds with a model %s stay bounded, and the goal and every pair of call and answer stay whole',
+  'requests of 80 rounds with a model %s stay within the limit and keep the goal and all pairs of calls and results',
   async (_, known, limit) => {
     const sizes: number[] = []
     let room = known

@@ -6,17 +6,17 @@ import { projectRootOf } from '../../../workspace/locate/projectRootOf'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
 
-/** A folder outside the workspace for which the user was asked. */
+/** A folder outside the workspace for which the user was asked for permission. */
 export interface AskedFolder {
   path: string
   isOpen: boolean
 }
 
-export const answerMs = 180_000
+export const questionTimeoutMs = 180_000
 
 /**
- * Where a call was refused because its path lies outside the task's folders, the user is asked whether the task may use
- * the folder, once for each. The work itself stays where it is.
+ * If a call was refused because its path is outside the task's folders, asks the user whether the task may use the
+ * folder. Each folder is asked for once, and the workspace stays the same.
  */
 export async function askForFolders(state: LoopState, run: LoopRun): Promise<LoopState> {
   const { workspacePath, allowedPaths, toolExecutions } = run.task
@@ -38,7 +38,7 @@ async function askFor(path: string, state: LoopState, { decisionMgr }: LoopRun):
     type: 'step_confirm',
     question: `📂 任务需要用到工作区之外的这个文件夹，允许读取和修改它吗？\n${path}`,
     options: ['允许', '不允许'],
-    timeout: { ms: answerMs, notice: `任务不使用 ${path}` },
+    timeout: { ms: questionTimeoutMs, notice: `任务不使用 ${path}` },
   })
   const isOpen = choiceIndex === 0
   const content = isOpen
@@ -48,7 +48,10 @@ async function askFor(path: string, state: LoopState, { decisionMgr }: LoopRun):
   return withMessage({ ...state, askedFolders }, { role: 'user', content })
 }
 
-/** The project around a path, or a new folder that is to be made; nothing for a place where nobody works. */
+/**
+ * Returns the project folder around a path, or the new folder to be created. Undefined for system folders and others
+ * that can't be a workspace.
+ */
 export function folderToOpen(path: string): string | undefined {
   let folder = isFolder(path) ? path : dirname(path)
   if (isFolder(folder)) folder = projectRootOf(folder)

@@ -3,11 +3,11 @@ import { accessFor } from '../../../tools/commands/sandbox/places'
 import { runningTask } from '../../task/runningTasks'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
-import { answerMs, folderToOpen } from './askForFolders'
+import { questionTimeoutMs, folderToOpen } from './askForFolders'
 
 /**
- * Where the sandbox has kept a command from a place in which nobody works, such as a program's settings, the user is asked
- * whether the task's commands may use just that place.
+ * If the sandbox has blocked a command's access to a path that can't be a workspace, such as a program's settings, asks
+ * the user whether the task's commands may access exactly this path.
  */
 export async function askForPlaces(state: LoopState, run: LoopRun): Promise<LoopState> {
   let next = state
@@ -29,7 +29,7 @@ async function askFor(
     type: 'step_confirm',
     question: `🔒 沙箱挡住了一条命令。允许这个任务的命令${isReading ? '读取' : '读取和修改'}这里吗？\n${place}`,
     options: ['允许', '不允许'],
-    timeout: { ms: answerMs, notice: `命令不使用 ${place}` },
+    timeout: { ms: questionTimeoutMs, notice: `命令不使用 ${place}` },
   })
   const isAllowed = choiceIndex === 0
   if (isAllowed) {

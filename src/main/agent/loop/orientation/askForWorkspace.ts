@@ -4,7 +4,10 @@ import { runningTask } from '../../task/runningTasks'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 
-/** A task may begin without a folder. The user is asked for one as soon as a call works on files or runs something. */
+/**
+ * Asks the user for a workspace, if the task has started without one and a call needs it to access files or run
+ * commands.
+ */
 export async function withWorkspace(state: LoopState, calls: ToolCall[], run: LoopRun): Promise<LoopState> {
   const { task } = run
   const ask = runningTask(task.taskId)?.askForWorkspace

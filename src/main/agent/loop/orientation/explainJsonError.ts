@@ -12,7 +12,7 @@ import { type LoopState, withMessage } from '../LoopState'
 const parseError =
   /npm error|JSONParseError|Bad control character|Invalid package\.json|EJSONPARSE|JSON\.parse/i
 
-/** Shows the model where a JSON file is broken of which a message speaks, once for each place. */
+/** If an error message mentions an invalid JSON file, shows the model the faulty place, once for each place. */
 export async function explainJsonError(state: LoopState, run: LoopRun): Promise<LoopState> {
   const info = latestErrorIn(newMessages(state))
   if (!info) return state
@@ -27,7 +27,7 @@ export async function explainJsonError(state: LoopState, run: LoopRun): Promise<
   return withMessage(explained, { role: 'user', content: jsonErrorMessage(info, path) })
 }
 
-/** What has come since the last request: the answer and the results of its calls, or what the user has said. */
+/** Returns the messages since the last request: the answer and its tool results, or the user's message. */
 function newMessages({ earlier, messages }: LoopState): LLMMessage[] {
   const all = [...earlier, ...messages]
   return all.slice(
@@ -38,7 +38,7 @@ function newMessages({ earlier, messages }: LoopState): LLMMessage[] {
   )
 }
 
-/** The newest error that says where a JSON file can't be parsed. */
+/** Returns the latest error that locates a JSON syntax error. */
 function latestErrorIn(messages: LLMMessage[]): JsonParseErrorInfo | undefined {
   for (const message of messages.toReversed()) {
     const text = textOf(message)
@@ -48,7 +48,10 @@ function latestErrorIn(messages: LLMMessage[]): JsonParseErrorInfo | undefined {
   return undefined
 }
 
-/** An error that was mended meanwhile, or stands only in a text that was read, needs no hint. */
+/**
+ * Returns the path of the invalid file. Undefined if the file is valid, because the error was fixed or only appeared in
+ * a text.
+ */
 async function findBrokenFile(
   { file }: JsonParseErrorInfo,
   { memory }: LoopState,

@@ -4,16 +4,16 @@ import type { RecordPage, RecordQuery } from '../../../../shared/hostApi/databas
 import { type CheckpointPart, completeRecord } from './checkpointRecord'
 import type { Task } from '../Task'
 
-/** Where the records of all tasks lie, each under its task's id. */
+/** The storage for checkpoints, with the task ids as keys. */
 export interface CheckpointRecords {
   create(record: Record<string, unknown>): Promise<unknown>
   delete(key: string): Promise<unknown>
   findAll(query: RecordQuery): Promise<Pick<RecordPage, 'items'>>
 }
 
-/** The record of a task from which it can go on after a crash. It is stored as soon as the task has come further. */
+/** Stores the state of a task so that it can resume after a crash. Saves in the background, one write at a time. */
 export class Checkpoint {
-  /** The record of the task that this one goes on with. It goes as soon as there is a new one. */
+  /** The key of the checkpoint that this task has resumed from. Deleted once the task has stored its own. */
   replaces?: string
   private next?: () => TaskCheckpoint
   private writing?: Promise<void>
@@ -23,22 +23,22 @@ export class Checkpoint {
     private readonly records?: CheckpointRecords,
   ) {}
 
-  /** Settles when all that was saved is stored. */
+  /** Settles when all saved data is written. */
   get stored(): Promise<void> {
     return this.writing ?? Promise.resolve()
   }
 
   save(part: CheckpointPart): void {
     const { state, parent, signal } = this.task
-    // A task inside another cannot be resumed by itself.
+    // A nested task can't be resumed without its parent.
     if (!state || parent || signal.aborted) return
     this.next = () => completeRecord(part, state)
     this.writing ??= this.write()
   }
 
   /**
-   * Once a turn has ended: what is open can be taken up later. Finished work is taken for the end of what the
-   * conversation had left open before, which a mere answer is not.
+   * Called at the end of a turn. Keeps the checkpoint of unfinished work. Finished work also deletes the conversation's
+   * older checkpoints, but a mere answer doesn't.
    */
   settle({ kind }: TurnEnding, isOver: boolean): void {
     const { taskId, state, parent } = this.task
@@ -58,7 +58,7 @@ export class Checkpoint {
     this.records?.delete(key).catch((error: unknown) => console.warn('[Checkpoint] 清除断点失败:', error))
   }
 
-  /** Whatever has come meanwhile goes into one record. */
+  /** Writes the latest state. Changes during a write are combined into the next one. */
   private async write(): Promise<void> {
     try {
       for (let { next } = this; next; { next } = this) {

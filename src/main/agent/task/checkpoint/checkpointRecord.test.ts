@@ -7,14 +7,14 @@ test.each<[WorkStatus[], number, number, WorkStatus[]]>([
   [['done', 'failed', 'running', 'pending'], 2, 2, ['done', 'failed', 'running', 'pending']],
   [['done', 'failed', 'failed', 'done'], 4, 1, ['done', 'pending', 'pending', 'done']],
   [['done', 'done'], 2, 2, ['done', 'done']],
-])('requirements that are %j go on, from %i, at %i', (statuses, next, at, expected) => {
+])('requirements with status %j and index %i resume at %i', (statuses, next, at, expected) => {
   const requirements = statuses.map((status) => ({ title: '', description: '', dependencies: [], status }))
   const restored = restoreCheckpoint({ goal: '做一个网页', requirements, currentRequirementIndex: next })
   expect(restored?.currentRequirementIndex).toBe(at)
   expect(restored?.requirements?.map(({ status }) => status)).toEqual(expected)
 })
 
-test('a file that the task has made is still known as new when it goes on', () => {
+test('a file that the task has created still counts as new after resuming', () => {
   const write = { name: 'file-write', args: {}, result: '', success: true, duration: 0, timestamp: 0 }
   const toolExecutions = [
     { ...write, changedFiles: ['/w/new'], beforeContent: null },
@@ -24,7 +24,7 @@ test('a file that the task has made is still known as new when it goes on', () =
   expect(restored?.toolExecutions?.map(({ beforeContent }) => beforeContent)).toEqual([null, undefined])
 })
 
-test('folders that the user has opened stay open when a task goes on', () => {
+test('allowed folders are kept when a task resumes', () => {
   const messages = [{ role: 'user' as const, content: '改一下' }]
   const record = completeRecord({ taskId: 't', allowedPaths: ['/w/lib'] }, { ...emptyState(), messages })
   expect(restoreCheckpoint(record)?.allowedPaths).toEqual(['/w/lib'])

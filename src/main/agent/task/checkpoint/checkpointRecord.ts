@@ -5,19 +5,19 @@ import type { AgentState } from '../state/AgentState'
 import { shortenTexts } from '../../../base/text/shortenTexts'
 import { canBeWorkspace } from '../../../workspace/folders/pathRules'
 
-/** What a node knows of its task when it saves; the rest is taken from the task's state. */
+/** The values that a node passes when it saves a checkpoint. The rest comes from the state of the task. */
 export type CheckpointPart = Partial<TaskCheckpoint> & { taskId: string }
 
-/** Whole files and long results stand in the conversation. */
+/** Longer texts are cut, because the stored conversation contains them completely. */
 const maxTextLength = 1000
 
-/** The key under which a record is kept. Earlier releases gave it that of its conversation. */
+/** Returns the key of a stored checkpoint. In records of earlier versions it is the conversation's id. */
 export function checkpointKey(record: unknown): string {
   const { id, taskId } = isRecord(record) ? record : {}
   return String(id || taskId || '')
 }
 
-/** The state from which a checkpoint's task goes on; undefined when the record can't be used. */
+/** Returns the state from which a task can resume, or undefined if the record is invalid. */
 export function restoreCheckpoint(record: unknown, reply = ''): Partial<AgentState> | undefined {
   if (!isRecord(record) || typeof record.goal !== 'string') return undefined
   const { plan = [], requirements = [], toolExecutions = [], allowedPaths } = record
@@ -34,7 +34,10 @@ export function restoreCheckpoint(record: unknown, reply = ''): Partial<AgentSta
   }
 }
 
-/** A task that has been through all of its requirements takes up those that were left undone. */
+/**
+ * Returns the requirements and the index to resume at. If the task had reached the end, the unfinished requirements are
+ * started again.
+ */
 function openRequirements(
   requirements: Requirement[],
   next: number,
@@ -47,7 +50,7 @@ function openRequirements(
   }
 }
 
-/** All that is needed to go on with the task after a crash. */
+/** Builds the complete checkpoint record. */
 export function completeRecord(part: CheckpointPart, state: AgentState): TaskCheckpoint {
   return {
     taskId: part.taskId,
@@ -55,7 +58,7 @@ export function completeRecord(part: CheckpointPart, state: AgentState): TaskChe
     goal: state.goal,
     workspacePath: part.workspacePath ?? state.workspacePath,
     allowedPaths: part.allowedPaths ?? state.allowedPaths,
-    // With requirements the loop only sees the steps of the current one.
+    // The loop's plan contains only the steps of the current requirement.
     plan: state.requirements.length > 0 ? state.plan : (part.plan ?? state.plan),
     requirements: part.requirements ?? state.requirements,
     currentRequirementIndex: part.currentRequirementIndex ?? state.currentRequirementIndex,
@@ -63,27 +66,30 @@ export function completeRecord(part: CheckpointPart, state: AgentState): TaskChe
     requirementRetryCount: part.requirementRetryCount ?? state.requirementRetryCount,
     tokenUsage: part.tokenUsage ?? state.tokenUsage,
     iteration: part.iteration ?? state.iterationCount,
-    // The loop only knows the calls of its own run.
-    toolExecutions: lasting([...state.toolExecutions.map(storedExecution), ...(part.toolExecutions ?? [])]),
+    // `part` contains only the calls of the current loop.
+    toolExecutions: frozen([...state.toolExecutions.map(storedExecution), ...(part.toolExecutions ?? [])]),
     savedAt: Date.now(),
   }
 }
 
-/** Each round stores the whole conversation again, of which little is new: the rest is not even made into text again. */
-const lasting = <Entry>(entries: Entry[]): Entry[] => Object.freeze(entries) as Entry[]
+/**
+ * Freezes the entries. The record storage caches the JSON of frozen objects, so that each round only serializes new
+ * calls.
+ */
+const frozen = <Entry>(entries: Entry[]): Entry[] => Object.freeze(entries) as Entry[]
 
-/** Each round stores them all again. */
+/** Caches the stored form of each call, because every round stores all calls again. */
 const knownExecutions = new WeakMap<ToolExecutionRecord, StoredToolExecution>()
 
 export function storedExecution(record: ToolExecutionRecord): StoredToolExecution {
   const known = knownExecutions.get(record)
   if (known) return known
-  const stored = storedFormOf(record)
+  const stored = toStored(record)
   knownExecutions.set(record, stored)
   return stored
 }
 
-function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
+function toStored(record: ToolExecutionRecord): StoredToolExecution {
   const { name, args, result, success, timestamp, changedFiles, addedFiles, beforeContent } = record
   const { document, isLook, missed, isDeclined, finalCwd, refusedPath } = record
   return {
@@ -108,7 +114,7 @@ function restoreExecution(stored: StoredToolExecution): ToolExecutionRecord {
   return { ...stored, args: parseArgs(stored.args), duration: 0, timestamp: countOf(stored.timestamp) }
 }
 
-/** Empty for a call whose arguments were no JSON. */
+/** Returns an empty object if the arguments weren't valid JSON. */
 function parseArgs(text: string): JsonRecord {
   return parseRecord(text) ?? {}
 }

@@ -6,16 +6,19 @@ import { untilStopped } from '../../../base/processes/untilStopped'
 import { WorkClock } from '../WorkClock'
 
 interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {
-  /** After so long the question answers itself with `timedOut` and says what this means; without it, it waits. */
+  /**
+   * After `ms` without an answer the question resolves with `timedOut`, and the user sees `notice`. Without a timeout
+   * it waits indefinitely.
+   */
   timeout?: { ms: number; notice: string }
 }
 
 interface Settings {
-  /** Nobody is there: questions answer themselves at once. */
+  /** Whether the task runs without a user. Questions then resolve immediately as unanswered. */
   isUnattended?: boolean
-  /** Gets what the user answers in their own words. */
+  /** Receives the answers that the user has typed. */
   said?: string[]
-  /** Stands still while a question is open. */
+  /** Paused while a question is open. */
   clock?: WorkClock
 }
 
@@ -31,9 +34,9 @@ const unanswered: DecisionResult = {
   timedOut: true,
 }
 
-/** Asks the user of one task, and holds each question until its answer comes. */
+/** Asks the user questions of one task and waits for the answers. */
 export class HumanDecisionManager {
-  /** By id, in the order in which they were asked. */
+  /** Open questions by id, in the order in which they were asked. */
   private readonly open = new Map<string, OpenQuestion>()
 
   constructor(
@@ -42,9 +45,9 @@ export class HumanDecisionManager {
     private readonly settings: Settings = {},
   ) {}
 
-  /** Rejects when the task is stopped. */
+  /** Asks a question and returns the answer. Rejects when the task is stopped. */
   async requestDecision({ timeout, ...question }: DecisionRequest): Promise<DecisionResult> {
-    if (this.signal.aborted) throw interrupted()
+    if (this.signal.aborted) throw interruptionError()
     if (this.settings.isUnattended) {
       if (timeout) this.stream.emitOperation(`⏱️ 无人值守，${timeout.notice}`)
       return unanswered
@@ -59,7 +62,7 @@ export class HumanDecisionManager {
     try {
       this.stream.emitUserPrompt({ promptId, taskId: this.stream.taskId, ...question })
       const result = await clock.during(untilStopped(answer, this.signal))
-      if (!result) throw interrupted()
+      if (!result) throw interruptionError()
       if (timeout && result.timedOut) this.stream.emitOperation(`⏱️ 没有等到回答，${timeout.notice}`)
       return result
     } finally {
@@ -69,14 +72,14 @@ export class HumanDecisionManager {
     }
   }
 
-  /** Without an id the newest question is meant. False when no such question waits. */
+  /** Answers a question; without an id, the latest one. Returns false if there is no such open question. */
   answer(text: string, index?: number, promptId = [...this.open.keys()].at(-1)): boolean {
     const question = promptId === undefined ? undefined : this.open.get(promptId)
     if (!question) return false
     const choiceIndex = Number.isInteger(index) ? Number(index) : question.options.indexOf(text)
     const answer = decodeDecision(text)
     const choiceText = answer.kind === 'text' ? text : ''
-    // The question goes; what the user has said in their own words stays to be read.
+    // The question disappears from the page, so show the typed answer as a message.
     if (choiceIndex < 0 && choiceText.trim()) this.settings.said?.push(choiceText)
     if (choiceIndex < 0 && choiceText.trim()) this.stream.emitOperation(`📌 你的回答：${choiceText.trim()}`)
     question.resolve({ choiceIndex, choiceText, answer, timedOut: false })
@@ -84,6 +87,6 @@ export class HumanDecisionManager {
   }
 }
 
-function interrupted(): Error {
+function interruptionError(): Error {
   return new Error('用户强制打断')
 }

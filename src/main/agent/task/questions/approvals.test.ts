@@ -23,8 +23,8 @@ const minutes = (count: number) => vi.advanceTimersByTimeAsync(count * 60_000)
 it.each<[string, boolean, (task: Task) => unknown, boolean]>([
   ['the user allows it', true, () => answerApproval('t', 'file-delete', true), true],
   ['the user refuses it', false, () => answerApproval('t', 'file-delete', false), false],
-  ['nobody answers, and something would be lost', true, () => minutes(3), false],
-  ['nobody answers, and nothing is lost by it', false, () => minutes(2), true],
+  ['nobody answers, and the call is destructive', true, () => minutes(3), false],
+  ['nobody answers, and the call is harmless', false, () => minutes(2), true],
   ['the task is stopped', false, (task) => task.cancel(), false],
   [
     'the task is stopped right after the user has allowed it',
@@ -35,8 +35,8 @@ it.each<[string, boolean, (task: Task) => unknown, boolean]>([
     },
     false,
   ],
-  ['another call asks', false, () => void ask(), false],
-])('a call when %s', async (_, isDestructive, then, runs) => {
+  ['another call asks for approval', false, () => void ask(), false],
+])('runs or cancels a call when %s', async (_, isDestructive, then, runs) => {
   await runInTask({ taskId: 't' }, async (task) => {
     const answer = ask(isDestructive)
     await then(task)
@@ -46,7 +46,7 @@ it.each<[string, boolean, (task: Task) => unknown, boolean]>([
   })
 })
 
-it('a second answer finds nothing that waits', async () => {
+it('a second answer to the same approval returns false', async () => {
   await runInTask({ taskId: 't' }, async () => {
     const answer = ask()
     expect(answerApproval('t', 'file-delete', true)).toBe(true)
@@ -56,7 +56,7 @@ it('a second answer finds nothing that waits', async () => {
 })
 
 it.each<[string, Partial<Task>, string, boolean | 'asks']>([
-  ['what was listed', {}, '/w/photos/a.jpg', true],
+  ['the listed files', {}, '/w/photos/a.jpg', true],
   ['another file', {}, '/w/thesis.docx', 'asks'],
   ['another file, after a consent for the whole task', { isTrusted: true }, '/w/thesis.docx', true],
 ])('one consent covers %s: %o', async (_, more, path, runs) => {
@@ -77,16 +77,16 @@ it.each<[string, Partial<Task>, string, boolean | 'asks']>([
 
 it.each<[string, Partial<Parameters<typeof awaitToolApproval>[0]>, boolean]>([
   ['can be undone', { isUndoable: true }, true],
-  ['loses nothing', { isDestructive: false }, true],
-  ['loses something', {}, false],
-  ['was allowed in a run by hand', { subject: 'npm publish', folder: '/w' }, true],
-  ['was allowed elsewhere', { subject: 'npm publish', folder: '/v' }, false],
-])('with nobody there, a call that %s is settled at once', async (_, more, runs) => {
+  ['is harmless', { isDestructive: false }, true],
+  ['is destructive', {}, false],
+  ['was allowed in an earlier attended run', { subject: 'npm publish', folder: '/w' }, true],
+  ['was allowed in another folder', { subject: 'npm publish', folder: '/v' }, false],
+])('in an unattended task a call that %s is decided immediately', async (_, more, runs) => {
   const allowedCalls = [{ toolName: 'shell-exec', subject: 'npm publish', folder: '/w' }]
   const request = { ...emptyRequest, context: { isUnattended: true, allowedCalls } }
   await runInTask({ taskId: 't', request }, async (task) => {
-    const told: string[] = []
-    task.stream.onEvent((event) => void told.push(JSON.stringify(event)))
+    const messages: string[] = []
+    task.stream.onEvent((event) => void messages.push(JSON.stringify(event)))
     const request = { taskId: 't', toolCallId: '1', toolName: 'shell-exec', args: {}, subject: '' }
     const permits = { hosts: ['registry.example.com'] }
     const answer = awaitToolApproval({
@@ -94,12 +94,12 @@ it.each<[string, Partial<Parameters<typeof awaitToolApproval>[0]>, boolean]>([
       ...more,
     })
     expect(await Promise.race([answer, minutes(0.01)])).toBe(runs)
-    expect(told.join().includes('会删除 a.txt')).toBe(more.isDestructive !== false)
+    expect(messages.join().includes('会删除 a.txt')).toBe(more.isDestructive !== false)
     expect(task.permissions.hosts).toEqual(more.folder === '/w' ? permits.hosts : [])
   })
 })
 
-it('a yes permits what the question named, for the rest of the task and for those inside it', async () => {
+it('an approval grants the requested permissions to the task and its nested tasks', async () => {
   const request = { taskId: 't', toolCallId: '1', toolName: 'shell-exec', args: {}, reason: '', subject: '' }
   await runInTask({ taskId: 't' }, async () => {
     const permitted = async (path: string, isAllowed: boolean) => {

@@ -11,7 +11,7 @@ interface ApprovalRequest extends ConsentRequest {
   toolCallId: string
   toolName: string
   args: unknown
-  /** Without an answer a destructive call is cancelled; any other one runs. */
+  /** If the user doesn't answer, a destructive call is cancelled and any other one runs. */
   isDestructive: boolean
 }
 
@@ -21,7 +21,7 @@ export interface PendingApproval {
   resolve(allowed: boolean): void
 }
 
-/** Waits for the user's consent to a tool call: true runs it. At most one call of a task waits at a time. */
+/** Asks the user to approve a tool call and returns whether it may run. Only one call of a task can wait at a time. */
 export async function awaitToolApproval(request: ApprovalRequest): Promise<boolean> {
   const {
     toolCallId,
@@ -38,7 +38,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
   const task = runningTask(request.taskId)
   if (!task || task.signal.aborted) return false
   const outermost = runningTask(task.pageTaskId) ?? task
-  if (isAgreedTo(request, outermost)) return true
+  if (isAlreadyApproved(request, outermost)) return true
   if (outermost.request.context.isUnattended) return mayRunUnattended(request, outermost)
   task.approval?.resolve(false)
   const approvalId = randomUUID()
@@ -68,7 +68,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
   })
   try {
     const isAllowed = await task.clock.during(untilStopped(answer, task.signal))
-    if (isAllowed !== true || task.signal.aborted) return false // a stop may come right behind the consent
+    if (isAllowed !== true || task.signal.aborted) return false // the task may have been stopped right after the approval
     outermost.agreedDeletions.push(...(deletes ?? []))
     grantPermits(request, task)
     return true
@@ -84,14 +84,16 @@ function grantPermits({ permits }: ApprovalRequest, { permissions }: Task): void
     permissions[kind].push(...(permits?.[kind] ?? []))
 }
 
-/** Whether an earlier answer covers the call. */
-function isAgreedTo({ isDestructive, isUndoable, deletes }: ApprovalRequest, task: Task): boolean {
+/** Whether an earlier approval covers the call. */
+function isAlreadyApproved({ isDestructive, isUndoable, deletes }: ApprovalRequest, task: Task): boolean {
   if (!isDestructive) return task.isTrusted
   if (!isUndoable) return false
-  return task.isTrusted || (deletes?.every((each) => isListed(each, task)) ?? false)
+  return task.isTrusted || (deletes?.every((each) => isCoveredByApproval(each, task)) ?? false)
 }
 
-/** With nobody there, a call runs if it can be undone, or if the user has allowed the very same one before. */
+/**
+ * Whether a call may run in an unattended task: if it can be undone, or if the user has allowed the same call before.
+ */
 function mayRunUnattended(request: ApprovalRequest, task: Task): boolean {
   const { toolName, subject, folder, reason, isDestructive, isUndoable } = request
   if (!isDestructive) return true
@@ -105,11 +107,11 @@ function mayRunUnattended(request: ApprovalRequest, task: Task): boolean {
   return isRunning
 }
 
-function isListed({ path, isPart }: Deletion, { agreedDeletions }: Task): boolean {
+function isCoveredByApproval({ path, isPart }: Deletion, { agreedDeletions }: Task): boolean {
   return !isPart && agreedDeletions.some((agreed) => !agreed.isPart && isSubPath(agreed.path, path))
 }
 
-/** Without an id an approval is meant only when the tool's name fits. False when no such call waits. */
+/** Answers an approval; without an id, the one for the named tool. Returns false if no such call waits. */
 export function answerApproval(
   taskId: string,
   toolName: string,

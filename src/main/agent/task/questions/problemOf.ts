@@ -2,7 +2,7 @@ import { maskSecrets } from '../../../base/program/maskSecrets'
 
 interface Problem {
   summary: string
-  /** What the user could tell the agent. */
+  /** Suggested replies to the agent. */
   suggestions: string[]
 }
 
@@ -54,12 +54,12 @@ const kinds: { sign: RegExp; summary: string; suggestions: string[] }[] = [
   },
 ]
 
-const usualSuggestions = ['换一种方法再试', '先说明卡在哪里，再继续']
+const defaultSuggestions = ['换一种方法再试', '先说明卡在哪里，再继续']
 
-/** Names a failure in a few words, followed by the first line of what was reported. */
+/** Summarizes an error in a few words, followed by the first line of its message. */
 export function problemOf(errorMessage: string): Problem {
   const line = maskSecrets(errorMessage.trim().split('\n')[0] ?? '').slice(0, 160)
   const kind = kinds.find(({ sign }) => sign.test(errorMessage))
-  if (!kind) return { summary: line || '操作执行失败', suggestions: usualSuggestions }
+  if (!kind) return { summary: line || '操作执行失败', suggestions: defaultSuggestions }
   return { summary: `${kind.summary}（${line}）`, suggestions: kind.suggestions }
 }

@@ -40,14 +40,14 @@ test.each<[string, Ask, string, number | undefined, object]>([
   ['plan', plan, '', 2, { approved: false }],
   ['plan', plan, AI_DECIDES, undefined, { approved: true }],
   ['plan', plan, '修改: 先测试', undefined, { approved: false, modification: '修改: 先测试' }],
-])('the %s question takes "%s" (%s)', async (_kind, ask, text, index, meaning) => {
+])('the %s question interprets "%s" (%s)', async (_kind, ask, text, index, meaning) => {
   const { decisions } = user()
   const answer = ask(decisions)
   decisions.answer(text, index)
   expect(await answer).toEqual(meaning)
 })
 
-test('a question says what went wrong and what was tried', async () => {
+test('a question contains the problem and the attempted solutions', async () => {
   const { decisions, asked } = user()
   void error(decisions)
   await vi.waitFor(() => expect(asked).toHaveLength(1))
@@ -56,13 +56,13 @@ test('a question says what went wrong and what was tried', async () => {
   expect(asked[0]?.suggestions).toContain('换一个有权限的目录')
 })
 
-test('who is to confirm a step is shown all of the call', async () => {
+test('the confirmation of a step contains the complete call', async () => {
   const { decisions, asked } = user()
   void step(decisions)
   await vi.waitFor(() => expect(asked).toMatchObject([{ type: 'step_confirm', call }]))
 })
 
-test('what the user says in their own words stays to be read', async () => {
+test('a typed answer is shown as a message', async () => {
   const { decisions, asked, told } = user()
   const answer = plan(decisions)
   decisions.answer('先写测试')
@@ -70,7 +70,7 @@ test('what the user says in their own words stays to be read', async () => {
   expect(told).toEqual(['📌 你的回答：先写测试', asked[0]?.promptId])
 })
 
-test('a question that nobody answers in time says so and closes', async () => {
+test('a question that times out shows a notice and closes', async () => {
   const { decisions, asked, told } = user()
   const timeout = { ms: 5, notice: '留在这里' }
   const answer = await decisions.requestDecision({ type: 'workspace', question: '？', options: [], timeout })
@@ -78,7 +78,7 @@ test('a question that nobody answers in time says so and closes', async () => {
   expect(told).toEqual(['⏱️ 没有等到回答，留在这里', asked[0]?.promptId])
 })
 
-test('where nobody is there, nothing is asked, and what only the user could mend ends the task', async () => {
+test('an unattended task asks nothing, and ends at an error that needs the user', async () => {
   const { decisions, asked, told } = user({ isUnattended: true })
   const timeout = { ms: 60_000, notice: '留在这里' }
   const answer = await decisions.requestDecision({ type: 'workspace', question: '？', options: [], timeout })
@@ -89,7 +89,7 @@ test('where nobody is there, nothing is asked, and what only the user could mend
   expect(told).toEqual(['⏱️ 无人值守，留在这里'])
 })
 
-test('a stopped task leaves no question open, and asks none', async () => {
+test('a stopped task closes its question and asks no new ones', async () => {
   const { decisions, stop, asked, told } = user()
   const answer = error(decisions)
   stop.abort()

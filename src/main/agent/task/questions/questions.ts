@@ -13,7 +13,7 @@ const errorChoices = [
   '🛑 终止任务 → 完全停止当前任务',
 ]
 
-/** Puts a failure that the agent can't get past before the user. */
+/** Asks the user how to continue after an error that the agent can't solve. */
 export async function reportErrorToUser(
   decisionMgr: HumanDecisionManager,
   errorMessage: string,
@@ -92,7 +92,7 @@ export async function requestStepConfirmation(
   return { confirmed: true, modified: true, choiceText: typedText(answer) }
 }
 
-/** The user's own words; a button's label is none. */
+/** Returns the text that the user has typed; empty if they chose an option. */
 function typedText({ choiceIndex, choiceText }: DecisionResult): string {
   return choiceIndex >= 0 ? '' : choiceText.trim()
 }

@@ -6,13 +6,13 @@ const said = (content: string) => ({ role: 'assistant' as const, content })
 
 const merges: [string, Partial<AgentState>, StateUpdate, Partial<AgentState>][] = [
   [
-    'lists of what happened grow',
+    'messages are appended',
     { messages: [said('a')] },
     { messages: [said('b')] },
     { messages: [said('a'), said('b')] },
   ],
   [
-    'a compacted conversation takes the place of the old one',
+    'a compacted conversation replaces the old one',
     { messages: [said('a'), said('b')] },
     { compacted: [said('ab')], messages: [said('c')] },
     { messages: [said('ab'), said('c')] },
@@ -25,13 +25,13 @@ const merges: [string, Partial<AgentState>, StateUpdate, Partial<AgentState>][] 
     { allowedPaths: [] },
   ],
   [
-    'undefined is no update',
+    'undefined changes nothing',
     { goal: 'x', messages: [said('a')] },
     { goal: undefined, messages: undefined },
     { goal: 'x', messages: [said('a')] },
   ],
   [
-    'token counts add up, the last prompt is the latest, an estimate stays one',
+    'token counts are summed, and an estimated count stays marked as such',
     { tokenUsage: { prompt: 10, completion: 1, total: 11, lastPrompt: 10, estimated: true, cacheRead: 4 } },
     { tokenUsage: { prompt: 5, completion: 2, total: 7, cacheRead: 1, cacheHitRate: 0.5 } },
     {
@@ -52,7 +52,7 @@ test.each(merges)('%s', (_name, before, update, after) => {
   expect(mergeState({ ...emptyState(), ...before }, update)).toEqual({ ...emptyState(), ...after })
 })
 
-test('the plan keeps its very records, which nodes change in place', () => {
+test('plan steps keep their identity, because nodes change them in place', () => {
   const plan = [{ ...step }]
   expect(mergeState({ ...emptyState(), plan }, { plan: [], iterationCount: 1 }).plan[0]).toBe(plan[0])
 })

@@ -12,14 +12,14 @@ import { defaultModel } from '../../../../shared/models/modelMenu'
 import type { LLMMessage } from '../../../models/request/types'
 import { type AcceptedRequest, emptyRequest } from '../AcceptedRequest'
 
-/** How a task works with its model and tools. Never holds a key or an address. */
+/** Settings for the model and the tools of a task. Contains no API key and no address. */
 export interface AgentConfig {
-  /** Rounds of the tool loop in the whole task; 0 for no limit. */
+  /** The maximum number of tool loop rounds in the whole task; 0 for no limit. */
   maxIterations: number
   modelId: string
   temperature: number
   maxTokens: number
-  /** The highest level of tools that run unasked. */
+  /** Tools up to this security level run without asking the user. */
   autoApproveLevel: 'low' | 'medium' | 'high'
   maxBudgetUsd?: number
   maxTotalTokens?: number
@@ -36,58 +36,60 @@ const DEFAULT_AGENT_CONFIG: Readonly<AgentConfig> = {
 type AgentStatus = 'idle' | 'planning' | 'executing' | 'completed' | 'failed' | 'cancelled' | 'error'
 type OverallStatus = 'in-progress' | 'blocked' | 'deploy-ready' | 'deployed'
 
-/** All that the nodes of the pipeline graph know of a task. */
+/** The state of a task that the nodes of the pipeline share. */
 export interface AgentState {
   taskId: string
   /** All settings of the task. */
   request: AcceptedRequest
-  /** That of the request, or of the task that is continued. */
+  /** The goal of the request, or that of the continued task. */
   goal: string
   workspacePath: string
   allowedPaths: string[]
   conversationId: string
   config: AgentConfig
   messages: LLMMessage[]
-  /** What a member of a team is told to do, in place of the goal. */
-  order: string
-  /** What the skills say that were chosen for the goal. */
+  /** The prompt of a team role, used in place of the goal. */
+  rolePrompt: string
+  /** The list of available skills for the prompt. */
   skillGuide: string
   visionImagePaths: string[]
   visionDesignSpec: string
-  /** The node to begin with. In the mode 规划 the goal is analysed first. */
+  /** The first node. In planning mode (规划) the goal is analyzed first. */
   startNode: 'analyze' | 'execute'
-  /** Words are enough, though the goal asks for a change. */
-  mayEndInWords: boolean
-  /** The execute node changes these very records; they must never be cloned on the way. */
+  /** Whether an answer alone is enough, even if the goal asks for changes. */
+  mayOnlyAnswer: boolean
+  /** The execute node changes these objects in place, so they must never be cloned. */
   plan: PlanStep[]
   steps: AgentStep[]
   generatedFiles: GeneratedFile[]
   toolExecutions: ToolExecutionRecord[]
   finalResult: string
-  /** Absent until the task has ended. */
+  /** Undefined until the task has ended. */
   ending?: TurnEnding
   error: string
   tokenUsage: TokenUsage
   iterationCount: number
-  /** Rounds that the tool loop has taken so far. */
+  /** The number of rounds of the tool loop so far. */
   roundsTaken: number
   status: AgentStatus
   requirements: Requirement[]
   understanding: string
   executeRetryCount: number
   maxExecuteRetries: number
-  /** How many calls there were when the model was last told what the checks have found, and what it had answered by then. */
-  callsWhenTold: number
-  answerWhenTold: string
-  /** Otherwise the user is asked before the plan is carried out. */
+  /** The number of calls, and the model's answer, at the time when failed checks were last sent to the model. */
+  callsAtLastReport: number
+  answerAtLastReport: string
+  /** If false, the user is asked to approve the plan. */
   planApproved: boolean
-  /** What the program tells a model once a turn, and has told. */
-  told: readonly string[]
-  /** Why the program has ended the model's work, in a sentence for the user; empty when the model did. */
+  /** Hints that the model has already been given in this turn. Each is given only once. */
+  givenHints: readonly string[]
+  /**
+   * The reason why the program has stopped the model, as a sentence for the user; empty if the model ended by itself.
+   */
   stop: string
-  /** The task continues one that was cut off or waited for the user. */
+  /** Whether the task continues one that was interrupted or waited for the user. */
   isResumed: boolean
-  /** The turn began with the user's reply to a task that waited for it. */
+  /** Whether the turn began with the user's reply to a waiting task. */
   isReply: boolean
   overallStatus: OverallStatus
   gateResults: Record<string, GateResult>
@@ -101,11 +103,11 @@ export interface AgentState {
   maxRequirementRetries: number
   humanInterventionAction: '' | 'retry' | 'skip' | 'guide' | 'abort'
   humanInterventionGuidance: string
-  /** Milliseconds. */
+  /** In milliseconds since 1970. */
   taskStartedAt: number
 }
 
-/** The state before anything is known of a task. */
+/** Returns the initial state with default values. */
 export function emptyState(): AgentState {
   return {
     taskId: '',
@@ -116,12 +118,12 @@ export function emptyState(): AgentState {
     conversationId: '',
     config: { ...DEFAULT_AGENT_CONFIG },
     messages: [],
-    order: '',
+    rolePrompt: '',
     skillGuide: '',
     visionImagePaths: [],
     visionDesignSpec: '',
     startNode: 'execute',
-    mayEndInWords: false,
+    mayOnlyAnswer: false,
     plan: [],
     steps: [],
     generatedFiles: [],
@@ -136,10 +138,10 @@ export function emptyState(): AgentState {
     understanding: '',
     executeRetryCount: 0,
     maxExecuteRetries: 2,
-    callsWhenTold: 0,
-    answerWhenTold: '',
+    callsAtLastReport: 0,
+    answerAtLastReport: '',
     planApproved: true,
-    told: [],
+    givenHints: [],
     stop: '',
     isResumed: false,
     isReply: false,
@@ -162,13 +164,13 @@ export function emptyState(): AgentState {
 export const roundsLeft = ({ config, roundsTaken }: AgentState): number =>
   config.maxIterations > 0 ? config.maxIterations - roundsTaken : Infinity
 
-/** What a node has changed. */
+/** The fields that a node has changed. */
 export interface StateUpdate extends Partial<AgentState> {
-  /** A shorter form of the conversation until now, which takes its place; `messages` come after it. */
+  /** A summary that replaces the conversation so far; `messages` are appended to it. */
   compacted?: LLMMessage[]
 }
 
-/** The state with what a node has changed. An update that leaves a field undefined does not speak of it. */
+/** Merges an update into the state. Fields that are undefined are ignored. */
 export function mergeState(state: AgentState, { compacted, ...update }: StateUpdate): AgentState {
   const changes = Object.entries(update).filter(([, value]) => value !== undefined)
   return {

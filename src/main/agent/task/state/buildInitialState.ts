@@ -20,10 +20,10 @@ export function buildInitialState(run: TaskRun): AgentState {
       modelId: llmProvider.config.model,
       autoApproveLevel: autoApproveTools ? 'high' : 'low',
     },
-    order: assignment?.order ?? '',
-    mayEndInWords: assignment?.mayEndInWords ?? false,
+    rolePrompt: assignment?.prompt ?? '',
+    mayOnlyAnswer: assignment?.mayOnlyAnswer ?? false,
     visionImagePaths,
-    // Without an open step the execute node would have nothing to do.
+    // The execute node needs an open step to work on.
     plan: [{ description: request.goal, status: 'pending' }],
     taskStartedAt: Date.now(),
   }

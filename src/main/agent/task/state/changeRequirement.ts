@@ -1,6 +1,6 @@
 import type { Requirement } from '../../../../shared/agent/work'
 
-/** The requirements with a change to the one at a position. */
+/** Returns a copy of the requirements in which one is changed. */
 export function changeRequirement(
   requirements: Requirement[],
   at: number,

@@ -1,6 +1,6 @@
 import { textOf } from '../../../models/request/messageContent'
 import type { LLMMessage } from '../../../models/request/types'
-import { goOnWriting } from '../../prompts/closingMessages'
+import { continueAnswer } from '../../prompts/closingMessages'
 import { actionsOf } from '../../work/evidence'
 import type { AgentState } from './AgentState'
 
@@ -10,13 +10,16 @@ export const extractFinalContent = ({
 }: Pick<AgentState, 'messages' | 'finalResult'>): string =>
   lastAnswer(messages) || finalResult || '任务执行完成'
 
-/** What the model has last said to the user. An answer that was cut off by its length goes on in the next message. */
+/**
+ * Returns the model's last answer to the user. An answer that was cut by the length limit is joined with its
+ * continuation.
+ */
 export function lastAnswer(messages: readonly LLMMessage[]): string {
   const saysSomething = (message: LLMMessage) =>
     message.role === 'assistant' && !message.isAside && textOf(message).trim() !== ''
   const last = messages.findLastIndex(saysSomething)
   let first = last
-  while (messages[first - 1]?.content === goOnWriting) first -= 2
+  while (messages[first - 1]?.content === continueAnswer) first -= 2
   return messages
     .slice(Math.max(0, first), last + 1)
     .filter(saysSomething)
@@ -25,15 +28,15 @@ export function lastAnswer(messages: readonly LLMMessage[]): string {
 }
 
 /**
- * What the model has answered in its turn, without what the program tells the user beside it. What it says of the checks
- * doesn't take the place of its answer, unless it has gone on working.
+ * Returns the model's answer of this turn, without notes that the program adds. Comments on failed checks are appended
+ * to the earlier answer, unless the model has made further changes.
  */
 export function answerOfTurn(state: AgentState): string {
-  const { messages, finalResult, toolExecutions, callsWhenTold, answerWhenTold } = state
+  const { messages, finalResult, toolExecutions, callsAtLastReport, answerAtLastReport } = state
   const last = lastAnswer(messages) || finalResult
-  const hasWorked = actionsOf(toolExecutions.slice(callsWhenTold)).length > 0
-  const isApart = answerWhenTold && !hasWorked && answerWhenTold !== last
-  return (isApart ? `${answerWhenTold}\n\n${last}` : last)
+  const hasWorked = actionsOf(toolExecutions.slice(callsAtLastReport)).length > 0
+  const isApart = answerAtLastReport && !hasWorked && answerAtLastReport !== last
+  return (isApart ? `${answerAtLastReport}\n\n${last}` : last)
     .replace(/【思考过程】[^]*?【\/思考过程】|【\/?回答】/g, '')
     .trim()
 }

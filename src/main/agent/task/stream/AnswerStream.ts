@@ -2,7 +2,7 @@ import type { ChatOptions } from '../../../models/request/types'
 import { CallFilter } from '../../answers/CallFilter'
 import type { StreamingManager } from './StreamingManager'
 
-/** Under which the page knows the texts. */
+/** The ids under which the page groups the streamed texts. */
 export interface StreamGroups {
   answer: string
   thinking: string
@@ -10,26 +10,26 @@ export interface StreamGroups {
 
 const countEveryMs = 500
 
-/** A model's answer on its way to the page: its texts, and what the model is doing meanwhile. */
+/** Streams a model's answer to the page, along with a status such as "thinking". */
 export class AnswerStream {
-  /** What the page shows of the answer itself. */
+  /** The part of the answer that the page shows so far. */
   shown = ''
   private readonly open = new Set<string>()
   private phase = ''
   private readonly filter: CallFilter | undefined
-  private call = { label: '', length: 0, toldAt: 0 }
+  private call = { label: '', length: 0, shownAt: 0 }
 
   constructor(
     private readonly stream: StreamingManager,
     private readonly groups: StreamGroups,
-    /** Names a tool for the user. Absent where no tools are offered: there, all text is the answer. */
+    /** Returns a tool's name for the user. Undefined if no tools are offered: then all text is part of the answer. */
     private readonly labelOf?: (name: string) => string,
   ) {
     this.filter = labelOf && new CallFilter()
-    this.tell('🧠 正在等待模型响应…')
+    this.showStatus('🧠 正在等待模型响应…')
   }
 
-  /** What the model's client is to tell. */
+  /** The callbacks for the model client. */
   get options(): ChatOptions {
     const { answer, thinking } = this.groups
     return {
@@ -37,10 +37,10 @@ export class AnswerStream {
       onStream: (piece) => {
         this.send(this.filter?.add(piece) ?? piece, answer)
         if (this.filter?.isInCall) this.countWrittenCall(piece.length)
-        else this.tell('✍️ 正在回答…')
+        else this.showStatus('✍️ 正在回答…')
       },
       onThinking: (piece) => {
-        this.tell('💭 正在思考…')
+        this.showStatus('💭 正在思考…')
         this.send(piece, thinking)
       },
       onRetryWait: this.stream.emitRetryWait,
@@ -49,7 +49,7 @@ export class AnswerStream {
     }
   }
 
-  /** Shows what still waits of the answer: of one that is whole, all but the calls that it ends with. */
+  /** Ends the stream and shows the text that was held back. `answer` is the complete answer without its calls. */
   end(answer = ''): void {
     this.send(this.filter?.end(answer.length) ?? '', this.groups.answer)
     for (const group of this.open) this.stream.emitStreamEnd(group)
@@ -64,26 +64,26 @@ export class AnswerStream {
   }
 
   private beginCall(label: string): void {
-    this.call = { label, length: 0, toldAt: Date.now() }
-    this.tell(`✍️ 正在准备${label}…`)
+    this.call = { label, length: 0, shownAt: Date.now() }
+    this.showStatus(`✍️ 正在准备${label}…`)
   }
 
-  /** One that the model writes into its answer shows as little as any other. */
+  /** Shows the progress of a call that the model writes as text. */
   private countWrittenCall(length: number): void {
     if (!this.call.label) this.beginCall('操作')
     this.countCall(length)
   }
 
-  /** A long file takes minutes, and nothing else shows that it grows. */
+  /** Shows the growing length of a call, because a long file can take minutes. */
   private countCall(length: number): void {
     const { call } = this
     call.length += length
-    if (Date.now() - call.toldAt < countEveryMs) return
-    call.toldAt = Date.now()
-    this.tell(`✍️ 正在准备${call.label}…（已写 ${call.length} 字）`)
+    if (Date.now() - call.shownAt < countEveryMs) return
+    call.shownAt = Date.now()
+    this.showStatus(`✍️ 正在准备${call.label}…（已写 ${call.length} 字）`)
   }
 
-  private tell(phase: string): void {
+  private showStatus(phase: string): void {
     if (phase === this.phase) return
     this.phase = phase
     this.stream.emitStatus('thinking', phase)

@@ -15,7 +15,7 @@ const stepOf = (event: AgentEvent | undefined) => {
   return event.data
 }
 
-test('a call and its result share an id, and carry no more than a card can show', () => {
+test('a call and its result share an id, and their texts are shortened', () => {
   const { stream, events } = watched()
   const args = { path: 'a.ts', edits: [{ text: 'x'.repeat(2000) }] }
   const call = { name: 'file-write', args, id: 'call-1' }
@@ -33,20 +33,20 @@ test('a call and its result share an id, and carry no more than a card can show'
   expect(args.edits[0]?.text).toHaveLength(2000)
 })
 
-test('a result shows no key that the program works with', () => {
+test('API keys are masked in results', () => {
   const { stream, events } = watched()
   hideKey('any-form-of-key')
   stream.emitToolCall({ name: 'shell-exec', args: {}, result: 'OPENAI_API_KEY=any-form-of-key\nHOME=/root' })
   expect(stepOf(events[0]).metadata.result).toBe('OPENAI_API_KEY=***\nHOME=/root')
 })
 
-test('operation lines of one millisecond keep ids of their own', () => {
+test('operation lines in the same millisecond get different ids', () => {
   const { stream, events } = watched()
   for (let line = 0; line < 50; line++) stream.emitOperation(`line ${line}`)
   expect(new Set(events.map((event) => stepOf(event).id)).size).toBe(50)
 })
 
-test('the first piece of a text goes out at once, those right after it together, and before whatever follows', () => {
+test('the first piece of a text is sent immediately, the following ones are batched and sent before the next event', () => {
   vi.useFakeTimers()
   const { stream, events } = watched()
   const say = (...pieces: string[]) => pieces.forEach((piece) => stream.emitStream(piece, 'answer', true))
@@ -65,7 +65,7 @@ test('the first piece of a text goes out at once, those right after it together,
   vi.useRealTimers()
 })
 
-test('usage is summed, and goes out with the end', () => {
+test('token usage is summed and sent with the complete event', () => {
   const { stream, events } = watched()
   stream.accumulateTokenUsage({ prompt: 1, completion: 2, total: 3, cacheHitRate: 0.5 })
   stream.accumulateTokenUsage({ prompt: 1, completion: 2, total: 3, cacheHitRate: 0.2, estimated: true })

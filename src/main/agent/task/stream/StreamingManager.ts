@@ -30,7 +30,7 @@ interface ToolCallStep extends Pick<
 const maxResultLength = 500
 const maxArgumentLength = 1000
 
-/** The event bus of one task towards the page. */
+/** Sends the events of one task to the page. */
 export class StreamingManager {
   private ended = false
   private silent = false
@@ -39,21 +39,21 @@ export class StreamingManager {
   private readonly statusNames = new Map<string, string>()
   private readonly pieces = new TextBatcher((text, groupId) => this.emitText(text, groupId, true))
 
-  /** With the stream of the task around this one, all but the end is told there too. */
+  /** Events of a nested task are also emitted by its parent's stream, except for its end. */
   constructor(
     /** The id under which the page knows the task. */
     readonly taskId: string,
-    private readonly around?: StreamingManager,
-    /** Goes before the groups of its texts where several tasks tell theirs under one id. */
-    private readonly groupPrefix: string = around?.groupPrefix ?? '',
+    private readonly parent?: StreamingManager,
+    /** A prefix for the group ids of texts, if several tasks share one task id. */
+    private readonly groupPrefix: string = parent?.groupPrefix ?? '',
   ) {}
 
-  /** Whether the task's `complete` event has gone out. */
+  /** Whether the task's `complete` event was sent. */
   get hasEnded(): boolean {
     return this.ended
   }
 
-  /** Nothing more is told of a task that failed or was stopped. */
+  /** Whether further events are suppressed, because the task has failed or was stopped. */
   get isSilent(): boolean {
     return this.silent
   }
@@ -68,12 +68,12 @@ export class StreamingManager {
   }
 
   emit<Type extends keyof AgentEventData>(type: Type, data: AgentEventData[Type]): void {
-    // What was written must not stay without its undo.
+    // File changes are always sent, so that the user can undo them.
     if (this.silent && type !== 'file_change') return
     this.pieces.flush()
     const event = { type, data, taskId: this.taskId } as AgentEvent
     for (const listener of this.listeners) listener(event)
-    if (!endsTask(event)) this.around?.emit(type, data)
+    if (!endsTask(event)) this.parent?.emit(type, data)
   }
 
   emitStream(text: string, groupId: string, isStreaming = false): void {
@@ -81,7 +81,7 @@ export class StreamingManager {
     else this.emitText(text, groupId, false)
   }
 
-  /** `whole`: in place of all that was sent. */
+  /** Ends a streamed text. `whole` replaces all pieces sent so far. */
   emitStreamEnd(groupId: string, whole = ''): void {
     const metadata = { streamGroupId: this.groupPrefix + groupId, isStreaming: false }
     this.emit('stream', step(streamStepId(groupId), 'stream', whole, metadata))
@@ -97,13 +97,13 @@ export class StreamingManager {
     this.emit('stream', step(streamStepId(groupId), 'stream', text, metadata))
   }
 
-  /** A line that tells what the agent does or decides. */
+  /** Shows a line about an action or decision of the agent. */
   emitOperation(text: string, extra: AgentStepMetadata = {}): void {
     const metadata = { isOperation: true, streamGroupId: 'operation', isStreaming: false, ...extra }
     this.emit('stream', step(`op-${uniqueTime()}`, 'stream', `${text}\n`, metadata))
   }
 
-  /** A tool call, or its result when there is one; both carry the call's id. */
+  /** Sends a tool call or its result, which share the same id. */
   emitToolCall({
     name,
     args,
@@ -111,7 +111,7 @@ export class StreamingManager {
     id = `tool-${name}-${uniqueTime()}`,
     ...more
   }: ToolCallStep): void {
-    const result = maskKeys(whole).slice(0, maxResultLength) // a command may list the environment
+    const result = maskKeys(whole).slice(0, maxResultLength) // the output of a command may contain environment variables
     const metadata: AgentStepMetadata = {
       toolName: name,
       args: shortenTexts(args, maxArgumentLength),
@@ -130,10 +130,10 @@ export class StreamingManager {
     this.emit('status_change', { status: this.statusNames.get(status) ?? status, message })
   }
 
-  /** Tells how long the model's service has a request wait. */
+  /** Shows how long a request waits before it is retried. */
   emitRetryWait = (wait: RetryWait): void => this.emitStatus('thinking', explainRetryWait(wait))
 
-  /** From now on one status goes out under the name of another. */
+  /** Sends a status under another name from now on. */
   renameStatus(from: string, to: string): void {
     this.statusNames.set(from, to)
   }
@@ -162,7 +162,7 @@ export class StreamingManager {
 
   accumulateTokenUsage(usage: TokenUsage): void {
     this.usage = addUsage(this.usage, usage)
-    this.around?.accumulateTokenUsage(usage)
+    this.parent?.accumulateTokenUsage(usage)
   }
 
   getAccumulatedTokenUsage(): TokenUsage | undefined {
@@ -170,7 +170,7 @@ export class StreamingManager {
   }
 }
 
-/** Whether the page takes the task as ended by this event. */
+/** Whether the page treats the task as ended after this event. */
 function endsTask(event: AgentEvent): boolean {
   if (event.type !== 'status_change') return event.type === 'complete' || event.type === 'error'
   return ['completed', 'failed', 'error', 'cancelled'].includes(event.data.status)
@@ -186,7 +186,7 @@ function streamStepId(groupId: string): string {
 
 let lastTime = 0
 
-/** The time in milliseconds, counted up when two ids fall into the same one. */
+/** Returns the current time in milliseconds, increased if necessary so that it is unique. */
 function uniqueTime(): number {
   lastTime = Math.max(Date.now(), lastTime + 1)
   return lastTime
@@ -201,7 +201,7 @@ function argumentSummary(args: Record<string, unknown>): string {
   return ` | ${JSON.stringify(args).slice(0, 200)}`
 }
 
-/** What the page can show of a record; whole files and results stay in the main process. */
+/** Returns a shortened record for the page, without the contents of files. */
 function shownRecord(record: ToolExecutionRecord): ToolExecutionRecord {
   const { beforeContent: _, ...shown } = record
   return {

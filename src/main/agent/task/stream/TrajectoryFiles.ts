@@ -8,16 +8,19 @@ import { maskKeys } from '../../../base/program/maskSecrets'
 import { shortenTexts } from '../../../base/text/shortenTexts'
 
 const maxEventLength = 131_072
-const defaultKept = 200
+const defaultFileLimit = 200
 
-/** The events of each task, a line each, in a file of its own that only its owner may read. */
+/** Stores the events of each task in a JSONL file that only the current user can read. */
 export class TrajectoryFiles {
-  /** Lines of each file when it was last counted. */
+  /** The cached line count of each file, valid while its size is unchanged. */
   private readonly counts = new Map<string, { size: number; lines: number }>()
 
   constructor(private readonly folder: string) {}
 
-  /** At once: what has been on the screen must be there after a crash. The pieces of a text come gathered. */
+  /**
+   * Writes synchronously, so that everything the user has seen is still there after a crash. Text pieces arrive
+   * batched.
+   */
   append(event: AgentEvent): void {
     const line = eventLine(event)
     if (line === undefined) return
@@ -35,7 +38,7 @@ export class TrajectoryFiles {
     }
   }
 
-  /** Newest first. */
+  /** Returns all recordings, the newest first. */
   async list(): Promise<TrajectorySummary[]> {
     const summaries = await Promise.all((await this.files()).map((name) => this.summarise(name)))
     return summaries.filter((summary) => summary !== undefined).toSorted((a, b) => b.startedAt - a.startedAt)
@@ -53,10 +56,10 @@ export class TrajectoryFiles {
     )
   }
 
-  /** Removes the oldest files beyond the number that is kept. */
+  /** Deletes the oldest files if there are more than the configured number. */
   async prune(): Promise<void> {
-    const wanted = Number(process.env.QUORVEL_TRAJECTORY_KEEP ?? defaultKept)
-    const kept = Number.isInteger(wanted) && wanted > 0 ? wanted : defaultKept
+    const wanted = Number(process.env.QUORVEL_TRAJECTORY_KEEP ?? defaultFileLimit)
+    const kept = Number.isInteger(wanted) && wanted > 0 ? wanted : defaultFileLimit
     const names = await this.files()
     if (names.length <= kept) return
     const times = await Promise.all(
@@ -86,7 +89,7 @@ export class TrajectoryFiles {
         sizeBytes: size,
       }
     } catch {
-      return undefined // removed meanwhile
+      return undefined // deleted meanwhile
     }
   }
 
@@ -120,7 +123,7 @@ function parseEvent(line: string): AgentEvent | undefined {
   }
 }
 
-/** The time of the first event that bears one, near the beginning. */
+/** Returns the time of the first event that has one. */
 async function firstTimestamp(path: string): Promise<number | undefined> {
   const file = await open(path)
   try {

@@ -7,40 +7,40 @@ import { maskKeys } from '../../../base/program/maskSecrets'
 import type { LLMMessage } from '../../../models/request/types'
 import { fileNameOf } from '../../../storage/records/recordFiles'
 
-/** When files had last changed, by their path; null for one that was gone. */
+/** Modification times by path; null for a file that didn't exist. */
 export type FileTimes = Record<string, number | null>
 
-/** A shorter form of a conversation, which was made in the middle of a turn. */
+/** A summary that replaced the conversation during a turn. */
 export interface Compaction {
-  /** The ids of the conversation's messages before the turn, all of which it stands for. */
+  /** The ids of the conversation's earlier messages that the summary replaces. */
   covers: string[]
-  /** It stands for so many messages of the turn itself, too. */
+  /** The number of messages of this turn that the summary also replaces. */
   ownMessages: number
   messages: LLMMessage[]
 }
 
-/** What the model has been told, said and done in one turn of a conversation. */
+/** The stored messages of one turn, with the model's answers and tool calls. */
 export interface StoredTurn {
   messages: LLMMessage[]
   compaction?: Compaction
-  /** The files that it has read or written, as they were at its end. */
+  /** The files that the model has read or written, with their modification times at the end of the turn. */
   files: FileTimes
-  /** Where its last command has ended, unless in the workspace. */
+  /** The working directory after the last command, if it isn't the workspace. */
   folder?: string
   /** The workspace and the other folders that the user had opened to the conversation. */
   openFolders?: string[]
   endedAt?: number
 }
 
-/** What the next turn needs to find out what has changed meanwhile. */
+/** The data from which the next turn detects changes since this one. */
 export type TurnEnd = Pick<StoredTurn, 'files' | 'folder' | 'openFolders' | 'endedAt'>
 
-/** One line of a turn's file. `keep`: all messages but the first so many were taken out again. */
+/** One line of a turn's file. `keep` is the number of messages that remain after later ones were removed. */
 type Line = { message: LLMMessage } | { keep: number } | { compaction: Compaction } | TurnEnd
 
 /**
- * The turns of each conversation, a file each. A line is added for each message, so that a long turn takes no longer to
- * store than a short one. A turn that was taken back keeps its file, since its answer may come back.
+ * Stores each turn of a conversation in a file. Each message is appended as a line, so that the cost of saving doesn't
+ * grow with the turn. The file of an undone turn is kept, since the user may restore it.
  */
 export class TurnFiles {
   constructor(private readonly folder: string) {}
@@ -49,12 +49,12 @@ export class TurnFiles {
     const text = await readFile(this.fileOf(conversationId, taskId), 'utf8').catch(ignoreMissing)
     if (!text) return undefined
     const turn: StoredTurn = { messages: [], files: {} }
-    // A line that a crash has cut off is the last one.
+    // Only the last line can be incomplete after a crash; it is skipped.
     for (const line of text.split('\n')) addLine(turn, parseRecord(line) as Line | undefined)
     return turn
   }
 
-  /** At once, so that a crash can't make the model do something again. */
+  /** Writes synchronously, so that the model doesn't repeat actions after a crash. */
   append(conversationId: string, taskId: string, lines: Line[]): void {
     const path = this.fileOf(conversationId, taskId)
     const text = lines.map((line) => `${maskKeys(JSON.stringify(line))}\n`).join('')

@@ -1,14 +1,20 @@
 import type { LLMMessage } from '../../../models/request/types'
 import type { TurnEnd, TurnFiles } from './TurnFiles'
 
-/** Stores one turn as it goes on. It is given the whole conversation each time, and writes what is new. */
+/**
+ * Stores the messages of one turn while it runs. `save` gets the whole conversation each time, but writes only new
+ * messages.
+ */
 export class TurnWriter {
-  /** So many messages at the beginning of the conversation are not the turn's own, or went into its compaction. */
+  /**
+   * The number of messages at the beginning of the conversation that aren't part of this turn, or that its summary has
+   * replaced.
+   */
   private earlier = 0
   private covers: string[] = []
-  /** Those after them that are stored. */
+  /** The stored messages after those. */
   private written: LLMMessage[] = []
-  /** The turn's own messages that went into its compaction. */
+  /** The number of this turn's messages that summaries have replaced. */
   private compacted = 0
 
   constructor(
@@ -17,10 +23,13 @@ export class TurnWriter {
     private readonly taskId: string,
   ) {}
 
-  /** The files that the model knew before. */
+  /** The files that the model already knew before this turn. */
   knownFiles: string[] = []
 
-  /** `covers` are the ids of the conversation's messages until now, from which the first `earlier` ones were made. */
+  /**
+   * Starts the turn. `covers` are the ids of the earlier messages of the conversation, from which the first `earlier`
+   * messages were built.
+   */
   begin(earlier: number, covers: string[]): void {
     Object.assign(this, { earlier, covers })
   }
@@ -36,12 +45,15 @@ export class TurnWriter {
       this.append(...(isShorter ? [{ keep: this.compacted + kept }] : []), ...news)
   }
 
-  /** The user has read the beginning of an answer that was never finished, and may speak of it. */
-  saveBrokenOff(conversation: LLMMessage[], content: string): void {
+  /** Stores an incomplete answer, because the user has seen it and may refer to it. */
+  saveIncompleteAnswer(conversation: LLMMessage[], content: string): void {
     if (content.trim()) this.save([...conversation, { role: 'assistant', content, isBrokenOff: true }])
   }
 
-  /** Notes the shorter form that the conversation has from now on. Its first message, the rules, is every turn's. */
+  /**
+   * Stores the summary that replaces the conversation. Its first message, the system prompt, is left out, because every
+   * turn builds its own.
+   */
   compact(shorter: LLMMessage[]): void {
     const { covers } = this
     this.compacted += this.written.length

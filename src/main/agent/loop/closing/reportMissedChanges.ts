@@ -2,17 +2,20 @@ import { missedChanges } from '../../work/missedChanges'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 
-/** The failed changes that the model hasn't heard of yet. It is told of each once, and then has the last word. */
-export function tellMissedChanges(
+/**
+ * Returns the failed changes that the model hasn't been told about yet. Each is reported only once; after that, the
+ * model's decision stands.
+ */
+export function reportMissedChanges(
   state: LoopState,
   { task }: LoopRun,
 ): { state: LoopState; missed: string[] } {
   const changes = missedChanges([...task.toolExecutions, ...state.records], task.workspacePath)
-  const news = changes.filter(({ fact }) => !state.told.includes(fact))
+  const news = changes.filter(({ fact }) => !state.givenHints.includes(fact))
   if (news.length === 0) return { state, missed: [] }
   const facts = news.map(({ fact }) => fact)
   return {
-    state: { ...state, told: [...state.told, ...facts] },
+    state: { ...state, givenHints: [...state.givenHints, ...facts] },
     missed: news.map(({ fact, cause }) => `${fact}：${cause}`),
   }
 }

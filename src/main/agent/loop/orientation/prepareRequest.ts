@@ -4,8 +4,11 @@ import { askForFolders } from './askForFolders'
 import { askForPlaces } from './askForPlaces'
 import { explainJsonError } from './explainJsonError'
 
-/** Before a request: asks the user for places that the work needs, and shows where a JSON file is broken. */
-export async function orient(state: LoopState, run: LoopRun): Promise<LoopState> {
-  if (state.continuations > 0) return state // a text that was cut off goes on first
+/**
+ * Called before each request. Asks the user for access to folders that the work needs, and shows the model where a JSON
+ * file is invalid.
+ */
+export async function prepareRequest(state: LoopState, run: LoopRun): Promise<LoopState> {
+  if (state.continuations > 0) return state // first let the model continue its answer
   return explainJsonError(await askForPlaces(await askForFolders(state, run), run), run)
 }

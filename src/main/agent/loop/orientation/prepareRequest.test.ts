@@ -15,7 +15,7 @@ import { emptyState } from '../../task/state/AgentState'
 import { scriptedProvider } from '../../testAgent'
 import { type LoopRun, withOpenFolders } from '../LoopRun'
 import { type LoopState, newLoopState } from '../LoopState'
-import { orient } from './orient'
+import { prepareRequest } from './prepareRequest'
 
 let home = ''
 const place = (...names: string[]) => join(home, ...names)
@@ -26,7 +26,7 @@ beforeAll(() => {
 })
 afterAll(() => rmSync(home, { recursive: true, force: true }))
 
-/** A run whose user gives one answer to every question. */
+/** A run with a simulated user who answers every question in the same way. */
 function scene(workspacePath: string, choiceIndex = -1) {
   const llmProvider = scriptedProvider()
   const asked: string[] = []
@@ -54,38 +54,41 @@ const refusedAt = (refusedPath: string): ToolExecutionRecord => {
 
 test.each([
   ['allows it', 0, true],
-  ['does not', 1, false],
-  ['is not there', -1, false],
-])('a folder outside the workspace is the user’s to open: who %s', async (_case, choice, isOpen) => {
-  const { run, asked, requests } = scene(place('work'), choice)
-  const paths = [place('shop/src/a.ts'), place('shop/package.json')]
-  const state = await orient(await after([], paths), run)
-  expect(asked).toEqual([place('shop')])
-  expect(textOf(state.messages.at(-1)!)).toContain(isOpen ? '用户允许' : '用户没有允许')
-  expect(withOpenFolders(run, state).task.allowedPaths).toEqual(isOpen ? [place('shop')] : [])
-  expect(state.memory.currentCwd).toBeUndefined()
+  ['refuses it', 1, false],
+  ['does not answer', -1, false],
+])(
+  'asks the user before using a folder outside the workspace: the user %s',
+  async (_case, choice, isOpen) => {
+    const { run, asked, requests } = scene(place('work'), choice)
+    const paths = [place('shop/src/a.ts'), place('shop/package.json')]
+    const state = await prepareRequest(await after([], paths), run)
+    expect(asked).toEqual([place('shop')])
+    expect(textOf(state.messages.at(-1)!)).toContain(isOpen ? '用户允许' : '用户没有允许')
+    expect(withOpenFolders(run, state).task.allowedPaths).toEqual(isOpen ? [place('shop')] : [])
+    expect(state.memory.currentCwd).toBeUndefined()
 
-  const again = { ...state, records: [...state.records, refusedAt(place('shop/b.ts'))] }
-  expect(await orient(again, run)).toBe(again)
-  const nextRun = { ...run, task: { ...run.task, toolExecutions: state.records } }
-  const next = await after([], paths)
-  expect(await orient(next, nextRun)).toBe(next)
-  expect([asked.length, requests.length]).toEqual([1, 0])
-})
+    const again = { ...state, records: [...state.records, refusedAt(place('shop/b.ts'))] }
+    expect(await prepareRequest(again, run)).toBe(again)
+    const nextRun = { ...run, task: { ...run.task, toolExecutions: state.records } }
+    const next = await after([], paths)
+    expect(await prepareRequest(next, nextRun)).toBe(next)
+    expect([asked.length, requests.length]).toEqual([1, 0])
+  },
+)
 
-test('each folder is asked for once, a new one too, and no place where nobody works', async () => {
+test('asks once for each folder, including new ones, but not for system folders', async () => {
   const { run, asked } = scene(place('work'), 0)
   const outside = ['/etc/hosts', '/workspace/src/a.ts', place('notes/a.md'), place('new/src/a.ts')]
-  const state = await orient(await after([], outside), run)
+  const state = await prepareRequest(await after([], outside), run)
   expect(asked).toEqual([place('notes'), place('new')])
   expect(withOpenFolders(run, state).task.allowedPaths).toEqual(asked)
 })
 
 test.each([
   ['allows it', 0, '读取和修改'],
-  ['does not', 1, '没有允许'],
+  ['refuses it', 1, '没有允许'],
 ])(
-  'a place from which the sandbox kept a command is the user’s to open: who %s',
+  'asks the user before opening a path that the sandbox has blocked: the user %s',
   async (_case, choice, told) => {
     const { run, asked } = scene(place('work'), choice)
     const blocked = (path: string) => ({ ...refusedAt(path), isBlocked: true })
@@ -93,7 +96,7 @@ test.each([
     await runInTask({ taskId: 't' }, async ({ permissions }) => {
       const here = { ...run, task: { ...run.task, taskId: 't' } }
       const records = [blocked(settings), blocked(settings), blocked(join(userDataFolder(), 'secrets.key'))]
-      const state = await orient({ ...(await after([])), records }, here)
+      const state = await prepareRequest({ ...(await after([])), records }, here)
       expect(asked).toEqual([settings])
       expect(textOf(state.messages.at(-1)!)).toContain(told)
       expect(permissions.changes).toEqual(choice === 0 ? asked : [])
@@ -102,27 +105,30 @@ test.each([
   },
 )
 
-test('a broken JSON file is explained once for each place, and a sound one not at all', async () => {
+test('an invalid JSON file is explained once for each place, and a valid one never', async () => {
   const { run } = scene(place('shop'))
   const error = (position: number): LLMMessage => ({
     role: 'tool',
     content: `npm error JSON.parse Invalid package.json: Bad control character in string at position ${position}`,
   })
-  const first = await orient(await after([error(11)]), run)
+  const first = await prepareRequest(await after([error(11)]), run)
   const hint = textOf(first.messages.at(-1)!)
   expect(hint).toContain(`${place('shop/package.json')} 不是有效的 JSON，出错位置在第 11 个字符附近`)
-  expect(await orient(first, run)).toBe(first)
-  const second = await orient({ ...first, messages: [...first.messages, error(12)] }, run)
+  expect(await prepareRequest(first, run)).toBe(first)
+  const second = await prepareRequest({ ...first, messages: [...first.messages, error(12)] }, run)
   expect(textOf(second.messages.at(-1)!)).toContain('第 12 个字符')
   writeFileSync(place('shop/package.json'), '{}')
   const mended = await after([error(13)])
-  expect(await orient(mended, run)).toBe(mended)
+  expect(await prepareRequest(mended, run)).toBe(mended)
 })
 
-test.skipIf(process.platform === 'win32')('the command shows the place, whatever the path holds', () => {
-  const path = place('shop/it\'s `$(touch bad)` ${1} "中文".json')
-  writeFileSync(path, '{\n"name": "a\u0001b"}')
-  const shown = execFileSync('sh', ['-c', locatingCommand(path, 12)], { encoding: 'utf8', cwd: home })
-  expect(shown).toContain('约第 2 行')
-  expect(shown).toContain('=> 控制字符 ASCII 1 位于偏移 12')
-})
+test.skipIf(process.platform === 'win32')(
+  'the command shows the faulty place, whatever characters the path contains',
+  () => {
+    const path = place('shop/it\'s `$(touch bad)` ${1} "中文".json')
+    writeFileSync(path, '{\n"name": "a\u0001b"}')
+    const shown = execFileSync('sh', ['-c', locatingCommand(path, 12)], { encoding: 'utf8', cwd: home })
+    expect(shown).toContain('约第 2 行')
+    expect(shown).toContain('=> 控制字符 ASCII 1 位于偏移 12')
+  },
+)
