@@ -5,19 +5,19 @@ export interface Stamp {
 }
 
 /**
- * Compares two stores. Returns which items this store must take from the other, send to it and delete, so
+ * Compares two stores. Returns which items this store must get from the other, send to it and delete, so
  * that both have the latest versions.
  */
 export function compareStores(
   own: Stamp[],
   other: Stamp[],
   deletedThere: string[] = [],
-): Record<'toTake' | 'toGive' | 'toDrop', string[]> {
+): Record<'toPull' | 'toPush' | 'toDelete', string[]> {
   const deleted = new Set(deletedThere)
   return {
-    toTake: newerIds(other, own).filter((id) => !deleted.has(id)),
-    toGive: newerIds(own, other).filter((id) => !deleted.has(id)),
-    toDrop: own.flatMap(({ id }) => (deleted.has(id) ? id : [])),
+    toPull: newerIds(other, own).filter((id) => !deleted.has(id)),
+    toPush: newerIds(own, other).filter((id) => !deleted.has(id)),
+    toDelete: own.flatMap(({ id }) => (deleted.has(id) ? id : [])),
   }
 }
 

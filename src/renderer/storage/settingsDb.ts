@@ -127,10 +127,10 @@ async function exchangeWithRecords(): Promise<void> {
     id,
     changedAt: times.get(id) ?? -1, // stored by an earlier version, without a time
   }))
-  const { toTake, toGive } = compareStores(own, records)
-  await Promise.all(toTake.map(applyRecord))
-  if (isLoaded) toGive.forEach(record)
-  else changePostponed((key) => toTake.includes(key))
+  const { toPull, toPush } = compareStores(own, records)
+  await Promise.all(toPull.map(applyRecord))
+  if (isLoaded) toPush.forEach(record)
+  else changePostponed((key) => toPull.includes(key))
 }
 
 async function applyRecord(key: string): Promise<void> {

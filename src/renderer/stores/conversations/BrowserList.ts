@@ -39,16 +39,16 @@ export class BrowserList {
     records: Stamp[],
     deleted: string[],
     oldCopy: OldCopy | null,
-  ): Promise<{ toGive: ConversationSummary[]; toTake: string[] }> {
+  ): Promise<{ toPush: ConversationSummary[]; toPull: string[] }> {
     const gone = new Set(deleted)
     const list = await this.edit(userKey, (stored) => {
       const list = withOldCopy(stored, oldCopy)
       return list.some(({ id }) => gone.has(id)) ? list.filter(({ id }) => !gone.has(id)) : list
     })
     const stamps = list.map((conversation) => ({ id: conversation.id, changedAt: changedAt(conversation) }))
-    const { toGive, toTake } = compareStores(stamps, records, deleted)
-    const given = new Set(toGive)
-    return { toGive: list.filter(({ id }) => given.has(id)).map(toConversationSummary), toTake }
+    const { toPush, toPull } = compareStores(stamps, records, deleted)
+    const pushed = new Set(toPush)
+    return { toPush: list.filter(({ id }) => pushed.has(id)).map(toConversationSummary), toPull }
   }
 
   async read(userKey: string, ids: string[]): Promise<Conversation[]> {
@@ -57,7 +57,7 @@ export class BrowserList {
   }
 
   /** Stores conversations from the user-data folder that are newer than the copies here. */
-  take(userKey: string, conversations: Conversation[]): void {
+  storeNewer(userKey: string, conversations: Conversation[]): void {
     this.editSoon(userKey, (list) => withNewer(list, conversations))
   }
 

@@ -2,7 +2,7 @@ import { changeOf, type Conversation, type ConversationSummary } from '../../../
 import { browserList } from './browserListClient'
 import { deleteOldCopy, readOldCopy } from './oldCopy'
 
-const AT_ONCE = 20
+const BATCH_SIZE = 20
 /** Conversations with this many messages are copied one at a time, because copying blocks the page. */
 const LONG = 500
 /** The pause between batches, during which the page can respond. */
@@ -24,21 +24,21 @@ export async function exchangeWithBrowser(
   deleted: string[],
 ): Promise<ConversationSummary[]> {
   const stamps = records.map(({ id, changedAt }) => ({ id, changedAt }))
-  const { toGive, toTake } = await browserList.compare(userKey, stamps, deleted, readOldCopy(userKey))
+  const { toPush, toPull } = await browserList.compare(userKey, stamps, deleted, readOldCopy(userKey))
   deleteOldCopy(userKey)
-  for (const { id } of toGive) onlyInBrowser.add(id)
+  for (const { id } of toPush) onlyInBrowser.add(id)
   const move = async () => {
-    await inPortions(
-      toGive.map(({ id }) => id),
-      (ids) => uploadConversations(userKey, ids),
+    await inBatches(
+      toPush.map(({ id }) => id),
+      (ids) => pushConversations(userKey, ids),
     )
-    await inPortions(toTake, (ids) => take(userKey, ids))
+    await inBatches(toPull, (ids) => pullConversations(userKey, ids))
   }
   move().catch(() => {}) // the next start continues
-  return toGive
+  return toPush
 }
 
-async function uploadConversations(userKey: string, ids: string[]): Promise<void> {
+async function pushConversations(userKey: string, ids: string[]): Promise<void> {
   const conversations = await browserList.read(userKey, ids)
   await Promise.all(
     conversations.map(async (conversation) => {
@@ -49,7 +49,7 @@ async function uploadConversations(userKey: string, ids: string[]): Promise<void
   )
 }
 
-async function take(userKey: string, ids: string[]): Promise<void> {
+async function pullConversations(userKey: string, ids: string[]): Promise<void> {
   let read: Conversation[] = []
   // Read one at a time, so that a conversation that the user opens waits for one read at most.
   for (const id of ids) {
@@ -57,15 +57,15 @@ async function take(userKey: string, ids: string[]): Promise<void> {
     if (!conversation) continue
     read.push(conversation)
     if (conversation.messages.length < LONG) continue
-    await browserList.take(userKey, read)
+    await browserList.storeNewer(userKey, read)
     read = []
   }
-  await browserList.take(userKey, read)
+  await browserList.storeNewer(userKey, read)
 }
 
-async function inPortions(ids: string[], move: (ids: string[]) => Promise<void>): Promise<void> {
-  for (let from = 0; from < ids.length; from += AT_ONCE) {
-    await move(ids.slice(from, from + AT_ONCE))
+async function inBatches(ids: string[], move: (ids: string[]) => Promise<void>): Promise<void> {
+  for (let from = 0; from < ids.length; from += BATCH_SIZE) {
+    await move(ids.slice(from, from + BATCH_SIZE))
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
   }
 }

@@ -2,7 +2,7 @@ import { showToast } from '../../controls/overlays/Toast'
 
 /**
  * Returns the paths of files that were dropped or pasted from another program. If the browser doesn't provide
- * them, tells the user another way.
+ * them, shows the user the other way.
  */
 export async function pathsOfFiles(files: FileList, otherWay: string): Promise<string[]> {
   const paths = await Promise.all([...files].map((file) => hostApi.pathOfFile(file)))

@@ -14,7 +14,7 @@ export function protectTabs(): Promise<Workspace | null> {
   saveOnLeave()
   watchOpenFiles()
   // Text that can't be read now stays stored for the next start.
-  const broughtBack = restoreUnsavedTexts().catch(() => ({ tabIds: [], folder: null }))
-  persistSession(broughtBack.then(({ tabIds }) => tabIds))
-  return broughtBack.then(({ folder }) => folder)
+  const restored = restoreUnsavedTexts().catch(() => ({ tabIds: [], folder: null }))
+  persistSession(restored.then(({ tabIds }) => tabIds))
+  return restored.then(({ folder }) => folder)
 }
