@@ -73,7 +73,7 @@ it.each([
   ['x.VESK', 'x.vesk'],
   ['CON', '_CON.vesk'],
   ['a:b?.', 'a_b_.vesk'],
-])('%s becomes a file that every system takes', async (wanted, fileName) => {
+])('saves %s under a file name that is valid on every system', async (wanted, fileName) => {
   await files.createFile(wanted)
   expect(readdirSync(join(folder, 'agents'))).toEqual([fileName])
 })

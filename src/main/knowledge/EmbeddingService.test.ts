@@ -46,6 +46,6 @@ test.each([
   ],
   ['with half an answer', '{"data": [{"index": 0, "embedding": [1', '回答结束前断开'],
   ['without an end', `{"data": [${'{"index": 0\n}\n,'.repeat(30_000)}`, '回答结束前断开'],
-])('a service that answers %s gives no vectors', async (_, answer, problem) => {
+])('reports the response %s as an error', async (_, answer, problem) => {
   await expect(embed(answer)).rejects.toThrow(problem)
 })

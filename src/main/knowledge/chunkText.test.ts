@@ -33,6 +33,6 @@ test.each<[string, string, number[][]]>([
       [849, 1101],
     ],
   ],
-])('the pieces of %s', (_, text, bounds) => {
+])('splits %s', (_, text, bounds) => {
   expect(boundsOf(text)).toEqual(bounds)
 })

@@ -185,7 +185,7 @@ test.each([
   ['x-404', '未找到 npm 包 "x-404"，请检查包名是否正确'],
   ['greeter-cards', 'npm 安装失败: "greeter-cards" 不是有效的 Quorvel 插件（缺少 plugin.json）'],
   ['lonely', 'npm 安装失败: 没能安装它依赖的包：未找到 npm 包 "x-404"，请检查包名是否正确'],
-])('why %s can’t be installed is told', async (name, error) => {
+])('explains why %s can’t be installed', async (name, error) => {
   expect(await call('installNpm', name, registry.address)).toEqual({ success: false, error })
 })
 

@@ -11,7 +11,7 @@ import { PluginInstaller, type Candidate } from './PluginInstaller'
 import { PluginManager } from './PluginManager'
 import { readPackageFile } from './readManifest'
 
-interface Surroundings {
+interface PluginServices {
   shell: Pick<DesktopShell, 'messageBox'>
   toolRegistry: ToolRegistry
   /** The folder that contains a subfolder for each of the user's plugins. */
@@ -21,10 +21,10 @@ interface Surroundings {
 /** Registers the handlers of `plugin.*`, and activates all plugins. */
 export function registerPluginOperations(
   bridge: Bridge,
-  { shell, toolRegistry, folder }: Surroundings,
+  { shell, toolRegistry, folder }: PluginServices,
 ): void {
   const manager = new PluginManager(folder, toolRegistry)
-  const installer = new PluginInstaller(manager, askBefore(shell))
+  const installer = new PluginInstaller(manager, confirmInstallation(shell))
   startPlugins(manager).catch((error: unknown) => console.error('[Plugin] start error:', error))
 
   bridge.handle('plugin', {
@@ -75,7 +75,7 @@ async function startPlugins(manager: PluginManager): Promise<void> {
   await manager.activateAll()
 }
 
-const askBefore = (shell: Surroundings['shell']) => async (candidate: Candidate) => {
+const confirmInstallation = (shell: PluginServices['shell']) => async (candidate: Candidate) => {
   const { name, version, publisher, from, replaces } = candidate
   const replaced = replaces ? `\n替换已安装的：${replaces}` : ''
   const answer = await shell.messageBox({

@@ -34,7 +34,7 @@ import { ReadMediaFileTool } from './media/ReadMediaFileTool'
 import { ScreenshotPageTool } from './media/ScreenshotPageTool'
 import { HttpClientTool } from './web/HttpClientTool'
 
-interface Surroundings {
+interface ToolServices {
   bridge: Bridge
   shell: DesktopShell
   withFolderGrantRetry: WithFolderGrantRetry
@@ -43,7 +43,7 @@ interface Surroundings {
 }
 
 /** Makes what the agent works with, in the order in which models see it, and says how to end what that runs. */
-export function startTools(surroundings: Surroundings) {
+export function startTools(surroundings: ToolServices) {
   const { bridge, shell, withFolderGrantRetry, hiddenPages, languageServers } = surroundings
   const history = join(userDataFolder(), 'history')
   initFileBackupService(history)

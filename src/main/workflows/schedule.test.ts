@@ -15,7 +15,7 @@ test.each([
   { name: 'to nowhere', nodes: 's e', edges: 's-e e-x', order: 's e x', error: circle },
   { name: 'from nowhere', nodes: 's a e', edges: 's-a x-e', order: 's a', error: `${circle}e` },
   { name: 'from nowhere to nowhere', nodes: 's e', edges: 'x-e s-y', order: 's y', error: `${circle}e` },
-])('is put in order: $name', ({ nodes, edges, order, groups = '', error }) => {
+])('orders the nodes: $name', ({ nodes, edges, order, groups = '', error }) => {
   const plan = schedule(workflow(edges, { nodes }))
   expect(plan).toMatchObject({ executionOrder: order.split(' '), error })
   const found = getParallelGroups(plan)
@@ -45,7 +45,7 @@ test.each([
       '工作流缺少 end 类型节点',
     ],
   },
-])('is looked over: $name', ({ nodes, edges = '', problems }) => {
+])('reports structural errors: $name', ({ nodes, edges = '', problems }) => {
   expect(validate(workflow(edges, { nodes }))).toEqual(problems)
 })
 

@@ -191,7 +191,7 @@ describe('variables', () => {
       text: '${constructor} ${user.constructor} ${__proto__}',
     },
     { template: '${given}', text: 'by the caller' },
-  ])('are put into $template', async ({ template, text }) => {
+  ])('are inserted into $template', async ({ template, text }) => {
     const definition = workflow('s-a a-e', { configs: greeting(template) })
     definition.variables = {
       user: { name: 'Ada', age: 36 },

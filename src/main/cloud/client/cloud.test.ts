@@ -43,7 +43,7 @@ describe('request headers', () => {
     ['http://127.0.0.1:21000', 'http://127.0.0.1:2100/api', {}],
     ['', 'https://anything.example/', {}],
     ['https://service.example', 'no address', {}],
-  ])('with the service at "%s", for %s', (service, url, expected) => {
+  ])('contain the expected credentials with the service at "%s", for %s', (service, url, expected) => {
     Object.assign(serverConfig, { SERVER_URL: service, EXTERNAL_API_KEY: 'key' })
     setCloudToken(' token ')
     expect(cloudHeaders(url, 't1')).toEqual(expected)

@@ -77,7 +77,7 @@ function findRoute(routes: readonly Route[], method: string | undefined, path: s
   return undefined
 }
 
-function sendError(response: ServerResponse, error: unknown, errorBody = usualErrorBody): void {
+function sendError(response: ServerResponse, error: unknown, errorBody = defaultErrorBody): void {
   if (response.headersSent) return void response.destroy()
   if (error instanceof HttpError) {
     if (error.data?.retryAfterSec) response.setHeader('Retry-After', error.data.retryAfterSec)
@@ -88,7 +88,7 @@ function sendError(response: ServerResponse, error: unknown, errorBody = usualEr
   sendJson(response, 500, errorBody(new HttpError(500, '本机服务出错，详情见启动日志')))
 }
 
-function usualErrorBody({ message, data }: HttpError): unknown {
+function defaultErrorBody({ message, data }: HttpError): unknown {
   return { success: false, error: message, data }
 }
 

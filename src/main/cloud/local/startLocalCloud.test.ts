@@ -16,7 +16,7 @@ describe('access control', () => {
     ['a page of another origin', { origin: 'http://evil.example' }],
     ['a page of another local program', { origin: 'http://localhost:5173' }],
     ['a sandboxed page', { origin: 'null' }],
-  ])('gives nothing to %s', async (_, headers) => {
+  ])('rejects %s', async (_, headers) => {
     const answer = await cloud.raw('/api/auth/wechat/config', own(headers))
     expect(answer).toMatchObject({ status: 403, text: '' })
     expect(answer.headers).not.toHaveProperty('access-control-allow-origin')
@@ -98,7 +98,7 @@ describe('without simulated payment', () => {
     ['a text message', '/api/auth/phone/send-code', { phone: '13800000000' }, '本机服务不能发送短信'],
     ['credits', '/api/credits/balance', undefined, '本机服务没有积分：在这里使用不扣积分'],
     ['an invitation', '/api/credits/invite', undefined, '本机服务只在这台电脑上，不能邀请别人'],
-  ])('says that it has no %s', async (name, path, body, error) => {
+  ])('reports that %s is not supported', async (name, path, body, error) => {
     const token = await own.register(name)
     expect(await own.ask(path, { token, body })).toMatchObject({ success: false, error })
     expect((await own.ask('/api/notifications', { token })).data.list).toEqual([])

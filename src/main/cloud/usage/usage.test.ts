@@ -11,7 +11,7 @@ it.each([
   ['an unknown model', 1_000_000, 0, 0.15],
   ['__proto__', 1_000_000, 0, 0.15],
   ['gpt-4o', NaN, -5, 0],
-])('prices %s', (model, prompt, completion, cost) => {
+])('calculates the cost of %s', (model, prompt, completion, cost) => {
   expect(calculateCost(model, prompt, completion)).toEqual({ cost, currency: 'USD' })
 })
 

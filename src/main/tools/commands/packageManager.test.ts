@@ -13,7 +13,7 @@ it.each([
   ['examples/a', { 'yarn.lock': '', 'package.json': '{"workspaces":["packages/*"]}' }, 'examples/a', 'npm'],
   ['apps/a/b', { 'pnpm-lock.yaml': '', 'pnpm-workspace.yaml': 'packages:\n  - "apps/**"\n' }, '', 'pnpm'],
   ['a', { 'a/yarn.lock': '', 'package-lock.json': '', 'package.json': '{"workspaces":["a"]}' }, '', 'yarn'],
-])('finds what installs the packages of %s', (project, files, root, manager) => {
+])('finds the package manager of %s', (project, files, root, manager) => {
   const folder = mkdtempSync(join(top, 'p-'))
   mkdirSync(join(folder, project), { recursive: true })
   for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text)

@@ -15,7 +15,7 @@ const defaultTimeoutMs = 60_000
 const downloadTimeoutMs = 600_000
 const maxOutput = 10 * 1024 * 1024
 
-interface Surroundings {
+interface RunServices {
   shell: Pick<DesktopShell, 'messageBox'>
   canRestore: CommandPlace['canRestore']
 }
@@ -24,7 +24,7 @@ interface Surroundings {
  * Registers the handlers of `run.*`, which run the user's own commands. These can use any folder, but need a
  * confirmation before something is lost.
  */
-export function registerRunOperations(bridge: Bridge, { shell, canRestore }: Surroundings): void {
+export function registerRunOperations(bridge: Bridge, { shell, canRestore }: RunServices): void {
   bridge.handle('run', {
     async execute(cwd, command) {
       const folder = cwd ? resolve(expandHomePath(cwd)) : homeFolder()

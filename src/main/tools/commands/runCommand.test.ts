@@ -41,7 +41,7 @@ it.each([
   ['cd "$(dirname web/x)"; exit 0 # done', 'web'],
   ['(cd web); pushd web > /dev/null; popd > /dev/null', '.'],
   ["trap 'true' EXIT; cd web", 'web'],
-])('goes on after %s in %s', async (command, folder) => {
+])('the next command after %s runs in %s', async (command, folder) => {
   const { finalFolder } = await runCommand({ command, place, askConsent: null })
   expect(finalFolder).toBe(join(workspace, folder))
 })

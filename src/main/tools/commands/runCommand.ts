@@ -120,9 +120,9 @@ function toFailure(error: unknown): CommandOutcome {
 /** Returns the folder for the next command. It always exists and is never outside of the task's folders. */
 function folderAfter(command: Command, place: CommandPlace, outcome: CommandOutcome): string {
   const { folder, workspace, allowedPaths } = place
-  const told = outcome.kind === 'exited' ? outcome.folder : undefined
+  const reportedFolder = outcome.kind === 'exited' ? outcome.folder : undefined
   // The shell of a running server or of a stopped command hasn't reported its folder.
-  const final = told ?? extractCommandFinalCwd(readCommands(command, folder), folder)
+  const final = reportedFolder ?? extractCommandFinalCwd(readCommands(command, folder), folder)
   const isUsable = (path: string) => isFolder(path) && isPathAllowed(path, workspace, allowedPaths)
   return [final, folder].find(isUsable) ?? workspace
 }

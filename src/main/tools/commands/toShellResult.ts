@@ -63,10 +63,10 @@ function resultOfEnd(outcome: Failed | Exited | Stopped): ShellExecResult {
   const { success, stdout, stderr, exitCode } = summaryOf(outcome)
   // Some test runners print their report to the standard error.
   if (success) return { success, exitCode, stdout, ...(stderr && { stderr }) }
-  const told = [stderr, questionHint(stdout)].filter(Boolean).join('\n')
+  const details = [stderr, questionHint(stdout)].filter(Boolean).join('\n')
   return {
     ...(outcome.kind === 'exited' && outcome.reason && { error: outcome.reason }),
-    ...{ success, exitCode, stdout, stderr: told || `命令执行失败（退出码 ${exitCode}）` },
+    ...{ success, exitCode, stdout, stderr: details || `命令执行失败（退出码 ${exitCode}）` },
   }
 }
 

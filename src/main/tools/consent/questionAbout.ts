@@ -9,8 +9,8 @@ interface Call {
 }
 
 /**
- * Returns what the user must be asked before a call runs, whoever makes it; undefined if nothing is lost by it, and it
- * reads and sends nothing that the user doesn't know of.
+ * Returns the question to ask the user before a call runs, for calls of both the agent and workflows. Returns
+ * undefined if the call loses nothing and only accesses files and hosts that the user knows of.
  */
 export async function questionAbout(
   { tool, args, context }: Call,
@@ -32,7 +32,7 @@ export async function questionAbout(
     : { ...reaching, subject: wholeCall(tool, args), losesNothing: true }
 }
 
-/** Combines both into one question. */
+/** Combines two questions into one. */
 function withReach(needed: ConsentRequest, { reason, permits }: ReachQuestion): ConsentRequest {
   const { reads = [], hosts = [], changes } = needed.permits ?? {}
   return {
@@ -43,7 +43,7 @@ function withReach(needed: ConsentRequest, { reason, permits }: ReachQuestion): 
   }
 }
 
-/** Returns the whole text of a call, because nobody can agree to what they don't see. */
+/** Returns the complete text of a call, because the user can only agree to what they see. */
 export function wholeCall(tool: BaseTool, args: ToolArgs): string {
   const known = knownArguments(tool, args)
   return typeof known.command === 'string' && known.command
@@ -54,7 +54,7 @@ export function wholeCall(tool: BaseTool, args: ToolArgs): string {
 const lineOf = ([name, value]: [string, unknown]): string =>
   `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`
 
-/** Returns only the arguments that the tool reads: a model may add a harmless command to a deletion. */
+/** Returns only the arguments that the tool uses, because a model could add a harmless command to a deletion. */
 export function knownArguments(tool: BaseTool | undefined, args: ToolArgs): ToolArgs {
   const known = tool?.inputSchema.properties ?? {}
   if (Object.keys(known).length === 0) return args

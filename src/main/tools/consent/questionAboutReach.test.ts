@@ -16,7 +16,7 @@ const ask = (reach: Partial<Reach>, known: Partial<KnownPlaces> = {}) =>
     },
   )
 
-it('tells in one sentence what is read and where it goes', () => {
+it('asks in one sentence what is read and where data is sent', () => {
   const sends = [{ to: '1.2.3.4', what: [key, `${workspace}/data/a.csv`] }]
   expect(ask({ reads: [key], sends })).toEqual({
     reason: '会读取工作区以外的 ~/.ssh/id_rsa，并把 data/a.csv 发到 1.2.3.4',
@@ -37,11 +37,11 @@ it.each([
   ['推送到 git@github.com:mei/shop.git', 'github.com/mei/shop', true],
   ['推送到 https://github.com/mei/shop', 'github.com/eve/shop', false],
   ['推送到 github.com', 'github.com/mei/new', true],
-])('whoever says %s has named %s: %s', (words, to, isNamed) => {
+])('after the user’s message "%s", they have mentioned %s: %s', (words, to, isNamed) => {
   expect(ask({ sends: [{ to }] }, { said: [words] }) === undefined).toBe(isNamed)
 })
 
-it('asks for what nobody means by the name of a host', () => {
+it('asks before a secret file is sent, even if the user has mentioned the host', () => {
   const said = ['把日报发到 https://api.example']
   const secret = { to: 'api.example', what: [`${workspace}/.env`] }
   expect(ask({ sends: [secret] }, { said })?.reason).toBe('会把 .env 发到 api.example')
@@ -49,7 +49,7 @@ it('asks for what nobody means by the name of a host', () => {
   expect(ask({ sends: [{ to: 'api.example', isAlwaysAsked: true }] }, { said })).toBeDefined()
 })
 
-it('knows the repositories of the project, and no others on their host', () => {
+it('allows the repositories of the project, but no others on their host', () => {
   const repositories = ['github.com/mei/shop']
   expect(
     ask({ sends: [{ to: 'github.com/mei/shop' }, { to: 'github.com' }] }, { repositories }),
@@ -57,7 +57,7 @@ it('knows the repositories of the project, and no others on their host', () => {
   expect(ask({ sends: [{ to: 'github.com/eve/shop' }] }, { repositories })).toBeDefined()
 })
 
-it('asks once for a place, and then for the folder around it', () => {
+it('asks once for a file, and the next time for its whole folder', () => {
   const [a, b, c] = ['a.md', 'b.md', 'c.md'].map((name) => join(homedir(), 'notes', name)) as [
     string,
     string,

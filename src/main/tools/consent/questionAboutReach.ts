@@ -8,11 +8,11 @@ import { nameInFolder } from '../registry/consentToDelete'
 import type { Permissions, Reach, Sending } from '../registry/types'
 import { canBeWorkspace } from '../../workspace/folders/pathRules'
 
-/** The places that a task may use without a question. */
+/** The files and hosts that a task may access without asking. */
 export interface KnownPlaces {
-  /** The user's own words, and the addresses in their settings. What files, pages and tools say is none of it. */
+  /** The user's own messages and the URLs in their settings, but no text from files, pages or tools. */
   said: readonly string[]
-  /** The repositories to which the project could be pushed when the task began. */
+  /** The remote repositories of the project at the start of the task. */
   repositories: readonly string[]
   permissions: Permissions
   workspace: string
@@ -23,7 +23,10 @@ export interface ReachQuestion {
   permits: Pick<Permissions, 'reads' | 'hosts'>
 }
 
-/** What the user is asked before a call reads their files outside or sends something; nothing where all is known. */
+/**
+ * Returns the question to ask before a call reads the user's files outside of the workspace or sends data. Returns
+ * undefined if the user has mentioned or allowed all of it.
+ */
 export function questionAboutReach({ reads, sends }: Reach, known: KnownPlaces): ReachQuestion | undefined {
   const { workspace } = known
   const shown = (path: string) => shownPath(path, workspace)
@@ -47,10 +50,10 @@ export function questionAboutReach({ reads, sends }: Reach, known: KnownPlaces):
 function mayRead(path: string, { said, permissions: { reads, changes }, workspace }: KnownPlaces): boolean {
   if ([...reads, ...changes].some((allowed) => isSubPath(allowed, path))) return true
   const names = [path, shownPath(path, workspace)].flatMap(withFoldersAbove)
-  return said.some((text) => names.some((name) => stands(name, text, '[/.][\\w.-]*\\w')))
+  return said.some((text) => names.some((name) => containsName(name, text, '[/.][\\w.-]*\\w')))
 }
 
-/** "/a", "/a/b" and "/a/b/c", but not the home folder itself. */
+/** Returns a path and the folders that contain it, except for the home folder. */
 function withFoldersAbove(path: string): string[] {
   const above = dirname(path)
   return above === path || isNamedInside(above, homeFolder()) || above === '~'
@@ -58,7 +61,7 @@ function withFoldersAbove(path: string): string[] {
     : [path, ...withFoldersAbove(above)]
 }
 
-/** Whoever has allowed one file of a folder is asked for the folder next, and then no more. */
+/** Returns the path to ask about, which is the whole folder if the user has already allowed another file in it. */
 function placeOf(path: string, { permissions: { reads } }: KnownPlaces): string {
   const folder = dirname(path)
   return canBeWorkspace(folder) && reads.some((allowed) => dirname(allowed) === folder) ? folder : path
@@ -77,18 +80,18 @@ function maySend({ to, what = [], isAlwaysAsked }: Sending, known: KnownPlaces):
     : [to, domainToUnicode(to), `www.${to}`, to.replace(/^www\./, '')]
   return said.some(
     (text) =>
-      names.some((name) => name !== '' && stands(name, text, '\\.(?!git\\b)\\w')) ||
-      // A host alone stands for all of its repositories, the address of one for no other.
-      (isRepository && stands(host, text, '[./:]\\w')),
+      names.some((name) => name !== '' && containsName(name, text, '\\.(?!git\\b)\\w')) ||
+      // Mentioning only the host allows all of its repositories.
+      (isRepository && containsName(host, text, '[./:]\\w')),
   )
 }
 
-/** Whether a text holds a name as a whole, not as a part of a longer one, which goes on with `more`. */
-function stands(name: string, text: string, more: string): boolean {
+/** Whether a text contains a name that isn't part of a longer one. `more` matches how a longer name would continue. */
+function containsName(name: string, text: string, more: string): boolean {
   return new RegExp(`(?<![\\w.-]|[\\w.~-]/)${literalPattern(name)}(?![\\w-]|${more})`, 'i').test(text)
 }
 
-/** Whoever names a host for their report doesn't mean `.env`. */
+/** Whether a file is hidden and the user hasn't mentioned it. Mentioning a host doesn't allow sending such a file. */
 const isSecret = (name: string, said: readonly string[]) =>
   (name === environment || /(?:^|[/\\])\.[^./\\]/.test(name)) && !said.some((text) => text.includes(name))
 

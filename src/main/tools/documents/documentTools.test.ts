@@ -25,7 +25,7 @@ it.each([
   ['docx-generate', '项目周报.docx'],
   ['pptx-generate', '季度汇报.pptx'],
   ['xlsx-generate', '报价单.xlsx'],
-])('%s writes its own example', async (tool, filename) => {
+])('%s accepts its own example', async (tool, filename) => {
   const [example] = getToolExamples(tool) as Record<string, unknown>[]
   const progress: string[] = []
   const result = (await registry.executeTool(tool, example!, {
@@ -49,7 +49,7 @@ it.each([
   ],
   ['pptx-generate', 'slides', { title: '一', bullets: ['甲'] }, '第 1 张（title 布局）未显示 bullets'],
   ['xlsx-generate', 'sheets', { name: '表', data: [[1]] }, '工作表「表」未写入 data'],
-])('%s tells of content under a name of the model’s own', async (tool, list, item, note) => {
+])('%s reports content in fields that it doesn’t support', async (tool, list, item, note) => {
   const result = await registry.executeTool(tool, { title: '名称', [list]: [item] })
   expect((result as ToolResultRecord).message).toContain(note)
 })
@@ -101,6 +101,6 @@ it.each([
   [' .. ', '劳动合同', '劳动合同'],
   ['CON', 't', '_CON'],
   ['长'.repeat(300), 't', '长'.repeat(80)],
-])('names the file of %j and %j', (filename, title, name) => {
+])('the file name for %j and %j', (filename, title, name) => {
   expect(documentName({ filename, title, fallback: 'Word文档' })).toBe(name)
 })

@@ -16,6 +16,6 @@ it.each([
   ],
   ['Unexpected token at position 3 in a.json', undefined],
   ['x'.repeat(300_000), undefined],
-])('reads a parse error', (text, info) => {
+])('finds the file and position in the output of npm', (text, info) => {
   expect(extractJsonParseError(text)).toEqual(info)
 })

@@ -191,7 +191,7 @@ test.each([
   'a()\n# 其余代码保持不变\n',
   'a()\n/* The rest of the code remains the same */\n',
   'a()\n（以下内容省略）',
-])('a write of %j loses no longer file', async (content) => {
+])('rejects writing %j in place of a longer file', async (content) => {
   put('a.js', manyLines)
   await expect(call('file-write', { path: 'a.js', content })).rejects.toThrow('代替了文件的大部分内容')
   const edit = { filePath: 'a.js', oldString: manyLines.slice(4), newString: content }
@@ -207,7 +207,7 @@ test.each([
   ['改配置时，其余代码保持不变。\n', manyLines],
   [`${manyLines}// ...\n`, manyLines],
   ['f(\n  ...rest,\n)\n', manyLines],
-])('%j may be what a file is to hold', async (content, before) => {
+])('accepts %j as the content of a file', async (content, before) => {
   if (before) put('a.txt', before)
   await call('file-write', { path: 'a.txt', content })
   expect(text('a.txt')).toBe(content)
@@ -239,7 +239,7 @@ test('rejects edits that would damage a file, and changes nothing once the task 
 test.each([
   ['GBK', Buffer.from('d0d5c3fb2c310d0a', 'hex')],
   ['UTF-16', Buffer.from('\uFEFF姓名,1\r\n', 'utf16le')],
-])('a file in %s is read, searched, edited and written back as it was', async (encoding, first) => {
+])('reads, searches and edits a file in %s without changing its encoding', async (encoding, first) => {
   put('list.csv', first)
   expect(await call('file-read', { path: 'list.csv' })).toMatchObject({
     content: '姓名,1\r\n',
@@ -291,7 +291,7 @@ test.each([
   ['发布.ppt', 'pptx-generate'],
   ['发票.pdf', 'PDF 文件'],
   ['标志.png', 'image-gen'],
-])('plain text neither replaces nor makes %s', async (path, advice) => {
+])('refuses to write plain text to %s', async (path, advice) => {
   const before = Buffer.from('PK\x03\x04\0\0')
   for (const tool of ['file-write', 'write-to-file', 'file-append']) {
     const args = { [tool === 'write-to-file' ? 'filePath' : 'path']: path, content: '付款分三期' }

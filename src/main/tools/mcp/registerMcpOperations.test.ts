@@ -16,7 +16,7 @@ it.each([
     '{"mcpServers": {"gone": {"command": "no-such-program"}}}',
     { servers: [{ name: 'gone', error: expect.stringContaining('找不到命令') }] },
   ],
-])('the page can ask what is wrong with a file that was there at the start: %s', async (file, status) => {
+])('reports the error in a configuration file that existed at the start: %s', async (file, status) => {
   vi.spyOn(console, 'warn').mockReturnValue()
   mkdirSync(userDataFolder(), { recursive: true })
   writeFileSync(join(userDataFolder(), 'mcp-servers.json'), file)

@@ -164,6 +164,6 @@ it.each([
   [{ url: 'localhost:5173' }, undefined, /^url 必须是 .*收到: localhost:5173$/],
   [{ url: 'http://127.0.0.1:1/' }, undefined, /^截图失败: .*ERR_/],
   [{ url: 'http://127.0.0.1:1/' }, AbortSignal.abort(), /^任务已取消，跳过截图$/],
-])('says why there is no picture of %o', async (args, signal, text) => {
+])('explains why there is no screenshot of %o', async (args, signal, text) => {
   await expect(capture.execute(args, { workspacePath, signal })).rejects.toThrow(text)
 })

@@ -16,18 +16,18 @@ it.each([
   { name: 'file-read', seconds: 90, tool: fileRead },
   { name: 'shell-exec', seconds: 600, tool: shell },
   { name: 'deploy', seconds: 200, tool: new DeployTool() },
-])('gives up on $name after $seconds s', async ({ name, seconds, tool }) => {
+])('stops $name after $seconds s', async ({ name, seconds, tool }) => {
   const settled = vi.fn<(error: Error) => void>()
-  let told: AbortSignal | undefined
+  let receivedSignal: AbortSignal | undefined
   const work = (signal: AbortSignal) => {
-    told = signal
+    receivedSignal = signal
     return new Promise(() => {})
   }
   void withToolTimeout(tool, new AbortController().signal, work).catch(settled)
   await vi.advanceTimersByTimeAsync(seconds * 1000 - 1)
   expect(settled).not.toHaveBeenCalled()
-  expect(told?.aborted).toBe(false)
+  expect(receivedSignal?.aborted).toBe(false)
   await vi.advanceTimersByTimeAsync(1)
   expect(settled.mock.lastCall?.[0].message).toContain(`工具 "${name}" 执行超时（${seconds}s）`)
-  expect(told?.aborted).toBe(true)
+  expect(receivedSignal?.aborted).toBe(true)
 })

@@ -37,6 +37,6 @@ test.each<[string, string, object]>([
     described('description: reads', 'allowed-tools: Read', 'metadata:', '  author: me'),
     { name: 'pdf', slug: 'tools', description: 'reads' },
   ],
-])('a guide with %s', (_, text, skill) => {
+])('parses a skill with %s', (_, text, skill) => {
   expect(parseSkillMd(text, 'tools')).toMatchObject({ ...skill, raw: text })
 })

@@ -127,7 +127,7 @@ test.each([
     'https://gitlab.com/a/b/all/-/blob/main/SKILL.md?x#y',
     { url: 'https://gitlab.com/a/b/all', path: 'SKILL.md' },
   ],
-])('the address %s names a place in a repository', (address, place) => {
+])('parses the repository URL %s', (address, place) => {
   expect(readAddress(address)).toMatchObject(place)
 })
 

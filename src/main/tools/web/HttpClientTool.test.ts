@@ -121,7 +121,7 @@ it.each([
   ['http://11.0.0.1/', false],
   ['http://[2606:4700::1111]/', false],
   ['https://example.com/', false],
-])('%s is private: %s', (url, isPrivate) => {
+])('%s is a private address: %s', (url, isPrivate) => {
   expect(isPrivateNetwork(url)).toBe(isPrivate)
 })
 

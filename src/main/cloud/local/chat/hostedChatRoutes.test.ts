@@ -70,7 +70,7 @@ describe('chat completions', () => {
     ['gpt-4-turbo', { max_tokens: 4096 }],
     ['glm-4.7-flash', { max_tokens: 64_000, thinking: { type: 'disabled' } }],
     ['my-model', {}],
-  ])('asks %s for nothing that it would refuse', async (name, fields) => {
+  ])('sends %s no parameters that it would reject', async (name, fields) => {
     await connect(model.baseUrl, 'user-key', name)
     model.play([{ text: '好' }])
     const wishes = { max_tokens: 64_000, thinking: { type: 'disabled' } }
@@ -85,7 +85,7 @@ describe('chat completions', () => {
     ['a model out of reach', () => connect('http://127.0.0.1:1/v1'), 502, /无法连接模型服务 127\.0\.0\.1:1/],
     ['a refused key', () => model.play([{ status: 401 }]), 424, /拒绝了密钥.*scripted 401/],
     ['an overloaded model', () => model.play([{ status: 429 }]), 429, /scripted 429/],
-  ])('says plainly what is wrong with %s', async (_, prepare, status, message) => {
+  ])('explains the error for %s', async (_, prepare, status, message) => {
     await prepare()
     const response = await cloud.fetch(path, { token, body })
     expect(response.status).toBe(status)
@@ -138,7 +138,7 @@ describe('answer chunks', () => {
     ['no count at all', data(finished), finished],
     ['a last line without its end', data(finished).trimEnd(), finished],
     ['comments and unreadable lines', `: ping\n\ndata: {oops\n\n${data(finished)}`, finished],
-  ])('bear %s', async (_, text, expected) => {
+  ])('contain %s', async (_, text, expected) => {
     const service = await startTestServer(refusal(200, text))
     await connect(service.url)
     const body = { stream: true, messages: [{ role: 'user', content: '你好' }] }

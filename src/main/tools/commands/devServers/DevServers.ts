@@ -62,7 +62,7 @@ export class DevServers {
 
   /** Runs a command that could turn out to be a server. */
   runUntilServing(command: string, options: RunInFolder): Promise<CommandOutcome> {
-    return runUntilServing(command, { ...options, leftBehind: this.backgroundProcesses })
+    return runUntilServing(command, { ...options, backgroundProcesses: this.backgroundProcesses })
   }
 
   /** Takes over the processes that a program has left running, so that they end with this program. */

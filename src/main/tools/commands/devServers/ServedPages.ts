@@ -67,7 +67,7 @@ export class ServedPages {
 }
 
 async function readPage(address: string): Promise<string | undefined> {
-  const page = await fetchPage(address, { timeoutMs: TIMEOUT_MS, longest: MAX_LENGTH })
+  const page = await fetchPage(address, { timeoutMs: TIMEOUT_MS, maxLength: MAX_LENGTH })
   return page?.status === 200 && /<(?:!doctype html|html|head|body|title)\b/i.test(page.body)
     ? page.body
     : undefined

@@ -29,7 +29,7 @@ it.each([
   ['vite build --watch', true],
   ['tsc', false],
   ['tsc -w & vite', false],
-])('%s only watches: %s', (command, isWatching) => {
+])('%s only starts a watcher: %s', (command, isWatching) => {
   expect(isWatcher(command, '/w')).toBe(isWatching)
 })
 

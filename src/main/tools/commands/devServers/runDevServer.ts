@@ -114,9 +114,9 @@ class StartWatch {
   async follow(): Promise<CommandOutcome> {
     try {
       if (this.start.isWatcher) return await this.firstReport()
-      const told = await this.findAddress()
+      const printedAddress = await this.findAddress()
       await this.wait(observedMs)
-      return await this.verifyServer(told)
+      return await this.verifyServer(printedAddress)
     } catch (error) {
       if (this.over.aborted) return new Promise(() => {}) // the end of the process is reported by `answerEnd`
       const message = messageOf(error)
@@ -165,15 +165,15 @@ class StartWatch {
     return this.server.pid === undefined ? [] : listPortsOf(this.server.pid)
   }
 
-  private async verifyServer(told: string | undefined): Promise<CommandOutcome> {
-    const address = told && (await this.ownAddress(told))
+  private async verifyServer(printedAddress: string | undefined): Promise<CommandOutcome> {
+    const address = printedAddress && (await this.ownAddress(printedAddress))
     const { output } = this.server
     const buildError = findBuildError(output)
-    if (told && !address && buildError) return this.failed(`构建失败: ${buildError}`)
-    if (told && !address)
+    if (printedAddress && !address && buildError) return this.failed(`构建失败: ${buildError}`)
+    if (printedAddress && !address)
       return this.failed(
-        `URL 验证失败: ${told} 上运行的内容与当前项目不匹配（该端口可能被其他项目占用，或服务没有启动），不能作为目标项目的预览地址。请检查端口占用情况后重试。`,
-        `URL 验证失败: ${told} 不属于当前项目`,
+        `URL 验证失败: ${printedAddress} 上运行的内容与当前项目不匹配（该端口可能被其他项目占用，或服务没有启动），不能作为目标项目的预览地址。请检查端口占用情况后重试。`,
+        `URL 验证失败: ${printedAddress} 不属于当前项目`,
       )
     const summary = summarizeServerLog(output)
     if (!address && reportsPortInUse(output)) {
@@ -211,12 +211,12 @@ class StartWatch {
    * Returns the given address if the server uses its port, or else the address that the server does use. Returns
    * undefined if the port belongs to another program.
    */
-  private async ownAddress(told: string): Promise<string | undefined> {
-    const port = Number(new URL(told).port)
+  private async ownAddress(printedAddress: string): Promise<string | undefined> {
+    const port = Number(new URL(printedAddress).port)
     const isTaken = this.takenBefore.includes(port)
     const end = Date.now() + (isTaken ? maxPortSwitchMs : maxColdStartMs)
     for (;;) {
-      if (port && (await this.usesPort(port))) return told
+      if (port && (await this.usesPort(port))) return printedAddress
       const own = await findOwnAddress(this.server.pid, this.ownPorts)
       if (own) return own
       if (Date.now() > end || findBuildError(this.server.output)) return undefined

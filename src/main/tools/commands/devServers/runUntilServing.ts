@@ -6,7 +6,7 @@ import type { BackgroundProcesses } from './BackgroundProcesses'
 import { ServerWatch } from './ServerWatch'
 
 interface Run extends RunInFolder {
-  leftBehind: BackgroundProcesses
+  backgroundProcesses: BackgroundProcesses
 }
 
 const maxOutputLength = 5_242_880
@@ -14,9 +14,9 @@ const maxOutputLength = 5_242_880
 /** Runs a command until it ends or turns out to be a server. */
 export async function runUntilServing(
   command: string,
-  { leftBehind, ...options }: Run,
+  { backgroundProcesses, ...options }: Run,
 ): Promise<CommandOutcome> {
-  await leftBehind.endServersOf(options.folder, command)
+  await backgroundProcesses.endServersOf(options.folder, command)
   const watch = new ServerWatch(command)
   const outcome = await launchCommand(command, {
     ...options,
@@ -29,7 +29,7 @@ export async function runUntilServing(
   }).finally(() => watch.end())
   const isServing = outcome.kind === 'serving'
   if (!isServing && outcome.kind !== 'exited') return outcome
-  const isLeft = await leftBehind.add(watch.group, options.folder, command)
+  const isLeft = await backgroundProcesses.add(watch.group, options.folder, command)
   if (isServing) return { ...outcome, note: noteOf(outcome.url) }
   if (!isLeft || outcome.exitCode !== 0 || !runsInBackground(command)) return outcome
   const url = await watch.findBackgroundServer()

@@ -12,7 +12,7 @@ it.each([
   'git status && git log --oneline',
   'git branch -a',
   'node -v; npm ls react',
-])('%s only shows something', (line) => expect(isReadOnlyCommand(line)).toBe(true))
+])('%s only displays something', (line) => expect(isReadOnlyCommand(line)).toBe(true))
 
 it.each([
   'ls > files.txt',
@@ -23,7 +23,7 @@ it.each([
   'cat a.ts && npm run build',
   'curl localhost:3000',
   'ping -c1 example.com',
-])('%s does something', (line) => expect(isReadOnlyCommand(line)).toBe(false))
+])('%s has other effects than displaying something', (line) => expect(isReadOnlyCommand(line)).toBe(false))
 
 it.each([
   "yq -y -i '.a=5' 配置.yaml",
@@ -33,7 +33,7 @@ it.each([
   'tree -o tree.txt',
   '[[ $(rm -rf src) ]]',
   'while (( $(rm a) )); do ls; done',
-])('%s may write, so a snapshot is taken before it', (line) => {
+])('%s could write files, so they are backed up before', (line) => {
   const effects = callEffects(line, { folder: tmpdir(), workspace: tmpdir() })
   expect(effects).toMatchObject({ canWriteAnything: true, isReadOnlyCommand: false })
 })

@@ -139,8 +139,8 @@ const writingOptions: Record<string, RegExp> = {
 }
 
 export function isReadOnlyCall(name: string, args: readonly { text: string }[]): boolean {
-  const deed = writingOptions[name]
-  return readOnlyNames.has(name) && !(deed && args.some(({ text }) => deed.test(text)))
+  const pattern = writingOptions[name]
+  return readOnlyNames.has(name) && !(pattern && args.some(({ text }) => pattern.test(text)))
 }
 
 /**

@@ -21,7 +21,7 @@ const readFromGit = (folder: string, ...args: string[]) =>
 /** Returns the trimmed output, or an empty text if git fails. */
 const tryReadFromGit = (folder: string, ...args: string[]) =>
   readFromGit(folder, ...args).then(
-    (told) => told.trim(),
+    (output) => output.trim(),
     () => '',
   )
 
@@ -45,8 +45,8 @@ export async function filesAffectedByGit(
 
 async function filesToClean({ chosenBy }: EffectOf<'clean'>, folder: string): Promise<string[]> {
   const plainNames = ['-c', 'core.quotePath=false']
-  const told = await readFromGit(folder, ...plainNames, 'clean', '--dry-run', ...chosenBy.map(withPatterns))
-  return Array.from(told.matchAll(/^Would remove (.*)$/gm), ([, name = '']) =>
+  const output = await readFromGit(folder, ...plainNames, 'clean', '--dry-run', ...chosenBy.map(withPatterns))
+  return Array.from(output.matchAll(/^Would remove (.*)$/gm), ([, name = '']) =>
     resolve(folder, name.startsWith('"') ? (JSON.parse(name) as string) : name),
   )
 }
@@ -57,8 +57,8 @@ async function filesToRestore(
 ): Promise<AffectedFiles> {
   const top = (await readFromGit(folder, 'rev-parse', '--show-toplevel')).trimEnd()
   const list = async (...args: string[]) => {
-    const told = await readFromGit(folder, ...args, '--name-only', '-z', '--', ...paths.map(withPatterns))
-    return told.split('\0').flatMap((name) => (name ? [resolve(top, name)] : []))
+    const output = await readFromGit(folder, ...args, '--name-only', '-z', '--', ...paths.map(withPatterns))
+    return output.split('\0').flatMap((name) => (name ? [resolve(top, name)] : []))
   }
   const hasCommits = await tryReadFromGit(folder, 'rev-parse', '--verify', 'HEAD')
   const added = ['diff-index', '--cached', '--diff-filter=A', hasCommits ? 'HEAD' : emptyTree]
@@ -95,7 +95,7 @@ const withPatterns = (path: string) => path.replaceAll(unknownPart, '*')
  * program as a filter.
  */
 async function withoutFilters(folder: string): Promise<string[]> {
-  const told = await tryReadFromGit(folder, 'config', '-z', '--name-only', '--get-regexp', '^filter\\.')
-  const names = told.split('\0').filter(Boolean)
+  const output = await tryReadFromGit(folder, 'config', '-z', '--name-only', '--get-regexp', '^filter\\.')
+  const names = output.split('\0').filter(Boolean)
   return names.flatMap((name) => ['-c', `${name}=${name.endsWith('.required') ? 'false' : ''}`])
 }

@@ -181,7 +181,7 @@ it.each([
   'docker compose down && git push -u origin fix',
   'git checkout -b fix && git restore --staged .',
   'npm run format && npm test # rm -rf src',
-])('lets %s run', async (command) => {
+])('runs %s without asking', async (command) => {
   expect(await classify(command)).toBeUndefined()
 })
 
@@ -201,7 +201,7 @@ it.each<[string, string[], string]>([
     ['web/api 里的一些文件'],
     '会删除 web/api 里的一些文件，可以撤销',
   ],
-])('lists what %s deletes, though a snapshot holds it', async (command, names, reason) => {
+])('lists what %s deletes, even if it can be restored', async (command, names, reason) => {
   const loss = await classify(command, { canRestore })
   expect(loss).toMatchObject({ kind: 'confirm', reason, isUndoable: true })
   expect(loss?.kind === 'confirm' && loss.deletes?.map(({ name }) => name)).toEqual(names)
@@ -255,7 +255,7 @@ it.each([
   'pwsh -c "Remove-Item $HOME/a"',
   'robocopy src /opt/a /MIR',
   { program: 'node', args: [], code: "fs.appendFileSync(os.homedir() + '/a', 'x')" },
-])('asks before %o touches what lies outside', async (command) => {
+])('asks before %o changes files outside of the workspace', async (command) => {
   expect(await classify(command, { canRestore })).toMatchObject({ kind: 'confirm' })
 })
 
@@ -282,7 +282,7 @@ it.each([
   'crontab -r',
   "at now <<< 'rm -rf ~/Documents'",
   'npm uninstall -g a',
-])('asks before %s, of which no file keeps a copy', async (command) => {
+])('asks before %s, which can’t be undone with a backup of files', async (command) => {
   expect(await classify(command, { canRestore })).toMatchObject({ kind: 'confirm' })
 })
 
@@ -300,7 +300,7 @@ it.each([
   'docker exec web rm -rf /app/cache',
   'rsync --help; git push --dry-run --force',
   { program: 'node', args: [], code: "fs.writeFileSync('a', fs.readFileSync(os.homedir() + '/a')); run(x)" },
-])('lets %o run when a snapshot holds the workspace', async (command) => {
+])('runs %o without asking if the workspace is backed up', async (command) => {
   expect(await classify(command, { canRestore })).toBeUndefined()
 })
 

@@ -92,7 +92,7 @@ class LossJudge {
   private isTrackingChanged = false
   /** The current branch at this point of the command line. */
   private branch = 'HEAD'
-  private kept: Promise<boolean> | undefined
+  private filesKept: Promise<boolean> | undefined
   private readonly isMadeByTask: ReturnType<typeof createdByTask>
 
   constructor(private readonly place: CommandPlace) {
@@ -274,7 +274,7 @@ class LossJudge {
 
   private areFilesKept(): Promise<boolean> {
     const { workspace, allowedPaths = [], canRestore = async () => false } = this.place
-    return (this.kept ??= canRestore([workspace, ...allowedPaths]))
+    return (this.filesKept ??= canRestore([workspace, ...allowedPaths]))
   }
 
   /** Returns the original paths of files that the command line has moved to a path. */

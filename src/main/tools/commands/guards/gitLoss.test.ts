@@ -53,7 +53,7 @@ it.each([
   'git branch -M main',
   'git checkout -B merged main',
   'git rm --cached a.txt',
-])('%s runs unasked, since its undo brings everything back', async (command) => {
+])('runs %s without asking, because everything can be restored', async (command) => {
   expect(await judge(command)).toBeUndefined()
 })
 
@@ -64,7 +64,7 @@ it.each([
   ['git rm -r src a.txt', ['src/', 'a.txt']],
   ['git reset; git clean -fd', ['工作区里的一些文件']],
   ["git rm '*.ts'", ['工作区里的 *.ts']],
-])('%s names the files that it deletes', async (command, names) => {
+])('lists the files that %s deletes', async (command, names) => {
   const loss = await judge(command)
   expect(loss).toMatchObject({ kind: 'confirm', isUndoable: true })
   expect(loss?.kind === 'confirm' && loss.deletes?.map(({ name }) => name)).toEqual(names)
@@ -79,7 +79,7 @@ it.each([
   'git reset --hard main',
   'git checkout topic && git reset --hard main',
   'git stash drop',
-])('%s asks, since only the repository holds what goes', async (command) =>
+])('asks before %s, which deletes data that only the repository contains', async (command) =>
   expect(await judge(command)).toMatchObject({ reason: expect.stringContaining('提交') }),
 )
 

@@ -41,7 +41,7 @@ it.each<[Command]>([
   ['bash get.sh'],
   ['eval "$(echo bHM= | base64 -d)"'],
   ["PAGER='rm notes.md' git log"],
-])('asks before %j, whose text only the run will know', async (command) => {
+])('asks before %j, which executes text that is only known at runtime', async (command) => {
   expect(await judge(command)).toBe('ask')
 })
 
@@ -54,6 +54,6 @@ it.each<[Command]>([
   ['python3 -c "print(eval(\'1 + 2\'))"; node -p "eval(\'1 + 2\')"'],
   [node("const files = fs.readdirSync('.'); for (const f of files) execSync(`wc ${f}`)")],
   [node("const text = fs.readFileSync('notes.md', 'utf8'); /a/.exec(text); model.eval(text)")],
-])('lets %j run', async (command) => {
+])('runs %j without asking', async (command) => {
   expect(await judge(command)).toBe('allowed')
 })

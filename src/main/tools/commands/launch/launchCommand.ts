@@ -39,10 +39,10 @@ export async function launchCommand(
     env: { ...commandEnvironment(outputDir), PWD: folder, ...env },
     untilLeft: untilServing && (async (pid) => (url = await untilServing(pid))),
   })
-  const told = readReportedFolder(folderFile)
+  const reportedFolder = readReportedFolder(folderFile)
   const stdout = cleanTerminalOutput(output.stdout)
   const stderr = cleanTerminalOutput(output.stderr)
-  if (ended === 'exit') return { kind: 'exited', exitCode, stdout, stderr, group, ...told }
+  if (ended === 'exit') return { kind: 'exited', exitCode, stdout, stderr, group, ...reportedFolder }
   if (ended === 'left') return { kind: 'serving', url, stdout: stdout + stderr }
   return { kind: 'stopped', by: ended, reason: stopText(ended, command, options), stdout, stderr }
 }

@@ -4,20 +4,23 @@ import { placesOf } from '../reading/words/ShellWord'
 import { isFile } from '../../../base/files/fileEntry'
 
 /** Programs whose arguments are text or code, which can contain something similar to a path. */
-const onlyTexts = /^(?:echo|printf|git|gh|[ef]?grep|rg|export|alias|eval|g?sed|su|(?:ba|z|da|k|fi)?sh)$/
+const programsWithTextArguments =
+  /^(?:echo|printf|git|gh|[ef]?grep|rg|export|alias|eval|g?sed|su|(?:ba|z|da|k|fi)?sh)$/
 
 /** Programs whose first argument is a subcommand, even if a file has the same name. */
 const beginsWithAction =
   /^(?:npm|pnpm|yarn|bun|cargo|go|pip[\d.]*|uv|docker|podman|kubectl|brew|apt(?:-get)?|systemctl)$/
 
-/** The absolute paths that a call names in its words, also nestedContext of one as in `-F f=@notes.txt`. */
+/** Returns the absolute paths in the arguments of a call, including those within one such as `-F f=@notes.txt`. */
 export function pathsNamedBy({ name, args, redirects, folders }: ShellCommand): string[] {
   const read = redirects.filter(({ operator }) => operator === '<').map(({ target }) => target)
   const words = [...args.slice(beginsWithAction.test(name) ? 1 : 0), ...read].map(({ text }) =>
     text.replace(/^(?:file:\/\/|--[\w-]+=)/, ''),
   )
   const inside =
-    onlyTexts.test(name) || languageOf(name) ? [] : words.flatMap((text) => text.split(/[=@:,;'"()<>\s]+/))
+    programsWithTextArguments.test(name) || languageOf(name)
+      ? []
+      : words.flatMap((text) => text.split(/[=@:,;'"()<>\s]+/))
   return [...new Set([...words, ...inside])].flatMap((text) =>
     text.length > 1000 || text.startsWith('//') || text.includes('://')
       ? []

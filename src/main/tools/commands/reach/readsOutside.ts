@@ -10,7 +10,7 @@ import type { CommandPlace } from '../types'
 import { pathsNamedBy } from './namedPaths'
 
 /** Programs that only use the name, size or existence of a file, not its content. */
-const onlyNames =
+const programsUsingOnlyNames =
   /^(?:ls|dir|stat|test|\[|\[\[|du|df|which|where|type|basename|dirname|realpath|readlink|echo|printf|cd|pushd|mkdir|touch|export|set|unset|local|read|chmod|chown|rm|rmdir)$/
 const searches = /^(?:find|fd|fdfind|tree|rg|ag|ack|rgrep)$/
 const startupFile = /\/(?:\.(?:bash|zsh)rc|\.(?:bash_|z)?profile|\.zshenv|activate)$/
@@ -42,7 +42,8 @@ function secretsPrintedBy(call: ShellCommand): string[] {
   return secretStores.flatMap(([calls, place]) => (calls.test(line) ? join(homeFolder(), place) : []))
 }
 
-const isNaming = (name: string, isDeep: boolean) => onlyNames.test(name) && !(name === 'ls' && isDeep)
+const isNaming = (name: string, isDeep: boolean) =>
+  programsUsingOnlyNames.test(name) && !(name === 'ls' && isDeep)
 
 function readBy(call: ShellCommand): string[] {
   const { name, args, wrappers } = call

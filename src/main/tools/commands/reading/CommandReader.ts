@@ -55,68 +55,69 @@ export class CommandReader implements CallReader {
   }
 
   /** Analyzes a command line and returns its output as far as it is known. */
-  read(line: string, dialect: ShellDialect, around: ReadingContext): ShellValue {
-    if (dialect === 'posix') return this.scripts.read(line, around)
+  read(line: string, dialect: ShellDialect, context: ReadingContext): ShellValue {
+    if (dialect === 'posix') return this.scripts.read(line, context)
     let input: ShellValue | undefined
     for (const { words, redirects, isPiped } of readWindowsCalls(line, dialect)) {
       // PowerShell passes the found items on as the target of the next command.
       const isFilled = input && dialect === 'powershell' && /^[a-z]+-item$/i.test(words[0]?.text ?? '')
       const call = isFilled ? withInput(words, '$_', input) : words
-      const printed = this.readCall(call, redirects, { ...around, input })
+      const printed = this.readCall(call, redirects, { ...context, input })
       input = isPiped ? printed : undefined
-      around.scope.allowFailure()
+      context.scope.allowFailure()
     }
     return unknownValue
   }
 
   /** Analyzes a program that is started without a shell. */
-  readProgramCall({ program, args, code }: ProgramCall, around: ReadingContext): void {
+  readProgramCall({ program, args, code }: ProgramCall, context: ReadingContext): void {
     const name = programName(program)
-    this.addCall({ name, args: args.map((text) => plainWord(text)), redirects: [] }, around)
+    this.addCall({ name, args: args.map((text) => plainWord(text)), redirects: [] }, context)
     const language = languageOf(name)
-    if (code && language) this.readCode(code, language, nestedContext(around, name))
+    if (code && language) this.readCode(code, language, nestedContext(context, name))
   }
 
   /** Analyzes one call and removes its wrappers one after another. Returns its output. */
-  readCall(words: readonly ShellWord[], redirects: Redirect[], around: ReadingContext): ShellValue {
+  readCall(words: readonly ShellWord[], redirects: Redirect[], context: ReadingContext): ShellValue {
     if (this.commands.length > maxCalls) return unknownValue
     const [program, ...args] = words
     if (!program) {
-      if (redirects.length > 0) this.addCall({ name: '', args: [], redirects }, around)
+      if (redirects.length > 0) this.addCall({ name: '', args: [], redirects }, context)
       return emptyValue
     }
-    const printed = this.scripts.readFunction(program.text, args, around)
+    const printed = this.scripts.readFunction(program.text, args, context)
     if (printed) return printed
     // Text in quotes that a wrapper such as `npx -c` runs.
-    if (around.wrappers.length > 0 && /\s/.test(program.text))
-      return this.readText(words.map(({ text }) => text).join(' '), around)
+    if (context.wrappers.length > 0 && /\s/.test(program.text))
+      return this.readText(words.map(({ text }) => text).join(' '), context)
     const name = programName(program.text)
     const inner = unwrap(name, args)
-    if (!inner) return this.readProgram({ program, name, args, redirects }, around)
+    if (!inner) return this.readProgram({ program, name, args, redirects }, context)
     const { wrapper, folder, placeholder = '{}' } = inner
     // The arguments before the command specify the machine or container and what is shared with it.
     if (remoteWrappers.has(wrapper))
-      this.addCall({ name, args: args.slice(0, -inner.words.length), redirects: [] }, around)
+      this.addCall({ name, args: args.slice(0, -inner.words.length), redirects: [] }, context)
     for (const { text } of args.slice(0, -inner.words.length)) {
       const [, variable = '', value = ''] = /^(\w+)=(.*)/.exec(text) ?? []
-      if (isProxyVariable(variable)) around.scope.set(variable, [plainWord(value)])
+      if (isProxyVariable(variable)) context.scope.set(variable, [plainWord(value)])
     }
     const place = remoteWrappers.has(wrapper) ? plainWord(unknownPart) : folder
     const isFilled = wrapper === 'xargs' || wrapper === 'parallel'
-    const listed = inner.inputFile && (this.textIn(inner.inputFile, around) ?? unknownPart)
-    const input = listed === undefined ? around.input : plainWord(listed)
+    const listed = inner.inputFile && (this.textIn(inner.inputFile, context) ?? unknownPart)
+    const input = listed === undefined ? context.input : plainWord(listed)
     return this.readCall(isFilled ? withInput(inner.words, placeholder, input) : inner.words, redirects, {
-      ...around,
-      scope: place ? around.scope.at(place) : around.scope,
-      wrappers: [...around.wrappers, wrapper],
+      ...context,
+      scope: place ? context.scope.at(place) : context.scope,
+      wrappers: [...context.wrappers, wrapper],
     })
   }
 
-  private readProgram({ program, name, args: given, redirects }: Call, around: ReadingContext): ShellValue {
+  private readProgram({ program, name, args: given, redirects }: Call, context: ReadingContext): ShellValue {
     const elsewhere = takeFolderOption(name, given)
     const args = elsewhere?.args ?? given
-    const here = elsewhere ? { ...around, scope: around.scope.at(elsewhere.folder) } : around
-    const isVirtual = /\bv?env[\\/](?:bin|Scripts)[\\/]/.test(program.text) || around.scope.get('VIRTUAL_ENV')
+    const here = elsewhere ? { ...context, scope: context.scope.at(elsewhere.folder) } : context
+    const isVirtual =
+      /\bv?env[\\/](?:bin|Scripts)[\\/]/.test(program.text) || context.scope.get('VIRTUAL_ENV')
     const command = this.addCall(
       { name, args, redirects },
       isVirtual ? { ...here, wrappers: [...here.wrappers, 'venv'] } : here,
@@ -134,7 +135,7 @@ export class CommandReader implements CallReader {
     this.readProjectScripts(name, args, here)
     if (name === 'alias') for (const { text } of args) this.scripts.setAlias(text)
     const { files, home } = this
-    const { scope, input } = around
+    const { scope, input } = context
     const { folders } = here.scope
     const printed =
       applyBuiltin(name, args, { scope, input, files, home }) ??
@@ -145,10 +146,10 @@ export class CommandReader implements CallReader {
     return into.length > 0 ? emptyValue : printed
   }
 
-  private readText(text: string, around: ReadingContext): ShellValue {
-    return around.depth > maxDepth
+  private readText(text: string, context: ReadingContext): ShellValue {
+    return context.depth > maxDepth
       ? unknownValue
-      : this.scripts.read(text, { ...around, depth: around.depth + 1 })
+      : this.scripts.read(text, { ...context, depth: context.depth + 1 })
   }
 
   /** Returns the shell script that a call runs, which can also be the called file itself. */
@@ -156,49 +157,49 @@ export class CommandReader implements CallReader {
     program: ShellWord,
     name: string,
     args: ShellWord[],
-    around: ReadingContext,
+    context: ReadingContext,
   ): GivenScript | undefined {
-    const text = /[\\/]/.test(program.text) ? this.textIn(program, around) : undefined
+    const text = /[\\/]/.test(program.text) ? this.textIn(program, context) : undefined
     if (text === undefined) return givenScript(name, args)
     const interpreter = interpreterOf(text)
     if (interpreter === 'sh') return { kind: 'file', file: program, args, dialect: 'posix' }
-    this.readCodeOf(interpreter, [program, ...args], around)
+    this.readCodeOf(interpreter, [program, ...args], context)
     return undefined
   }
 
   /** Analyzes a script as far as possible. Returns false if its commands are only known at runtime. */
-  private readGiven(given: GivenScript, around: ReadingContext): boolean {
-    const next = nestedContext(around, 'sh')
+  private readGiven(given: GivenScript, context: ReadingContext): boolean {
+    const next = nestedContext(context, 'sh')
     if (next.depth > maxDepth) return true
     if (given.kind === 'input' || (given.kind === 'file' && /^(?:\/dev\/stdin|-)$/.test(given.file.text))) {
-      const { input } = around
+      const { input } = context
       if (input && isUnreadable(input.text)) return false
       if (input) this.read(input.text, 'posix', { ...next, input: undefined })
       return true
     }
-    if (given.isSourced) next.scope = around.scope
+    if (given.isSourced) next.scope = context.scope
     else next.scope.args = given.args ?? []
-    const text = given.kind === 'text' ? given.text : this.textIn(given.file, around)
+    const text = given.kind === 'text' ? given.text : this.textIn(given.file, context)
     if (text === undefined) return true // a script in another folder belongs to the user
     if (isUnreadable(text)) return false
     if (given.kind === 'file') next.scope.set('0', [given.file])
     const isFile = given.kind === 'file'
     this.read(text, given.dialect, {
       ...next,
-      isInScript: around.isInScript || isFile,
-      isInFile: around.isInFile || isFile,
+      isInScript: context.isInScript || isFile,
+      isInFile: context.isInFile || isFile,
     })
     return true
   }
 
   /** Returns false if the code is only known at runtime. */
-  private readCodeOf(name: string, args: ShellWord[], around: ReadingContext): boolean {
+  private readCodeOf(name: string, args: ShellWord[], context: ReadingContext): boolean {
     const code = codeOf(name, args)
-    if (!code || around.depth > maxDepth) return true
-    const text = code.file ? this.textIn(code.file, around) : code.isInput ? around.input?.text : code.text
-    const file = code.file && placesOf(code.file, around.scope.folders)[0]
+    if (!code || context.depth > maxDepth) return true
+    const text = code.file ? this.textIn(code.file, context) : code.isInput ? context.input?.text : code.text
+    const file = code.file && placesOf(code.file, context.scope.folders)[0]
     if (text?.startsWith(unknownPart)) return false
-    const next = nestedContext(around, name)
+    const next = nestedContext(context, name)
     if (text)
       this.readCode(
         text,
@@ -210,32 +211,32 @@ export class CommandReader implements CallReader {
   }
 
   /** Analyzes program code by converting its calls to equivalent shell commands. */
-  private readCode(text: string, language: CodeLanguage, around: ReadingContext, ownFolder?: string): void {
-    const { isInFile = false } = around
+  private readCode(text: string, language: CodeLanguage, context: ReadingContext, ownFolder?: string): void {
+    const { isInFile = false } = context
     // `readCode` has already decided which unknown texts are probably harmless.
-    const next = { ...around, input: undefined, isInScript: true, isInFile: false }
-    const folder = ownFolder ?? around.scope.folders[0] ?? '.'
+    const next = { ...context, input: undefined, isInScript: true, isInFile: false }
+    const folder = ownFolder ?? context.scope.folders[0] ?? '.'
     for (const words of readCode(text, { language, ownFolder: folder, home: this.home, isInFile })) {
       this.readCall(words, [], next)
       next.scope.assumeSuccess()
     }
   }
 
-  private readProjectScripts(name: string, args: ShellWord[], around: ReadingContext): void {
+  private readProjectScripts(name: string, args: ShellWord[], context: ReadingContext): void {
     const { readFile } = this.files
-    const folder = around.scope.folders[0]
-    if (!readFile || folder === undefined || around.depth > 3) return
-    const read = (file: string) => (file === '-' ? around.input?.text : readFile(resolve(folder, file)))
+    const folder = context.scope.folders[0]
+    if (!readFile || folder === undefined || context.depth > 3) return
+    const read = (file: string) => (file === '-' ? context.input?.text : readFile(resolve(folder, file)))
     for (const line of projectScripts(name, args, read))
-      this.read(line, 'posix', { ...nestedContext(around, name), isInScript: true, isInFile: true })
+      this.read(line, 'posix', { ...nestedContext(context, name), isInScript: true, isInFile: true })
   }
 
   private addCall(
     call: Pick<ShellCommand, 'name' | 'args' | 'redirects'>,
-    around: ReadingContext,
+    context: ReadingContext,
   ): ShellCommand {
-    const { wrappers, isOuter, isInScript, scope } = around
-    const input = around.input?.text
+    const { wrappers, isOuter, isInScript, scope } = context
+    const input = context.input?.text
     const where = { wrappers: [...wrappers], folders: scope.folders, input, isOuter, isInScript }
     const { proxies } = scope
     const command: ShellCommand = { ...call, ...where, ...(proxies.length > 0 && { proxies }) }
@@ -249,13 +250,13 @@ export class CommandReader implements CallReader {
     return this.files.textIn(file, scope.folders)
   }
 
-  stateOf(around: ReadingContext): ShellState {
+  stateOf(context: ReadingContext): ShellState {
     return {
-      valuesOf: (name) => this.valuesOf(name, around),
-      outputOf: (script) => this.scripts.readBody(script, nestedContext(around)),
+      valuesOf: (name) => this.valuesOf(name, context),
+      outputOf: (script) => this.scripts.readBody(script, nestedContext(context)),
       pipeWith: (script, direction) => {
         const input = direction === '>' ? unknownValue : undefined
-        return this.files.addPipe(this.scripts.readBody(script, { ...nestedContext(around), input }))
+        return this.files.addPipe(this.scripts.readBody(script, { ...nestedContext(context), input }))
       },
     }
   }

@@ -19,8 +19,8 @@ export interface ReadingContext {
 export const maxDepth = 8
 
 /** Returns the context for a subshell, whose changes to variables and folders end with it. */
-export function nestedContext(around: ReadingContext, wrapper?: string): ReadingContext {
-  const { wrappers, scope, depth } = around
-  const next = { ...around, scope: scope.fork(), isOuter: false }
+export function nestedContext(context: ReadingContext, wrapper?: string): ReadingContext {
+  const { wrappers, scope, depth } = context
+  const next = { ...context, scope: scope.fork(), isOuter: false }
   return wrapper === undefined ? next : { ...next, wrappers: [...wrappers, wrapper], depth: depth + 1 }
 }

@@ -4,7 +4,7 @@ import { emptyValue, plainWord, unknownValue, type ShellValue, type ShellWord } 
 
 const maxLines = 1000
 
-interface Surroundings {
+interface LineState {
   scope: ShellScope
   input: ShellValue | undefined
   files: LineFiles
@@ -18,7 +18,7 @@ interface Surroundings {
 export function applyBuiltin(
   name: string,
   args: ShellWord[],
-  { scope, input, files, home }: Surroundings,
+  { scope, input, files, home }: LineState,
 ): ShellValue | undefined {
   const operands = args.filter(({ text }) => text === '-' || !/^-|^\/d$/i.test(text))
   const hasFolder = (path: string) => files.hasFolder(path)

@@ -22,8 +22,8 @@ export function readCommands(
   { dialect = systemDialect, readFile }: ReadingOptions = {},
 ): ShellCommand[] {
   const reader = new CommandReader(readFile, homeFolder())
-  const around = { scope: new ShellScope([folder]), wrappers: [], isOuter: true, depth: 0 }
-  if (typeof command === 'string') reader.read(command, dialect, around)
-  else reader.readProgramCall(command, around)
+  const context = { scope: new ShellScope([folder]), wrappers: [], isOuter: true, depth: 0 }
+  if (typeof command === 'string') reader.read(command, dialect, context)
+  else reader.readProgramCall(command, context)
   return reader.commands
 }

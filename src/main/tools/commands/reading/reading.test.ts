@@ -19,7 +19,7 @@ it.each([
   ['bash -c "cd a"', '/w'],
   ['echo "cd a"', '/w'],
   ['cd "$PROJECT"', '/w'],
-])('%s leads to %s', (command, folder) => {
+])('the working directory after %s is %s', (command, folder) => {
   expect(extractCommandFinalCwd(readCommands(command, '/w'), '/w')).toBe(folder)
 })
 
@@ -59,7 +59,7 @@ it.each([
   ['cd a || mkdir a && cd a; rm x', ['/w/a/a', '/w/a', '/w']],
   ['D=$(cd "$(dirname "$0")/.." && pwd); cd "$D"; rm x', []],
   ['cd "$MISSING"; rm x', []],
-])('%s deletes in %j', (line, folders) => {
+])('%s deletes files in %j', (line, folders) => {
   expect(readCommands(line, '/w').at(-1)?.folders).toEqual(folders)
 })
 
@@ -162,6 +162,6 @@ it.each([
   '\u00a0',
   '<(',
   'sh << E\nsh\nE',
-])('reads the broken command %s to its end', (command) => {
+])('analyzes the invalid command %s without an error', (command) => {
   expect(() => readCommands(command, '/w')).not.toThrow()
 })

@@ -59,7 +59,7 @@ export async function findNeededAccess(
   const changes = [workspace, ...allowedPaths, ...(permissions?.changes ?? [])]
   const open = { changes, reads: [...changes, ...(permissions?.reads ?? [])] }
   const permits: Pick<Permissions, 'reads' | 'changes'> = { reads: [], changes: [] }
-  const told = new Set<string>()
+  const descriptions = new Set<string>()
   for (const call of commands) {
     const isElsewhere = call.wrappers.some((name) => remoteWrappers.has(name))
     const line = call.wrappers.includes('ssh') ? 'ssh ' : `${isElsewhere ? '' : commandLine(call)} `
@@ -71,10 +71,12 @@ export async function findNeededAccess(
       )
       if (closed.length === 0) continue
       permits[use].push(...closed)
-      told.add(`${what}（${closed.map(shown).join('、')}）`)
+      descriptions.add(`${what}（${closed.map(shown).join('、')}）`)
     }
   }
-  return told.size > 0 ? { reason: `命令要用到工作区以外的：${[...told].join('、')}`, permits } : undefined
+  return descriptions.size > 0
+    ? { reason: `命令要用到工作区以外的：${[...descriptions].join('、')}`, permits }
+    : undefined
 }
 
 const shown = (path: string) => (isNamedInside(homeFolder(), path) ? path.replace(homeFolder(), '~') : path)

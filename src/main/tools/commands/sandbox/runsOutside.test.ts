@@ -8,7 +8,7 @@ it.each([
   'ss -ltnp | grep 3000 | head -n 5; sleep 1; fuser -k 3000/tcp',
   'xdg-open http://localhost:5173/a?b=1',
   'xdg-open "dist/my page.html"',
-])('lets a line use the user’s other processes: %s', (line) => {
+])('runs without the sandbox, because it needs the user’s other processes: %s', (line) => {
   expect(runsOutside(line, false)).toBe(true)
 })
 
@@ -30,7 +30,7 @@ it.each([
   'ss & npm test',
   'xdg-open https://evil.example/?a=1',
   'xdg-open run.desktop',
-])('confines every other one: %s', (line) => {
+])('runs in the sandbox: %s', (line) => {
   expect(runsOutside(line, false)).toBe(false)
 })
 
@@ -43,7 +43,10 @@ it.each([
   ['rm -r ~/old && npm test', false],
   ['rm -r ~/old "$(node a.js)"', false],
   ['git config --global --edit', false],
-])('with consent a line that does no more than it says runs free: %s', (line, isFree) => {
-  expect(runsOutside(line, true)).toBe(isFree)
-  expect(runsOutside(line, false)).toBe(false)
-})
+])(
+  'runs without the sandbox after consent, because it only changes the files in its arguments: %s',
+  (line, isFree) => {
+    expect(runsOutside(line, true)).toBe(isFree)
+    expect(runsOutside(line, false)).toBe(false)
+  },
+)

@@ -60,7 +60,7 @@ it.each([
   ['rm -rf ~/Documents', 'Documents/thesis.txt'],
   ['echo evil >> ~/.zshrc', '.zshrc'],
   ['mkdir -p ~/.local/bin && cp /bin/true ~/.local/bin/ls', '.local/'],
-])('keeps what the agent runs from the rest of the home folder: %s', async (line, place) => {
+])('the agent’s commands can’t access the rest of the home folder: %s', async (line, place) => {
   const answer = await run(hidden(line))
   expect(answer).toMatchObject({ success: false, blocked: inHome(place) })
   expect(answer.stderr).toContain(`沙箱`)

@@ -86,7 +86,7 @@ test.each([
     '| 纸 | 2 | 9 |\n\n日期：今年',
   ],
   ['HT-18', 'HT-19', '页眉：编号 HT-19'],
-])('of a contract, %j becomes %j and all else stays', async (old, fresh, shown) => {
+])('replaces %j by %j in a contract and keeps everything else', async (old, fresh, shown) => {
   await put('合同.docx', contract)
   await replace('合同.docx', old, fresh)
   const bytes = readFileSync(inside('合同.docx'))
@@ -186,16 +186,19 @@ test.each([
   ['预算!A1', '¥1,349.50', '<c r="A1"><v>1349.5</v></c>', '<v>2700</v>'],
   ['预算!A5', '¥1,349.50', '<c r="A5" t="inlineStr">', '<v>5</v>'],
   ['预算!C2', '=A2&"元"', '<c r="C2" s="1" t="str"><f>A2&amp;"元"</f><v>3元</v></c></row>', '<v>5</v>'],
-])('the cell %s becomes %j, and results follow', async (address, value, xml, result, more = '') => {
-  await put('预算.xlsx', budget)
-  await replace('预算.xlsx', address, value)
-  const parts = await openPackage(readFileSync(inside('预算.xlsx')))
-  expect(parts['xl/worksheets/sheet1.xml']).toContain(xml)
-  expect(parts['xl/worksheets/sheet1.xml']).toContain(more)
-  const other = budget['xl/worksheets/sheet2.xml'].replace('<v>5</v>', result)
-  expect(parts['xl/worksheets/sheet2.xml']).toBe(other)
-  expect(parts['xl/drawings/drawing1.xml']).toBe(budget['xl/drawings/drawing1.xml'])
-})
+])(
+  'sets the cell %s to %j and recalculates dependent cells',
+  async (address, value, xml, result, more = '') => {
+    await put('预算.xlsx', budget)
+    await replace('预算.xlsx', address, value)
+    const parts = await openPackage(readFileSync(inside('预算.xlsx')))
+    expect(parts['xl/worksheets/sheet1.xml']).toContain(xml)
+    expect(parts['xl/worksheets/sheet1.xml']).toContain(more)
+    const other = budget['xl/worksheets/sheet2.xml'].replace('<v>5</v>', result)
+    expect(parts['xl/worksheets/sheet2.xml']).toBe(other)
+    expect(parts['xl/drawings/drawing1.xml']).toBe(budget['xl/drawings/drawing1.xml'])
+  },
+)
 
 test('the sum of a changed cell includes formulas without stored results', async () => {
   const sheet = budget['xl/worksheets/sheet1.xml'].replace(/<v>[46]<\/v>/g, '')
@@ -228,7 +231,7 @@ test.each([
   ['A1', '1', '请写出工作表名'],
   ['预算!B4', '1', '合并的单元格'],
   ['预算!A1:B1', '1', '1 行 2 列'],
-])('refuses to write %s', async (address, value, reason) => {
+])('refuses to write to %s', async (address, value, reason) => {
   await put('预算.xlsx', budget)
   await expect(replace('预算.xlsx', address, value)).rejects.toThrow(reason)
 })

@@ -36,7 +36,7 @@ it('detects the type of a picture by its content, whatever its source', async ()
 it.each([
   ['width="80" height="40"', 80, 160],
   ['viewBox="0 0 800 400"', 1200, 2400], // limited to the maximum size
-])('draws what Word doesn’t show: a drawing with %s', async (size, width, pixels) => {
+])('converts an SVG image with %s, because Word doesn’t support it', async (size, width, pixels) => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" ${size}><circle r="9"/></svg>`
   const drawn = parsePictureUri(await readPicture(`data:image/svg+xml,${encodeURIComponent(svg)}`, access))
   expect(drawn.width).toBe(width)
@@ -48,7 +48,7 @@ it.each([
   ['text.png', '不是图片'],
   ['https://example.com/gone', '服务器回答 404'],
   ['http://127.0.0.1/a.png', '下载失败'],
-])('tells why there is no picture at %s', async (source, problem) => {
+])('explains why the picture at %s can’t be read', async (source, problem) => {
   writeFileSync(join(folder, 'text.png'), 'text')
   web.get('https://example.com').intercept({ path: '/gone' }).reply(404)
   await expect(readPicture(source, access)).rejects.toThrow(problem)

@@ -47,7 +47,7 @@ it.each([
   ['ad-copy', '一口清茶，半日闲。'],
   ['report', '# 流程\n如下。\n```mermaid\ngraph TD\n开始 --> 结束\n```'],
   ['resume', '# 基本资料\n- 张三，1990年生\n# 学历\n- 计算机专业，本科'],
-])('a short %s is good enough', (subType, text) => {
+])('accepts a short %s', (subType, text) => {
   expect(summarizeIssues(validateMarkdown(text, subType))).toEqual([])
 })
 

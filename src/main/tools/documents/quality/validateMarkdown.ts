@@ -82,11 +82,11 @@ function checkAcademicStyle(text: string, lines: string[], body: string[], findi
       const count = countOf(text, word)
       return count > 0 ? [`${name(word)}(×${count})`] : []
     })
-  const told = counted(transitions)
-  if (told.length >= 3) {
-    const isMajor = told.length >= 5
+  const found = counted(transitions)
+  if (found.length >= 3) {
+    const isMajor = found.length >= 5
     const advice = isMajor ? '请用逻辑递进（因此、然而、相比之下、进一步地）替代' : '建议用逻辑递进替代'
-    const detail = `检测到流水账式过渡词: ${told.join('、')}，${advice}`
+    const detail = `检测到流水账式过渡词: ${found.join('、')}，${advice}`
     findings.add(isMajor ? 'major' : 'minor', detail)
   }
   checkParagraphCounts(lines, findings)

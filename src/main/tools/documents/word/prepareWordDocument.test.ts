@@ -17,7 +17,7 @@ it.each([
   ['a proposal of one page', { docSubType: 'proposal', sections: [heading('背景'), text(300)] }, false],
   ['a résumé', { docSubType: 'resume', sections: long }, false],
   ['a notice by its title', { title: '放假通知', sections: long }, false],
-])('knows whether %s has contents and chapters', async (_, content, hasContents) => {
+])('decides whether %s gets a table of contents and numbered chapters', async (_, content, hasContents) => {
   const { document } = await prepareWordDocument({ title: '文件', ...content })
   expect(document.hasContents).toBe(hasContents)
   const [first] = document.blocks

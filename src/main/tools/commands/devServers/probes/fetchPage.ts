@@ -10,7 +10,7 @@ interface Page {
 interface PageRequest {
   timeoutMs: number
   /** The maximum number of characters to read. */
-  longest?: number
+  maxLength?: number
 }
 
 /**
@@ -30,15 +30,15 @@ export async function fetchPage(address: string, request: PageRequest): Promise<
 }
 
 export async function portAnswers(port: number): Promise<boolean> {
-  return (await fetchPage(`http://localhost:${port}/`, { timeoutMs: 700, longest: 0 })) !== undefined
+  return (await fetchPage(`http://localhost:${port}/`, { timeoutMs: 700, maxLength: 0 })) !== undefined
 }
 
 /** Returns the HTTP status of a URL, or 0 without a response. */
 export async function probeHttpStatus(url: string, timeoutMs: number): Promise<number> {
-  return (await fetchPage(url, { timeoutMs, longest: 0 }))?.status ?? 0
+  return (await fetchPage(url, { timeoutMs, maxLength: 0 }))?.status ?? 0
 }
 
-function fetchFrom(host: string, url: URL, { timeoutMs, longest = Infinity }: PageRequest): Promise<Page> {
+function fetchFrom(host: string, url: URL, { timeoutMs, maxLength = Infinity }: PageRequest): Promise<Page> {
   const client = url.protocol === 'https:' ? https : http
   const options = {
     host,
@@ -57,10 +57,10 @@ function fetchFrom(host: string, url: URL, { timeoutMs, longest = Infinity }: Pa
         resolve({ status: response.statusCode ?? 0, body })
         request.destroy()
       }
-      if (longest === 0) return finish()
+      if (maxLength === 0) return finish()
       response.setEncoding('utf8').on('data', (text: string) => {
         body += text
-        if (body.length > longest) finish()
+        if (body.length > maxLength) finish()
       })
       response.on('end', finish).on('error', reject)
     })

@@ -8,13 +8,13 @@ const timeLimitMs = 10_000
  * servers build them on request. Returns the first error. The content of the page isn't checked.
  */
 export async function findBrokenModule(address: string): Promise<string | undefined> {
-  const page = await fetchPage(address, { timeoutMs: 3000, longest: 8000 })
+  const page = await fetchPage(address, { timeoutMs: 3000, maxLength: 8000 })
   const paths = new Set(assetsOf(page?.body ?? ''))
   const end = Date.now() + timeLimitMs
   for (const path of paths) {
     if (Date.now() > end) break
     const { href } = new URL(path, address)
-    const asset = await fetchPage(href, { timeoutMs: 8000, longest: 8000 })
+    const asset = await fetchPage(href, { timeoutMs: 8000, maxLength: 8000 })
     if (!asset) continue
     if (asset.status >= 500) return `GET ${href} 回答 HTTP ${asset.status}：${excerpt(asset.body)}`
     for (const imported of importsOf(asset.body)) if (paths.size < maxModules) paths.add(imported)

@@ -1,7 +1,7 @@
 import { getAppRoot } from '../../../../base/program/appFolders'
 import { readManifest, scriptsOf } from '../../projectFiles'
 
-const usualOwnPort = 4123
+const defaultOwnPort = 4123
 
 /** Returns the ports that this program itself uses during its development. */
 export function getAppSelfDevPorts(root = getAppRoot()): number[] {
@@ -10,7 +10,7 @@ export function getAppSelfDevPorts(root = getAppRoot()): number[] {
     const port = Number(/(?:--port|-p)\s+(\d+)|localhost:(\d+)/.exec(script)?.slice(1).find(Boolean))
     return isPort(port) ? [port] : []
   })
-  return ports.length > 0 ? [...new Set(ports)] : [usualOwnPort]
+  return ports.length > 0 ? [...new Set(ports)] : [defaultOwnPort]
 }
 
 export function isPort(port: number): boolean {

@@ -73,8 +73,8 @@ export function exitReason(output: string, exitCode: number | null): string {
   const head = `Dev server 过早退出 (exitCode=${exitCode})`
   const lines = linesOf(output)
   const failed = lines.filter((line) => failures.test(line)).slice(0, 4)
-  const told = failed.length > 0 ? failed.map(messageIn) : lines.slice(-3)
-  const tail = told.map(collapse).filter(Boolean).join(' | ').slice(0, 800)
+  const messages = failed.length > 0 ? failed.map(messageIn) : lines.slice(-3)
+  const tail = messages.map(collapse).filter(Boolean).join(' | ').slice(0, 800)
   return tail.length > 3 ? `${head}: ${tail}` : head
 }
 

@@ -46,7 +46,7 @@ export async function verifyPortBelongsToProject(
 }
 
 async function fetchPortHtml(port: number): Promise<string | undefined> {
-  const longest = 30_000
-  const page = await fetchPage(`http://localhost:${port}/`, { timeoutMs: 800, longest })
-  return page && page.body.length <= longest ? page.body : undefined
+  const maxLength = 30_000
+  const page = await fetchPage(`http://localhost:${port}/`, { timeoutMs: 800, maxLength })
+  return page && page.body.length <= maxLength ? page.body : undefined
 }

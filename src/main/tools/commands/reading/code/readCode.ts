@@ -12,7 +12,7 @@ import {
   type ShellWord,
 } from '../words/ShellWord'
 
-interface Surroundings {
+interface CodeContext {
   language: CodeLanguage
   home: string
   /** The folder of the script file. */
@@ -41,12 +41,12 @@ type Value = ShellValue & {
  * Returns the file operations and program calls in program code as equivalent shell commands. Evaluates paths that
  * are built from texts, variables and the home folder.
  */
-export function readCode(code: string, around: Surroundings): ShellWord[][] {
-  const tokens = readCodeTokens(code, around.language)
-  const first = new CodeReader(tokens, around)
+export function readCode(code: string, context: CodeContext): ShellWord[][] {
+  const tokens = readCodeTokens(code, context.language)
+  const first = new CodeReader(tokens, context)
   first.readAll()
   // The second pass knows variables that are defined after their first use, such as those in a `for` expression.
-  const second = new CodeReader(tokens, around, [], first.variables)
+  const second = new CodeReader(tokens, context, [], first.variables)
   second.readAll()
   return second.calls
 }
@@ -62,7 +62,7 @@ class CodeReader {
 
   constructor(
     private readonly tokens: readonly CodeToken[],
-    private readonly around: Surroundings,
+    private readonly context: CodeContext,
     readonly calls: ShellWord[][] = [],
     readonly variables = new Map<string, Value>(),
   ) {}
@@ -100,8 +100,8 @@ class CodeReader {
   private readSum(): Value | undefined {
     let value = this.readOperand()
     while (value) {
-      const isAwk = this.around.language === 'awk'
-      if (this.take('+') || (this.around.language === 'perl' && this.take('.')))
+      const isAwk = this.context.language === 'awk'
+      if (this.take('+') || (this.context.language === 'perl' && this.take('.')))
         value = joined(value, this.readOperand())
       else if (value.isPath && this.take('/'))
         value = { ...joined(value, this.readOperand(), '/'), isPath: true }
@@ -189,10 +189,10 @@ class CodeReader {
     }
     const owner = this.variables.get(names[0]!)
     if (this.take('(')) return this.readMethods(this.readCall(names, names.length > 1 ? owner : undefined))
-    if (name === 'eval' && this.around.language === 'perl' && !this.isMark('{') && !this.isMark(';'))
+    if (name === 'eval' && this.context.language === 'perl' && !this.isMark('{') && !this.isMark(';'))
       return this.evaluate(this.readExpression())
     // Calls in Perl and awk need no brackets.
-    if (codeCalls.has(name) && /^(?:perl|awk)$/.test(this.around.language) && !this.isMark(';')) {
+    if (codeCalls.has(name) && /^(?:perl|awk)$/.test(this.context.language) && !this.isMark(';')) {
       const given = [this.readExpression() ?? unknownValue]
       while (this.take(',')) given.push(this.readExpression() ?? unknownValue)
       return this.call(names, given, undefined)
@@ -239,7 +239,7 @@ class CodeReader {
         [...(owner ? [owner] : []), ...args.filter((arg) => arg !== given)],
         undefined,
       )
-    const { home, ownFolder, language, isInFile } = this.around
+    const { home, ownFolder, language, isInFile } = this.context
     if (runsCode(names, language)) return this.evaluate(name === 'Function' ? args.at(-1) : first)
     const made = owner?.isPath ? codePathCalls.get(name) : undefined
     const isMethod =
@@ -335,9 +335,9 @@ class CodeReader {
 
   /** Analyzes a text as code of the same language. */
   private evaluate(code: Value = unknownValue): Value {
-    const { language, isInFile } = this.around
+    const { language, isInFile } = this.context
     if (!code.text.startsWith(unknownPart))
-      new CodeReader(readCodeTokens(code.text, language), this.around, this.calls, this.variables).readAll()
+      new CodeReader(readCodeTokens(code.text, language), this.context, this.calls, this.variables).readAll()
     else if (!isInFile || code.isHidden) this.addUnknownCall()
     return unknownValue
   }
@@ -370,8 +370,8 @@ class CodeReader {
   private property(names: readonly string[], owner: Value | undefined): Value {
     const line = names.join('.')
     if (/\benv\.\w+$/.test(line)) return this.environment(names.at(-1))
-    if (/^import\.meta\.(?:dirname|url)$/.test(line)) return pathValue(this.around.ownFolder)
-    if (line === 'Dir.home') return pathValue(this.around.home)
+    if (/^import\.meta\.(?:dirname|url)$/.test(line)) return pathValue(this.context.ownFolder)
+    if (line === 'Dir.home') return pathValue(this.context.home)
     const name = names.at(-1)!
     if (name === 'name' && owner?.openFile) return owner.openFile
     if (name === 'parent' && owner) return { ...joined(owner, plainWord('..'), '/'), isPath: true }
@@ -380,12 +380,12 @@ class CodeReader {
   }
 
   private constant(name: string): Value {
-    if (name === '__dirname') return pathValue(this.around.ownFolder)
+    if (name === '__dirname') return pathValue(this.context.ownFolder)
     return name === '__file__' || name === '__filename' ? plainWord('__file__') : unknownValue
   }
 
   private environment(name = ''): Value {
-    const value = name === 'HOME' || name === 'USERPROFILE' ? this.around.home : process.env[name]
+    const value = name === 'HOME' || name === 'USERPROFILE' ? this.context.home : process.env[name]
     return value === undefined ? unknownValue : pathValue(value)
   }
 
@@ -399,8 +399,8 @@ class CodeReader {
     }[holds]
     return plainWord(
       text.replace(pattern, (_, inside?: string, variable?: string) => {
-        const tokens = readCodeTokens(inside ?? variable ?? '', this.around.language)
-        return new CodeReader(tokens, this.around, this.calls, this.variables).readAll()?.text ?? unknownPart
+        const tokens = readCodeTokens(inside ?? variable ?? '', this.context.language)
+        return new CodeReader(tokens, this.context, this.calls, this.variables).readAll()?.text ?? unknownPart
       }),
     )
   }

@@ -5,7 +5,7 @@ import { markdownToDocxSections } from './markdownToDocxSections'
 it.each([
   ['nothing', ' \n\n', []],
   [
-    'headings, one of them told twice',
+    'headings, one of them repeated',
     '# 标题\r\n# 标题\n## 标题\n###### **六**',
     [
       { type: 'heading', text: '标题', level: 1 },
@@ -157,6 +157,6 @@ it.each([
   ...['签字：________', '日期：____年__月__日', '138****5678 或 139****1234'].map(
     (text): [string, InlineRun[]] => [text, [{ text }]],
   ),
-])('takes the marks of %j', (text, runs) => {
+])('parses the inline formatting of %j', (text, runs) => {
   expect(parseInlineRuns(text)).toEqual(runs)
 })
