@@ -56,9 +56,9 @@ export interface ToolExecutionRecord {
 
 /** A change that was requested but failed, and that no later change has replaced. */
 export interface MissedChange {
-  /** Only a later change of one of these files replaces it. */
+  /** The failed change counts as replaced only after a later change of one of these files. */
   files?: string[]
-  /** Only a new document replaces it. */
+  /** The failed change counts as replaced only after a document was created. */
   isDocument?: true
 }
 

@@ -23,21 +23,26 @@ interface ExportedConversation {
 /** Reads a complete conversation for export. */
 export async function readForExport({ id, title }: ConversationPart): Promise<ExportedConversation> {
   const messages: Pick<ChatMessage, 'role' | 'content' | 'timestamp'>[] = []
-  const said: string[] = []
+  const sections: string[] = []
   const makers: Pick<ChatMessage, 'generatedFiles'>[] = []
   const tasks: Pick<AgentTask, 'files' | 'fileChanges'>[] = []
   for await (const { message, task, content } of shownMessages(id)) {
     const { role, timestamp } = message
     messages.push({ role, content, timestamp })
-    said.push(toMarkdown({ role, content }))
+    sections.push(toMarkdown({ role, content }))
     if (message.generatedFiles) makers.push(message)
     if (task) tasks.unshift({ files: task.files, fileChanges: task.fileChanges })
   }
   return {
     name: exportFileName(title),
-    markdown: [headOf({ id, title, count: said.length }), ...said, ''].join(RULE),
+    markdown: [headOf({ id, title, count: sections.length }), ...sections, ''].join(RULE),
     json: JSON.stringify({ id, title, messages }, null, 2),
-    files: createdFiles({ messages: makers, tasks, artifacts: artifactsOf(id), placeNow: artifactPlaces() }),
+    files: createdFiles({
+      messages: makers,
+      tasks,
+      artifacts: artifactsOf(id),
+      currentPath: artifactPlaces(),
+    }),
   }
 }
 

@@ -9,7 +9,7 @@ const NO_WORDS = '[图片/文件]'
 export const typedTextOf = ({ content }: ChatMessage): string => (content === NO_WORDS ? '' : content)
 
 export interface Exchange {
-  said?: string
+  userText?: string
   files?: ChatAttachment[]
   answer: ChatMessage
   /** The title for a new conversation; by default, it is taken from the user's text. */
@@ -19,32 +19,32 @@ export interface Exchange {
 /** Adds the user's message, if any, and an empty answer. The first message becomes the conversation's title. */
 export async function addExchange(
   conversationId: string,
-  { said, files, answer, title }: Exchange,
+  { userText, files, answer, title }: Exchange,
 ): Promise<void> {
   const { timestamp } = answer
-  const question = said === undefined ? [] : [newQuestion(timestamp, said, files)]
+  const question = userText === undefined ? [] : [newQuestion(timestamp, userText, files)]
   await changeOnceStored(conversationId, (conversation) => ({
     ...conversation,
-    title: conversation.messages.length === 0 ? (title ?? titleFrom(said ?? '')) : conversation.title,
+    title: conversation.messages.length === 0 ? (title ?? titleFrom(userText ?? '')) : conversation.title,
     messages: [...conversation.messages, ...question, answer],
   }))
-  if (said !== undefined) removeFromDraft(conversationId, said)
+  if (userText !== undefined) removeFromDraft(conversationId, userText)
 }
 
-export function newQuestion(timestamp: number, said: string, files: ChatAttachment[] = []): ChatMessage {
+export function newQuestion(timestamp: number, userText: string, files: ChatAttachment[] = []): ChatMessage {
   return {
     id: `u-${timestamp}`,
     role: 'user',
-    content: said || NO_WORDS,
+    content: userText || NO_WORDS,
     timestamp,
     ...(files.length > 0 && { files }),
-    referencedFiles: referencesIn(said),
+    referencedFiles: referencesIn(userText),
   }
 }
 
 /** Returns the names mentioned with "@", or undefined without any. An "@" inside an e-mail address is ignored. */
-export function referencesIn(said: string): string[] | undefined {
-  const names = [...said.matchAll(/(?<![\w.+-])@(\S+)/g)].map(([, name = '']) => name)
+export function referencesIn(userText: string): string[] | undefined {
+  const names = [...userText.matchAll(/(?<![\w.+-])@(\S+)/g)].map(([, name = '']) => name)
   return names.length > 0 ? names : undefined
 }
 

@@ -24,11 +24,13 @@ interface MessageInput {
  * the composer can be cleared.
  */
 export async function sendMessage(id: string, { text, files = [], roleIds }: MessageInput): Promise<boolean> {
-  const said = text.trim()
-  if ((!said && files.length === 0) || sendingIn.has(id)) return false
+  const userText = text.trim()
+  if ((!userText && files.length === 0) || sendingIn.has(id)) return false
   sendingIn.add(id)
   try {
-    return (await canAskModel(id)) && (await start(id, { text: said, said, files, roleIds })) !== undefined
+    return (
+      (await canAskModel(id)) && (await start(id, { text: userText, userText, files, roleIds })) !== undefined
+    )
   } finally {
     sendingIn.delete(id)
   }
@@ -58,12 +60,12 @@ export async function answerLastMessage(id: string): Promise<void> {
 }
 
 /**
- * Starts the answer. `said` is the new text to add to the conversation, if any. Returns undefined when the conversation
+ * Starts the answer. `userText` is the new text to add to the conversation, if any. Returns undefined when the conversation
  * no longer exists.
  */
 async function start(
   id: string,
-  { text, said, files = [], roleIds }: MessageInput & { said?: string },
+  { text, userText, files = [], roleIds }: MessageInput & { userText?: string },
 ): Promise<{ ended: Promise<void> } | undefined> {
   const conversation = conversationById(id)
   if (!conversation) return undefined
@@ -72,7 +74,7 @@ async function start(
   const isAnalysis = analysis !== undefined
   let ended: Promise<void>
   if (mode === 'chat' && !isAnalysis) {
-    ended = answerQuestion(id, { said, files })
+    ended = answerQuestion(id, { userText, files })
   } else {
     const left = isAnalysis ? undefined : await taskToResume(conversation, text)
     const goal = analysis || text || goalFor(files)
@@ -80,7 +82,7 @@ async function start(
     const isAlone = isPlanned || left !== undefined || agentById(conversation.agentId) !== undefined
     const chosen = roleIds && { roleIds }
     const team = isAlone ? undefined : (chosen ?? (await teamOfFolder(workspacePath)))
-    ended = runTask(id, { said, files, goal, isAnalysis, ...team, ...left })
+    ended = runTask(id, { userText, files, goal, isAnalysis, ...team, ...left })
   }
   if (workspacePath)
     hostApi.workspace.addRecent(workspacePath, workspaceName || workspacePath).catch(() => {})

@@ -79,7 +79,7 @@ export function startNewConversation(folder?: Workspace | null): void {
 /** The conversation that was requested last. The user may select another one while the first is being loaded. */
 let requestedId = ''
 
-/** Returns whether the conversation exists. */
+/** Opens a conversation. Returns whether it exists. */
 export async function selectConversation(id: string): Promise<boolean> {
   requestedId = id
   const conversation = await openConversation(id)
@@ -95,7 +95,7 @@ function activate(conversationId: string): void {
   sendPageEvent('conversation:active', { conversationId })
 }
 
-/** Sets the conversation's folder. Only the agent can work in a folder, so the mode "chat" is changed. */
+/** Sets the conversation's folder. Only the agent can work in a folder, so the mode "chat" is replaced by the agent's mode. */
 export function chooseFolder(id: string, folder: Workspace | null): void {
   changeConversation(id, (conversation) => ({
     ...conversation,
@@ -128,10 +128,10 @@ function takeUnusedDraft(): void {
 }
 
 /** Removes the sent text from the draft, and keeps what was typed since. */
-export function removeFromDraft(id: string, said: string): void {
+export function removeFromDraft(id: string, userText: string): void {
   afterComposition(() => {
     const draft = useChatStore.getState().drafts[id] ?? ''
-    setDraft(id, draft.replace(said, () => '').trim())
+    setDraft(id, draft.replace(userText, () => '').trim())
   })
 }
 

@@ -12,7 +12,7 @@ import { writeWantedDocument } from './writeWantedDocument'
 
 interface Question {
   /** The new question; undefined to answer the last message. */
-  said?: string
+  userText?: string
   files?: ChatAttachment[]
 }
 
@@ -35,18 +35,18 @@ async function ask(conversationId: string, answer: ChatMessage, add?: () => Prom
     await add?.()
     try {
       const length = contextLengthOf(model.model, model.facts)
-      const saidIn = (messages: ChatMessage[]) =>
+      const messagesBefore = (messages: ChatMessage[]) =>
         messages.slice(
           0,
           messages.findIndex(({ id }) => id === answer.id),
         )
-      const isEnough = (messages: ChatMessage[]) => {
-        const said = saidIn(messages)
-        return lastMessagesWithin(length, said).length < said.length
+      const exceedsContext = (messages: ChatMessage[]) => {
+        const history = messagesBefore(messages)
+        return lastMessagesWithin(length, history).length < history.length
       }
-      const { messages = [] } = (await readWhole(conversationId, isEnough)) ?? {}
-      const said = lastMessagesWithin(length, saidIn(messages))
-      await streamAnswer({ conversationId, said, model, edit, setStatus: setStatus, signal })
+      const { messages = [] } = (await readWhole(conversationId, exceedsContext)) ?? {}
+      const history = lastMessagesWithin(length, messagesBefore(messages))
+      await streamAnswer({ conversationId, history, model, edit, setStatus, signal })
     } catch (error) {
       const end = signal.aborted ? { isStopped: true } : { error: messageOf(error) || '未知错误' }
       edit((message) => ({ ...message, ...end }))

@@ -14,10 +14,10 @@ const DOCUMENT_HEADING =
   '用户要一份文档（通知、合同、报告、方案等，包括 Word 文件）时，程序会把你的回答存成 Word 文件交给用户：不要说自己不能生成文件，只写文档本身，第一行是「# 文档标题」。其他回答不用一级标题。'
 
 /** Returns the model request for an answer to the last of these messages. */
-export async function questionMessages(said: ChatMessage[]): Promise<ChatRequestMessage[]> {
+export async function questionMessages(history: ChatMessage[]): Promise<ChatRequestMessage[]> {
   const memories = formatMemoriesPrompt(await withTimeout(getCachedMemories(), []))
   const system = [getSystemPrompt(), NO_TOOLS, DOCUMENT_HEADING, memories].filter(Boolean).join('\n\n')
-  const messages = said.map((message) => ({
+  const messages = history.map((message) => ({
     role: message.role,
     content: contentOf(message),
     ...(message.files && { files: message.files.map(toFile) }),

@@ -13,7 +13,7 @@ import { recordUsage } from '../recordUsage'
 interface StreamRequest {
   conversationId: string
   /** The question and the messages before it. */
-  said: ChatMessage[]
+  history: ChatMessage[]
   model: ModelChoice
   edit: EditMessage
   setStatus(status?: string): void
@@ -23,7 +23,7 @@ interface StreamRequest {
 /** Requests an answer from the model and adds its text to the message as it arrives. */
 export async function streamAnswer({
   conversationId,
-  said,
+  history,
   model,
   edit,
   setStatus,
@@ -33,7 +33,7 @@ export async function streamAnswer({
   let [text, corrected] = ['', '']
   let thinkingSince: number | undefined
   let usage: TokenUsage | undefined
-  const whole = await sendHostedChat(await questionMessages(said), model, {
+  const whole = await sendHostedChat(await questionMessages(history), model, {
     signal,
     deepThink: isSwitchedOn('deepThink'),
     search: canSearch() && isSwitchedOn('search'),

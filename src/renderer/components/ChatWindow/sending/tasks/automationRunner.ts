@@ -28,7 +28,7 @@ export const automationRunner: AutomationRunner = {
     const conversationId = await conversationFor(automation)
     const running = runTask(conversationId, {
       goal,
-      said: goal,
+      userText: goal,
       automation: { name, note: noteFor(automation), isUnattended, allowedCalls },
     })
     const taskId = runIn(conversationId)?.id ?? ''

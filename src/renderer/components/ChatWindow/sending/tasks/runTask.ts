@@ -24,7 +24,7 @@ import { missingResultReason } from '../missingResultReason'
 interface Work extends Partial<TeamChoice> {
   goal: string
   /** The user's new message; undefined for a retry. */
-  said?: string
+  userText?: string
   files?: ChatAttachment[]
   checkpoint?: TaskCheckpoint
   /** The user's reply to the question of the checkpoint's task. */
@@ -45,10 +45,10 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   if (!conversation || !model || runIn(conversationId)) return
   const goal = work.checkpoint?.goal || work.goal
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
-  const { said, files, automation, roleIds, mayBeAlone } = work
+  const { userText, files, automation, roleIds, mayBeAlone } = work
   const title = (automation?.name ?? goal).slice(0, 50)
   const taskId = createTask({ title, goal, modelId: model.model, conversationId, roleIds })
-  void addTask(conversationId, { said, files, title: automation?.name, task: taskById(taskId)! })
+  void addTask(conversationId, { userText, files, title: automation?.name, task: taskById(taskId)! })
   const fields = automation
     ? automationFields(conversation, automation)
     : await requestFieldsFor(conversation, { ...work, goal }, contextLengthOf(model.model, model.facts))
@@ -85,12 +85,12 @@ async function requestFieldsFor(conversation: ConversationPart, work: Work, leng
  * Removes the question from the context if it is in the conversation already, together with failed attempts to answer
  * it.
  */
-function withoutQuestion(conversation: ConversationPart, { said, checkpoint }: Work): ConversationPart {
+function withoutQuestion(conversation: ConversationPart, { userText, checkpoint }: Work): ConversationPart {
   const { messages } = conversation
   const isFailedAttempt = (message: ChatMessage) =>
     message.role === 'assistant' && !checkpoint && missingResultReason(message) !== undefined
   const at = messages.findLastIndex((message) => !isFailedAttempt(message))
-  const isAsked = said === undefined && messages[at]?.role === 'user'
+  const isAsked = userText === undefined && messages[at]?.role === 'user'
   return isAsked ? { ...conversation, messages: messages.slice(0, at) } : conversation
 }
 

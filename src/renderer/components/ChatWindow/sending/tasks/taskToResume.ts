@@ -13,18 +13,18 @@ const resumeLabel = /^(?:继续(?:任务)?|continue)[\s。.!！]*$/i
  */
 export async function taskToResume(
   { id, messages }: ConversationPart,
-  said: string,
+  userText: string,
 ): Promise<{ checkpoint: TaskCheckpoint; reply?: string } | Pick<AgentTask, 'goal' | 'roleIds'> | undefined> {
   const last = messages.at(-1)
   const task = last && taskById(taskIdOf(last))
   const isReply = task?.ending?.kind === 'waiting'
-  if (!last || !(isReply || resumeLabel.test(said.trim()))) return undefined
+  if (!last || !(isReply || resumeLabel.test(userText.trim()))) return undefined
   // Teams have no checkpoints: a team starts again, and builds on the files in the folder.
   if (task?.roleIds && (isReply || hasFailedOrStopped(task))) {
     const { goal, roleIds } = task
-    return { goal: isReply ? `${goal}\n\n（补充：${said}）` : goal, roleIds }
+    return { goal: isReply ? `${goal}\n\n（补充：${userText}）` : goal, roleIds }
   }
   const checkpoint = await checkpointStore.latestOf(id)
   if (!checkpoint || (isReply && checkpoint.taskId !== taskIdOf(last))) return undefined
-  return isReply ? { checkpoint, reply: said } : { checkpoint }
+  return isReply ? { checkpoint, reply: userText } : { checkpoint }
 }

@@ -27,11 +27,11 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
   const { id, messages, workspacePath } = conversation
   const shown = useSidePanel(({ shown }) => shown.artifacts)
   const { tasks, showEarlier } = useConversationTasks(conversation)
-  const placeNow = useArtifactPlaces()
+  const currentPath = useArtifactPlaces()
   const noted = useListedArtifacts(id, workspacePath)
   const own = [...noted, ...artifacts.filter(({ conversationId }) => conversationId === id)]
-  const files = createdFiles({ messages, tasks, artifacts: own, placeNow })
-  const file = shown && currentFile(shown, artifacts, placeNow)
+  const files = createdFiles({ messages, tasks, artifacts: own, currentPath })
+  const file = shown && currentFile(shown, artifacts, currentPath)
   useNewestVersion(file, files)
   if (file)
     return (

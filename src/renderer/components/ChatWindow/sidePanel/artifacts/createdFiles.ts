@@ -18,17 +18,17 @@ interface CreatedFilesInput {
   tasks: readonly Pick<AgentTask, 'files' | 'fileChanges'>[]
   /** The artifacts of this conversation. */
   artifacts: readonly ChatArtifact[]
-  placeNow?(path: string): string
+  currentPath?(path: string): string
 }
 
 /** Returns a file's current path, and its last known preview. */
 export function currentFile(
   file: ShownFile,
   artifacts: readonly ChatArtifact[],
-  placeNow: (path: string) => string,
+  currentPath: (path: string) => string,
 ): ShownFile {
-  const path = placeNow(file.path)
-  const made = artifacts.find((made) => made.path && placeNow(made.path) === path)
+  const path = currentPath(file.path)
+  const made = artifacts.find((made) => made.path && currentPath(made.path) === path)
   return { ...file, path, ...(made?.html && { html: made.html, size: made.size }) }
 }
 
@@ -37,12 +37,12 @@ export function createdFiles({
   messages,
   tasks,
   artifacts,
-  placeNow = (path) => path,
+  currentPath = (path) => path,
 }: CreatedFilesInput): CreatedFile[] {
   const files = new Map<string, CreatedFile>()
   const add = ({ path: madeAt, name, size, html, isWork }: Partial<CreatedFile>) => {
     if (!madeAt || !name) return
-    const path = placeNow(madeAt)
+    const path = currentPath(madeAt)
     const known = files.get(path)
     files.delete(path) // keeps the latest file at the end
     files.set(path, {
@@ -58,7 +58,7 @@ export function createdFiles({
       else if (isNewFile && !isDeletedFile) add({ path, name: fileNameOf(path), isWork: true })
     }
     for (const file of remainingFiles(task))
-      if (file.changeType === 'added' || files.has(placeNow(file.path))) add(file)
+      if (file.changeType === 'added' || files.has(currentPath(file.path))) add(file)
   }
   const copies = new Set([...files.keys()].filter((path) => /\.docx$/i.test(path)).map(markdownOf))
   return [...files.values()].filter(({ path }) => !copies.has(path)).toReversed()

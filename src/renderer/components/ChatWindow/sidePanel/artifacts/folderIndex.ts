@@ -20,12 +20,12 @@ export function useFolderIndex(
   { id = '', workspacePath: folder }: Partial<ConversationPart> = {},
   artifacts: readonly ChatArtifact[],
 ): void {
-  const placeNow = useArtifactPlaces()
+  const currentPath = useArtifactPlaces()
   const entries = useMemo(() => {
     const own = artifacts.filter(({ conversationId }) => conversationId === id)
-    const placed = own.map(({ path, ...artifact }) => ({ ...artifact, path: path && placeNow(path) }))
+    const placed = own.map(({ path, ...artifact }) => ({ ...artifact, path: path && currentPath(path) }))
     return folder ? placed.flatMap((artifact) => entryOf(artifact, folder) ?? []) : []
-  }, [artifacts, placeNow, id, folder])
+  }, [artifacts, currentPath, id, folder])
   useEffect(() => {
     if (!folder || entries.length === 0) return undefined
     // Not essential, because the program has its own list.

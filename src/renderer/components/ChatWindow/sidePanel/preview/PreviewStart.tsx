@@ -16,8 +16,8 @@ import { builtPages } from './builtPages'
 export function PreviewStart({ conversation }: { conversation: ConversationPart }) {
   const { messages, workspacePath = '' } = conversation
   const { tasks } = useConversationTasks(conversation)
-  const placeNow = useArtifactPlaces()
-  const pages = builtPages(tasks, createdFiles({ messages, tasks, artifacts: [], placeNow }))
+  const currentPath = useArtifactPlaces()
+  const pages = builtPages(tasks, createdFiles({ messages, tasks, artifacts: [], currentPath }))
   useEffect(() => {
     if (!workspacePath) return
     let isLeft = false

@@ -26,8 +26,8 @@ interface ResultFilesCardProps {
 
 /** Lists the created files. They open in the side panel if it can show them, else in the system's default program. */
 export function ResultFilesCard({ files: made, folder, result }: ResultFilesCardProps) {
-  const placeNow = useArtifactPlaces()
-  const files = made.map((file) => ({ ...file, path: placeNow(file.path) }))
+  const currentPath = useArtifactPlaces()
+  const files = made.map((file) => ({ ...file, path: currentPath(file.path) }))
   if (files.length === 0) return null
   return (
     <section className="result-files">
