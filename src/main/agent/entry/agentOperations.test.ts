@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { AgentEvent, AgentStep, DecisionPrompt } from '../../../shared/agent/events'
 import type { TrajectorySummary } from '../../../shared/agent/records'
@@ -241,6 +241,32 @@ test('what can’t run is refused with its reason', async () => {
   services.slots.acquire = () => Promise.reject(new SlotRefusedError('同时运行的任务已达 4 个'))
   expect(await start({})).toEqual({ success: false, error: '同时运行的任务已达 4 个', slotRefused: true })
   expect(await call('listRunning')).toEqual({ success: true, taskIds: [] })
+})
+
+test('a picture that one model couldn’t see reaches the next one', async () => {
+  const seen: unknown[] = []
+  const { start, services, provider } = program(workspace, {
+    async execute({ messages, plan }) {
+      seen.push(messages.flatMap(({ images = [] }) => images.map(({ path }) => basename(path))))
+      for (const step of plan) step.status = 'done'
+      return { iterationCount: 1 }
+    },
+  })
+  const blind = scriptedProvider()
+  blind.config.model = 'deepseek-chat'
+  services.createProvider = () => blind
+  const goal = '照着图做'
+  const context = { workspacePath: workspace, conversationId: 'pictures' }
+  const visionAttachments = [{ name: '草图.png', dataUrl: 'data:image/png;base64,iVBORw0KGgo=' }]
+  const earlierMessages = [
+    { id: 'u', role: 'user' as const, content: goal },
+    { id: 'a', role: 'assistant' as const, content: '', taskId: 'refused' },
+  ]
+  const refused = { taskId: 'refused', goal, context: { ...context, visionAttachments } }
+  expect(await start(refused)).toMatchObject({ success: false })
+  services.createProvider = () => provider
+  await start({ taskId: 'next', goal, context: { ...context, earlierMessages } })
+  expect(seen).toEqual([[expect.stringMatching(/草图\.png$/)]])
 })
 
 test('at the end of the program all tasks stop and give back their slots', async () => {

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { AgentEvent } from '../../../shared/agent/events'
 import { taskRequest, type TaskRequest } from '../../../shared/agent/taskRequest'
 import { FAILED_TEXT } from '../../../shared/agent/taskResult'
@@ -9,7 +8,6 @@ import { imageProblem } from '../../models/request/imageProblem'
 import type { LLMProvider } from '../../models/request/types'
 import { repositoriesIn } from '../../tools/commands/reach/pushedTo'
 import { isFolder } from '../../base/files/fileEntry'
-import { userDataFolder } from '../../base/program/appFolders'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import type { TrackedCall, TrackedChanges } from '../../workspace/history/ChangeTracker'
 import type { AcceptedRequest } from '../task/AcceptedRequest'
@@ -26,7 +24,8 @@ import type { TrajectoryFiles } from '../task/stream/TrajectoryFiles'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
 import { ArtifactEvents } from './ArtifactEvents'
 import { foldersNamedIn } from './foldersNamedIn'
-import { readFiles, readImages, type ReferenceFile, saveReferences } from '../vision/referenceImages'
+import { keepQuestion, saveAttachments } from './keepQuestion'
+import { readImages, type ReferenceFile } from '../vision/referenceImages'
 import { askForWorkspace, workspaceOfRequest } from './chooseWorkspace'
 
 export interface EntryServices extends AgentServices {
@@ -57,6 +56,27 @@ export async function executeRequest<Answer>(
   services: EntryServices,
   trajectories: TrajectoryFiles,
 ): Promise<Answer | Failure> {
+  const { data, error } = taskRequest.safeParse(value)
+  if (!data) return failure(`任务请求不完整：${error.issues.map(({ path }) => path.join('.')).join('、')}`)
+  const { taskId, context, roleIds } = data
+  if (runningTask(taskId)) return failure('这个任务已经在运行')
+  const { conversationId } = context
+  const turn = conversationId ? new TurnWriter(services.turns, conversationId, taskId) : undefined
+  const answer = await runAccepted(data, turn, work, page, services, trajectories)
+  // A task without a slot is sent again, and of a team's work only the page keeps the answers.
+  const isSentAgain = 'slotRefused' in Object(answer)
+  if (turn && !turn.hasBegun && !isSentAgain && !roleIds?.length) await keepQuestion(turn, data)
+  return answer
+}
+
+async function runAccepted<Answer>(
+  value: TaskRequest,
+  turn: TurnWriter | undefined,
+  work: Work<Answer>,
+  page: TaskPage,
+  services: EntryServices,
+  trajectories: TrajectoryFiles,
+): Promise<Answer | Failure> {
   let accepted: ValidatedRequest
   try {
     accepted = acceptRequest(value, services)
@@ -67,9 +87,7 @@ export async function executeRequest<Answer>(
   const { taskId } = request
   try {
     void trajectories.prune()
-    const { checkpoints, turns } = services
-    const { conversationId } = request.context
-    const turn = conversationId ? new TurnWriter(turns, conversationId, taskId) : undefined
+    const { checkpoints } = services
     const storeEvent = (event: AgentEvent) => trajectories.append(event)
     return await runInTask(
       { taskId, request, page, checkpoints, turn, storeEvent, said: typedTexts(request) },
@@ -103,10 +121,7 @@ interface ValidatedRequest {
 
 /** Validates a request. Throws an error with a message for the user if it is invalid. */
 function acceptRequest(value: TaskRequest, services: EntryServices): ValidatedRequest {
-  const { data, error } = taskRequest.safeParse(value)
-  if (!data) throw new Error(`任务请求不完整：${error.issues.map(({ path }) => path.join('.')).join('、')}`)
-  const { apiKey, baseUrl, ...request } = data
-  if (runningTask(request.taskId)) throw new Error('这个任务已经在运行')
+  const { apiKey, baseUrl, ...request } = value
   const llmProvider = services.createProvider({ ...request, apiKey, baseUrl })
   const images = readImages(request.context.visionAttachments ?? [])
   const problem = images.length > 0 && imageProblem(llmProvider.config)
@@ -142,14 +157,8 @@ async function prepare(task: Task, images: ReferenceFile[], services: EntryServi
   const allowedPaths = foldersNamedIn(said).filter((folder) => folder !== workspacePath)
   task.repositories = repositoriesIn(workspacePath)
   if (isWork) services.watchFolders([workspacePath, ...allowedPaths].filter(Boolean))
-  const hasFolder = isWork && workspacePath !== ''
-  const noteFolder = hasFolder ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
-  return {
-    workspacePath,
-    allowedPaths,
-    visionImagePaths: await saveReferences(images, noteFolder),
-    attachedPaths: await saveReferences(readFiles(context.attachedFiles ?? []), noteFolder),
-  }
+  const attachments = await saveAttachments(context, images, isWork ? workspacePath : '')
+  return { workspacePath, allowedPaths, ...attachments }
 }
 
 async function workspaceFor(task: Task, isWork: boolean, services: EntryServices): Promise<string> {

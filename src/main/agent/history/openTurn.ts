@@ -1,3 +1,4 @@
+import type { TaskRequestContext } from '../../../shared/agent/taskRequest'
 import { characterLimitOf } from '../../models/request/characterLimitOf'
 import type { LLMMessage } from '../../models/request/types'
 import { AGENT_RULES } from '../prompts/agentRules'
@@ -5,7 +6,7 @@ import { CLOSING_RULES } from '../prompts/closingRules'
 import type { AgentState } from '../task/state/AgentState'
 import type { TaskRun } from '../task/TaskRun'
 import { findNewFiles } from '../project/findNewFiles'
-import { imagesAt } from '../vision/visionContext'
+import { imagesAt, placesOf } from '../vision/visionContext'
 import { fileTimes } from './closeTurn'
 import { factsOfTask, isLastWorkspace } from './factsOfTask'
 import { canBeWorkspace } from '../../workspace/folders/pathRules'
@@ -23,7 +24,7 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   const { task, services } = run
   const { earlierMessages = [], reply } = task.request.context
   const { conversationId, isResumed } = given
-  const attachments = attachmentsOf(run)
+  const attachments = attachmentsOf(task.request.context, run.attachedPaths)
   const history = await readHistory(earlierMessages, (taskId) => services.turns.read(conversationId, taskId))
   const state = { ...given, allowedPaths: openFoldersOf(given, history) }
   const said = [isResumed ? reply : state.goal, attachments].filter(Boolean).join('\n\n')
@@ -31,7 +32,7 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   const images = await imagesAt(state.visionImagePaths)
   const facts = [
     attachments,
-    images.length > 0 && `附图：${images.map(({ path }) => path).join('、')}`,
+    placesOf(images),
     !isResumed && history.isBrokenOff && interruptedNote,
     await changesSince(history, state.workspacePath),
     history.folder && '命令和相对路径又从工作区开始。',
@@ -59,9 +60,12 @@ function openFoldersOf({ workspacePath, allowedPaths }: AgentState, { openFolder
 }
 
 /** Describes the attachments of the request. */
-export function attachmentsOf({ task, attachedPaths = [] }: TaskRun): string {
+export function attachmentsOf(
+  { conversationContext }: TaskRequestContext,
+  attachedPaths: string[] = [],
+): string {
   const places = attachedPaths.length > 0 && `附件已存为文件，需要时用工具读取：\n${attachedPaths.join('\n')}`
-  return [places, task.request.context.conversationContext?.trim()].filter(Boolean).join('\n\n')
+  return [places, conversationContext?.trim()].filter(Boolean).join('\n\n')
 }
 
 /** Names the goal, because the conversation may contain several interrupted tasks. */

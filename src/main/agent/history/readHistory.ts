@@ -67,9 +67,12 @@ function withoutQuestion(turn?: StoredTurn): StoredTurn | undefined {
   return isAsked ? { ...turn, messages: turn.messages.slice(0, -1) } : turn
 }
 
-/** Whether a turn got no answer at all, and the turn after it repeats its question. */
-const isAskedAgain = ([first, ...rest]: LLMMessage[], next: LLMMessage[] = []): boolean =>
-  rest.length === 0 && first?.said !== undefined && first.said === next[0]?.said
+/** Whether a turn got no answer at all, and the turn after it repeats its question with the same images. */
+const isAskedAgain = ([first, ...rest]: LLMMessage[], [next]: LLMMessage[] = []): boolean =>
+  rest.length === 0 &&
+  first?.said !== undefined &&
+  first.said === next?.said &&
+  first.images?.length === next.images?.length
 
 /** Whether the turn has neither an answer nor a closing call at its end. */
 function isUnfinished(turn: LLMMessage[]): boolean {

@@ -12,7 +12,7 @@ const noTools = '这次直接回答，不调用工具：不要声称读写了文
  * Handles a message without text. If it has attachments, the model describes them; otherwise a greeting is returned.
  */
 export async function answerEmptyGoal(run: TaskRun, state: AgentState): Promise<TokenUsage | undefined> {
-  if (attachmentsOf(run) || state.visionImagePaths.length > 0)
+  if (attachmentsOf(run.task.request.context, run.attachedPaths) || state.visionImagePaths.length > 0)
     return answerDirectly(run, { ...state, goal: '请看看这些内容，说明要点。' }, 'empty-chat')
   run.task.stream.emitStream(greeting, 'empty-chat')
   run.task.outcome.report({ kind: 'ended', ending: { kind: 'answered' }, result: greeting })

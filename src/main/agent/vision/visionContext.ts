@@ -54,4 +54,8 @@ export async function messageOfImages(
   return { role: 'user', content: `【视觉反馈】你刚才查看的图片：${namesOf(images)}`, images }
 }
 
+/** Names the images that a user has sent, so that a model can look at them again. */
+export const placesOf = (images: ShownImage[]): string =>
+  images.length > 0 ? `附图：${images.map(({ path }) => path).join('、')}` : ''
+
 export const namesOf = (images: ShownImage[]): string => images.map(({ path }) => basename(path)).join('、')

@@ -23,6 +23,11 @@ export class TurnWriter {
     private readonly taskId: string,
   ) {}
 
+  /** Whether a model was asked in this turn. */
+  get hasBegun(): boolean {
+    return this.written.length + this.compacted > 0
+  }
+
   /** The files that the model already knew before this turn. */
   knownFiles: string[] = []
 
