@@ -35,6 +35,8 @@ export interface SkillState {
 
 export interface SkillListEntry {
   slug: string
+  /** The path of its SKILL.md. */
+  path: string
   name: string
   description: string
   version?: string

@@ -28,6 +28,10 @@ export async function factsOfTask(
   const { userId = '' } = task.request
   const told = history.filter(({ role }) => role === 'user').map(textOf)
   const latest = (title: string) => told.findLast((text) => text.includes(title)) ?? ''
+  const isKnownList = (list: string) => {
+    const known = latest(list.split('\n', 1)[0]!)
+    return list.split('\n').every((line) => known.includes(line))
+  }
   const isNewPlace = !isLastWorkspace(workspacePath, history)
   const [structure, preview, isTrusted, experience, unfinished] = await Promise.all([
     isNewPlace ? exploreProjectContext(workspacePath) : '',
@@ -39,7 +43,7 @@ export async function factsOfTask(
   const facts = [
     roleOf(task) || (latest(roleTitle) && `${roleTitle}\n没有了，以前的不再适用。`),
     memoriesOf(task),
-    skillGuide.trim(),
+    isKnownList(skillGuide) ? '' : skillGuide,
     writableFolders(workspacePath, allowedPaths),
     machineFacts(),
     !isTrusted && untrusted,

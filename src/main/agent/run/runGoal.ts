@@ -32,7 +32,7 @@ export async function runGoal(run: TaskRun): Promise<TaskWork> {
       task.stream.emitStatus('planning', '🤖 AI 正在执行任务...')
       return runPipeline(run, {
         ...state,
-        skillGuide: assignment?.skillGuide ?? (await listSkills(workspaceOf(run))),
+        skillGuide: assignment?.skillGuide ?? (await listSkills(workspaceOf(run), request.context)),
         ...(request.mode === 'plan' && {
           startNode: 'analyze',
           planApproved: request.context.approvesPlans ?? false,

@@ -26,6 +26,8 @@ test('lists the enabled skills', async () => {
   addSkill(homedir(), 'pdf', '---\nname: PDF 处理\ndescription: 合并和拆分\n---\n# PDF')
   addSkill(homedir(), 'tea')
   expect(await listSkills(project)).toMatch(/skill-read[^]*\n- pdf：PDF 处理：合并和拆分\n- tea/)
+  const guide = `=== ${join(homedir(), '.rezazevar/skills/pdf/SKILL.md')} ===\n# PDF`
+  expect(await listSkills(project, { conversationContext: guide })).not.toContain('pdf')
   await setSkillEnabled('pdf', false)
   expect(await listSkills(project)).not.toContain('pdf')
   await setSkillEnabled('pdf', true)

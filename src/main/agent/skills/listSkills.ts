@@ -1,3 +1,5 @@
+import { join } from 'node:path'
+import type { TaskRequestContext } from '../../../shared/agent/taskRequest'
 import { loadUsableSkills, type SkillMeta } from '../../tools/skills/loadSkills'
 import { getSkillState, isSkillAllowed } from '../../tools/skills/skillState'
 
@@ -5,11 +7,18 @@ const maxSkills = 40
 const maxDescriptionLength = 120
 
 /**
- * Lists the available skills for the model. Skills that belong to the project are listed by name only until the user
+ * Lists the available skills for the model, without those that the user has attached to a message: their text and path
+ * are in the conversation already. Skills that belong to the project are listed by name only until the user
  * agrees, because their descriptions could already influence the model.
  */
-export async function listSkills(workspacePath: string): Promise<string> {
-  const skills = getSkillState().autoUse ? await loadUsableSkills(workspacePath) : []
+export async function listSkills(
+  workspacePath: string,
+  { conversationContext = '', earlierMessages = [] }: TaskRequestContext = {},
+): Promise<string> {
+  const usable = getSkillState().autoUse ? await loadUsableSkills(workspacePath) : []
+  const sent = earlierMessages.filter(({ role }) => role === 'user').map(({ content }) => content)
+  const attached = [...sent, conversationContext].join('\n')
+  const skills = usable.filter(({ dir }) => !attached.includes(`=== ${join(dir, 'SKILL.md')} ===`))
   if (skills.length === 0) return ''
   return [
     '## 可用的技能（有适合这次任务的，先用 skill-read 读取）',

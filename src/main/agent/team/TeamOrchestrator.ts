@@ -47,7 +47,7 @@ export class TeamOrchestrator {
     const { stream, signal, request } = this.run.task
     stream.emitStatus('running', `🏢 团队开始执行任务：${this.roles.map(labelOf).join(' ')}`)
     stream.emitOperation(`任务目标：${request.goal}`)
-    this.skillGuide = await listSkills(workspaceOf(this.run))
+    this.skillGuide = await listSkills(workspaceOf(this.run), request.context)
     this.tokenUsage = stream.getAccumulatedTokenUsage() ?? noUsage
     for (const [at, role] of this.roles.entries()) {
       await this.pauseIfRequested()

@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { SkillListEntry } from '../../../shared/hostApi/skills'
 import { failure } from '../../../shared/result'
 import { folderSize } from '../../base/files/folderSize'
@@ -74,7 +75,7 @@ async function findSkill(slug: string, project?: string): Promise<SkillMeta | un
 async function entryOf(skill: SkillMeta): Promise<SkillListEntry> {
   const { slug, name, description, version, source, dir } = skill
   return {
-    ...{ slug, name, description: description || name, version, source },
+    ...{ slug, path: join(dir, 'SKILL.md'), name, description: description || name, version, source },
     ...categorizeSkill(slug, description),
     size: await folderSize(dir),
     isEnabled: isSkillEnabled(slug),

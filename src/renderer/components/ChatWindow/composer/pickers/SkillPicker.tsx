@@ -14,15 +14,11 @@ export function SkillPicker({ conversation, onChosen, onClose }: PickerProps) {
   useEffect(() => {
     void hostApi.skills.list(workspacePath).then((answer) => setSkills(answer.success ? answer.data : []))
   }, [workspacePath])
-  const choose = async ({ slug, name }: SkillListEntry) => {
+  const choose = async ({ slug, name, path }: SkillListEntry) => {
     onChosen()
     const guide = await hostApi.skills.getMd(slug, workspacePath)
     if (!guide.success) return showToast(guide.error)
-    await attachFromEditor(id, {
-      path: `技能/${slug}/SKILL.md`,
-      name: `技能：${name}.md`,
-      content: guide.data,
-    })
+    await attachFromEditor(id, { path, name: `技能：${name}.md`, content: guide.data })
   }
   const usable = skills?.filter(({ isEnabled, isHeldBack }) => isEnabled && !isHeldBack) ?? []
   return (
