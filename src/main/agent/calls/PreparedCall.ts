@@ -76,11 +76,13 @@ export function prepareCall(call: ReadCall, around: CallSurroundings): PreparedC
 
 function contextOf({ task, memory, earlierCalls }: CallSurroundings): ToolContext {
   const { workspacePath, allowedPaths, conversationId, taskId } = task
+  const running = runningTask(taskId)
   return {
     workspacePath,
     allowedPaths,
-    askedFolders: runningTask(taskId)?.askedFolders,
-    permissions: runningTask(taskId)?.permissions,
+    askedFolders: running?.askedFolders,
+    permissions: running?.permissions,
+    knownFiles: running?.turn?.knownFiles,
     conversationId,
     taskId: pageTaskId(taskId), // changes by all roles of a team can be undone together
     currentCwd: memory.currentCwd,

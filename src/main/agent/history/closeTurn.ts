@@ -4,6 +4,7 @@ import { taskFileCache } from '../memory/taskFileCache'
 import type { AgentState } from '../task/state/AgentState'
 import type { Task } from '../task/Task'
 import type { FileTimes } from '../task/turn/TurnFiles'
+import { filesOf } from '../work/evidence'
 
 /**
  * Stores the state of the files at the end of the turn, so that the next turn can tell the model what has changed
@@ -17,11 +18,7 @@ export async function closeTurn(
   const endedAt = Date.now()
   const records = [...toolExecutions, ...calls]
   const seen = taskFileCache.all(conversationId)
-  const paths = [
-    ...turn.knownFiles,
-    ...seen.keys(),
-    ...records.flatMap(({ changedFiles = [] }) => changedFiles),
-  ]
+  const paths = [...turn.knownFiles, ...seen.keys(), ...records.flatMap(filesOf)]
   const folder = records.findLast(({ finalCwd }) => finalCwd !== undefined)?.finalCwd
   const files = await fileTimes([...new Set(paths)])
   for (const [path, snapshot] of seen)

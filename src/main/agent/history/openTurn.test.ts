@@ -48,9 +48,10 @@ function conversation(conversationId: string) {
           { name: 'file-write', args: {}, result: '', success: true, duration: 0, timestamp: 0 },
         ]
         const changedFiles = said.length === 0 ? [join(folder, 'a.txt')] : []
+        const document = join(folder, '合同.docx')
         await closeTurn(task, {
           ...opened,
-          toolExecutions: toolExecutions.map((one) => ({ ...one, changedFiles })),
+          toolExecutions: toolExecutions.map((one) => ({ ...one, changedFiles, document })),
         })
         said.push(
           { id: `u${taskId}`, role: 'user', content: goal },
@@ -90,6 +91,7 @@ it('a turn contains changed files, the interruption of the last turn, and calls 
   const { turn } = conversation('c3')
   await turn('写一写', read('9'))
   utimesSync(join(folder, 'a.txt'), 1, 1)
+  writeFileSync(join(folder, '合同.docx'), 'as the user has saved it')
   const messages = await turn('做到哪里了？', [])
   expect(messages.at(-2)).toMatchObject({
     role: 'tool',
@@ -97,7 +99,7 @@ it('a turn contains changed files, the interruption of the last turn, and calls 
     content: expect.stringContaining('可能没有执行'),
   })
   expect(messages.at(-1)?.said).toBe('做到哪里了？')
-  expect(messages.at(-1)?.content).toMatch(/没有做完[^]*有了变化[^]*a\.txt/)
+  expect(messages.at(-1)?.content).toMatch(/没有做完[^]*有了变化[^]*a\.txt\n.*合同\.docx/)
   expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('有了变化')
 })
 

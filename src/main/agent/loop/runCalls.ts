@@ -13,6 +13,7 @@ import { type LoopState, withMessage } from './LoopState'
 import { makesNoProgress } from './repetition/makesNoProgress'
 import { withWorkspace } from './orientation/askForWorkspace'
 import { repetitionNote } from './repetition/isRepeated'
+import { filesOf } from '../work/evidence'
 import type { ModelAnswer } from './askModel'
 
 const isClosing = (call: ToolCall) => CLOSING_TOOLS.has(call.function.name)
@@ -60,8 +61,8 @@ async function runBatch(before: LoopState, calls: ToolCall[], runBefore: LoopRun
     const earlier = state.records
     const note = record && repetitionNote(record, earlier)
     const content = note ? `${textOf(message)}\n${note}` : message.content
-    const changed = record?.changedFiles && { changed: record.changedFiles }
-    state = withMessage(state, { ...message, content, ...changed }, record)
+    const changed = record ? filesOf(record) : []
+    state = withMessage(state, { ...message, content, ...(changed.length > 0 && { changed }) }, record)
     if (record && !makesNoProgress(record, earlier)) state = { ...state, idleRounds: 0 }
     saveProgress(state, run)
   }

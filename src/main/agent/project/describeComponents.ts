@@ -33,7 +33,7 @@ export async function describeComponents(folder: string): Promise<string> {
     ...grandchildren.slice(0, maxGrandchildren).map((path) => describe(folder, path, '      ')),
   ])
   if (lines.length === 0) return ''
-  const heading = '## 组件树（入口 → 子组件，请据此理解项目组件化组织方式）'
+  const heading = '## 入口文件引用的模块'
   return [heading, `入口文件: ${relative(folder, entry)}`, ...lines].join('\n')
 }
 

@@ -5,7 +5,7 @@ import { isFolder } from '../../base/files/fileEntry'
 import { isSubPath } from '../../base/files/paths'
 import { documentsFolder, homeFolder } from '../../base/program/appFolders'
 import { readBeginning } from '../../workspace/files/readBeginning'
-import { SKIPPED_BY_TOOLS } from '../../workspace/folders/skippedFolders'
+import { outputFolderName, SKIPPED_BY_TOOLS } from '../../workspace/folders/skippedFolders'
 import { describeComponents } from './describeComponents'
 
 /** Files that show the kind of a project and how it is built. */
@@ -103,11 +103,11 @@ function linesOf({ lines }: TreeFolder): string[] {
 
 const compareNames = new Intl.Collator().compare
 
-/** Returns the entries of a folder that the agent's searches include, folders first. */
+/** Returns the entries of a folder that the agent's searches include: folders, files, and finished documents last. */
 export async function entriesOf(folder: string): Promise<Dirent[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  const rank = (entry: Dirent) => (entry.isDirectory() ? 0 : 1)
+  const rank = (entry: Dirent) => (entry.name === outputFolderName ? 2 : entry.isDirectory() ? 0 : 1)
   return entries
-    .filter(({ name }) => !name.startsWith('.') && !SKIPPED_BY_TOOLS.has(name))
+    .filter(({ name }) => name === outputFolderName || !(name.startsWith('.') || SKIPPED_BY_TOOLS.has(name)))
     .sort((a, b) => rank(a) - rank(b) || compareNames(a.name, b.name))
 }

@@ -18,6 +18,7 @@ const files: Record<string, string> = {
   'index.html': `<p>${'y'.repeat(3000)}</p>`,
   'node_modules/vue/index.js': '',
   '.secret/key': '',
+  '.quorvel-output/task-1/报价.docx': '',
 }
 
 beforeAll(() => {
@@ -33,11 +34,12 @@ test('a project is described by its settings, folders and components', async () 
   const context = await exploreProjectContext(folder)
   expect(context).toContain('### 文件: package.json\n```\n{"name": "shop"}\n```')
   expect(context).toContain('📁 src/\n  📁 components/\n    📄 Cart.vue\n  📁 router/')
+  expect(context).toContain('📁 .quorvel-output/\n  📁 task-1/\n    📄 报价.docx\n```')
   expect(context).toContain('# 商店')
   expect(context).toMatch(/x\n```\n（以上是前 25 行，后面还有；用 file-read 从第 26 行读起）/)
   expect(context).toContain('y</p>\n```\n')
   expect(context).not.toMatch(/node_modules|outside|\.secret/)
-  const tree = context.slice(context.indexOf('## 组件树')).split('\n')
+  const tree = context.slice(context.indexOf('## 入口文件引用的模块')).split('\n')
   expect(tree.slice(1, 5)).toEqual([
     '入口文件: src/main.ts',
     '  └─ src/App.vue',

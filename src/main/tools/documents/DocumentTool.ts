@@ -1,4 +1,4 @@
-import { resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { toFileName } from '../../../shared/text/fileName'
 import { entryAt } from '../../base/files/fileEntry'
@@ -45,12 +45,25 @@ export abstract class DocumentTool extends BaseTool {
   protected async save(document: NewDocument, context: ToolContext) {
     const { dir, reason } = await this.resolveOutputDir(context, {
       fallbackDir: this.fallbackDir,
-      taskId: context.taskId,
+      taskId: folderToReplaceIn(document, context) ?? context.taskId,
       useTaskSubDir: true,
     })
     const saved = await saving.run(dir, () => saveIn(dir, document, context))
     return { ...saved, ...(reason && { note: reason }) }
   }
+}
+
+/**
+ * Each task has its own folder. To replace a document that an earlier turn of the conversation has created, returns the
+ * name of that turn's folder.
+ */
+function folderToReplaceIn(document: NewDocument, context: ToolContext): string | undefined {
+  const { outputDir, taskId = '', knownFiles = [] } = context
+  const fileName = documentName(document) + Object.keys(document.files)[0]
+  if (!document.replace || !outputDir || entryAt(join(outputDir, taskId, fileName))) return undefined
+  const folders = knownFiles.filter((path) => basename(path) === fileName && entryAt(path)).map(dirname)
+  const folder = folders.findLast((path) => dirname(path) === outputDir)
+  return folder && basename(folder)
 }
 
 async function saveIn(dir: string, document: NewDocument, context: ToolContext) {

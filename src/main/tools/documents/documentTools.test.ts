@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -83,6 +83,26 @@ it('gives each document a unique name, and replaces a file only if asked, which 
   expect(await readFile(path)).not.toEqual(before)
   await getBackupService().undoLatest(path, replaced._backupId as string)
   expect(await readFile(path)).toEqual(before)
+})
+
+it('replaces a document of an earlier turn where it lies', async () => {
+  initFileBackupService()
+  const tools = new ToolRegistry()
+  registerDocumentTools(tools, async (_, { taskId = '' }) => {
+    const dir = join(folder, taskId)
+    await mkdir(dir, { recursive: true })
+    return { dir, fallback: false, fallbackUsed: false }
+  })
+  const write = async (taskId: string, more = {}, knownFiles: string[] = []) => {
+    const call = { title: '租约', sections: [{ type: 'paragraph', text: taskId }], ...more }
+    const result = await tools.executeTool('docx-generate', call, { taskId, outputDir: folder, knownFiles })
+    return (result as ToolResultRecord).path!
+  }
+  const first = await write('one')
+  expect(await write('two', { replace: true }, [first])).toBe(first)
+  const own = await write('three', {}, [first])
+  expect(own).toBe(join(folder, 'three', '租约.docx'))
+  expect(await write('three', { replace: true }, [first])).toBe(own)
 })
 
 it('saves a chat answer as a Word file', async () => {

@@ -36,6 +36,8 @@ export interface ToolContext {
   currentCwd?: string
   /** The task's previous calls. Files created while one of them ran belong to the task. */
   earlierCalls?: readonly EarlierCall[]
+  /** The files that earlier turns of the conversation have read, written or created, the latest last. */
+  knownFiles?: readonly string[]
   /** Shows a text to the user as the current progress. */
   onProgress?: (text: string) => void
   /** Called with the output of a command as it arrives. */
