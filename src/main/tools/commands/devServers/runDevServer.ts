@@ -118,7 +118,7 @@ class StartWatch {
       await this.wait(observedMs)
       return await this.verifyServer(printedAddress)
     } catch (error) {
-      if (this.over.aborted) return new Promise(() => {}) // the end of the process is reported by `answerEnd`
+      if (this.over.aborted) return new Promise(() => {}) // the end of the process is reported by `outcomeOfEnd`
       const message = messageOf(error)
       return this.failed(`Dev server 启动失败: ${message}`, message)
     }

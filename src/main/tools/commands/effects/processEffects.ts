@@ -41,7 +41,7 @@ export function processEffects({ name, args }: ShellCommand): ProcessEffect[] {
 }
 
 /**
- * Parses an argument of `kill`. `printedBy` returns marks for process ids: `%1` is a job of this shell, `%port:3000`
+ * Parses an argument of `kill`. `knownOutput` returns marks for process ids: `%1` is a job of this shell, `%port:3000`
  * the process on that port.
  */
 function endedByKill(text: string): ProcessEffect[] {

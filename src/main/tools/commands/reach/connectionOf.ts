@@ -12,7 +12,8 @@ export interface Connection {
 }
 
 /**
- * Returns the hosts in the arguments of a call. Git remotes and services are handled by `pushedTo` and `serviceOf`.
+ * Returns the hosts in the arguments of a call. Git remotes and services are handled by `pushedTo` and
+ * `uploadServiceOf`.
  */
 export function connectionOf(call: ShellCommand): Connection {
   const { name, args, redirects } = call

@@ -32,7 +32,7 @@ export interface ShellCommand {
   isInScript?: boolean
 }
 
-/** The command as one line of plain words. */
+/** Returns the program and its arguments as one line, without quotes. */
 export function commandLine({ name, args }: Pick<ShellCommand, 'name' | 'args'>): string {
   return [name, ...args.map(({ text }) => text)].join(' ')
 }

@@ -18,7 +18,7 @@ export class ShellScope {
     this.previous = folders
   }
 
-  /** Returns a copy for a subshell or branch. Its changes can be merged with `join`. */
+  /** Returns a copy for a subshell or branch. Its changes can be merged with `mergeBranches`. */
   fork(args = this.args): ShellScope {
     const copy = new ShellScope(this.folders, args)
     copy.previous = this.previous
