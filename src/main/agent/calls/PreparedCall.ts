@@ -10,12 +10,12 @@ import { pageTaskId, runningTask } from '../task/runningTasks'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 import type { TaskToolRegistry } from '../toolset/registryView'
-import { mendArguments } from './arguments/mendArguments'
+import { correctArguments } from './arguments/correctArguments'
 import { readArguments } from './arguments/readArguments'
 import type { CallMemory } from './CallMemory'
 
 /** The services and data that the calls of a batch share. */
-export interface CallSurroundings {
+export interface CallEnvironment {
   task: AgentState
   memory: CallMemory
   toolRegistry: TaskToolRegistry
@@ -48,11 +48,11 @@ export interface PreparedCall extends ReadCall {
 }
 
 /** Returns the record's `isLook` flag for a call that only reads. */
-export const lookOf = ({ tool, effects }: PreparedCall): { isLook?: true } =>
+export const readOnlyFlag = ({ tool, effects }: PreparedCall): { isLook?: true } =>
   tool?.onlyReads || effects.isReadOnlyCommand ? { isLook: true } : {}
 
-export async function readCall(call: ToolCall, around: CallSurroundings): Promise<ReadCall> {
-  const { toolRegistry: registry } = around
+export async function readCall(call: ToolCall, env: CallEnvironment): Promise<ReadCall> {
+  const { toolRegistry: registry } = env
   const { name } = call.function
   const { args, isWhole } = readArguments(call)
   const read = {
@@ -62,19 +62,19 @@ export async function readCall(call: ToolCall, around: CallSurroundings): Promis
     isWhole,
     tool: registry.getTool(name),
   }
-  return isWhole ? { ...read, args: await mendArguments(read, around) } : read
+  return isWhole ? { ...read, args: await correctArguments(read, env) } : read
 }
 
 /**
  * Adds context and effects to a call. They depend on the working directory after the last command, so this must happen
  * right before the call runs.
  */
-export function prepareCall(call: ReadCall, around: CallSurroundings): PreparedCall {
-  const context = contextOf(around)
+export function prepareCall(call: ReadCall, env: CallEnvironment): PreparedCall {
+  const context = contextOf(env)
   return { ...call, context, effects: call.tool?.effects(call.args, context) ?? NO_EFFECTS }
 }
 
-function contextOf({ task, memory, earlierCalls }: CallSurroundings): ToolContext {
+function contextOf({ task, memory, earlierCalls }: CallEnvironment): ToolContext {
   const { workspacePath, allowedPaths, conversationId, taskId } = task
   const running = runningTask(taskId)
   return {
@@ -93,9 +93,9 @@ function contextOf({ task, memory, earlierCalls }: CallSurroundings): ToolContex
 }
 
 /** Sends a call, or its result, to the page. */
-export function tellCall(
+export function sendCall(
   { id, name, args, tool }: ReadCall,
-  { stream }: CallSurroundings,
+  { stream }: CallEnvironment,
   more: Partial<AgentStepMetadata>,
 ): void {
   const { display, onlyReads = false } = tool ?? {}

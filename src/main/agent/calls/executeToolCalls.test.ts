@@ -86,7 +86,7 @@ async function inLoop(
         signal: task.signal,
         pendingUpdates,
         earlierCalls: [],
-        onAnswer({ content }, record) {
+        onResult({ content }, record) {
           answered.push(String(content))
           if (record) records.push(record)
         },

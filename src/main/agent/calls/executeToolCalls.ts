@@ -2,25 +2,25 @@ import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { characterLimitOf } from '../../models/request/characterLimitOf'
 import type { LLMMessage, ToolCall } from '../../models/request/types'
 import { admitCall } from './guards/admitCall'
-import { type BatchSurroundings, type BatchTrace, tellChanges } from './BatchSurroundings'
-import { answerOutcome } from './results/answerOutcome'
-import { answerRefusal, type CallAnswer, notBegun } from './results/answerRefusal'
+import { type BatchEnvironment, type BatchTrace, sendChanges } from './BatchEnvironment'
+import { reportOutcome } from './results/reportOutcome'
+import { reportRefusal, type CallReport, notStarted } from './results/reportRefusal'
 import { afterRestoring, judgeWrites } from './results/judgeResult'
 import type { Refusal } from './guards/Guard'
-import { type CallSurroundings, type PreparedCall, prepareCall, readCall, tellCall } from './PreparedCall'
+import { type CallEnvironment, type PreparedCall, prepareCall, readCall, sendCall } from './PreparedCall'
 import { hintsOf } from './hints/hintsOf'
 import { commandPlaceOf } from '../../tools/commands/commandPlaceOf'
 import type { CallOutcome } from './runCall'
 import { runStage } from './runStage'
 import { takeStage } from './takeStage'
 
-interface ToolCallBatch extends CallSurroundings {
+interface ToolCallBatch extends CallEnvironment {
   toolCalls: ToolCall[]
   /**
    * Called with the result of each call, in order and as soon as it is available, so that nothing is repeated after a
    * crash.
    */
-  onAnswer: (message: LLMMessage, record?: ToolExecutionRecord) => void
+  onResult: (message: LLMMessage, record?: ToolExecutionRecord) => void
 }
 
 interface ToolCallBatchResult {
@@ -39,41 +39,41 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
   const waiting = await Promise.all(toolCalls.map((call) => readCall(call, batch)))
   const trace: BatchTrace = {
     writes: [],
-    unjudged: new Map(),
-    untold: [],
+    unchecked: new Map(),
+    unreported: [],
     reads: new Set(waiting.flatMap((call) => prepareCall(call, batch).effects.reads)),
-    roomForRelatives: Math.min(8000, characterLimitOf(batch.llmProvider) / 8), // the model can read further files itself
+    roomForRelatedFiles: Math.min(8000, characterLimitOf(batch.llmProvider) / 8), // the model can read further files itself
     isSkipped: false,
   }
   const records: ToolExecutionRecord[] = []
   let hasFailures = false
   while (waiting.length > 0) {
-    const around: BatchSurroundings = {
+    const env: BatchEnvironment = {
       ...batch,
       trace,
       earlierCalls: [...batch.earlierCalls, ...records],
       isWrittenAgain: (path) =>
         waiting.some((call) => prepareCall(call, batch).effects.writes.includes(path)),
     }
-    const stage = takeStage(waiting, (call) => prepareCall(call, around))
-    const refusals = await admitCalls(stage, around)
+    const stage = takeStage(waiting, (call) => prepareCall(call, env))
+    const refusals = await admitCalls(stage, env)
     const admitted = stage.filter((call) => !refusals.has(call))
-    const outcomes = await runStage(admitted, around)
+    const outcomes = await runStage(admitted, env)
     for (const call of stage) {
       const end = refusals.get(call) ?? outcomes.get(call)
       if (!end && signal.aborted) continue // the call was aborted by the stop
-      const answered = await answerCall(call, end ?? notBegun, around)
+      const answered = await reportCall(call, end ?? notStarted, env)
       const { answer, success, record } = answered.success
         ? answered
-        : await withEarlierFault(answered, call, around)
-      tellChanges(around)
-      batch.onAnswer({ role: 'tool', tool_call_id: call.id, content: answer }, record)
+        : await withEarlierError(answered, call, env)
+      sendChanges(env)
+      batch.onResult({ role: 'tool', tool_call_id: call.id, content: answer }, record)
       if (record) records.push(record)
       hasFailures ||= !success
     }
     if (signal.aborted) {
-      trace.unjudged.clear() // those edits won't be reverted any more
-      tellChanges(around)
+      trace.unchecked.clear() // those edits won't be reverted any more
+      sendChanges(env)
       signal.throwIfAborted()
     }
   }
@@ -84,14 +84,14 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
  * Checks earlier writes to the same file, which were to be checked together with this failed call and may be incomplete
  * without it.
  */
-async function withEarlierFault(
-  answered: CallAnswer,
+async function withEarlierError(
+  answered: CallReport,
   call: PreparedCall,
-  around: BatchSurroundings,
-): Promise<CallAnswer> {
+  env: BatchEnvironment,
+): Promise<CallReport> {
   const { answer, record } = answered
   const [path] = call.effects.writes
-  const fault = path && (await judgeWrites(path, around))
+  const fault = path && (await judgeWrites(path, env))
   if (!fault) return answered
   return {
     answer: `${answer}\n\n前面对这个文件的修改也没有通过检查：${fault.error}`,
@@ -101,22 +101,19 @@ async function withEarlierFault(
 }
 
 /** Checks whether the calls may run, one at a time, because the user can answer only one question at a time. */
-async function admitCalls(
-  stage: PreparedCall[],
-  around: BatchSurroundings,
-): Promise<Map<PreparedCall, Refusal>> {
+async function admitCalls(stage: PreparedCall[], env: BatchEnvironment): Promise<Map<PreparedCall, Refusal>> {
   const refusals = new Map<PreparedCall, Refusal>()
   for (const call of stage) {
     const { args, context, tool } = call
     const folder = typeof args.command === 'string' ? commandPlaceOf(args, context).folder : undefined
     const toolPurpose = tool?.purposeOf(args)
-    tellCall(call, around, { cwd: around.task.workspacePath, folder, toolPurpose })
-    const refusal = around.trace.isSkipped ? notBegun : await admitCall(call, around)
-    if (around.signal.aborted) break // the question was closed by a stop, not answered
+    sendCall(call, env, { cwd: env.task.workspacePath, folder, toolPurpose })
+    const refusal = env.trace.isSkipped ? notStarted : await admitCall(call, env)
+    if (env.signal.aborted) break // the question was closed by a stop, not answered
     if (refusal) refusals.set(call, refusal)
   }
   return refusals
 }
 
-const answerCall = (call: PreparedCall, end: Refusal | CallOutcome, around: BatchSurroundings) =>
-  'timestamp' in end ? answerOutcome(call, end, around) : answerRefusal(call, end, around)
+const reportCall = (call: PreparedCall, end: Refusal | CallOutcome, env: BatchEnvironment) =>
+  'timestamp' in end ? reportOutcome(call, end, env) : reportRefusal(call, end, env)

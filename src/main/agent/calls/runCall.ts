@@ -11,10 +11,10 @@ import { getFileMtimeMs } from '../memory/taskFileCache'
 import { pageTaskId, runningTask } from '../task/runningTasks'
 import { untilStopped } from '../../base/processes/untilStopped'
 import { callTitle } from './page/callTitle'
-import { tellFileChange, tellTrackedChanges } from './page/fileChange'
+import { sendFileChange, sendTrackedChanges } from './page/fileChange'
 import { LiveOutput } from './page/LiveOutput'
-import type { CallSurroundings, PreparedCall } from './PreparedCall'
-import { tellFileProgress } from './page/tellFileProgress'
+import type { CallEnvironment, PreparedCall } from './PreparedCall'
+import { sendFileProgress } from './page/sendFileProgress'
 
 /** The outcome of a call that has run. */
 export interface CallOutcome {
@@ -41,17 +41,17 @@ export interface CallOutcome {
 /** Runs a tool until it ends, its time limit is reached, the task is stopped or the user skips the step. */
 export async function runCall(
   call: PreparedCall,
-  around: CallSurroundings,
+  env: CallEnvironment,
   stepSignal: AbortSignal,
 ): Promise<CallOutcome | undefined> {
   const { id, name, args, tool, context, effects } = call
-  const { task, stream, signal } = around
+  const { task, stream, signal } = env
   const place = { taskId: pageTaskId(task.taskId), toolName: name, toolCallId: id }
   const output = new LiveOutput((lines) => stream.emitToolOutput(id, lines))
   const changes: TrackedChanges['changes'] = []
   let finalCwd: string | undefined
   let refused: Pick<CallOutcome, 'refusedPath' | 'isBlocked'> = {}
-  const hears = {
+  const callbacks = {
     callId: id,
     onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
     onOutput: output.add,
@@ -59,24 +59,24 @@ export async function runCall(
     onOutsidePath: (refusedPath: string, isBlocked?: boolean) => void (refused = { refusedPath, isBlocked }),
     onChanges: (found: TrackedChanges) => {
       changes.push(...found.changes.filter(({ isFolder }) => !isFolder))
-      const telling = tellTrackedChanges(stream, place, found).catch(warn)
-      around.pendingUpdates.push(telling)
-      return telling
+      const update = sendTrackedChanges(stream, place, found).catch(warn)
+      env.pendingUpdates.push(update)
+      return update
     },
   }
-  tellFileProgress(stream, effects.writes, 'generating')
+  sendFileProgress(stream, effects.writes, 'generating')
   stream.emitStatus('executing', `🛠️ 正在${callTitle(name, tool, args, context)}`)
-  const before = await lookBefore(call)
+  const before = await readStateBefore(call)
   const timestamp = Date.now()
-  const work = startTool({ ...call, context: { ...context, ...hears } }, around, stepSignal)
+  const work = startTool({ ...call, context: { ...context, ...callbacks } }, env, stepSignal)
   const ended = await untilStopped(work, stepSignal)
   output.flush()
   // An error after a stop was caused by the stop.
   const result = ended === undefined || (stepSignal.aborted && !isSuccess(ended)) ? undefined : ended
-  if (result === undefined) void work.then((late) => tellFileChange(stream, place, late)).catch(warn)
+  if (result === undefined) void work.then((late) => sendFileChange(stream, place, late)).catch(warn)
   if (result === undefined && signal.aborted) return undefined
   const duration = Date.now() - timestamp
-  const made = withoutMoves(changes, [...task.toolExecutions, ...around.earlierCalls])
+  const made = withoutMoves(changes, [...task.toolExecutions, ...env.earlierCalls])
   const trackedFiles = made.map(({ path }) => path)
   const addedFiles = made.flatMap(({ path, kind }) => (kind === 'added' ? [path] : []))
   return { result, timestamp, duration, trackedFiles, addedFiles, finalCwd, ...refused, ...before }
@@ -106,7 +106,7 @@ function withoutMoves(
  */
 function startTool(
   { name, args, tool, context }: PreparedCall,
-  { task, toolRegistry }: CallSurroundings,
+  { task, toolRegistry }: CallEnvironment,
   stepSignal: AbortSignal,
 ): Promise<ToolResult> {
   const run = (signal: AbortSignal) => toolRegistry.executeTool(name, args, { ...context, signal })
@@ -116,17 +116,17 @@ function startTool(
       return { success: false, error: messageOf(error) }
     },
   )
-  const underWay = runningTask(task.taskId)?.runningCalls
-  underWay?.add(work)
-  void work.then(() => underWay?.delete(work))
+  const running = runningTask(task.taskId)?.runningCalls
+  running?.add(work)
+  void work.then(() => running?.delete(work))
   return work
 }
 
 const warn = (error: unknown) => console.warn('[ToolExecutor] 无法显示文件的改动:', error)
 
-const longestBefore = 1_000_000
+const maxContentLength = 1_000_000
 
-async function lookBefore({ effects: { reads, writes } }: PreparedCall) {
+async function readStateBefore({ effects: { reads, writes } }: PreparedCall) {
   const times = reads.map(async (path) => [path, await getFileMtimeMs(path)] as const)
   const readTimes = new Map(await Promise.all(times))
   const [target] = writes
@@ -135,6 +135,6 @@ async function lookBefore({ effects: { reads, writes } }: PreparedCall) {
     ({ content }) => content,
     (error: unknown) => (isMissing(error) ? null : undefined),
   )
-  const isKept = beforeContent === null || (beforeContent?.length ?? Infinity) <= longestBefore
+  const isKept = beforeContent === null || (beforeContent?.length ?? Infinity) <= maxContentLength
   return { readTimes, ...(isKept && { beforeContent }) }
 }

@@ -1,5 +1,5 @@
 import { registerStepAbort } from '../task/runningTasks'
-import type { CallSurroundings, PreparedCall } from './PreparedCall'
+import type { CallEnvironment, PreparedCall } from './PreparedCall'
 import { type CallOutcome, runCall } from './runCall'
 
 const MAX_PARALLEL_TOOL_CALLS = 4
@@ -10,9 +10,9 @@ const MAX_PARALLEL_TOOL_CALLS = 4
  */
 export async function runStage(
   calls: PreparedCall[],
-  around: CallSurroundings,
+  env: CallEnvironment,
 ): Promise<Map<PreparedCall, CallOutcome>> {
-  const { task, signal } = around
+  const { task, signal } = env
   const outcomes = new Map<PreparedCall, CallOutcome>()
   const skip = new AbortController()
   const stepSignal = AbortSignal.any([signal, skip.signal])
@@ -20,7 +20,7 @@ export async function runStage(
   const work = async () => {
     for (const call of waiting) {
       if (stepSignal.aborted) return
-      const outcome = await runCall(call, around, stepSignal)
+      const outcome = await runCall(call, env, stepSignal)
       if (outcome) outcomes.set(call, outcome)
     }
   }

@@ -18,7 +18,7 @@ import type { AgentState } from '../task/state/AgentState'
 import { stopAllTasks } from './agentOperations'
 import { program } from './testPage'
 
-/** A busy machine may need longer than usual. */
+/** Waits longer than the default, for slow machines. */
 const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
 
 let home = ''
@@ -31,7 +31,7 @@ beforeAll(async () => {
 })
 afterAll(() => rm(home, { recursive: true, force: true }))
 
-test('four tasks at once each have a question open, and every answer reaches its own', async () => {
+test('answers reach the right one of four parallel tasks with open questions', async () => {
   const answers: string[] = []
   const { start, call, questions } = program(workspace, {
     async execute(state, { decisionMgr }) {
@@ -58,7 +58,7 @@ test('four tasks at once each have a question open, and every answer reaches its
   expect(await call('respondToPrompt', 'a', 'late', 0)).toMatchObject({ success: false })
 })
 
-test('an approval is given to the call that it names, and a stop refuses the one that waits', async () => {
+test('an approval applies only to the named call, and a stop rejects the waiting one', async () => {
   const allowed: boolean[] = []
   const ask = (toolCallId: string) =>
     awaitToolApproval({
@@ -90,11 +90,11 @@ test('an approval is given to the call that it names, and a stop refuses the one
   expect(await task).toMatchObject({ success: true, data: { success: false, result: '任务已被取消' } })
   expect(allowed).toEqual([true, false])
   const closed = events('task-1').flatMap(({ type, data }) => (type === 'question_closed' ? data.id : []))
-  expect(closed).toEqual([firstId]) // the other goes with its task
+  expect(closed).toEqual([firstId]) // the second question closes with its task
   expect(await call('cancel', 'task-1')).toEqual({ success: false, error: '任务未找到' })
 })
 
-test('a task that a crash cut off goes on with its goal, plan, requirements and folder', async () => {
+test('a task interrupted by a crash resumes with its goal, plan, requirements and folder', async () => {
   const steps = { action: 'write it', verification: 'it exists' }
   const requirements = ['one', 'two'].map((title) => ({
     title,
@@ -153,7 +153,7 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
   expect(restarted.kept.size).toBe(0)
 })
 
-test('work that was left undone can be taken up later, with what the user replies', async () => {
+test('unfinished work can be resumed later with the user’s reply', async () => {
   const { start, kept } = program(workspace, { execute: async () => ({ iterationCount: 1 }) })
   expect(await start({})).toMatchObject({ data: { success: false } })
   const checkpoint = kept.get('task-1')
@@ -171,14 +171,14 @@ test('work that was left undone can be taken up later, with what the user replie
   expect(next.kept.size).toBe(0)
 })
 
-test('an unusable checkpoint is dropped, and the task starts afresh', async () => {
+test('an invalid checkpoint is deleted, and the task starts from the beginning', async () => {
   const { start, cleared } = program(workspace)
   const context = { conversationId: 'conv-9', workspacePath: workspace, checkpoint: { id: 'conv-9' } }
   expect(await start({ context: context as never })).toMatchObject({ data: { success: true } })
   expect(cleared[0]).toBe('conv-9')
 })
 
-test('a page that is loading again misses nothing, and hears it in order', async () => {
+test('a page that is reloading gets all events afterwards, in order', async () => {
   const { start, page, events } = program(workspace)
   page.isConnected = false
   await start({})
@@ -188,13 +188,13 @@ test('a page that is loading again misses nothing, and hears it in order', async
   expect(endEvents(events('task-1')).at(-2)).toBe('status completed')
 })
 
-test('without a known folder the user is asked, and a stop ends the question', async () => {
+test('the user is asked for a folder if none is known, and a stop closes the question', async () => {
   const { start, call, questions, services } = program(workspace)
   services.recentFolders = async () => [
     { path: workspace, name: 'project' },
     { path: join(home, 'gone'), name: 'gone' },
   ]
-  const task = start({ mode: 'plan', context: {} }) // which looks at what is there first
+  const task = start({ mode: 'plan', context: {} }) // planning mode looks at the folder first
   await until(() => expect(questions()).toHaveLength(1))
   expect(questions()[0]).toMatchObject({ taskId: 'task-1', options: [workspace], textInput: true })
   await call('respondToPrompt', 'task-1', join(home, 'nowhere'))
@@ -204,7 +204,7 @@ test('without a known folder the user is asked, and a stop ends the question', a
   expect(await task).toMatchObject({ success: true, data: { success: false, result: '任务已被取消' } })
 })
 
-test('a file that is no text lies where the task can read it', async () => {
+test('an attached binary file is saved where the task can read it', async () => {
   const bytes = Buffer.from('%PDF-1.7')
   let read: Buffer | undefined
   const { start } = program(workspace, {
@@ -222,7 +222,7 @@ test('a file that is no text lies where the task can read it', async () => {
   expect(read).toEqual(bytes)
 })
 
-test('what can’t run is refused with its reason', async () => {
+test('invalid requests are rejected with a reason', async () => {
   const { start, call, services } = program(workspace, { execute: untilTaskStops })
   const visionAttachments = [{ name: 'a.png', dataUrl: 'data:image/png;base64,iVBORw0K' }]
   services.createProvider = () => {
@@ -243,7 +243,7 @@ test('what can’t run is refused with its reason', async () => {
   expect(await call('listRunning')).toEqual({ success: true, taskIds: [] })
 })
 
-test('a picture that one model couldn’t see reaches the next one', async () => {
+test('an image that the first model couldn’t read is passed on to the next one', async () => {
   const seen: unknown[] = []
   const { start, services, provider } = program(workspace, {
     async execute({ messages, plan }) {
@@ -269,7 +269,7 @@ test('a picture that one model couldn’t see reaches the next one', async () =>
   expect(seen).toEqual([[expect.stringMatching(/草图\.png$/)]])
 })
 
-test('at the end of the program all tasks stop and give back their slots', async () => {
+test('all tasks stop and release their slots when the program exits', async () => {
   const { start, services } = program(workspace, { execute: untilTaskStops })
   const tasks = [start({ taskId: 'a' }), start({ taskId: 'b' })]
   await until(() => expect(services.slots.log).toHaveLength(2))
@@ -278,7 +278,7 @@ test('at the end of the program all tasks stop and give back their slots', async
   for (const task of tasks) expect(await task).toMatchObject({ data: { result: '任务已被取消' } })
 })
 
-test('the page takes back a change that a task made', async () => {
+test('the page can undo a task’s changes', async () => {
   const { call } = program(workspace)
   const file = join(workspace, 'a.txt')
   initFileBackupService()
@@ -305,7 +305,7 @@ test('the page takes back a change that a task made', async () => {
   expect(await call('getFileDiff', file, first, second)).toBeNull()
 })
 
-test('an undo tells which commit still holds the change', async () => {
+test('an undo returns the commit that still contains the change', async () => {
   const { call } = program(workspace)
   const folder = await mkdtemp(join(workspace, 'repository-'))
   const git = (...args: string[]) =>
@@ -330,7 +330,7 @@ test('an undo tells which commit still holds the change', async () => {
   expect(await undo('a.txt', 0)).toMatchObject({ undone: [edits[0]!.backupId], commit })
   expect(await undo('new.txt', 1)).toMatchObject({ undone: [edits[1]!.backupId], commit })
   expect(await undo('b.txt', 2)).not.toHaveProperty('commit')
-  // As after `git restore`: the file is like its last commit again, which was there before the change.
+  // Same situation as after `git restore`: the file matches the last commit, which is older than the change.
   await writeFile(join(folder, 'b.txt'), 'mine')
   edits.push(await change('b.txt', 'one'))
   const later = new Date(Date.now() + 5000)
@@ -340,7 +340,7 @@ test('an undo tells which commit still holds the change', async () => {
   expect(restored).not.toHaveProperty('commit')
 })
 
-test('a task leaves its events in a file for its owner, without the key', async () => {
+test('the events of a task are stored in a private file, without the API key', async () => {
   const { start, call } = program(workspace, {
     async execute(state, { stream }) {
       stream.emitToolCall({ name: 'file-write', args: { path: 'a', content: 'x'.repeat(200_000) } })

@@ -8,7 +8,7 @@ import { userDataFolder } from '../../base/program/appFolders'
 import { withTimeout } from '../../base/processes/withTimeout'
 import { getBackupService } from '../../workspace/history/FileBackupService'
 import { undoBesideGit } from '../../workspace/history/undoBesideGit'
-import { shownDiff, tellTrackedChanges } from '../calls/page/fileChange'
+import { shownDiff, sendTrackedChanges } from '../calls/page/fileChange'
 import { answerApproval } from '../task/questions/approvals'
 import {
   answerDecision,
@@ -42,7 +42,7 @@ export function registerAgentOperations(
     .recoverChanges((call, changes) => {
       const stream = new StreamingManager(call.taskId)
       stream.onEvent((event) => trajectories.append(event))
-      return tellTrackedChanges(stream, call, changes)
+      return sendTrackedChanges(stream, call, changes)
     })
     .catch((error: unknown) => console.warn('[Agent] 无法找回中断的命令的改动:', error))
 

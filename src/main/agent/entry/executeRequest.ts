@@ -63,7 +63,8 @@ export async function executeRequest<Answer>(
   const { conversationId } = context
   const turn = conversationId ? new TurnWriter(services.turns, conversationId, taskId) : undefined
   const answer = await runAccepted(data, turn, work, page, services, trajectories)
-  // A task without a slot is sent again, and of a team's work only the page keeps the answers.
+  // Don't store the question if the page will send the task again because no slot was free, or for a team, whose turns
+  // aren't stored.
   const isSentAgain = 'slotRefused' in Object(answer)
   if (turn && !turn.hasBegun && !isSentAgain && !roleIds?.length) await keepQuestion(turn, data)
   return answer

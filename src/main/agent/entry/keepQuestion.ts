@@ -7,7 +7,7 @@ import { readFiles, readImages, type ReferenceFile, saveReferences } from '../vi
 import { imagesAt, placesOf } from '../vision/visionContext'
 import { workspaceOfRequest } from './chooseWorkspace'
 
-/** Saves what was sent along with a request, in the workspace if there is one. */
+/** Saves the attachments of a request, in the workspace if there is one. */
 export async function saveAttachments(
   { attachedFiles = [] }: TaskRequestContext,
   images: ReferenceFile[],

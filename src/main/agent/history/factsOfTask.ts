@@ -26,8 +26,8 @@ export async function factsOfTask(
 ): Promise<string[]> {
   const { goal, workspacePath, allowedPaths, conversationId, visionDesignSpec, skillGuide } = task
   const { userId = '' } = task.request
-  const told = history.filter(({ role }) => role === 'user').map(textOf)
-  const latest = (title: string) => told.findLast((text) => text.includes(title)) ?? ''
+  const userTexts = history.filter(({ role }) => role === 'user').map(textOf)
+  const latest = (title: string) => userTexts.findLast((text) => text.includes(title)) ?? ''
   const isKnownList = (list: string) => {
     const known = latest(list.split('\n', 1)[0]!)
     return list.split('\n').every((line) => known.includes(line))
@@ -61,10 +61,8 @@ const untrusted =
 
 /** Whether the conversation last named this folder as the workspace. */
 export function isLastWorkspace(folder: string, history: readonly LLMMessage[]): boolean {
-  const told = history.findLast(
-    (message) => message.role === 'user' && textOf(message).includes(foldersTitle),
-  )
-  return told !== undefined && textOf(told).includes(workspaceLine(folder))
+  const message = history.findLast((one) => one.role === 'user' && textOf(one).includes(foldersTitle))
+  return message !== undefined && textOf(message).includes(workspaceLine(folder))
 }
 
 function roleOf({ request }: AgentState): string {

@@ -53,7 +53,10 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   return { ...state, messages }
 }
 
-/** The user needn't open a folder to the same conversation twice, be it the workspace that it had before. */
+/**
+ * Returns the task's allowed folders and those that the user has allowed earlier in the conversation, so that they
+ * needn't be asked again.
+ */
 function openFoldersOf({ workspacePath, allowedPaths }: AgentState, { openFolders }: History): string[] {
   const earlier = openFolders.filter((folder) => folder !== workspacePath && canBeWorkspace(folder))
   return [...new Set([...allowedPaths, ...earlier])]

@@ -10,7 +10,7 @@ export interface History {
   files: FileTimes
   /** The working directory after the last command, if it isn't the workspace. */
   folder?: string
-  /** The workspaces and other folders that the user has opened to the conversation. */
+  /** The workspaces and other folders that the user has allowed in the conversation. */
   openFolders: string[]
   /** When the last turn ended; undefined if it was interrupted. */
   endedAt?: number

@@ -50,7 +50,7 @@ export interface LoopState {
 export function newLoopState(
   earlier: LLMMessage[],
   memory: CallMemory,
-  told: readonly string[] = [],
+  givenHints: readonly string[] = [],
 ): LoopState {
   return {
     round: 0,
@@ -69,7 +69,7 @@ export function newLoopState(
     explainedErrors: [],
     idleRounds: 0,
     unreadable: 0,
-    givenHints: told,
+    givenHints,
     awaitsClosing: false,
     continuations: 0,
     isClosed: false,

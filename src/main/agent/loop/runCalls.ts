@@ -72,7 +72,7 @@ async function runBatch(before: LoopState, calls: ToolCall[], runBefore: LoopRun
       toolCalls: toRun,
       memory: state.memory,
       earlierCalls: state.records,
-      onAnswer,
+      onResult: onAnswer,
     })
     return { state, hasFailures, hints }
   } catch (error) {

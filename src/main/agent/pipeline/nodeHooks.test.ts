@@ -32,8 +32,8 @@ test.each([
   ['has closed it again without a change', {}, true],
 ])('a requirement whose checks fail is accepted from a model that %s: %s', (_case, changed, isAccepted) => {
   const call = { name: 'file-write', success: true, args: {}, result: '', duration: 0, timestamp: 0 }
-  const told = { requirementRetryCount: 1, callsAtLastReport: 1, toolExecutions: [call] }
-  const judged = state({ requirements: [requirement('running')], ...told, ...changed })
+  const reported = { requirementRetryCount: 1, callsAtLastReport: 1, toolExecutions: [call] }
+  const judged = state({ requirements: [requirement('running')], ...reported, ...changed })
   const rejected = { requirementVerified: false, requirementRetryCount: 2 }
   const update = acceptUnchanged(judged, rejected)
   if (isAccepted)

@@ -1,5 +1,5 @@
 import type { ConsentRequest } from '../../../tools/registry/types'
-import type { CallSurroundings, PreparedCall } from '../PreparedCall'
+import type { CallEnvironment, PreparedCall } from '../PreparedCall'
 
 /** The reason why a call doesn't run. */
 export interface Refusal {
@@ -21,6 +21,6 @@ export interface Question extends ConsentRequest {
 export type Verdict = { kind: 'run' } | Refusal | Question
 
 /** Decides whether a call may run. */
-export type Guard = (call: PreparedCall, around: CallSurroundings) => Verdict | Promise<Verdict>
+export type Guard = (call: PreparedCall, env: CallEnvironment) => Verdict | Promise<Verdict>
 
 export const run: Verdict = { kind: 'run' }

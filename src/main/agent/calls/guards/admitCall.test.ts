@@ -7,7 +7,7 @@ import { answerApproval } from '../../task/questions/approvals'
 import { runInTask } from '../../task/runningTasks'
 import { emptyState } from '../../task/state/AgentState'
 import { scriptedProvider } from '../../testAgent'
-import type { CallSurroundings, PreparedCall } from '../PreparedCall'
+import type { CallEnvironment, PreparedCall } from '../PreparedCall'
 import { admitCall } from './admitCall'
 
 class Cleaner extends BaseTool {
@@ -33,9 +33,9 @@ it.each([
     ...{ id: '1', name: tool.name, args, isWhole: true, tool },
     ...{ context: {}, effects: NO_EFFECTS },
   }
-  const around = { task, toolRegistry, decisionMgr: { requestDecision }, llmProvider: scriptedProvider() }
+  const env = { task, toolRegistry, decisionMgr: { requestDecision }, llmProvider: scriptedProvider() }
   await runInTask({ taskId: 't' }, async () => {
-    const refusal = admitCall(call, around as unknown as CallSurroundings)
+    const refusal = admitCall(call, env as unknown as CallEnvironment)
     if (steps === 0) await vi.waitFor(() => expect(answerApproval('t', tool.name, true)).toBe(true))
     expect(await refusal).toBeUndefined()
   })

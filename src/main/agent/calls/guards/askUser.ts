@@ -4,13 +4,13 @@ import { requestStepConfirmation } from '../../task/questions/questions'
 import type { Question, Refusal } from './Guard'
 import { previewedDiff } from '../page/fileChange'
 import { knownArguments } from '../../../tools/consent/questionAbout'
-import type { CallSurroundings, PreparedCall } from '../PreparedCall'
+import type { CallEnvironment, PreparedCall } from '../PreparedCall'
 
 /** Asks the user to approve a call. Returns a refusal, or undefined if the call may run. */
 export async function askConsent(
   { id, name, args }: PreparedCall,
   question: Question,
-  { task }: CallSurroundings,
+  { task }: CallEnvironment,
 ): Promise<Refusal | undefined> {
   const approval = { ...question, taskId: task.taskId, toolCallId: id, toolName: name, args }
   if (await awaitToolApproval(approval)) return undefined
@@ -27,7 +27,7 @@ export async function askConsent(
 /** Asks the user to confirm a call, if step-by-step mode is on. */
 export async function confirmStep(
   { name, args, tool, context }: PreparedCall,
-  { task, decisionMgr }: CallSurroundings,
+  { task, decisionMgr }: CallEnvironment,
 ): Promise<Refusal | undefined> {
   if (!task.request.stepByStep || !decisionMgr) return undefined
   const [step] = task.plan

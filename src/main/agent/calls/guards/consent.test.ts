@@ -5,7 +5,7 @@ import { NO_EFFECTS } from '../../../tools/registry/BaseTool'
 import { ToolRegistry } from '../../../tools/registry/ToolRegistry'
 import { scriptedProvider } from '../../testAgent'
 import { emptyState } from '../../task/state/AgentState'
-import type { CallSurroundings, PreparedCall } from '../PreparedCall'
+import type { CallEnvironment, PreparedCall } from '../PreparedCall'
 import { consent } from './consent'
 
 it('the approval question contains the complete command', async () => {
@@ -20,6 +20,6 @@ it('the approval question contains the complete command', async () => {
     ...{ context: {}, effects: NO_EFFECTS },
   }
   const llmProvider = scriptedProvider()
-  const verdict = await consent(call, { task, toolRegistry, llmProvider } as unknown as CallSurroundings)
+  const verdict = await consent(call, { task, toolRegistry, llmProvider } as unknown as CallEnvironment)
   expect(verdict).toMatchObject({ kind: 'ask', subject: command, isDestructive: false })
 })

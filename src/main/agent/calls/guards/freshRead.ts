@@ -18,7 +18,7 @@ export const freshRead: Guard = async ({ name, args, tool, effects }, { memory, 
   const refuse = (answer: string) =>
     ({ kind: 'refuse', status: 'edit_requires_fresh_read', answer: `没有执行：${answer}` }) as const
   if (tool.needsFreshRead)
-    return (await findsItsPlace(args, target))
+    return (await identifiesPlace(args, target))
       ? run
       : refuse(
           `${name} 要按文件现在的内容来写，而「${target}」还没有读过，或读过之后又变了。请先 file-read，再重新调用。`,
@@ -33,7 +33,7 @@ export const freshRead: Guard = async ({ name, args, tool, effects }, { memory, 
  * Whether the edit identifies its place by the replaced text. Then it is safe without a fresh read, because the tool
  * fails if the text isn't found.
  */
-async function findsItsPlace({ oldString }: ToolArgs, target: string): Promise<boolean> {
+async function identifiesPlace({ oldString }: ToolArgs, target: string): Promise<boolean> {
   if (typeof oldString !== 'string') return false
   return readText(target).then(
     () => true,

@@ -1,7 +1,7 @@
-import type { BatchSurroundings } from '../BatchSurroundings'
+import type { BatchEnvironment } from '../BatchEnvironment'
 
 /** Returns hints for the model that follow the results of a batch. */
-export function hintsOf({ task, memory, trace }: Omit<BatchSurroundings, 'isWrittenAgain'>): string[] {
+export function hintsOf({ task, memory, trace }: Omit<BatchEnvironment, 'isWrittenAgain'>): string[] {
   const files = [...new Set(trace.writes.map(({ path }) => path))]
   const findings = memory.projectChecks.take(files)
   memory.projectChecks.begin(files, task.workspacePath)

@@ -1,7 +1,7 @@
 import { dependencyBlocks, formatDependencyPreview } from '../../../workspace/locate/buildDependencyPreview'
 import { textOf } from '../../../models/request/messageContent'
 import { getFileMtimeMs } from '../../memory/taskFileCache'
-import type { BatchSurroundings } from '../BatchSurroundings'
+import type { BatchEnvironment } from '../BatchEnvironment'
 
 /**
  * Returns the contents of files that are related to a file by imports, as far as they fit. Leaves out files that the
@@ -9,21 +9,21 @@ import type { BatchSurroundings } from '../BatchSurroundings'
  */
 export async function relatedFiles(
   file: string,
-  { task, memory, trace }: Pick<BatchSurroundings, 'task' | 'memory' | 'trace'>,
+  { task, memory, trace }: Pick<BatchEnvironment, 'task' | 'memory' | 'trace'>,
   room: number,
 ): Promise<string | undefined> {
-  const seen = memory.shownRelatives
-  const told = task.messages.findLast(({ role }) => role === 'user')
-  const preview = told ? textOf(told) : '' // contains the files that the goal mentions
+  const seen = memory.shownRelatedFiles
+  const latestMessage = task.messages.findLast(({ role }) => role === 'user')
+  const preview = latestMessage ? textOf(latestMessage) : '' // contains the files that the goal mentions
   const blocks = []
   for (const block of await dependencyBlocks(file, task)) {
     if (trace.reads.has(block.path) || preview.includes(block.content)) continue
     const mtimeMs = (await getFileMtimeMs(block.path)) ?? 0
     const isKnown = [seen.get(block.path), memory.fileReadCache.get(block.path)?.mtimeMs].includes(mtimeMs)
     const { length } = JSON.stringify(block.text)
-    if (isKnown || length > Math.min(room, trace.roomForRelatives)) continue
+    if (isKnown || length > Math.min(room, trace.roomForRelatedFiles)) continue
     room -= length
-    trace.roomForRelatives -= length
+    trace.roomForRelatedFiles -= length
     seen.set(block.path, mtimeMs)
     blocks.push(block)
   }

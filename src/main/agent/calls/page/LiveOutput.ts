@@ -4,10 +4,10 @@ import { cleanTerminalOutput } from '../../../tools/commands/launch/cleanTermina
 /** The output of shorter calls is shown only with their result, so that it doesn't flash up. */
 const beforeFirstMs = 300
 const joinedMs = 30
-const keptRaw = 16_000
-const longestShown = 4000
-const mostLines = 40
-const leftOut = '…\n'
+const maxRawLength = 16_000
+const maxShownLength = 4000
+const maxLines = 40
+const omissionMark = '…\n'
 
 /** Shows the last lines of a running call's output, at a limited rate. */
 export class LiveOutput {
@@ -18,7 +18,7 @@ export class LiveOutput {
   constructor(private readonly show: (lastLines: string) => void) {}
 
   add = (text: string): void => {
-    this.text = (this.text + text).slice(-keptRaw)
+    this.text = (this.text + text).slice(-maxRawLength)
     this.timer ??= setTimeout(() => this.flush(), this.hasShown ? joinedMs : beforeFirstMs)
   }
 
@@ -34,8 +34,8 @@ export class LiveOutput {
 function lastLines(text: string): string {
   const lines = maskKeys(cleanTerminalOutput(text)).trimEnd().split('\n')
   // Progress bars overwrite their line, so keep only its last state.
-  const whole = lines.slice(-mostLines).map((line) => line.replace(/\r$/, '').replace(/^.*\r/s, ''))
-  const shown = whole.join('\n').slice(leftOut.length - longestShown)
-  const isCut = lines.length > mostLines || shown.length < whole.join('\n').length
-  return isCut ? leftOut + shown : shown
+  const whole = lines.slice(-maxLines).map((line) => line.replace(/\r$/, '').replace(/^.*\r/s, ''))
+  const shown = whole.join('\n').slice(omissionMark.length - maxShownLength)
+  const isCut = lines.length > maxLines || shown.length < whole.join('\n').length
+  return isCut ? omissionMark + shown : shown
 }

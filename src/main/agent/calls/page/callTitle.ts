@@ -2,7 +2,7 @@ import { describeCallTarget } from '../../../../shared/agent/describeCallTarget'
 import type { BaseTool } from '../../../tools/registry/BaseTool'
 import type { ToolArgs, ToolContext } from '../../../tools/registry/types'
 
-const longestObject = 60
+const maxObjectLength = 60
 
 /** Returns a short title for a call, such as "写入 index.html". */
 export function callTitle(
@@ -12,6 +12,6 @@ export function callTitle(
   { workspacePath }: Pick<ToolContext, 'workspacePath'>,
 ): string {
   const [firstLine = ''] = describeCallTarget(args, workspacePath).trim().split('\n')
-  const object = firstLine.length > longestObject ? `${firstLine.slice(0, longestObject)}…` : firstLine
+  const object = firstLine.length > maxObjectLength ? `${firstLine.slice(0, maxObjectLength)}…` : firstLine
   return `${tool?.display?.label ?? `使用 ${name}`} ${object}`.trim()
 }

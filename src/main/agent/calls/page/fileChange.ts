@@ -14,7 +14,7 @@ interface Call {
 }
 
 /** Sends the page the change that a tool call has made to a file, according to its backup. */
-export async function tellFileChange(
+export async function sendFileChange(
   stream: StreamingManager,
   call: Call,
   result: ToolResult,
@@ -29,11 +29,11 @@ export async function tellFileChange(
  * The maximum number of characters of changed texts that the page gets for one call. For further files it gets only the
  * number of changed lines.
  */
-const mostText = 500_000
+const maxTextLength = 500_000
 const noText: BackupDiff = { original: '', modified: '' }
 
 /** Shortens a diff to what the page can show. */
-export function shownDiff(diff: BackupDiff, room = mostText): BackupDiff {
+export function shownDiff(diff: BackupDiff, room = maxTextLength): BackupDiff {
   if (diff.original.includes('\0') || diff.modified.includes('\0')) return noText
   const shown = trimDiff(diff)
   const { added, removed } = lineDiff(shown)
@@ -47,18 +47,18 @@ export function previewedDiff(diff: BackupDiff): BackupDiff | undefined {
 }
 
 /** Sends the page all file changes that a command has made. */
-export async function tellTrackedChanges(
+export async function sendTrackedChanges(
   stream: StreamingManager,
   call: Call,
   { changes, problems }: TrackedChanges,
 ): Promise<void> {
   for (const problem of problems) stream.emitOperation(`⚠️ ${problem}`)
-  let room = mostText
+  let room = maxTextLength
   for (const change of changes) {
-    const told = await describeTracked(call, change, room)
-    if (!told) continue
-    room -= sizeOf(told.diff)
-    stream.emitFileChange(told)
+    const info = await describeTracked(call, change, room)
+    if (!info) continue
+    room -= sizeOf(info.diff)
+    stream.emitFileChange(info)
   }
 }
 
@@ -67,19 +67,19 @@ async function describeTracked(
   { path, kind, backupId, movedFrom, isShared, isLater }: TrackedChange,
   room: number,
 ): Promise<FileChangeInfo | undefined> {
-  const told = await describeChange(call, path, backupId, kind === 'added', room)
+  const info = await describeChange(call, path, backupId, kind === 'added', room)
   const more = {
     ...(movedFrom !== undefined && { movedFrom }),
     ...(isShared && { isShared }),
     ...(isLater && { isLater }),
   }
-  return told && { ...told, ...more, ...(movedFrom !== undefined && { diff: noText }) }
+  return info && { ...info, ...more, ...(movedFrom !== undefined && { diff: noText }) }
 }
 
 const sizeOf = ({ original, modified }: BackupDiff): number => original.length + modified.length
 
 /** Returns the size of the backup of a deleted file. */
-async function heldBytes(path: string, backupId: string | undefined): Promise<number | undefined> {
+async function backupSize(path: string, backupId: string | undefined): Promise<number | undefined> {
   return backupId === undefined ? undefined : (await getBackupService().latestChange(path))?.before?.size
 }
 
@@ -108,6 +108,6 @@ async function describeChange(
     taskBackupCount: counts.task,
     historyBackupCount: counts.history,
     isNewFile,
-    ...(!existsSync(filePath) && { isDeletedFile: true, heldBytes: await heldBytes(filePath, backupId) }),
+    ...(!existsSync(filePath) && { isDeletedFile: true, heldBytes: await backupSize(filePath, backupId) }),
   }
 }

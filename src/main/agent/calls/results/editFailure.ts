@@ -1,14 +1,14 @@
 import { isReadableDocument } from '../../../../shared/isReadableDocument'
 import { readDocument } from '../../../base/documents/readDocument'
 import { readText } from '../../../workspace/files/readText'
-import type { CallSurroundings, PreparedCall } from '../PreparedCall'
+import type { CallEnvironment, PreparedCall } from '../PreparedCall'
 
-const longestShown = 4000
+const maxShownLength = 4000
 
 /** Returns the current content of a file after several consecutive failed edits. */
 export async function editFailureGuide(
   { args, effects }: PreparedCall,
-  { memory }: CallSurroundings,
+  { memory }: CallEnvironment,
 ): Promise<string> {
   const [target] = effects.writes
   if (!target) return ''
@@ -32,7 +32,8 @@ function shownContent(problem: string, content: string, oldString: string): stri
   const lines = content.split('\n')
   const first = firstLineShown(lines, oldString)
   const text = lines.slice(first).join('\n')
-  const shown = text.length > longestShown ? `${text.slice(0, longestShown)}\n...（文件过长已截断）` : text
+  const shown =
+    text.length > maxShownLength ? `${text.slice(0, maxShownLength)}\n...（文件过长已截断）` : text
   const from = first > 0 ? `，从第 ${first + 1} 行起` : ''
   return `\n\n${problem}。它现在的内容${from}：\n${shown}`
 }

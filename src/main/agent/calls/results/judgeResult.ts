@@ -1,6 +1,6 @@
 import { isSuccess } from '../../../tools/registry/isSuccess'
 import type { ToolResult } from '../../../tools/registry/types'
-import type { BatchSurroundings } from '../BatchSurroundings'
+import type { BatchEnvironment } from '../BatchEnvironment'
 import type { PreparedCall } from '../PreparedCall'
 import { checkWrites, type FailedWrites } from '../validation/checkWrites'
 import type { WrittenFile } from '../validation/checkWrittenFile'
@@ -19,13 +19,13 @@ export const fieldsOf = (result: ToolResult) => (typeof result === 'string' ? {}
 export async function judgeResult(
   call: PreparedCall,
   result: ToolResult,
-  around: BatchSurroundings,
+  env: BatchEnvironment,
 ): Promise<Judgement> {
   const success = isSuccess(result)
   const { path, _backupId: backupId } = fieldsOf(result)
   if (!success || call.effects.writes.length === 0 || !path || !backupId) return { success }
   const write = writeOf(call, path, backupId)
-  const fault = await judgeWrites(path, around, write)
+  const fault = await judgeWrites(path, env, write)
   return { success: !fault, write, fault }
 }
 
@@ -40,17 +40,17 @@ function writeOf({ args }: PreparedCall, path: string, backupId: string): Writte
  */
 export async function judgeWrites(
   path: string,
-  around: BatchSurroundings,
+  env: BatchEnvironment,
   last?: WrittenFile,
 ): Promise<FailedWrites | undefined> {
-  const { unjudged } = around.trace
-  const writes = [...(unjudged.get(path) ?? []), ...(last ? [last] : [])]
-  unjudged.delete(path)
+  const { unchecked } = env.trace
+  const writes = [...(unchecked.get(path) ?? []), ...(last ? [last] : [])]
+  unchecked.delete(path)
   if (writes.length === 0) return undefined
-  if (around.isWrittenAgain(path)) return void unjudged.set(path, writes)
-  if (around.earlierCalls.some(({ missed }) => missed?.files?.includes(path))) return undefined
+  if (env.isWrittenAgain(path)) return void unchecked.set(path, writes)
+  if (env.earlierCalls.some(({ missed }) => missed?.files?.includes(path))) return undefined
   const fault = await checkWrites(writes)
-  for (const notice of fault?.notices ?? []) around.stream.emitOperation(notice)
+  for (const notice of fault?.notices ?? []) env.stream.emitOperation(notice)
   return fault
 }
 

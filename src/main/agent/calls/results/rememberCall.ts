@@ -2,7 +2,7 @@ import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { isWholeText } from '../../../../shared/text/isWholeText'
 import { readText } from '../../../workspace/files/readText'
 import { type FileReadSnapshot, getFileMtimeMs, taskFileCache } from '../../memory/taskFileCache'
-import type { CallSurroundings, PreparedCall } from '../PreparedCall'
+import type { CallEnvironment, PreparedCall } from '../PreparedCall'
 import type { CallOutcome } from '../runCall'
 
 const READ_CACHE_MAX_CHARS = 1_000_000
@@ -12,7 +12,7 @@ export async function rememberCall(
   call: PreparedCall,
   { result, readTimes }: CallOutcome,
   record: ToolExecutionRecord,
-  { memory, task }: CallSurroundings,
+  { memory, task }: CallEnvironment,
 ): Promise<void> {
   const { success, finalCwd } = record
   const { writes, deletes } = call.effects

@@ -5,12 +5,12 @@ import { startWorker } from '../../../base/processes/startWorker'
 import { TIMED_OUT, withTimeout } from '../../../base/processes/withTimeout'
 import type { SyntaxRequest } from './checkSyntax.worker'
 
-const longestMs = 10_000
-const keptWarmMs = 300_000
+const timeoutMs = 10_000
+const idleMs = 300_000
 
 const queue = new KeyedQueue()
 let worker: Worker | undefined
-let rest: NodeJS.Timeout | undefined
+let idleTimer: NodeJS.Timeout | undefined
 
 /**
  * Returns the first syntax error of a script with its line, or an empty string. The compiler runs in a worker thread,
@@ -18,15 +18,15 @@ let rest: NodeJS.Timeout | undefined
  */
 export function checkSyntax(request: SyntaxRequest): Promise<string> {
   return queue.run('syntax', async () => {
-    clearTimeout(rest)
+    clearTimeout(idleTimer)
     worker ??= startWorker('checkSyntax', undefined)
     worker.unref()
     try {
       const answer = once(worker, 'message') as Promise<[string]>
       worker.postMessage(request)
-      const found = await withTimeout(answer, longestMs)
+      const found = await withTimeout(answer, timeoutMs)
       if (found === TIMED_OUT) throw new Error('a text that the compiler gets lost in')
-      rest = setTimeout(stop, keptWarmMs).unref()
+      idleTimer = setTimeout(stop, idleMs).unref()
       return found[0]
     } catch {
       stop()

@@ -4,8 +4,8 @@ import { isRecord, parseList } from '../../../../shared/record'
 import { runProgram } from '../../../base/processes/childProcess'
 
 /** These checks are only hints, and thorough ones follow at the end of the task, so they get little time. */
-const longestMs = 15_000
-const mostFindings = 10
+const timeoutMs = 15_000
+const maxFindings = 10
 const scripts = new Set(['.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', '.vue'])
 /** Projects whose type check has timed out. */
 const tooLarge = new Set<string>()
@@ -25,7 +25,7 @@ export async function runProjectLinters(
     goFiles.length > 0 && runGoVet(goFiles, workspace, signal),
     pythonFiles.length > 0 && runPyflakes(pythonFiles, workspace, signal),
   ])
-  return findings.flatMap((found) => found || []).slice(0, mostFindings)
+  return findings.flatMap((found) => found || []).slice(0, maxFindings)
 }
 
 async function runEslint(files: string[], workspace: string, signal?: AbortSignal): Promise<string[]> {
@@ -88,7 +88,7 @@ async function runPyflakes(files: string[], workspace: string, signal?: AbortSig
 
 /** Runs a program. Returns an empty output if it isn't installed. */
 function run(program: string, args: string[], cwd: string, signal?: AbortSignal) {
-  return runProgram(program, args, { cwd, timeoutMs: longestMs, signal }).catch(() => ({
+  return runProgram(program, args, { cwd, timeoutMs: timeoutMs, signal }).catch(() => ({
     exitCode: -1,
     stdout: '',
     stderr: '',

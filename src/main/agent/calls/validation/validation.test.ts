@@ -7,7 +7,7 @@ import { initFileBackupService } from '../../../workspace/history/FileBackupServ
 import { checkWrittenFile } from './checkWrittenFile'
 import { findFaults } from './findFaults'
 import { findMissingImports } from './findMissingImports'
-import { findOddities } from './findOddities'
+import { findSuspiciousChanges } from './findSuspiciousChanges'
 import { findUnbalanced } from './findUnbalanced'
 import { runProjectLinters } from './runProjectLinters'
 
@@ -78,14 +78,14 @@ it.each([
     [expect.stringContaining('其余代码不变')],
   ],
   ['a.txt', 'ab\uFFFD', [expect.stringContaining('U+FFFD')]],
-])('%s may contain %j, and suspicious parts are reported once', async (name, text, oddities) => {
+])('%s may contain %j, and suspicious parts are reported once', async (name, text, suspiciousChanges) => {
   const put = (text: string) => changeFile(at(name), { taskId: 't' }, () => ({ text }))
   const tell = async (text: string) =>
-    findOddities({ path: at(name), isEdit: false, backupId: (await put(text)).backupId! })
+    findSuspiciousChanges({ path: at(name), isEdit: false, backupId: (await put(text)).backupId! })
   await put('// 1\n')
   expect(await write(name, text, true)).toBeUndefined()
   await put('// 1\n')
-  expect(await tell(text)).toEqual(oddities)
+  expect(await tell(text)).toEqual(suspiciousChanges)
   expect(await tell(`${text}// 2\n`)).toEqual([])
 })
 
@@ -93,7 +93,7 @@ it('reports when most of a long file was removed', async () => {
   const put = (text: string) => changeFile(at('long.md'), { taskId: 't' }, () => ({ text }))
   await put('- a\n'.repeat(99))
   const { backupId = '' } = await put('- a\n'.repeat(9))
-  expect(await findOddities({ path: at('long.md'), isEdit: false, backupId })).toEqual([
+  expect(await findSuspiciousChanges({ path: at('long.md'), isEdit: false, backupId })).toEqual([
     '文件从 100 行减到了 10 行',
   ])
 })

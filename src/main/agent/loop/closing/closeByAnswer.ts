@@ -34,13 +34,13 @@ export function closeByAnswer(
     }
   if (hasBrokenCall || !text.trim()) return requestAnswerAgain(state, hasBrokenCall, run)
 
-  const { missed, state: told } = reportMissedChanges({ ...state, continuations: 0 }, run)
-  const isQuestionDue = !told.givenHints.includes(askHowTurnEnds) && lacksClosing(told, run)
-  if (missed.length === 0 && !isQuestionDue) return { ...told, isClosed: true }
+  const { missed, state: next } = reportMissedChanges({ ...state, continuations: 0 }, run)
+  const isQuestionDue = !next.givenHints.includes(askHowTurnEnds) && lacksClosing(next, run)
+  if (missed.length === 0 && !isQuestionDue) return { ...next, isClosed: true }
   const orders = [missed.length > 0 && changesMissed(missed), isQuestionDue && askHowTurnEnds]
   return {
-    ...withUserMessage(told, orders.filter(Boolean).join('\n\n')),
-    ...(isQuestionDue && { givenHints: [...told.givenHints, askHowTurnEnds] }),
+    ...withUserMessage(next, orders.filter(Boolean).join('\n\n')),
+    ...(isQuestionDue && { givenHints: [...next.givenHints, askHowTurnEnds] }),
     awaitsClosing: missed.length === 0,
   }
 }

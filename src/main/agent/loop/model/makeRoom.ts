@@ -43,7 +43,7 @@ export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopStat
     })),
   })
   if (!shorter || sizeOf(shorter) > size * 0.9) return { ...state, triedTokens: size }
-  state.memory.shownRelatives.clear() // the compacted conversation no longer contains them
+  state.memory.shownRelatedFiles.clear() // the compacted conversation no longer contains them
   stream.emitOperation(`🗜️ 上下文压缩：历史 ${messages.length} 条消息已精简，释放 token 空间`)
   runningTask(task.taskId)?.turn?.compact(shorter)
   return saveProgress({ ...state, earlier: shorter, messages: [], isCompacted: true, triedTokens: 0 }, run)

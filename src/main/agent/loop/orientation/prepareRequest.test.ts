@@ -89,7 +89,7 @@ test.each([
   ['refuses it', 1, '没有允许'],
 ])(
   'asks the user before opening a path that the sandbox has blocked: the user %s',
-  async (_case, choice, told) => {
+  async (_case, choice, expected) => {
     const { run, asked } = scene(place('work'), choice)
     const blocked = (path: string) => ({ ...refusedAt(path), isBlocked: true })
     const settings = join(homeFolder(), '.toolrc')
@@ -98,7 +98,7 @@ test.each([
       const records = [blocked(settings), blocked(settings), blocked(join(userDataFolder(), 'secrets.key'))]
       const state = await prepareRequest({ ...(await after([])), records }, here)
       expect(asked).toEqual([settings])
-      expect(textOf(state.messages.at(-1)!)).toContain(told)
+      expect(textOf(state.messages.at(-1)!)).toContain(expected)
       expect(permissions.changes).toEqual(choice === 0 ? asked : [])
       expect(withOpenFolders(here, state).task.allowedPaths).toEqual([])
     })

@@ -9,13 +9,13 @@ function user({ isUnattended = false } = {}) {
   const stream = new StreamingManager('t')
   const stop = new AbortController()
   const asked: DecisionPrompt[] = []
-  const told: string[] = []
+  const output: string[] = []
   stream.onEvent(({ type, data }) => {
     if (type === 'user_prompt') asked.push(data)
-    if (type === 'question_closed') told.push(data.id)
-    if (type === 'stream') told.push(data.content.trim())
+    if (type === 'question_closed') output.push(data.id)
+    if (type === 'stream') output.push(data.content.trim())
   })
-  return { decisions: new HumanDecisionManager(stream, stop.signal, { isUnattended }), stop, asked, told }
+  return { decisions: new HumanDecisionManager(stream, stop.signal, { isUnattended }), stop, asked, output }
 }
 
 type Ask = (decisions: HumanDecisionManager) => Promise<unknown>
@@ -63,39 +63,39 @@ test('the confirmation of a step contains the complete call', async () => {
 })
 
 test('a typed answer is shown as a message', async () => {
-  const { decisions, asked, told } = user()
+  const { decisions, asked, output } = user()
   const answer = plan(decisions)
   decisions.answer('先写测试')
   await answer
-  expect(told).toEqual(['📌 你的回答：先写测试', asked[0]?.promptId])
+  expect(output).toEqual(['📌 你的回答：先写测试', asked[0]?.promptId])
 })
 
 test('a question that times out shows a notice and closes', async () => {
-  const { decisions, asked, told } = user()
+  const { decisions, asked, output } = user()
   const timeout = { ms: 5, notice: '留在这里' }
   const answer = await decisions.requestDecision({ type: 'workspace', question: '？', options: [], timeout })
   expect(answer.timedOut).toBe(true)
-  expect(told).toEqual(['⏱️ 没有等到回答，留在这里', asked[0]?.promptId])
+  expect(output).toEqual(['⏱️ 没有等到回答，留在这里', asked[0]?.promptId])
 })
 
 test('an unattended task asks nothing, and ends at an error that needs the user', async () => {
-  const { decisions, asked, told } = user({ isUnattended: true })
+  const { decisions, asked, output } = user({ isUnattended: true })
   const timeout = { ms: 60_000, notice: '留在这里' }
   const answer = await decisions.requestDecision({ type: 'workspace', question: '？', options: [], timeout })
   expect(answer.choiceIndex).toBe(-1)
   expect(await error(decisions)).toEqual({ action: 'abort' })
   expect(await plan(decisions)).toEqual({ approved: true })
   expect(asked).toEqual([])
-  expect(told).toEqual(['⏱️ 无人值守，留在这里'])
+  expect(output).toEqual(['⏱️ 无人值守，留在这里'])
 })
 
 test('a stopped task closes its question and asks no new ones', async () => {
-  const { decisions, stop, asked, told } = user()
+  const { decisions, stop, asked, output } = user()
   const answer = error(decisions)
   stop.abort()
   await expect(answer).rejects.toThrow('用户强制打断')
   await expect(error(decisions)).rejects.toThrow('用户强制打断')
   expect(asked).toHaveLength(1)
-  expect(told).toEqual([asked[0]?.promptId])
+  expect(output).toEqual([asked[0]?.promptId])
   expect(decisions.answer('', 0)).toBe(false)
 })

@@ -18,11 +18,11 @@ function record(withTools: boolean) {
     { answer: 'a', thinking: 't' },
     withTools ? () => '写入' : undefined,
   )
-  return { answer, told: statuses, text: () => text }
+  return { answer, statuses, text: () => text }
 }
 
 it('a long call in the text is hidden, but its length is shown as progress', () => {
-  const { answer, told: statuses, text } = record(true)
+  const { answer, statuses, text } = record(true)
   for (const piece of ['我来写。\n', '<function=file-write>\n<parameter=content>\n', '一二三', '四五六']) {
     answer.options.onStream?.(piece)
     vi.advanceTimersByTime(600)

@@ -27,7 +27,7 @@ export interface StoredTurn {
   files: FileTimes
   /** The working directory after the last command, if it isn't the workspace. */
   folder?: string
-  /** The workspace and the other folders that the user had opened to the conversation. */
+  /** The workspace and the other folders that the user had allowed in the conversation. */
   openFolders?: string[]
   endedAt?: number
 }

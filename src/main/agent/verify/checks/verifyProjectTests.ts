@@ -5,7 +5,7 @@ import { maxReportLength, errorExcerpt } from './errorExcerpt'
 
 export const testTimeoutMs = 120_000
 
-/** Runs a project's tests. The runner's own exit code is the verdict. */
+/** Runs a project's tests. The exit code of the test runner decides whether they have passed. */
 export async function verifyProjectTests(
   folder: string,
   run: RunCheck,

@@ -77,7 +77,7 @@ export class ProjectCopy {
   /** Deletes the copy in the background, because a project may have tens of thousands of files. */
   remove(): void {
     if (isWindows)
-      void rm(this.top, { recursive: true, force: true }).catch(() => {}) // `removeForgotten` will delete it later
+      void rm(this.top, { recursive: true, force: true }).catch(() => {}) // `removeStaleCopies` will delete it later
     else
       startProgram('rm', ['-rf', this.top], { outlivesProgram: true, stdio: 'ignore' }).on('error', () => {})
   }

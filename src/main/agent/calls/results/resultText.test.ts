@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { NO_EFFECTS } from '../../../tools/registry/BaseTool'
-import { answerText, truncateToolResultForLLM } from './answerText'
+import { resultText, truncateToolResultForLLM } from './resultText'
 
 const long = `first\n${'…'.repeat(100_000)}\nlast`
 const command = { tool: { showsFiles: false }, effects: { ...NO_EFFECTS, canWriteAnything: true } }
@@ -8,7 +8,7 @@ const reading = { tool: { showsFiles: true }, effects: NO_EFFECTS }
 const search = { tool: { showsFiles: false }, effects: NO_EFFECTS }
 
 it('keeps the beginning, the end and the error of a long command output', () => {
-  const answer = answerText({ success: false, stdout: long, stderr: 'no space left', exitCode: 1 }, command)
+  const answer = resultText({ success: false, stdout: long, stderr: 'no space left', exitCode: 1 }, command)
   expect(answer.length).toBeLessThan(30_000)
   expect(JSON.parse(answer)).toMatchObject({
     stdout: expect.stringMatching(/^first\n[^]+\nlast$/),
@@ -18,20 +18,20 @@ it('keeps the beginning, the end and the error of a long command output', () => 
 })
 
 it('cuts a long file at the end, and names the line to continue reading from', () => {
-  const answer = answerText({ success: true, path: '/w/a.ts', nextOffset: 7, content: long }, reading)
+  const answer = resultText({ success: true, path: '/w/a.ts', nextOffset: 7, content: long }, reading)
   expect(answer).toMatch(/…{20000}\.\.\. \[截断\]/)
   expect(answer).toContain('file-read {"path":"/w/a.ts","offset":7,"limit":150}')
 })
 
 it('leaves out the content that the model has just written to a document', () => {
   const result = { success: true, path: '/w/a.docx', _backupId: '1', content: '# 周报', htmlContent: '<h1>' }
-  const answer = answerText(result, { tool: { makesDocuments: true }, effects: NO_EFFECTS })
+  const answer = resultText(result, { tool: { makesDocuments: true }, effects: NO_EFFECTS })
   expect(JSON.parse(answer)).toEqual({ success: true, path: '/w/a.docx' })
 })
 
 it('keeps the beginning of a long list', () => {
   const matches = Array.from({ length: 500 }, (_, at) => `src/a.ts:${at}: const a = ${at}`)
-  const answer = answerText({ total: 500, matches }, search)
+  const answer = resultText({ total: 500, matches }, search)
   expect(answer).toMatch(/^\{\n {2}"total": 500,[^]+\.\.\. \[已截断，原始 \d+ 字符\]$/)
   expect(answer.length).toBeLessThan(5100)
 })

@@ -2,37 +2,37 @@ import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { isSuccess } from '../../../tools/registry/isSuccess'
 import type { ToolResult } from '../../../tools/registry/types'
 import { pageTaskId } from '../../task/runningTasks'
-import type { BatchSurroundings } from '../BatchSurroundings'
+import type { BatchEnvironment } from '../BatchEnvironment'
 import { relatedFiles } from '../hints/relatedFiles'
-import { tellFileChange } from '../page/fileChange'
-import { tellFileProgress } from '../page/tellFileProgress'
-import { lookOf, type PreparedCall, tellCall } from '../PreparedCall'
+import { sendFileChange } from '../page/fileChange'
+import { sendFileProgress } from '../page/sendFileProgress'
+import { readOnlyFlag, type PreparedCall, sendCall } from '../PreparedCall'
 import type { CallOutcome } from '../runCall'
-import { findOddities } from '../validation/findOddities'
-import { officeVerdicts } from '../validation/officeVerdicts'
-import type { CallAnswer } from './answerRefusal'
-import { answerText, longestRead } from './answerText'
+import { findSuspiciousChanges } from '../validation/findSuspiciousChanges'
+import { describeOfficeErrors } from '../validation/describeOfficeErrors'
+import type { CallReport } from './reportRefusal'
+import { resultText, maxReadLength } from './resultText'
 import { editFailureGuide } from './editFailure'
 import { afterRestoring, fieldsOf, type Judgement, judgeResult } from './judgeResult'
 import { missedChange } from './missedChange'
 import { rememberCall } from './rememberCall'
 
 /** Evaluates the outcome of a call, sends it to the page, and returns the result for the model and the record. */
-export async function answerOutcome(
+export async function reportOutcome(
   call: PreparedCall,
   outcome: CallOutcome,
-  around: BatchSurroundings,
-): Promise<CallAnswer> {
+  env: BatchEnvironment,
+): Promise<CallReport> {
   const { result } = outcome
-  if (result === undefined) return answerSkipped(call, outcome, around)
-  const { stream, task, trace } = around
+  if (result === undefined) return reportSkipped(call, outcome, env)
+  const { stream, task, trace } = env
   const ended = { ...outcome, result }
-  const judgement = await judgeResult(call, result, around)
+  const judgement = await judgeResult(call, result, env)
   const { success, write, fault } = judgement
-  const { shown, answer } = await wordsFor(call, ended, judgement, around)
+  const { shown, answer } = await textsFor(call, ended, judgement, env)
   const { isRefused, _backupId: backupId } = fieldsOf(result)
-  if (success) tellFileProgress(stream, call.effects.writes, 'done')
-  tellCall(call, around, {
+  if (success) sendFileProgress(stream, call.effects.writes, 'done')
+  sendCall(call, env, {
     result: shown || '（没有输出）',
     status: success ? 'success' : isRefused ? 'rejected' : 'error',
     backupId: fault?.isUndone ? undefined : backupId,
@@ -40,35 +40,35 @@ export async function answerOutcome(
   if (!fault?.isUndone) {
     if (write) trace.writes.push(write)
     const place = { taskId: pageTaskId(task.taskId), toolName: call.name, toolCallId: call.id }
-    trace.untold.push({ path: write?.path, tell: () => tellFileChange(stream, place, result) })
+    trace.unreported.push({ path: write?.path, send: () => sendFileChange(stream, place, result) })
   }
   const record = {
     ...recordOf(call, ended, judgement),
     result: answer,
-    ...lookOf(call),
+    ...readOnlyFlag(call),
   }
-  await rememberCall(call, outcome, record, around)
+  await rememberCall(call, outcome, record, env)
   return { answer: record.result, success, record }
 }
 
 type Ended = CallOutcome & { result: ToolResult }
 
 /** Returns the texts of a result for the page and for the model. */
-async function wordsFor(
+async function textsFor(
   call: PreparedCall,
   { result, trackedFiles }: Ended,
   { success, write, fault }: Judgement,
-  around: BatchSurroundings,
+  env: BatchEnvironment,
 ): Promise<{ shown: string; answer: string }> {
-  const shown = fault?.error ?? answerText(await withRelatives(result, call, around), call)
+  const shown = fault?.error ?? resultText(await withRelatedFiles(result, call, env), call)
   const problem = fault ? undefined : problemOf(result)
-  const guide = success || fault ? '' : await editFailureGuide(call, around)
-  const flaws = success ? await officeVerdicts(trackedFiles) : ''
-  const isDone = success && write && !around.isWrittenAgain(write.path)
-  const oddities = isDone ? await findOddities(write) : []
-  const remark = oddities.length > 0 ? `\n\n已写入。请留意：${oddities.join('；')}。` : ''
-  const told = problem === undefined ? shown : `❌ ${call.name} 执行失败：${problem}`
-  return { shown, answer: told + guide + flaws + remark }
+  const guide = success || fault ? '' : await editFailureGuide(call, env)
+  const flaws = success ? await describeOfficeErrors(trackedFiles) : ''
+  const isDone = success && write && !env.isWrittenAgain(write.path)
+  const suspiciousChanges = isDone ? await findSuspiciousChanges(write) : []
+  const remark = suspiciousChanges.length > 0 ? `\n\n已写入。请留意：${suspiciousChanges.join('；')}。` : ''
+  const message = problem === undefined ? shown : `❌ ${call.name} 执行失败：${problem}`
+  return { shown, answer: message + guide + flaws + remark }
 }
 
 function recordOf(
@@ -108,29 +108,29 @@ function recordOf(
 }
 
 /** Adds related files to the result if the model has read a whole file, because it may be going to change it. */
-async function withRelatives(
+async function withRelatedFiles(
   result: ToolResult,
   { tool, effects }: PreparedCall,
-  around: BatchSurroundings,
+  env: BatchEnvironment,
 ): Promise<ToolResult> {
   if (typeof result === 'string' || !tool?.showsFiles || !isSuccess(result)) return result
   const isWhole = result.startLine === 1 && result.endLine === result.totalLines && !result.nextOffset
   if (!isWhole) return result
-  const room = longestRead - JSON.stringify(result, null, 2).length - 500 // space for the headings
+  const room = maxReadLength - JSON.stringify(result, null, 2).length - 500 // space for the headings
   const [file] = effects.reads
-  const dependencyPreview = file && (await relatedFiles(file, around, room))
+  const dependencyPreview = file && (await relatedFiles(file, env, room))
   return dependencyPreview ? { ...result, dependencyPreview } : result
 }
 
 /** Returns the result of a skipped call. Files that it has already changed are recorded. */
-function answerSkipped(call: PreparedCall, outcome: CallOutcome, around: BatchSurroundings): CallAnswer {
-  around.trace.isSkipped = true
+function reportSkipped(call: PreparedCall, outcome: CallOutcome, env: BatchEnvironment): CallReport {
+  env.trace.isSkipped = true
   const { name, args } = call
   const { duration, timestamp, trackedFiles: changedFiles } = outcome
   const what = typeof args.command === 'string' ? args.command : name
   const answer = `⚡ 用户跳过了此命令（${what}）。
 请自行决定后续如何处理：不要重复执行被跳过的命令，可换用更快的方案、跳过该依赖/步骤，或直接继续后续工作。`
-  tellCall(call, around, { result: answer, status: 'skipped-by-user' })
+  sendCall(call, env, { result: answer, status: 'skipped-by-user' })
   if (changedFiles.length === 0) return { answer, success: false }
   const record = { name, args, result: answer, success: false, duration, timestamp, changedFiles }
   return { answer, success: false, record }

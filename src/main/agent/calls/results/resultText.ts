@@ -7,9 +7,9 @@ interface AnsweredCall {
 }
 
 /** The maximum length of a command's output. Of a longer one, the beginning and the end are kept. */
-const longestOutput = 30_000
+const maxOutputLength = 30_000
 /** The maximum length of a file's content. For a longer one, the model is told how to read the rest. */
-export const longestRead = 30_000
+export const maxReadLength = 30_000
 const keptStart = 3000
 const keptEnd = 7000
 
@@ -17,17 +17,17 @@ const keptEnd = 7000
  * Fields that only the page needs. For a new document the content is also left out, because the model has just written
  * it.
  */
-const forPage = ['_backupId', 'htmlContent']
-const ofDocument = [...forPage, 'content']
+const pageFields = ['_backupId', 'htmlContent']
+const documentFields = [...pageFields, 'content']
 
 /** Returns the text of a result for the model. */
-export function answerText(result: ToolResult, call: AnsweredCall): string {
+export function resultText(result: ToolResult, call: AnsweredCall): string {
   if (typeof result === 'string') return shortened(result, call)
-  const left = call.tool?.makesDocuments ? ofDocument : forPage
-  const told = Object.fromEntries(Object.entries(result).filter(([name]) => !left.includes(name)))
-  const text = JSON.stringify(told, null, 2)
-  if (text.length <= longestOutput || !('exitCode' in told)) return shortened(text, call)
-  const shorter = Object.entries(told).map(([name, value]) => [name, withoutMiddle(value)])
+  const left = call.tool?.makesDocuments ? documentFields : pageFields
+  const fieldsForModel = Object.fromEntries(Object.entries(result).filter(([name]) => !left.includes(name)))
+  const text = JSON.stringify(fieldsForModel, null, 2)
+  if (text.length <= maxOutputLength || !('exitCode' in fieldsForModel)) return shortened(text, call)
+  const shorter = Object.entries(fieldsForModel).map(([name, value]) => [name, withoutMiddle(value)])
   return shortened(JSON.stringify(Object.fromEntries(shorter), null, 2), call)
 }
 
@@ -38,13 +38,13 @@ export function answerText(result: ToolResult, call: AnsweredCall): string {
 function shortened(text: string, { tool, effects }: AnsweredCall): string {
   const isReading = !tool || tool.showsFiles || effects.usesNetwork || effects.canWriteAnything
   const cut = isReading
-    ? truncateToolResultForLLM(text, longestRead, 29_000)
+    ? truncateToolResultForLLM(text, maxReadLength, 29_000)
     : truncateToolResultForLLM(text, 5000)
   return tool?.showsFiles && cut !== text ? cut + buildReadResumeHint(text) : cut
 }
 
 const cutMark = '... [截断]'
-const longestProblem = 2000
+const maxErrorLength = 2000
 
 /** Shortens a result. Long fields are cut first, so that it stays valid JSON. */
 export function truncateToolResultForLLM(text: string, max: number, fieldMax = 500): string {
@@ -52,7 +52,7 @@ export function truncateToolResultForLLM(text: string, max: number, fieldMax = 5
   const value = parsed(text)
   if (value) {
     const fields = Object.entries(value).map(([name, field]) => {
-      const limit = /^(?:error|stderr)$/.test(name) ? Math.max(fieldMax, longestProblem) : fieldMax
+      const limit = /^(?:error|stderr)$/.test(name) ? Math.max(fieldMax, maxErrorLength) : fieldMax
       const isLong = typeof field === 'string' && field.length > limit
       return [name, isLong ? cutAt(field, limit) + cutMark : field]
     })

@@ -8,12 +8,12 @@ import { findUnbalanced } from './findUnbalanced'
 const sources = /^\.(?:[cm]?[jt]sx?|vue|py|go|rs|java|kt|cs|swift|c|h|cc|cpp|hpp|rb|php)$/
 
 /** Only for files with at least this many lines is a large loss of lines reported. */
-const longFile = 60
+const longFileLines = 60
 
 const linesIn = (text: string): number => text.split('\n').length
 
 /** Returns suspicious changes of a write, which may be mistakes or intended. The model is told and decides. */
-export async function findOddities({ path, backupId }: WrittenFile): Promise<string[]> {
+export async function findSuspiciousChanges({ path, backupId }: WrittenFile): Promise<string[]> {
   const change = await getBackupService().getDiff(path, backupId)
   if (!change) return []
   const { original: before, modified: text } = change
@@ -23,7 +23,7 @@ export async function findOddities({ path, backupId }: WrittenFile): Promise<str
   const isNew = (find: (text: string) => string[]) => (find(before).length > 0 ? [] : find(text))
   return [
     ...(omission ? [`其中有「${omission}」，如果它代替了原有的内容，请把内容补回来`] : []),
-    ...(linesBefore >= longFile && lines < linesBefore / 2
+    ...(linesBefore >= longFileLines && lines < linesBefore / 2
       ? [`文件从 ${linesBefore} 行减到了 ${lines} 行`]
       : []),
     ...isNew((text) => (text.includes('\uFFFD') ? ['其中有乱码字符 U+FFFD'] : [])),

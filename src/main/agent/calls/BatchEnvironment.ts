@@ -1,4 +1,4 @@
-import type { CallSurroundings } from './PreparedCall'
+import type { CallEnvironment } from './PreparedCall'
 import type { WrittenFile } from './validation/checkWrittenFile'
 
 /** The results of a batch of calls so far. */
@@ -6,33 +6,33 @@ export interface BatchTrace {
   /** The successful writes. */
   writes: WrittenFile[]
   /** Writes that aren't checked yet, because a later call of the batch writes to the same file, by path. */
-  unjudged: Map<string, WrittenFile[]>
+  unchecked: Map<string, WrittenFile[]>
   /** Changes that the page hasn't been notified of, each with the file that must be checked first. */
-  untold: { path?: string; tell: () => Promise<void> }[]
+  unreported: { path?: string; send: () => Promise<void> }[]
   /** The files that the batch reads. */
   reads: ReadonlySet<string>
   /** The remaining characters for related files, which are shown along with a file that was read. */
-  roomForRelatives: number
+  roomForRelatedFiles: number
   /** Whether the user has skipped a call. Later calls then don't start. */
   isSkipped: boolean
 }
 
-export interface BatchSurroundings extends CallSurroundings {
+export interface BatchEnvironment extends CallEnvironment {
   trace: BatchTrace
   /** Whether a later call of the batch writes to the file. */
   isWrittenAgain(path: string): boolean
 }
 
 /** Notifies the page of changes, in order. An edit that may still be undone is reported after its file was checked. */
-export function tellChanges({
+export function sendChanges({
   trace,
   pendingUpdates,
-}: Pick<BatchSurroundings, 'trace' | 'pendingUpdates'>): void {
-  const isOpen = ({ path }: { path?: string }) => path !== undefined && trace.unjudged.has(path)
-  const judged = trace.untold.filter((change) => !isOpen(change))
-  trace.untold = trace.untold.filter(isOpen)
-  const telling = async () => {
-    for (const { tell } of judged) await tell()
+}: Pick<BatchEnvironment, 'trace' | 'pendingUpdates'>): void {
+  const isOpen = ({ path }: { path?: string }) => path !== undefined && trace.unchecked.has(path)
+  const checked = trace.unreported.filter((change) => !isOpen(change))
+  trace.unreported = trace.unreported.filter(isOpen)
+  const update = async () => {
+    for (const { send } of checked) await send()
   }
-  if (judged.length > 0) pendingUpdates.push(telling())
+  if (checked.length > 0) pendingUpdates.push(update())
 }

@@ -3,7 +3,7 @@ import type { FileProgress } from '../../../../shared/agent/events'
 import type { StreamingManager } from '../../task/stream/StreamingManager'
 
 /** Sends the page the files that a call is writing or has written. */
-export function tellFileProgress(
+export function sendFileProgress(
   stream: StreamingManager,
   paths: string[],
   status: FileProgress['status'],

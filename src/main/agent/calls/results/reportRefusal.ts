@@ -1,9 +1,9 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { Refusal } from '../guards/Guard'
-import { type CallSurroundings, lookOf, type PreparedCall, tellCall } from '../PreparedCall'
+import { type CallEnvironment, readOnlyFlag, type PreparedCall, sendCall } from '../PreparedCall'
 import { missedChange } from './missedChange'
 
-export interface CallAnswer {
+export interface CallReport {
   /** The result for the model. */
   answer: string
   /** Whether the call has succeeded. */
@@ -16,14 +16,14 @@ export interface CallAnswer {
  * Returns the result of a refused call and sends it to the page. The change counts as missed, unless the user has
  * refused it.
  */
-export function answerRefusal(call: PreparedCall, refusal: Refusal, around: CallSurroundings): CallAnswer {
+export function reportRefusal(call: PreparedCall, refusal: Refusal, env: CallEnvironment): CallReport {
   const { answer, status, notice } = refusal
-  if (notice) around.stream.emitOperation(notice)
-  tellCall(call, around, { result: answer, status })
+  if (notice) env.stream.emitOperation(notice)
+  sendCall(call, env, { result: answer, status })
   const { name, args, isWhole } = call
   const record = { name, args, result: answer, success: false, duration: 0, timestamp: Date.now() }
   if (status === 'rejected' || status === 'skipped_by_user')
-    return { answer, success: false, record: { ...record, ...lookOf(call), isDeclined: true } }
+    return { answer, success: false, record: { ...record, ...readOnlyFlag(call), isDeclined: true } }
   const missed = status === 'user_modified' ? undefined : missedChange({ ...call, hasRun: false })
   if (!missed || (isWhole && !missed.files)) return { answer, success: false }
   // Only for an incomplete call is the target file certain.
@@ -31,7 +31,7 @@ export function answerRefusal(call: PreparedCall, refusal: Refusal, around: Call
 }
 
 /** The refusal for calls after one that the user has skipped. */
-export const notBegun: Refusal = {
+export const notStarted: Refusal = {
   kind: 'refuse',
   status: 'skipped-by-user',
   answer: '⏭️ 没有执行：用户跳过了排在它前面的操作。仍然需要它时，请重新调用。',

@@ -4,10 +4,10 @@ import type { ToolValidationError } from '../../../tools/registry/schemaCheck'
 import { getToolExamples } from '../../../tools/registry/toolExamples'
 import type { ToolArgs } from '../../../tools/registry/types'
 import { smartJsonParse } from '../../answers/json'
-import type { CallSurroundings, ReadCall } from '../PreparedCall'
+import type { CallEnvironment, ReadCall } from '../PreparedCall'
 
 const SCHEMA_REPAIR_ROUNDS = 2
-const longestSent = 200
+const maxSentLength = 200
 
 type Call = Pick<ReadCall, 'name' | 'args' | 'tool'>
 
@@ -15,25 +15,28 @@ type Call = Pick<ReadCall, 'name' | 'args' | 'tool'>
  * Asks the model to correct arguments that don't match the tool's schema. That is cheaper than another round with the
  * whole conversation. If it fails, the arguments stay unchanged and the tool rejects them.
  */
-export async function mendArguments({ name, args, tool }: Call, around: CallSurroundings): Promise<ToolArgs> {
-  const { toolRegistry, stream } = around
+export async function correctArguments({ name, args, tool }: Call, env: CallEnvironment): Promise<ToolArgs> {
+  const { toolRegistry, stream } = env
   // Never correct commands and deletions automatically.
   if (!tool || tool.securityLevel === 'high') return args
-  let mended = args
+  let corrected = args
   for (let round = 1; round <= SCHEMA_REPAIR_ROUNDS; round++) {
-    const error = toolRegistry.checkArgs(name, mended)
-    if (!error) return mended
-    if (!isAllThere(mended, tool)) return args
+    const error = toolRegistry.checkArgs(name, corrected)
+    if (!error) return corrected
+    if (!hasAllValues(corrected, tool)) return args
     stream.emitOperation(`🔁 参数校验失败，带 schema 重问模型修正(${round}/${SCHEMA_REPAIR_ROUNDS}): ${name}`)
-    const answer = await askForArguments({ name, args: mended, tool }, error, around)
-    if (!answer || !onlyUses(answer, args, tool)) return args
-    mended = toolRegistry.normalizeArgs(name, answer)
+    const answer = await askForArguments({ name, args: corrected, tool }, error, env)
+    if (!answer || !usesOnlyKnownTexts(answer, args, tool)) return args
+    corrected = toolRegistry.normalizeArgs(name, answer)
   }
-  return toolRegistry.checkArgs(name, mended) ? args : mended
+  return toolRegistry.checkArgs(name, corrected) ? args : corrected
 }
 
 /** Whether each missing argument may be present under a wrong name. Otherwise the model would have to invent it. */
-function isAllThere(args: ToolArgs, { inputSchema: { required = [], properties = {} } }: BaseTool): boolean {
+function hasAllValues(
+  args: ToolArgs,
+  { inputSchema: { required = [], properties = {} } }: BaseTool,
+): boolean {
   const missing = required.filter((name) => args[name] === undefined || args[name] === null)
   const others = Object.keys(args).filter((name) => !Object.hasOwn(properties, name))
   return missing.length <= others.length
@@ -42,12 +45,12 @@ function isAllThere(args: ToolArgs, { inputSchema: { required = [], properties =
 async function askForArguments(
   { name, args, tool }: Call,
   error: ToolValidationError,
-  { llmProvider, stream, signal }: CallSurroundings,
+  { llmProvider, stream, signal }: CallEnvironment,
 ): Promise<ToolArgs | undefined> {
   // Replace long texts by placeholders, because the model would return them shortened.
   const texts: string[] = []
   const sent = replaceTexts(args, (text) =>
-    text.length > longestSent ? `<<TEXT_${texts.push(text)}>>` : text,
+    text.length > maxSentLength ? `<<TEXT_${texts.push(text)}>>` : text,
   )
   const schema = tool?.inputSchema
   const examples = getToolExamples(name, schema?.examples)
@@ -94,9 +97,9 @@ function replaceTexts<Value>(value: Value, replace: (text: string) => string): V
  * Whether the corrected arguments contain only texts from the original ones or from the schema, so that nothing was
  * invented.
  */
-function onlyUses(mended: ToolArgs, args: ToolArgs, { inputSchema }: BaseTool): boolean {
+function usesOnlyKnownTexts(corrected: ToolArgs, args: ToolArgs, { inputSchema }: BaseTool): boolean {
   const known = [...textsIn(args), JSON.stringify([args, inputSchema.properties])]
-  return textsIn(mended).every((text) => known.some((each) => each.includes(text)))
+  return textsIn(corrected).every((text) => known.some((each) => each.includes(text)))
 }
 
 function textsIn(value: unknown): string[] {
