@@ -39,7 +39,7 @@ type Args = {
 export class FileReadTool extends FileTool<Args> {
   readonly name = 'file-read'
   readonly description =
-    '读取文本文件的内容（不带行号的原文），以及 Word、Excel、PowerPoint 和 PDF 文件中的文字（改 Office 文件用 replace-in-file，它做不到的用 code-exec 加载 jszip、docx 或 pptxgenjs）。大文件用 offset 和 limit 分页，nextOffset 是下一页的起始行号。'
+    '读取文本文件的内容（不带行号的原文），以及 Word、Excel、PowerPoint 和 PDF 文件中的文字。大文件用 offset 和 limit 分页，nextOffset 是下一页的起始行号。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'FileText', label: '读取' }
   override readonly showsFiles = true

@@ -9,10 +9,7 @@ import type { FolderSearch } from '../../workspace/search/FolderSearch'
 import type { LanguageServers } from './languageServers'
 import { requireTextFormat } from './requireTextFormat'
 
-export const FILE_PATH: JsonSchema = {
-  type: 'string',
-  description: '绝对路径，或相对当前目录的路径',
-}
+export const FILE_PATH: JsonSchema = { type: 'string' }
 
 /** The argument of the search tools for files to skip. */
 export const IGNORE_GLOBS: JsonSchema = {

@@ -30,7 +30,7 @@ abstract class WholeFileTool extends FileTool<{ content: string }> {
 
 export class FileWriteTool extends WholeFileTool {
   readonly name = 'file-write'
-  readonly description = '新建文件（连同上级目录），或整体覆盖已有的文件。只改一部分时用 replace-in-file。'
+  readonly description = '新建文件（连同上级目录），或整体覆盖已有的文件。'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {

@@ -23,16 +23,14 @@ abstract class ClosingTool extends BaseTool {
 
 class TaskCompleteTool extends ClosingTool {
   readonly name = TASK_COMPLETE_TOOL
-  readonly description =
-    '结束这一轮：要做的都做完了，或用户说不用做了。和最后的话放在同一条回答里。通常不需要参数。'
+  readonly description = '结束这一轮：要做的都做完了，或用户说不用做了。'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
       skipChecks: {
         type: 'array',
         items: { type: 'string', enum: [...projectChecks] },
-        description:
-          '用户说了不要运行的检查。改动过代码时，系统会运行项目自己的构建（含类型检查）、lint 和测试；列在这里的不会运行，并会告诉用户',
+        description: '收尾之后的检查中，用户说了不要运行的',
       },
     },
   }
@@ -44,7 +42,7 @@ class TaskCompleteTool extends ClosingTool {
 
 class TaskIncompleteTool extends ClosingTool {
   readonly name = TASK_INCOMPLETE_TOOL
-  readonly description = '结束这一轮：有没做完的，或需要用户提供、决定什么才能继续。和说明放在同一条回答里。'
+  readonly description = '结束这一轮：有没做完的，或需要用户提供、决定什么才能继续。'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
@@ -54,8 +52,8 @@ class TaskIncompleteTool extends ClosingTool {
         items: {
           type: 'object',
           properties: {
-            task: { type: 'string', description: '没做完的事' },
-            why: { type: 'string', description: '还差什么' },
+            task: { type: 'string' },
+            why: { type: 'string' },
           },
           required: ['task'],
         },
@@ -79,7 +77,7 @@ class TaskIncompleteTool extends ClosingTool {
 class NoActionNeededTool extends ClosingTool {
   readonly name = NO_ACTION_NEEDED_TOOL
   readonly description =
-    '结束这一轮：回答就是用户要的，或一切已经如用户所愿，没有什么要改。之前没做完的事不受影响。无需参数。'
+    '结束这一轮：回答就是用户要的，或一切已经如用户所愿，没有什么要改。之前没做完的事不受影响。'
   readonly inputSchema = NO_ARGUMENTS
 
   async execute() {
