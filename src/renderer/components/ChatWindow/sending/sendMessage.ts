@@ -60,8 +60,8 @@ export async function answerLastMessage(id: string): Promise<void> {
 }
 
 /**
- * Starts the answer. `userText` is the new text to add to the conversation, if any. Returns undefined when the conversation
- * no longer exists.
+ * Starts the answer. `userText` is the new text to add to the conversation, if any. Returns undefined when the
+ * conversation no longer exists.
  */
 async function start(
   id: string,

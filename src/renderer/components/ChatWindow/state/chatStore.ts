@@ -95,7 +95,10 @@ function activate(conversationId: string): void {
   sendPageEvent('conversation:active', { conversationId })
 }
 
-/** Sets the conversation's folder. Only the agent can work in a folder, so the mode "chat" is replaced by the agent's mode. */
+/**
+ * Sets the conversation's folder. Only the agent can work in a folder, so the mode "chat" is replaced by the agent's
+ * mode.
+ */
 export function chooseFolder(id: string, folder: Workspace | null): void {
   changeConversation(id, (conversation) => ({
     ...conversation,
