@@ -127,8 +127,8 @@ export function contextOf(changed: Partial<NodeContext> = {}): { context: NodeCo
   const { signal } = new AbortController()
   const decisionMgr = new HumanDecisionManager(stream, signal)
   const llmProvider = scriptedProvider()
-  const usual = { llmProvider, toolRegistry: noTools, stream, decisionMgr, runCommand, signal }
-  return { context: { ...usual, ...changed }, lines }
+  const defaults = { llmProvider, toolRegistry: noTools, stream, decisionMgr, runCommand, signal }
+  return { context: { ...defaults, ...changed }, lines }
 }
 
 /** Runs a request in a new task and records its events. */
@@ -138,12 +138,12 @@ export function startTask({
   ...run
 }: Partial<TaskRun> & Pick<TaskRun, 'services'> & { taskId?: string; request: Partial<AcceptedRequest> }) {
   const events: AgentEvent[] = []
-  const usual = { llmProvider: scriptedProvider(), toolRegistry: noTools }
+  const defaults = { llmProvider: scriptedProvider(), toolRegistry: noTools }
   let task!: Task
   const result = runInTask({ taskId, request: { ...emptyRequest, ...request } }, (begun) => {
     task = begun
     task.stream.onEvent((event) => events.push(event))
-    const whole = { ...usual, ...run, task }
+    const whole = { ...defaults, ...run, task }
     return inSlot(whole, () => executeTaskWithSettle(whole))
   })
   return { task, events, result }

@@ -16,7 +16,7 @@ import { reportErrorToUser } from '../task/questions/questions'
 import { endEvents, scriptedProvider, untilTaskStops } from '../testAgent'
 import type { AgentState } from '../task/state/AgentState'
 import { stopAllTasks } from './agentOperations'
-import { program } from './testPage'
+import { startTestProgram } from './testPage'
 
 /** Waits longer than the default, for slow machines. */
 const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
@@ -33,7 +33,7 @@ afterAll(() => rm(home, { recursive: true, force: true }))
 
 test('answers reach the right one of four parallel tasks with open questions', async () => {
   const answers: string[] = []
-  const { start, call, questions } = program(workspace, {
+  const { start, call, questions } = startTestProgram(workspace, {
     async execute(state, { decisionMgr }) {
       const answer = await reportErrorToUser(decisionMgr, 'boom', [], 'requirement', {})
       answers.push(`${state.taskId}: ${answer.action === 'modify' ? answer.choiceText : answer.action}`)
@@ -70,7 +70,7 @@ test('an approval applies only to the named call, and a stop rejects the waiting
       subject: 'a',
       isDestructive: true,
     })
-  const { start, call, of, events } = program(workspace, {
+  const { start, call, of, events } = startTestProgram(workspace, {
     async execute() {
       allowed.push(await ask('first'), await ask('second'))
       return {}
@@ -105,7 +105,7 @@ test('a task interrupted by a crash resumes with its goal, plan, requirements an
     steps: [steps],
   }))
   const plan = ['one', 'two'].map((description) => ({ description, status: 'pending' as const }))
-  const crashed = program(workspace, {
+  const crashed = startTestProgram(workspace, {
     analyze: async () => ({ requirements, plan, currentRequirementIndex: 1 }),
     async execute(state) {
       runningTask()?.turn?.save([...state.messages, { role: 'assistant', content: 'round 2' }])
@@ -121,7 +121,7 @@ test('a task interrupted by a crash resumes with its goal, plan, requirements an
   expect(checkpoint).toMatchObject({ goal: '做一个网站', conversationId: 'conv-1', plan, requirements })
 
   const states: AgentState[] = []
-  const restarted = program(workspace, {
+  const restarted = startTestProgram(workspace, {
     async execute(state) {
       states.push(state)
       const done = state.requirements.map((one) => ({ ...one, status: 'done' as const }))
@@ -154,12 +154,12 @@ test('a task interrupted by a crash resumes with its goal, plan, requirements an
 })
 
 test('unfinished work can be resumed later with the user’s reply', async () => {
-  const { start, kept } = program(workspace, { execute: async () => ({ iterationCount: 1 }) })
+  const { start, kept } = startTestProgram(workspace, { execute: async () => ({ iterationCount: 1 }) })
   expect(await start({})).toMatchObject({ data: { success: false } })
   const checkpoint = kept.get('task-1')
   expect(checkpoint).toBeDefined()
   const states: AgentState[] = []
-  const next = program(workspace, {
+  const next = startTestProgram(workspace, {
     async execute(state) {
       states.push(state)
       return { plan: state.plan.map((step) => ({ ...step, status: 'done' as const })) }
@@ -172,14 +172,14 @@ test('unfinished work can be resumed later with the user’s reply', async () =>
 })
 
 test('an invalid checkpoint is deleted, and the task starts from the beginning', async () => {
-  const { start, cleared } = program(workspace)
+  const { start, cleared } = startTestProgram(workspace)
   const context = { conversationId: 'conv-9', workspacePath: workspace, checkpoint: { id: 'conv-9' } }
   expect(await start({ context: context as never })).toMatchObject({ data: { success: true } })
   expect(cleared[0]).toBe('conv-9')
 })
 
 test('a page that is reloading gets all events afterwards, in order', async () => {
-  const { start, page, events } = program(workspace)
+  const { start, page, events } = startTestProgram(workspace)
   page.isConnected = false
   await start({})
   expect(events('task-1')).toEqual([])
@@ -189,7 +189,7 @@ test('a page that is reloading gets all events afterwards, in order', async () =
 })
 
 test('the user is asked for a folder if none is known, and a stop closes the question', async () => {
-  const { start, call, questions, services } = program(workspace)
+  const { start, call, questions, services } = startTestProgram(workspace)
   services.recentFolders = async () => [
     { path: workspace, name: 'project' },
     { path: join(home, 'gone'), name: 'gone' },
@@ -207,7 +207,7 @@ test('the user is asked for a folder if none is known, and a stop closes the que
 test('an attached binary file is saved where the task can read it', async () => {
   const bytes = Buffer.from('%PDF-1.7')
   let read: Buffer | undefined
-  const { start } = program(workspace, {
+  const { start } = startTestProgram(workspace, {
     async execute({ messages, plan }) {
       const path = /\/[^\s"]+合同\.pdf/.exec(JSON.stringify(messages))?.[0]
       read = await readFile(path!)
@@ -223,7 +223,7 @@ test('an attached binary file is saved where the task can read it', async () => 
 })
 
 test('invalid requests are rejected with a reason', async () => {
-  const { start, call, services } = program(workspace, { execute: untilTaskStops })
+  const { start, call, services } = startTestProgram(workspace, { execute: untilTaskStops })
   const visionAttachments = [{ name: 'a.png', dataUrl: 'data:image/png;base64,iVBORw0K' }]
   services.createProvider = () => {
     throw new Error('还没有填写 API Key')
@@ -245,7 +245,7 @@ test('invalid requests are rejected with a reason', async () => {
 
 test('an image that the first model couldn’t read is passed on to the next one', async () => {
   const seen: unknown[] = []
-  const { start, services, provider } = program(workspace, {
+  const { start, services, provider } = startTestProgram(workspace, {
     async execute({ messages, plan }) {
       seen.push(messages.flatMap(({ images = [] }) => images.map(({ path }) => basename(path))))
       for (const step of plan) step.status = 'done'
@@ -270,7 +270,7 @@ test('an image that the first model couldn’t read is passed on to the next one
 })
 
 test('all tasks stop and release their slots when the program exits', async () => {
-  const { start, services } = program(workspace, { execute: untilTaskStops })
+  const { start, services } = startTestProgram(workspace, { execute: untilTaskStops })
   const tasks = [start({ taskId: 'a' }), start({ taskId: 'b' })]
   await until(() => expect(services.slots.log).toHaveLength(2))
   await stopAllTasks(services)
@@ -279,7 +279,7 @@ test('all tasks stop and release their slots when the program exits', async () =
 })
 
 test('the page can undo a task’s changes', async () => {
-  const { call } = program(workspace)
+  const { call } = startTestProgram(workspace)
   const file = join(workspace, 'a.txt')
   initFileBackupService()
   await writeFile(file, 'one')
@@ -306,7 +306,7 @@ test('the page can undo a task’s changes', async () => {
 })
 
 test('an undo returns the commit that still contains the change', async () => {
-  const { call } = program(workspace)
+  const { call } = startTestProgram(workspace)
   const folder = await mkdtemp(join(workspace, 'repository-'))
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=Mei', '-c', 'user.email=m@example.com', ...args], {
@@ -341,7 +341,7 @@ test('an undo returns the commit that still contains the change', async () => {
 })
 
 test('the events of a task are stored in a private file, without the API key', async () => {
-  const { start, call } = program(workspace, {
+  const { start, call } = startTestProgram(workspace, {
     async execute(state, { stream }) {
       stream.emitToolCall({ name: 'file-write', args: { path: 'a', content: 'x'.repeat(200_000) } })
       expect(currentTask()?.taskId).toBe(state.taskId)

@@ -9,7 +9,7 @@ import { noTools, scriptedNodes, scriptedProvider, scriptedServices } from '../t
 import { registerAgentOperations } from './agentOperations'
 
 /** Starts the agent's operations with a simulated page, which records all events and can be disconnected. */
-export function program(workspace: string, changed: Partial<AgentNodes> = {}) {
+export function startTestProgram(workspace: string, changed: Partial<AgentNodes> = {}) {
   const sent: { event: string; value: unknown }[] = []
   const page = { isConnected: true }
   const window = {

@@ -45,9 +45,9 @@ test('later turns contain only new and changed facts', async () => {
     [here, { memories: designer.memories }, [/以前的不再适用/]],
     [{ workspacePath: join(folder, 'empty') }, designer, [/empty（工作区）/, /工作区是空的/]],
   ]
-  for (const [place, wishes, news] of turns) {
-    const state = task({ ...place, request: { ...emptyRequest, ...wishes } })
+  for (const [place, settings, expectedFacts] of turns) {
+    const state = task({ ...place, request: { ...emptyRequest, ...settings } })
     const facts = await factsOfTask(state, [{ role: 'user', content: first }])
-    expect(facts).toEqual(news.map((fact) => expect.stringMatching(fact)))
+    expect(facts).toEqual(expectedFacts.map((fact) => expect.stringMatching(fact)))
   }
 })

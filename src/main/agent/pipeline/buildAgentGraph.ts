@@ -57,8 +57,8 @@ export function buildAgentGraph(parts: GraphParts): (start: AgentState) => Promi
     let next = nextNode('start', state, parts)
     for (let runs = 0; next !== 'end'; runs++) {
       const mayWork = next !== 'execute' || roundsLeft(state) > 0
-      const mostRuns = nodeRunsOfGoal + nodeRunsOfRequirement * state.requirements.length
-      if (runs >= mostRuns || !mayWork) {
+      const maxRuns = nodeRunsOfGoal + nodeRunsOfRequirement * state.requirements.length
+      if (runs >= maxRuns || !mayWork) {
         if (next === 'reflect') return state // the result was already reported
         return run('finalize', { ...state, stop: state.stop || '已达到执行轮次上限' })
       }

@@ -6,7 +6,7 @@ import type { AgentEvent, RolePart } from '../../../shared/agent/events'
 import type { TeamTaskRequest } from '../../../shared/agent/taskRequest'
 import type { PendingToolApproval } from '../../../shared/agent/work'
 import { SlotRefusedError } from '../../cloud/client/taskSlots'
-import { program } from '../entry/testPage'
+import { startTestProgram } from '../entry/testPage'
 import type { AgentNodes } from '../task/nodes'
 import { awaitToolApproval } from '../task/questions/approvals'
 import { reportErrorToUser } from '../task/questions/questions'
@@ -26,13 +26,13 @@ beforeAll(async () => {
 afterAll(() => rm(home, { recursive: true, force: true }))
 
 const goal = '修改 logo 的颜色'
-const three = ['ui-designer', 'frontend-engineer', 'test-engineer']
+const threeRoles = ['ui-designer', 'frontend-engineer', 'test-engineer']
 
 function team(changed: Partial<AgentNodes> = {}) {
-  const page = program(workspace, changed)
+  const page = startTestProgram(workspace, changed)
   const start = (request: Partial<TeamTaskRequest> = {}) => {
     const context = { workspacePath: workspace, conversationId: request.taskId ?? 'team' }
-    const usual = { taskId: 'team', goal, provider: 'openai', model: 'm', roleIds: three, context }
+    const usual = { taskId: 'team', goal, provider: 'openai', model: 'm', roleIds: threeRoles, context }
     return page.call('teamExecute', { ...usual, ...request })
   }
   const parts = (taskId = 'team') =>
@@ -90,13 +90,13 @@ test('each role gets the previous conclusions, and its messages are streamed in 
   expect(textsOfGroup(events('team'), 'team-frontend-engineer-1/').join('')).toBe(
     'words of team-frontend-engineer-1',
   )
-  expect(ends(parts())).toEqual(three.map((id) => `${id} completed`))
+  expect(ends(parts())).toEqual(threeRoles.map((id) => `${id} completed`))
   const closing = endEvents(events('team')).filter((line) =>
     /^complete|status (?:completed|error)/.test(line),
   )
   expect(closing).toEqual(['status completed', expect.stringContaining('complete ## 🎨 UI设计师 的结论')])
   expect(services.slots.log.filter((line) => line.startsWith('settle'))).toEqual(
-    three.map((id, at) => `settle team-${id}-${at} ${goal}`),
+    threeRoles.map((id, at) => `settle team-${id}-${at} ${goal}`),
   )
   // The conversation's next team gets the earlier messages.
   const earlier = { id: 'a1', role: 'assistant' as const, content: '网页做好了' }
@@ -174,10 +174,10 @@ test('reports which role has failed, and fails when all roles have', async () =>
     'frontend-engineer completed',
     'test-engineer completed',
   ])
-  const all = three.map((id, at) => `dead-${id}-${at}`)
+  const all = threeRoles.map((id, at) => `dead-${id}-${at}`)
   for (const id of all) failing.add(id)
   expect(await start({ taskId: 'dead' })).toEqual({ success: false, error: '请求失败，请重试' })
-  expect(ends(parts('dead'))).toEqual(three.map((id) => `${id} failed`))
+  expect(ends(parts('dead'))).toEqual(threeRoles.map((id) => `${id} failed`))
   expect(endEvents(events('dead')).slice(-3)).toEqual([
     'error 请求失败，请重试',
     'status error',

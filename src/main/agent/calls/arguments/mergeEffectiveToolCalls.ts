@@ -33,7 +33,7 @@ export function mergeEffectiveToolCalls(
   const names = found.calls.map(({ name }) => nearestToolName(name, offeredNames))
   const hasBrokenCall = found.calls.length === 0
   const isOffered = hasBrokenCall
-    ? offeredNames.some((name) => plainName(written).includes(plainName(name)))
+    ? offeredNames.some((name) => normalizeName(written).includes(normalizeName(name)))
     : names.every((name) => offeredNames.includes(name))
   if (!isOffered) return plain
   const calls = found.calls.map(({ args }, at): ToolCall => {
@@ -43,7 +43,7 @@ export function mergeEffectiveToolCalls(
   return { text: text.slice(0, found.start).trimEnd(), calls, hasBrokenCall }
 }
 
-const plainName = (text: string) => text.toLowerCase().replaceAll('_', '-')
+const normalizeName = (text: string) => text.toLowerCase().replaceAll('_', '-')
 
 const isSame = (one: ToolCall, other: ToolCall | undefined) =>
   isDeepStrictEqual(one.function, other?.function)
@@ -52,12 +52,14 @@ const hasCalled = ({ tool_calls: calls = [] }: LLMMessage) => calls.some(({ isWr
 
 /** Whether the text appears in a file, page or message that the model was shown. */
 function isQuoted(text: string, conversation: LLMMessage[]): boolean {
-  const quote = bare(text)
-  return conversation.some((message) => message.role !== 'assistant' && bare(textOf(message)).includes(quote))
+  const quote = withoutEscapes(text)
+  return conversation.some(
+    (message) => message.role !== 'assistant' && withoutEscapes(textOf(message)).includes(quote),
+  )
 }
 
 /** Removes whitespace, quotes and escapes, which differ in tool results because these are JSON. */
-const bare = (text: string) => text.replace(/\\+[nrt]|[\s\\"`]/g, '')
+const withoutEscapes = (text: string) => text.replace(/\\+[nrt]|[\s\\"`]/g, '')
 
 let count = 0
 

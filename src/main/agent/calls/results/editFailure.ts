@@ -42,7 +42,7 @@ const linesBefore = 10
 
 /** Returns the first line to show: a few lines before the first line that the edit mentions, or the beginning. */
 function firstLineShown(lines: string[], oldString: string): number {
-  const meant = new Set(oldString.split('\n').map((line) => line.trim()))
-  const found = lines.findIndex((line) => line.trim().length > 5 && meant.has(line.trim()))
+  const editedLines = new Set(oldString.split('\n').map((line) => line.trim()))
+  const found = lines.findIndex((line) => line.trim().length > 5 && editedLines.has(line.trim()))
   return Math.max(0, found - linesBefore)
 }

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { getBackupService } from '../../../workspace/history/FileBackupService'
-import { findFaults } from './findFaults'
+import { findFileErrors } from './findFileErrors'
 
 export interface WrittenFile {
   path: string
@@ -29,12 +29,12 @@ export async function checkWrittenFile({
 }: WrittenFile): Promise<Verdict | undefined> {
   const backups = getBackupService()
   const change = await backups.getDiff(path, backupId)
-  const found = change ? await findFaults(path, change.modified) : []
+  const found = change ? await findFileErrors(path, change.modified) : []
   if (!change || found.length === 0) return undefined
-  const before = change.original ? await findFaults(path, change.original) : []
-  const faults = found.filter(({ kind }) => !before.some((fault) => fault.kind === kind))
-  if (faults.length === 0) return undefined
-  const issues = faults.map(({ text }) => text).join('；')
+  const before = change.original ? await findFileErrors(path, change.original) : []
+  const newErrors = found.filter(({ kind }) => !before.some((fault) => fault.kind === kind))
+  if (newErrors.length === 0) return undefined
+  const issues = newErrors.map(({ text }) => text).join('；')
   const name = basename(path)
   if (!isEdit)
     return {

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { changeFile } from '../../../workspace/history/changeFile'
 import { initFileBackupService } from '../../../workspace/history/FileBackupService'
 import { checkWrittenFile } from './checkWrittenFile'
-import { findFaults } from './findFaults'
+import { findFileErrors } from './findFileErrors'
 import { findMissingImports } from './findMissingImports'
 import { findSuspiciousChanges } from './findSuspiciousChanges'
 import { findUnbalanced } from './findUnbalanced'
@@ -26,7 +26,7 @@ const settings = `{\n  // like tsc --init writes it\n  "compilerOptions": { "str
 const vue = `<template>\n  <template #x><p/></template>\n</template>\n<script setup lang="ts">\nconst a: number = 1\n</script>\n`
 
 const faultsIn = async (name: string, text: string) => [
-  ...(await findFaults(name, text)).map((fault) => fault.text),
+  ...(await findFileErrors(name, text)).map((fault) => fault.text),
   ...findUnbalanced(extname(name), text),
 ]
 

@@ -37,9 +37,9 @@ export function closeByAnswer(
   const { missed, state: next } = reportMissedChanges({ ...state, continuations: 0 }, run)
   const isQuestionDue = !next.givenHints.includes(askHowTurnEnds) && lacksClosing(next, run)
   if (missed.length === 0 && !isQuestionDue) return { ...next, isClosed: true }
-  const orders = [missed.length > 0 && changesMissed(missed), isQuestionDue && askHowTurnEnds]
+  const messages = [missed.length > 0 && changesMissed(missed), isQuestionDue && askHowTurnEnds]
   return {
-    ...withUserMessage(next, orders.filter(Boolean).join('\n\n')),
+    ...withUserMessage(next, messages.filter(Boolean).join('\n\n')),
     ...(isQuestionDue && { givenHints: [...next.givenHints, askHowTurnEnds] }),
     awaitsClosing: missed.length === 0,
   }

@@ -11,11 +11,11 @@ export function reportMissedChanges(
   { task }: LoopRun,
 ): { state: LoopState; missed: string[] } {
   const changes = missedChanges([...task.toolExecutions, ...state.records], task.workspacePath)
-  const news = changes.filter(({ fact }) => !state.givenHints.includes(fact))
-  if (news.length === 0) return { state, missed: [] }
-  const facts = news.map(({ fact }) => fact)
+  const unreported = changes.filter(({ fact }) => !state.givenHints.includes(fact))
+  if (unreported.length === 0) return { state, missed: [] }
+  const facts = unreported.map(({ fact }) => fact)
   return {
     state: { ...state, givenHints: [...state.givenHints, ...facts] },
-    missed: news.map(({ fact, cause }) => `${fact}：${cause}`),
+    missed: unreported.map(({ fact, cause }) => `${fact}：${cause}`),
   }
 }

@@ -27,8 +27,8 @@ export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopStat
   const { toolRegistry, llmProvider, stream } = run
   const { task } = withOpenFolders(run, state)
   const messages = [...state.earlier, ...state.messages]
-  const known = llmProvider.roomForMessages?.(toolRegistry.getToolDefinitions()) ?? Infinity
-  const room = known === Infinity ? defaultRoom : known
+  const reportedRoom = llmProvider.roomForMessages?.(toolRegistry.getToolDefinitions()) ?? Infinity
+  const room = reportedRoom === Infinity ? defaultRoom : reportedRoom
   const size = sizeOf(messages)
   // Don't retry in every round if the last attempt saved too little.
   if (size <= Math.max(room * compactionThreshold, state.triedTokens * 1.1)) return state

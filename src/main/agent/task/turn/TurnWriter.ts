@@ -44,10 +44,10 @@ export class TurnWriter {
     const changed = this.written.findIndex((message, at) => message !== own[at])
     const kept = changed < 0 ? this.written.length : changed
     const isShorter = kept < this.written.length
-    const news = own.slice(kept).map((message) => ({ message }))
+    const newLines = own.slice(kept).map((message) => ({ message }))
     this.written = own
-    if (isShorter || news.length > 0)
-      this.append(...(isShorter ? [{ keep: this.compacted + kept }] : []), ...news)
+    if (isShorter || newLines.length > 0)
+      this.append(...(isShorter ? [{ keep: this.compacted + kept }] : []), ...newLines)
   }
 
   /** Stores an incomplete answer, because the user has seen it and may refer to it. */

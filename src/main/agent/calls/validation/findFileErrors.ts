@@ -3,7 +3,7 @@ import { messageOf } from '../../../../shared/result'
 import { checkSyntax } from './checkSyntax'
 
 /** An error in a file. Only the first error of each kind is relevant. */
-interface Fault {
+interface FileError {
   kind: string
   text: string
 }
@@ -14,19 +14,19 @@ const settings =
   /^(?:[tj]sconfig.*\.json|(?:devcontainer|turbo|deno|biome|api-extractor)\.json|\.eslintrc(?:\.json)?|.*\.code-workspace|.*\.jsonc)$/
 
 /** Returns errors that make a file unusable, such as syntax errors. */
-export async function findFaults(path: string, text: string): Promise<Fault[]> {
+export async function findFileErrors(path: string, text: string): Promise<FileError[]> {
   const extension = extname(path).toLowerCase()
-  if (scripts.has(extension)) return scriptFaults(basename(path), text)
-  if (extension === '.json' || settings.test(basename(path))) return jsonFaults(path, text)
-  return extension === '.vue' ? vueFaults(text) : []
+  if (scripts.has(extension)) return scriptErrors(basename(path), text)
+  if (extension === '.json' || settings.test(basename(path))) return jsonErrors(path, text)
+  return extension === '.vue' ? vueErrors(text) : []
 }
 
-async function scriptFaults(name: string, text: string): Promise<Fault[]> {
+async function scriptErrors(name: string, text: string): Promise<FileError[]> {
   const fault = await checkSyntax({ name, text, isSettings: false })
   return fault ? [{ kind: 'syntax', text: `语法错误：${fault.slice(0, 200)}` }] : []
 }
 
-async function jsonFaults(path: string, text: string): Promise<Fault[]> {
+async function jsonErrors(path: string, text: string): Promise<FileError[]> {
   const name = basename(path)
   if (settings.test(name) || path.includes('.vscode')) {
     const fault = await checkSyntax({ name, text, isSettings: true })
@@ -46,7 +46,7 @@ async function jsonFaults(path: string, text: string): Promise<Fault[]> {
   }
 }
 
-async function vueFaults(text: string): Promise<Fault[]> {
+async function vueErrors(text: string): Promise<FileError[]> {
   const has = (tag: string) => new RegExp(`^<${tag}[\\s>]`, 'm').test(text)
   const isOpen = (tag: string) => has(tag) !== text.includes(`</${tag}>`)
   const problems = [
@@ -65,7 +65,7 @@ async function vueFaults(text: string): Promise<Fault[]> {
   const scripts = [...text.matchAll(/^<script\b([^>]*)>([^]*?)^<\/script>/gm)]
   for (const [, attributes = '', code = ''] of scripts) {
     const language = /lang=["']?(\w+)/.exec(attributes)?.[1] ?? 'js'
-    const faults = await scriptFaults(`script.${language}`, code)
+    const faults = await scriptErrors(`script.${language}`, code)
     if (faults.length > 0) return faults
   }
   return []
