@@ -5,19 +5,18 @@ export interface Stamp {
 }
 
 /**
- * Compares two stores. Returns which items this store must get from the other, send to it and delete, so
- * that both have the latest versions.
+ * Compares two stores. Returns which items this store must get from the other and send to it, so that both have
+ * the latest versions.
  */
 export function compareStores(
   own: Stamp[],
   other: Stamp[],
   deletedThere: string[] = [],
-): Record<'toPull' | 'toPush' | 'toDelete', string[]> {
+): Record<'toPull' | 'toPush', string[]> {
   const deleted = new Set(deletedThere)
   return {
     toPull: newerIds(other, own).filter((id) => !deleted.has(id)),
     toPush: newerIds(own, other).filter((id) => !deleted.has(id)),
-    toDelete: own.flatMap(({ id }) => (deleted.has(id) ? id : [])),
   }
 }
 
