@@ -145,13 +145,17 @@ export class Preview {
     })
   }
 
+  /** Also true before the first address was requested. */
+  private isNavigating = true
+
   async navigate(address: string, workFolder?: string): Promise<void> {
+    this.isNavigating = true
     this.address = address
     this.workFolder = workFolder
     const { session } = await this.page
     const served = isAbsolute(address) ? await this.services.servers.ofFile(address) : undefined
-    const going = session.send('Page.navigate', { url: served ?? (await this.urlOf(address)) })
-    const gone = await withTimeout(going, LONGEST_LOADING_MS)
+    const going = this.urlOf(address, served).then((url) => session.send('Page.navigate', { url }))
+    const gone = await withTimeout(going, LONGEST_LOADING_MS).finally(() => (this.isNavigating = false))
     if (gone === TIMED_OUT) throw new Error('页面一直没有响应')
     const { errorText } = gone
     // The navigation was replaced by another one or became a download. That is no error: show the current page again.
@@ -179,7 +183,8 @@ export class Preview {
       )
   }
 
-  private async urlOf(address: string): Promise<string> {
+  private async urlOf(address: string, served?: string): Promise<string> {
+    if (served) return served
     if (isAbsolute(address)) {
       await statExisting(address)
       const site = this.services.sites.get(this.window)
@@ -208,6 +213,7 @@ export class Preview {
   }
 
   async reload(): Promise<void> {
+    if (this.isNavigating) return // it would cancel the navigation, which loads the page anyway
     const { session } = await this.page
     await session.send('Page.reload')
   }
