@@ -98,7 +98,11 @@ export class Preview {
     })
     // Several events are needed: a page from the history doesn't load again, and a new one is in the history only
     // after loading.
-    session.on('Page.frameNavigated', ({ frame }) => !frame.parentId && void this.sendState())
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return
+      this.shownLoaderId = frame.loaderId
+      void this.sendState()
+    })
     session.on('Page.domContentEventFired', () => void this.sendState())
     session.on('Page.navigatedWithinDocument', () => void this.sendState())
     session.on('Page.windowOpen', ({ url, userGesture }) => {
@@ -145,6 +149,14 @@ export class Preview {
     })
   }
 
+  private shownLoaderId = ''
+  private requestedLoaderId: string | undefined
+
+  /** Whether the last requested page has replaced the previous one, even if it is still loading. */
+  hasLeftPreviousPage(): boolean {
+    return !this.isNavigating && (!this.requestedLoaderId || this.requestedLoaderId === this.shownLoaderId)
+  }
+
   /** Also true before the first address was requested. */
   private isNavigating = true
 
@@ -157,7 +169,8 @@ export class Preview {
     const going = this.urlOf(address, served).then((url) => session.send('Page.navigate', { url }))
     const gone = await withTimeout(going, LONGEST_LOADING_MS).finally(() => (this.isNavigating = false))
     if (gone === TIMED_OUT) throw new Error('页面一直没有响应')
-    const { errorText } = gone
+    const { errorText, loaderId } = gone
+    this.requestedLoaderId = errorText ? undefined : loaderId
     // The navigation was replaced by another one or became a download. That is no error: show the current page again.
     if (errorText === 'net::ERR_ABORTED') await this.resize(this.size)
     else if (errorText) throw new Error(`页面无法打开：${failures[errorText] ?? errorText}`)

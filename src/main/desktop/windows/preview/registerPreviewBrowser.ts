@@ -1,9 +1,12 @@
 import type { PreviewSize } from '../../../../shared/hostApi/preview'
 import { operationResult } from '../../../../shared/result'
+import { withTimeout } from '../../../base/processes/withTimeout'
 import type { Bridge } from '../../../bridge/bridge'
 import type { ShellWindow } from '../../../bridge/ShellWindow'
 import type { HiddenPages } from '../../browser/hiddenPages'
 import { Preview, type PreviewShell, type ProjectServers, type Site } from './Preview'
+
+const SLOW_NAVIGATION_MS = 1000
 
 /** Registers the browser in a window's side panel: a hidden page whose picture is streamed. Each window has one. */
 export function registerPreviewBrowser(
@@ -38,8 +41,15 @@ export function registerPreviewBrowser(
     async navigate(address, workFolder) {
       const window = callingWindow(bridge)
       const preview = open.get(window)
-      if (preview && (await preview.isUnresponsive())) return begin(window, address, preview.size, workFolder)
-      return operationResult(() => preview?.navigate(address, workFolder))
+      if (!preview) return operationResult(() => undefined)
+      const startAgain = () => begin(window, address, preview.size, workFolder)
+      if (await preview.isUnresponsive()) return startAgain()
+      const result = operationResult(() => preview.navigate(address, workFolder))
+      await withTimeout(result, SLOW_NAVIGATION_MS)
+      // The previous page may have begun to hang only now, which blocks the navigation.
+      const isBlocked = (await preview.isUnresponsive()) && !preview.hasLeftPreviousPage()
+      if (isBlocked && open.get(window) === preview) return startAgain()
+      return result
     },
     findServer: (folder) => servers.inFolder(folder),
     back: () => current()?.move(-1),
