@@ -48,7 +48,8 @@ export function registerPreviewBrowser(
       await withTimeout(result, SLOW_NAVIGATION_MS)
       // The previous page may have begun to hang only now, which blocks the navigation.
       const isBlocked = (await preview.isUnresponsive()) && !preview.hasLeftPreviousPage()
-      if (isBlocked && open.get(window) === preview) return startAgain()
+      const isLatest = open.get(window) === preview && preview.address === address
+      if (isBlocked && isLatest) return startAgain()
       return result
     },
     findServer: (folder) => servers.inFolder(folder),
