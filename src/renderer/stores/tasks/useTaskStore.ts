@@ -93,10 +93,8 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       put(new Map([[id, change(task)]]))
       keepTask(id)
     },
-    setTaskError(id, error) {
-      const status = /取消|已停止|aborted/i.test(error) ? 'cancelled' : 'error'
-      get().changeTask(id, (task) => updateTaskStatus({ ...task, error }, status))
-    },
+    setTaskError: (id, error) =>
+      get().changeTask(id, (task) => updateTaskStatus({ ...task, error }, 'error')),
     cancelTask: (id) => get().changeTask(id, (task) => updateTaskStatus(task, 'cancelled')),
     applyEvents(events) {
       const changed = new Map<string, AgentTask>()

@@ -26,7 +26,12 @@ beforeEach(() => {
     chosenModel: () => ({ provider: 'openai', model: 'scripted' }),
   }))
   vi.stubGlobal('hostApi', {
-    conversations: { change: async () => 'stored' },
+    conversations: {
+      change: async () => 'stored',
+      readPart: async () => {
+        throw new Error('磁盘没有响应')
+      },
+    },
     database: {
       create: async () => ({}),
       update: async () => ({}),
@@ -37,6 +42,7 @@ beforeEach(() => {
     workspace: { addRecent: async () => {}, readNote: async () => '' },
     agent: {
       cancel: async () => ({ success: false }),
+      listRunning: async () => ({ success: true, taskIds: [] }),
       execute(request: TaskRequest) {
         requests.push(request)
         return new Promise((answer) => {
@@ -186,6 +192,27 @@ it('does not repeat the question when a failed attempt is retried', async () => 
   void retryTask(taskById(requests[0]!.taskId)!)
   await vi.waitFor(() => expect(requests).toHaveLength(2))
   expect(requests[1]!.context).toEqual(requests[0]!.context)
+})
+
+it('tells why a task could not start, even if the reason mentions a stop', async () => {
+  const page = await openPage()
+  const { taskById } = await import('../../../stores/tasks/useTaskStore')
+  await page.send('做')
+  await vi.waitFor(() => expect(requests).toHaveLength(1))
+  const error = '模型太久没有新的内容，已停止等待'
+  end({ success: false, error })
+  await vi.waitFor(() => expect(page.isRunning()).toBe(false))
+  expect(taskById(requests[0]!.taskId)).toMatchObject({ status: 'error', error })
+})
+
+it('ends a task whose earlier messages can’t be read', async () => {
+  const page = await openPage(conversation({ messages: [message('一')] }))
+  const { changeConversation } = await import('../../../stores/conversations/conversationStore')
+  const { useTaskStore } = await import('../../../stores/tasks/useTaskStore')
+  changeConversation('conv-1', (one) => ({ ...one, earlier: 5 }))
+  await page.send('做')
+  await vi.waitFor(() => expect(page.isRunning()).toBe(false))
+  expect(useTaskStore.getState().tasks).toMatchObject([{ status: 'error', error: '磁盘没有响应' }])
 })
 
 it('sends nothing without credits, and does not wait for a service that never answers', async () => {

@@ -8,7 +8,7 @@ import { getCachedMemories } from '../../../../services/memoriesClient'
 import { currentUserKey } from '../../../../services/session/currentUserKey'
 import { taskSwitchFields } from '../../state/switches'
 import { flushAgentEvents } from '../../../../stores/tasks/useAgentEventBridge'
-import { isTaskRunning, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { addTask } from './syncAgentPhaseData'
 import { modelFor, agentTaskOptions } from '../../../../stores/agents/agentTaskOptions'
@@ -49,14 +49,18 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   const title = (automation?.name ?? goal).slice(0, 50)
   const taskId = createTask({ title, goal, modelId: model.model, conversationId, roleIds })
   void addTask(conversationId, { userText, files, title: automation?.name, task: taskById(taskId)! })
-  const fields = automation
-    ? automationFields(conversation, automation)
-    : await requestFieldsFor(conversation, { ...work, goal }, contextLengthOf(model.model, model.facts))
-  if (!isTaskRunning(taskId)) return // the user has stopped it
-  const execute = roleIds ? executeAsTeam({ roleIds, mayBeAlone }) : hostApi.agent.execute
-  const request = { ...model, ...fields, taskId, userId: currentUserKey(), goal }
-  const answer = await executeWhenSlotFree(request, execute).catch(startFailure)
-  if (!answer) return
+  const execute = async () => {
+    const fields = automation
+      ? automationFields(conversation, automation)
+      : await requestFieldsFor(conversation, { ...work, goal }, contextLengthOf(model.model, model.facts))
+    const request = { ...model, ...fields, taskId, userId: currentUserKey(), goal }
+    return executeWhenSlotFree(
+      request,
+      roleIds ? executeAsTeam({ roleIds, mayBeAlone }) : hostApi.agent.execute,
+    )
+  }
+  const answer = await execute().catch(startFailure)
+  if (!answer) return // the user has stopped it, or the page is being reloaded
   flushAgentEvents()
   if (!answer.success) return setTaskError(taskId, answer.error)
   const task = taskById(taskId)
