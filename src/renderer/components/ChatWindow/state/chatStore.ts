@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
+import { messageOf } from '../../../../shared/result'
 import { isEditorWindow } from '../../../editorWindow'
 import { sendPageEvent } from '../../../pageEvents'
 import { isServiceInProgram } from '../../../services/models/aiConfig'
@@ -17,6 +18,7 @@ import {
   getMainWindowConversationId,
   setLastActiveConversationId,
 } from '../../../stores/conversations/lastActive'
+import { showToast } from '../../controls/overlays/Toast'
 import { afterComposition } from './composition'
 import { storeDrafts, storedDrafts } from './storedDrafts'
 import { switchConversation, clearPreview } from './sidePanel'
@@ -79,10 +81,13 @@ export function startNewConversation(folder?: Workspace | null): void {
 /** The conversation that was requested last. The user may select another one while the first is being loaded. */
 let requestedId = ''
 
-/** Opens a conversation. Returns whether it exists. */
+/** Opens a conversation. Returns whether it exists and can be read. */
 export async function selectConversation(id: string): Promise<boolean> {
   requestedId = id
-  const conversation = await openConversation(id)
+  const conversation = await openConversation(id).catch((error: unknown) => {
+    showToast(`打不开这个对话：${messageOf(error)}`)
+    return undefined
+  })
   if (conversation && requestedId === id) activate(id)
   return conversation !== undefined
 }

@@ -9,7 +9,8 @@ export async function markInterruptedTasks(): Promise<void> {
   const { summaries } = useConversationStore.getState()
   for (const { id, taskStatus } of summaries ?? []) {
     if (taskStatus === undefined || isOver({ status: taskStatus })) continue
-    const message = (await openConversation(id))?.messages.findLast(taskIdOf)
+    const conversation = await openConversation(id).catch(() => undefined) // the others are still marked
+    const message = conversation?.messages.findLast(taskIdOf)
     if (!message) continue
     const unstored = unansweredTask(message, id)
     await useTaskStore.getState().loadTasks([taskIdOf(message)!], unstored && [unstored])
