@@ -220,6 +220,25 @@ it('users of the same machine don’t see each other’s automations', async () 
   vi.doUnmock('../../services/session/authSession')
 })
 
+it('lets another window take over whenever it is stopped, even while it is starting', async () => {
+  const { scheduler, close } = await openPage()
+  await close()
+  let isHeld = false
+  const request = async (_: string, __: object, hold: () => Promise<void>) => {
+    isHeld = true
+    await hold()
+    isHeld = false
+  }
+  vi.stubGlobal('navigator', { locks: { request } })
+  for (let turns = 0; turns < 30; turns++) {
+    scheduler.start({} as AutomationRunner)
+    for (let turn = 0; turn < turns; turn++) await Promise.resolve()
+    scheduler.stop()
+    await vi.advanceTimersByTimeAsync(100)
+    expect(isHeld).toBe(false)
+  }
+})
+
 it('only the main window runs automations', async () => {
   const { scheduler, isRunning } = await openPage({ address: '?mode=editor' })
   scheduler.create(daily('一'))

@@ -149,11 +149,13 @@ export class AutomationScheduler {
   }
 
   private async runSchedulesUntil(signal: AbortSignal): Promise<void> {
-    while (!(await hydrateSettings())) await new Promise((resolve) => setTimeout(resolve, CHECK_INTERVAL_MS))
+    while (!signal.aborted && !(await hydrateSettings()))
+      await new Promise((resolve) => setTimeout(resolve, CHECK_INTERVAL_MS))
     if (signal.aborted) return
     await this.seed()
     await this.resumeRuns()
     await this.recordMissedRuns()
+    if (signal.aborted) return
     this.seenUntil = Date.now() - 1 // runs that were due while the program was closed are skipped
     this.schedule()
     const timer = setInterval(() => this.schedule(), CHECK_INTERVAL_MS)
@@ -306,7 +308,7 @@ function newLog(
   }
 }
 
-export function formatDuration(ms: number): string {
+function formatDuration(ms: number): string {
   const seconds = Math.round(ms / 1000)
   return seconds < 60 ? `${(ms / 1000).toFixed(1)}s` : `${Math.floor(seconds / 60)}m${seconds % 60}s`
 }
