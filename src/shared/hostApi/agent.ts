@@ -35,6 +35,8 @@ export interface AgentApi {
   cancel(taskId: string): Promise<OperationResult>
   skipStep(taskId: string): Promise<OperationResult>
   listRunning(): Promise<{ success: true; taskIds: string[] }>
+  /** Returns the tool calls that wait for approval, for a page that was loaded after they were asked for. */
+  listApprovals(): Promise<PendingToolApproval[]>
   /** With `forTask`, calls that can be undone need no more approval in this task. */
   approveTool(
     taskId: string,

@@ -80,6 +80,7 @@ test('an approval applies only to the named call, and a stop rejects the waiting
   const waiting = () => of<PendingToolApproval>('agent.onPendingToolApproval')
   await until(() => expect(waiting()).toHaveLength(1))
   expect(waiting()[0]).toMatchObject({ taskId: 'task-1', toolCallId: 'first', args: '{"path":"a"}' })
+  expect(await call('listApprovals')).toEqual(waiting())
   const firstId = waiting()[0]?.approvalId
   expect(await call('approveTool', 'task-1', 'file-delete', firstId)).toEqual({ success: true })
   await until(() => expect(waiting()).toHaveLength(2))
@@ -89,6 +90,7 @@ test('an approval applies only to the named call, and a stop rejects the waiting
   expect(await call('cancel', 'task-1')).toEqual({ success: true })
   expect(await task).toMatchObject({ success: true, data: { success: false, result: '任务已被取消' } })
   expect(allowed).toEqual([true, false])
+  expect(await call('listApprovals')).toEqual([])
   const closed = events('task-1').flatMap(({ type, data }) => (type === 'question_closed' ? data.id : []))
   expect(closed).toEqual([firstId]) // the second question closes with its task
   expect(await call('cancel', 'task-1')).toEqual({ success: false, error: '任务未找到' })

@@ -87,7 +87,7 @@ export function registerAgentOperations(
       const known = runningTasks().filter((task) => !task.parent)
       return { success: true, taskIds: known.map(({ taskId }) => taskId) }
     },
-
+    listApprovals: async () => runningTasks().flatMap(({ approval }) => approval?.asked ?? []),
     async approveTool(taskId, toolName, approvalId, forTask = false) {
       const task = runningTask(taskId)
       if (task) task.isTrusted ||= forTask

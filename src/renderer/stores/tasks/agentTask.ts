@@ -160,8 +160,11 @@ const endedStep = (step: AgentStep): AgentStep => ({
   metadata: { ...step.metadata, isStreaming: false },
 })
 
-export const addToolApproval = (task: AgentTask, approval: PendingToolApproval): AgentTask =>
-  withNewShape(task, { approvals: [...(task.approvals ?? []), approval] })
+export function addToolApproval(task: AgentTask, approval: PendingToolApproval): AgentTask {
+  const { approvals = [] } = task
+  const isKnown = approvals.some(({ approvalId }) => approvalId === approval.approvalId)
+  return isKnown ? task : withNewShape(task, { approvals: [...approvals, approval] })
+}
 
 const withoutQuestion = (task: AgentTask, id: string): AgentTask =>
   withNewShape(task, {

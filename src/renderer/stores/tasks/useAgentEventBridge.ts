@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import type { AgentEvent } from '../../../shared/agent/events'
+import type { PendingToolApproval } from '../../../shared/agent/work'
 import { nextFrame } from '../nextFrame'
 import { addToolApproval } from './agentTask'
 import { useTaskStore } from './useTaskStore'
@@ -19,10 +20,7 @@ function receiveEvents(): void {
     queuedEvents.push(event)
     stopWaiting ??= nextFrame(flushAgentEvents)
   })
-  hostApi.agent.onPendingToolApproval((approval) => {
-    flushAgentEvents()
-    useTaskStore.getState().changeTask(approval.taskId, (task) => addToolApproval(task, approval))
-  })
+  hostApi.agent.onPendingToolApproval(showApproval)
   hostApi.agent.onTaskMoved((id) => void useTaskStore.getState().reloadMovedTask(id))
   void loadRunningTasks().catch(() => {}) // the tasks are then loaded with their conversations
 }
@@ -31,6 +29,13 @@ function receiveEvents(): void {
 async function loadRunningTasks(): Promise<void> {
   const { taskIds } = await hostApi.agent.listRunning()
   await useTaskStore.getState().loadTasks(taskIds)
+  // Those that arrived before their task was loaded could not be shown.
+  for (const approval of await hostApi.agent.listApprovals()) showApproval(approval)
+}
+
+function showApproval(approval: PendingToolApproval): void {
+  flushAgentEvents()
+  useTaskStore.getState().changeTask(approval.taskId, (task) => addToolApproval(task, approval))
 }
 
 /** Applies all events that have arrived, without waiting for the next frame. */

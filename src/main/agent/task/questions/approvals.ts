@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ConsentRequest, Deletion } from '../../../tools/registry/types'
 import { isSubPath } from '../../../base/files/paths'
+import type { PendingToolApproval } from '../../../../shared/agent/work'
 import { approvalMs } from '../../../../shared/agent/approvalMs'
 import { runningTask, tasksOfPage } from '../runningTasks'
 import type { Task } from '../Task'
@@ -16,8 +17,8 @@ interface ApprovalRequest extends ConsentRequest {
 }
 
 export interface PendingApproval {
-  approvalId: string
-  toolName: string
+  /** The request as the page gets it. */
+  asked: PendingToolApproval
   resolve(allowed: boolean): void
 }
 
@@ -42,16 +43,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
   if (outermost.request.context.isUnattended) return mayRunUnattended(request, outermost)
   task.approval?.resolve(false)
   const approvalId = randomUUID()
-  let timer: NodeJS.Timeout | undefined
-  const answer = new Promise<boolean>((resolve) => {
-    task.approval = { approvalId, toolName, resolve }
-    const giveUp = () => {
-      task.stream.emitOperation(timeoutText(toolName, isDestructive))
-      resolve(!isDestructive)
-    }
-    timer = setTimeout(giveUp, approvalMs(isDestructive))
-  })
-  task.page?.send('agent', 'onPendingToolApproval', {
+  const asked: PendingToolApproval = {
     approvalId,
     toolCallId,
     taskId: task.pageTaskId,
@@ -65,7 +57,17 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     losesNothing,
     isDestructive,
     askedAt: Date.now(),
+  }
+  let timer: NodeJS.Timeout | undefined
+  const answer = new Promise<boolean>((resolve) => {
+    task.approval = { asked, resolve }
+    const giveUp = () => {
+      task.stream.emitOperation(timeoutText(toolName, isDestructive))
+      resolve(!isDestructive)
+    }
+    timer = setTimeout(giveUp, approvalMs(isDestructive))
   })
+  task.page?.send('agent', 'onPendingToolApproval', asked)
   try {
     const isAllowed = await task.clock.during(untilStopped(answer, task.signal))
     if (isAllowed !== true || task.signal.aborted) return false // the task may have been stopped right after the approval
@@ -74,7 +76,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     return true
   } finally {
     clearTimeout(timer)
-    if (task.approval?.approvalId === approvalId) task.approval = undefined
+    if (task.approval?.asked === asked) task.approval = undefined
     task.stream.emit('question_closed', { id: approvalId })
   }
 }
@@ -120,8 +122,8 @@ export function answerApproval(
 ): boolean {
   const approval = tasksOfPage(taskId)
     .flatMap((task) => task.approval ?? [])
-    .find((waiting) =>
-      approvalId === undefined ? waiting.toolName === toolName : waiting.approvalId === approvalId,
+    .find(({ asked }) =>
+      approvalId === undefined ? asked.toolName === toolName : asked.approvalId === approvalId,
     )
   approval?.resolve(allowed)
   return approval !== undefined
