@@ -22,9 +22,9 @@ export type Result = Cell['result']
  * result that can't be calculated is undefined.
  */
 export function recalculate(sheets: readonly OpenSheet[], changed: Area): Map<string, Map<string, Result>> {
-  const dependent = dependentCells(sheets, changed)
-  const isDependent = (sheet: string, { letters, row }: OpenCell) =>
-    dependent.get(sheet)?.has(`${letters}${row}`) === true
+  const dependent = findDependentCells(sheets, changed)
+  const isDependent = (sheet: string, { row, column }: OpenCell) =>
+    dependent.overlaps({ sheet, range: { left: column, right: column, top: row, bottom: row } })
   const book = new Map(
     sheets.map(({ name, cells }) => {
       const rows: Cell[][] = []
@@ -57,34 +57,63 @@ const quoteSheets = (formula: string): string =>
     sheet ? `'${sheet}'!` : whole,
   )
 
-/**
- * Returns the addresses, by sheet, of the cells whose formulas lie in an area or depend on it directly or indirectly.
- */
-function dependentCells(sheets: readonly OpenSheet[], changed: Area): Map<string, Set<string>> {
-  const formulas = sheets.flatMap(({ name: sheet, cells }) =>
-    cells.flatMap(({ row, column, letters, formula }) => {
+/** Finds the cells whose formulas lie in a changed area or depend on it directly or indirectly. */
+function findDependentCells(sheets: readonly OpenSheet[], changed: Area): CellSet {
+  let rest = sheets.flatMap(({ name: sheet, cells }) =>
+    cells.flatMap(({ row, column, formula }) => {
       if (!formula) return []
       const range = { left: column, right: column, top: row, bottom: row }
-      return [{ sheet, range, address: `${letters}${row}`, reads: areasIn(formula, sheet) }]
+      return [{ sheet, range, reads: areasIn(formula, sheet) }]
     }),
   )
-  const found = new Map<string, Set<string>>()
-  let areas: Area[] = [changed]
-  let rest = formulas
-  while (areas.length > 0) {
-    const isTouched = ({ sheet, range, reads }: (typeof formulas)[number]) =>
-      !reads ||
-      (isSameSheet({ sheet, range }, changed) && overlaps(range, changed.range)) ||
-      reads.some((read) => areas.some((area) => isSameSheet(read, area) && overlaps(read.range, area.range)))
-    const touched = rest.filter(isTouched)
-    rest = rest.filter((formula) => !touched.includes(formula))
-    for (const { sheet, address } of touched) found.set(sheet, (found.get(sheet) ?? new Set()).add(address))
-    areas = touched
+  const found = new CellSet()
+  let isComplete = false
+  while (!isComplete) {
+    const others = rest.filter((formula) => {
+      const { reads } = formula
+      const isDependent =
+        !reads ||
+        isOverlapping(formula, changed) ||
+        reads.some((read) => isOverlapping(read, changed) || found.overlaps(read))
+      if (isDependent) found.add(formula)
+      return !isDependent
+    })
+    isComplete = others.length === rest.length
+    // Most formulas refer to cells above them, some to cells below. Both are found quickly if the direction alternates.
+    rest = others.toReversed()
   }
   return found
 }
 
-const isSameSheet = (a: Area, b: Area) => a.sheet.toLowerCase() === b.sheet.toLowerCase()
+const isOverlapping = (a: Area, b: Area) =>
+  a.sheet.toLowerCase() === b.sheet.toLowerCase() && overlaps(a.range, b.range)
+
+/** A set of cells that can be searched quickly by area, because a sheet can contain thousands of running totals. */
+class CellSet {
+  /** The rows of the cells by sheet and column. */
+  private readonly rows = new Map<string, Set<number>[]>()
+
+  add({ sheet, range: { left, top } }: Area): void {
+    const columns = this.columnsOf(sheet)
+    ;(columns[left] ??= new Set()).add(top)
+  }
+
+  overlaps({ sheet, range: { left, right, top, bottom } }: Area): boolean {
+    const columns = this.columnsOf(sheet).slice(left, right + 1)
+    return columns.some((rows) => (top === bottom ? rows.has(top) : hasRowBetween(rows, top, bottom)))
+  }
+
+  private columnsOf(sheet: string): Set<number>[] {
+    const key = sheet.toLowerCase()
+    if (!this.rows.has(key)) this.rows.set(key, [])
+    return this.rows.get(key)!
+  }
+}
+
+function hasRowBetween(rows: Set<number>, top: number, bottom: number): boolean {
+  for (const row of rows) if (row >= top && row <= bottom) return true
+  return false
+}
 
 /** Returns the cell areas that a formula reads, or undefined if it also refers to cells indirectly. */
 function areasIn(formula: string, sheet: string): Area[] | undefined {
