@@ -29,7 +29,7 @@ export const isPlainHeader = (name: string): boolean =>
   )
 
 function urlOf(address: string): URL | undefined {
-  const whole = /^[a-z][\w+.-]*:\/\//i.test(address) ? address : `http://${address}`
+  const whole = /^(?:https?:|[a-z][\w+.-]*:\/\/)/i.test(address) ? address : `http://${address}` // "https:a.cn" is valid, too
   // Other protocols are parsed like HTTP, because `URL` doesn't normalize their host names.
   const known = whole.replace(/^(?!https?:)[a-z][\w+.-]*:/i, 'http:')
   return URL.canParse(known) ? new URL(known) : undefined

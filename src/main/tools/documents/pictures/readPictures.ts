@@ -3,7 +3,9 @@ import type { ToolContext } from '../../registry/types'
 import type { Painters } from './painters'
 import { readPicture } from './readPicture'
 
-export const isWebAddress = (source: string) => /^https?:/i.test(source)
+/** Returns the URLs among the sources of pictures. These pictures have to be downloaded. */
+export const picturesToDownload = (sources: string[]): string[] =>
+  sources.map((source) => source.trim()).filter((source) => /^https?:/i.test(source))
 
 /** Returns a function that reads the pictures that a task has access to. */
 export function pictureReader(context: ToolContext, { drawPicture }: Painters) {

@@ -1,11 +1,12 @@
 import { basename } from 'node:path'
+import { isRecord } from '../../../../shared/record'
 import type { ResolveOutputDir } from '../../../workspace/folders/outputFolder'
 import { NO_EFFECTS } from '../../registry/BaseTool'
 import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { DocumentTool, type FileNameArgs } from '../DocumentTool'
 import { sizeOfPictureUri } from '../pictures/imageSize'
 import type { Painters } from '../pictures/painters'
-import { isWebAddress, pictureReader, readPictures } from '../pictures/readPictures'
+import { pictureReader, picturesToDownload, readPictures } from '../pictures/readPictures'
 import { reachOfVisits } from '../../web/sendings'
 import { resultMessage } from '../resultMessage'
 import { packOfficeFile } from '../packOfficeFile'
@@ -58,8 +59,10 @@ export class PptxGenerateTool extends DocumentTool {
   }
 
   override async execute({ filename, replace, ...given }: PptxArgs, context: ToolContext = {}) {
-    const sources = given.slides.flatMap(({ image }) => image || [])
-    const { pictures, missing } = await readPictures(sources, pictureReader(context, this.painters))
+    const { pictures, missing } = await readPictures(
+      picturesIn(given.slides),
+      pictureReader(context, this.painters),
+    )
     const { deck, specs, unusedFields } = prepareDeck(given, sizedPictures(pictures))
     const { title, author, pages } = deck
 
@@ -93,8 +96,13 @@ export class PptxGenerateTool extends DocumentTool {
   }
 }
 
-const webPictures = (slides: DeckContent['slides'] = []) =>
-  slides.flatMap(({ image }) => (image && isWebAddress(image) ? [image] : []))
+const webPictures = (slides: unknown) => picturesToDownload(picturesIn(slides))
+
+/** Returns the sources of all pictures. The slides may still be invalid. */
+function picturesIn(slides: unknown): string[] {
+  const specs = Array.isArray(slides) ? slides.filter(isRecord) : []
+  return specs.flatMap(({ image }) => (typeof image === 'string' && image ? [image] : []))
+}
 
 function sizedPictures(pictures: Map<string, string>): Map<string, SlidePicture> {
   return new Map(Array.from(pictures, ([source, data]) => [source, { data, ...sizeOfPictureUri(data) }]))

@@ -4,7 +4,7 @@ import type { ToolContext, ToolDisplay } from '../../registry/types'
 import type { ResolveOutputDir } from '../../../workspace/folders/outputFolder'
 import { DocumentTool, type FileNameArgs } from '../DocumentTool'
 import type { Painters } from '../pictures/painters'
-import { isWebAddress, pictureReader } from '../pictures/readPictures'
+import { pictureReader, picturesToDownload } from '../pictures/readPictures'
 import { reachOfVisits } from '../../web/sendings'
 import { resultMessage } from '../resultMessage'
 import { packOfficeFile } from '../packOfficeFile'
@@ -15,7 +15,7 @@ import { DOC_TYPE_STANDARDS } from './docSubTypes'
 import { toMarkdown } from './markdown/toMarkdown'
 import { generateHtml } from './generateHtml'
 import { findUnusedFields, sectionTypes } from './section'
-import { prepareWordDocument, type WordContent } from './prepareWordDocument'
+import { picturesToRead, prepareWordDocument, type WordContent } from './prepareWordDocument'
 
 type DocxArgs = WordContent & FileNameArgs
 
@@ -121,11 +121,4 @@ export class DocxGenerateTool extends DocumentTool {
   }
 }
 
-/** Returns the URLs of all pictures that have to be downloaded. */
-function webPictures(sections: DocxArgs['sections'] = []): string[] {
-  const written = JSON.stringify(sections).matchAll(/!\[[^\]]*\]\(<?(https?:[^\s)>]+)/gi)
-  const given = sections.flatMap(({ type, url }) =>
-    type === 'image' && url && isWebAddress(url) ? [url] : [],
-  )
-  return [...new Set([...given, ...Array.from(written, ([, address]) => address!)])]
-}
+const webPictures = (sections: DocxArgs['sections'] = []) => picturesToDownload(picturesToRead(sections))

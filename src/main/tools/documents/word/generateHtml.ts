@@ -1,5 +1,5 @@
 import type { InlineRun } from '../text/textMarks'
-import { mapRuns } from './structure/mapRuns'
+import { runsIn } from './structure/blockRuns'
 import type { Block, ListItem, TableBlock } from './structure/toBlocks'
 import { labelsOf } from './labels'
 import type { ColumnAlignment } from './section'
@@ -77,11 +77,7 @@ ${notesHtml(blocks)}</main>
 /** Returns the footnotes as a list at the end of the page. */
 function notesHtml(blocks: Block[]): string {
   const notes = new Map<string, string>()
-  for (const block of blocks)
-    mapRuns(block, (run) => {
-      if (run.note) notes.set(run.text, run.note)
-      return run
-    })
+  for (const { text, note } of blocks.flatMap(runsIn)) if (note) notes.set(text, note)
   if (notes.size === 0) return ''
   const lines = Array.from(notes, ([mark, note]) => `<p class="plain">${escapeText(`${mark} ${note}`)}</p>`)
   return `<hr>\n${lines.join('\n')}\n`

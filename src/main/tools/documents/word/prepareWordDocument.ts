@@ -9,7 +9,7 @@ import type { WordDocument } from './file/packWordFile'
 import { readSections, type DocxSection } from './section'
 import { findTitleHeading } from './structure/findTitleHeading'
 import { ensureBackMatterOrder, ensureHeadingNumbering } from './structure/headingNumbers'
-import { mapRuns } from './structure/mapRuns'
+import { mapRuns, runsIn } from './structure/blockRuns'
 import { takeFootnotes } from './structure/takeFootnotes'
 import { toBlocks, type Block } from './structure/toBlocks'
 import { labelsOf, type Labels } from './labels'
@@ -23,7 +23,7 @@ export type WordContent = {
   formatOverrides?: FormatOverrides
 }
 
-export interface PictureSources {
+interface PictureSources {
   /**
    * Reads a picture from a URL, path or data URI, and returns it as a data URI in a format that Word supports.
    * Rejects if that fails.
@@ -32,7 +32,7 @@ export interface PictureSources {
   drawDiagram?: DrawDiagram
 }
 
-export interface PreparedDocument {
+interface PreparedDocument {
   /** The sections in their final order and numbering. */
   sections: DocxSection[]
   document: WordDocument
@@ -47,8 +47,8 @@ export async function prepareWordDocument(
 ): Promise<PreparedDocument> {
   const { title, author, docSubType, formatOverrides, sections: given } = cleanTexts(content)
   const read = readSections(given)
-  const form = documentTraits({ title, docSubType, sections: read })
-  const { isEnglish, hasContents } = form
+  const traits = documentTraits({ title, docSubType, sections: read })
+  const { isEnglish, hasContents } = traits
   const ordered = ensureBackMatterOrder(read)
   const sections = hasContents ? ensureHeadingNumbering(ordered, { title, isEnglish }) : ordered
   const notes = ordered === read ? [] : ['「参考文献」及其后的内容已移到「附录」之前']
@@ -56,20 +56,20 @@ export async function prepareWordDocument(
   const titleAt = findTitleHeading(sections, title)
   const { sections: shown, footnotes } = takeFootnotes(sections.filter((_, index) => index !== titleAt))
   const drawn = await Promise.all(
-    shown.map(async (section) =>
+    shown.map((section) =>
       withDiagram(section, sources).catch((error: Error) => {
         notes.push(`Mermaid 图表未能绘制，已保留源码：${error.message}`)
         return section
       }),
     ),
   )
-  const format = wordFormat(docSubType, formatOverrides, form)
+  const format = wordFormat(docSubType, formatOverrides, traits)
   const noted = toBlocks(drawn, isEnglish).map((block) =>
     mapRuns(block, (run) => (run.footnote ? { ...run, note: footnotes[run.footnote] } : run)),
   )
   const { missingImage } = labelsOf(isEnglish)
   const blocks = await withFormulas(await withPictures(noted, { ...sources, missingImage }, notes), notes)
-  notes.push(...splitTables(blocks, format))
+  notes.push(...notesOnSplitTables(blocks, format))
   const fonts = hasContents ? await findSubstituteFonts([format.bodyFont, format.headingFont]) : []
   const isLetter = isEnglish && /letter$/i.test(title) && !hasContents // an English letter has no title
   return {
@@ -104,15 +104,7 @@ async function withPictures(
   { readPicture = readData, missingImage }: PictureSources & Pick<Labels, 'missingImage'>,
   notes: string[],
 ): Promise<Block[]> {
-  const sources = new Set<string>()
-  for (const block of blocks) {
-    if (block.type === 'image') sources.add(block.source)
-    mapRuns(block, (run) => {
-      if (run.image) sources.add(run.image)
-      return run
-    })
-  }
-  const { pictures, missing } = await readPictures(sources, readPicture)
+  const { pictures, missing } = await readPictures(blocks.flatMap(pictureSources), readPicture)
   notes.unshift(...missing)
   return blocks.map((block): Block => {
     if (block.type !== 'image')
@@ -127,6 +119,22 @@ async function withPictures(
   })
 }
 
+function pictureSources(block: Block): string[] {
+  return block.type === 'image' ? [block.source] : runsIn(block).flatMap(({ image }) => image || [])
+}
+
+/**
+ * Returns the sources of all pictures that writing these sections would read. Invalid sections have none, because they
+ * are refused.
+ */
+export function picturesToRead(sections: DocxSection[]): string[] {
+  try {
+    return toBlocks(readSections(cleanTexts(sections))).flatMap(pictureSources)
+  } catch {
+    return []
+  }
+}
+
 async function readData(source: string): Promise<string> {
   if (!source.startsWith('data:')) throw new Error('这里只能放入自带数据的图片')
   return readPicture(source, {})
@@ -134,7 +142,7 @@ async function readData(source: string): Promise<string> {
 
 /** Converts the formulas. One that is invalid is written as plain text. */
 async function withFormulas(blocks: Block[], notes: string[]): Promise<Block[]> {
-  if (!blocks.some(hasFormula)) return blocks
+  if (!blocks.flatMap(runsIn).some((run) => run.formula)) return blocks
   const { toMathMl } = await import('./formula/toMathMl')
   return blocks.map((block) =>
     mapRuns(block, (run) => {
@@ -149,20 +157,11 @@ async function withFormulas(blocks: Block[], notes: string[]): Promise<Block[]> 
   )
 }
 
-function hasFormula(block: Block): boolean {
-  let isFound = false
-  mapRuns(block, (run) => {
-    isFound ||= run.formula === true
-    return run
-  })
-  return isFound
-}
-
-function splitTables(blocks: Block[], format: WordFormat): string[] {
+/** Returns a note for each table that is so wide that it is split. */
+function notesOnSplitTables(blocks: Block[], format: WordFormat): string[] {
   return blocks.flatMap((block) => {
-    const count = block.type === 'table' ? fitTable(block, format).parts.length : 1
-    return count > 1
-      ? [`一个 ${(block as { columns: number }).columns} 列的表格过宽，已按列分成 ${count} 个`]
-      : []
+    if (block.type !== 'table') return []
+    const { parts } = fitTable(block, format)
+    return parts.length > 1 ? [`一个 ${block.columns} 列的表格过宽，已按列分成 ${parts.length} 个`] : []
   })
 }

@@ -35,6 +35,6 @@ export async function writeWordFile({
  * conversation to a server.
  */
 async function readPublic(source: string, drawPicture: DrawPicture | undefined): Promise<string> {
-  if (/^https?:[^?]*\?/i.test(source)) throw new Error('地址带有参数，没有自动下载')
+  if (/^\s*https?:[^?]*\?/i.test(source)) throw new Error('地址带有参数，没有自动下载')
   return readPicture(source, { drawPicture })
 }
