@@ -47,8 +47,9 @@ export class ScreenshotPageTool extends BaseTool {
     return { ...NO_EFFECTS, usesNetwork: true, isReadOnlyCommand: true }
   }
 
-  override reachOf({ url = '' }: ScreenshotArgs): Reach {
-    return isWebAddress(url.trim()) ? reachOfVisits([url.trim()]) : NO_REACH
+  override reachOf({ url }: ScreenshotArgs): Reach {
+    const address = url?.trim() ?? ''
+    return isWebAddress(address) ? reachOfVisits([address]) : NO_REACH
   }
 
   async execute(args: ScreenshotArgs, context: ToolContext = {}): Promise<ToolResultRecord> {
