@@ -39,8 +39,8 @@ export async function drawOffline(
       returnByValue: true,
     })
     if (exceptionDetails) {
-      const problem = exceptionDetails.exception?.description ?? exceptionDetails.text
-      throw new Error(problem.split('\n')[0])
+      const { description, value } = exceptionDetails.exception ?? {} // a thrown text has only a value
+      throw new Error(String(description ?? value ?? exceptionDetails.text).split('\n')[0])
     }
     const { width, height } = result.value as { width: number; height: number }
     const scale = Math.min(maxScale, maxSideLength / Math.max(width, height))

@@ -46,6 +46,7 @@ it.each([
 it.each([
   ['none.png', '文件不存在'],
   ['text.png', '不是图片'],
+  ['data:image/webp,RIFF0000WEBP-------------------', '图片已损坏'],
   ['https://example.com/gone', '服务器回答 404'],
   ['http://127.0.0.1/a.png', '下载失败'],
 ])('explains why the picture at %s can’t be read', async (source, problem) => {
