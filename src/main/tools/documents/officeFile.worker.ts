@@ -1,11 +1,12 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import type { OfficeJob, OfficeWorkerMessage } from './packOfficeFile'
+import type { OfficeJob } from './packOfficeFile'
+import type { WorkerProgress } from './runWorker'
 
-const post = (news: OfficeWorkerMessage) => parentPort!.postMessage(news)
 const job = workerData as OfficeJob
-post({ bytes: await write((progress) => post({ progress })) })
+const onProgress = (progress: string) => parentPort!.postMessage({ progress } satisfies WorkerProgress)
+parentPort!.postMessage({ bytes: await write() })
 
-async function write(onProgress: (text: string) => void): Promise<Uint8Array> {
+async function write(): Promise<Uint8Array> {
   switch (job.kind) {
     case 'word':
       return (await import('./word/file/packWordFile')).packWordFile(job.document, onProgress)

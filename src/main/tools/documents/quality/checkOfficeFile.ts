@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { extname } from 'node:path'
-import { startWorker } from '../../../base/processes/startWorker'
 import { existedBefore } from '../../../workspace/history/FileBackupService'
+import { runWorker } from '../runWorker'
 import type { FormatIssue } from './findings'
 
 export interface FileToCheck {
@@ -20,7 +20,7 @@ export const isOfficeFile = (path: string): boolean => /^\.(?:docx|xlsx|pptx)$/i
  */
 export async function checkOfficeFile(file: FileToCheck): Promise<FormatIssue[]> {
   const existedBeforeTask = file.existedBeforeTask ?? (await isOlder(file.path))
-  return check({ ...file, existedBeforeTask })
+  return runWorker<FormatIssue[]>('officeCheck', { ...file, existedBeforeTask } satisfies FileToCheck)
 }
 
 /**
@@ -31,13 +31,4 @@ const maxCommandMs = 900_000
 async function isOlder(path: string): Promise<boolean> {
   const { mtimeMs } = await stat(path)
   return Date.now() - mtimeMs > maxCommandMs || (await existedBefore(path))
-}
-
-function check(file: FileToCheck): Promise<FormatIssue[]> {
-  return new Promise((resolve, reject) => {
-    const worker = startWorker('officeCheck', file)
-    worker.on('message', resolve)
-    worker.on('error', reject)
-    worker.on('exit', () => resolve([])) // no effect if the promise is already settled
-  })
 }
