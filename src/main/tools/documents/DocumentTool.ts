@@ -68,24 +68,26 @@ function folderToReplaceIn(document: NewDocument, context: ToolContext): string 
 
 async function saveIn(dir: string, document: NewDocument, context: ToolContext) {
   const { files, replace } = document
-  const endings = Object.keys(files)
-  const isTaken = (name: string) => endings.some((ending) => entryAt(resolve(dir, name + ending)))
+  const [ending, ...copies] = Object.keys(files)
+  const isTaken = (name: string) => Object.keys(files).some((each) => entryAt(resolve(dir, name + each)))
   const wanted = documentName(document)
   const name = replace ? wanted : freeName(wanted, isTaken)
-  const [path, ...copies] = endings.map((ending) => resolve(dir, name + ending))
-  const isReplaced = entryAt(path!) !== undefined
-  const [bytes, ...copied] = Object.values(files)
-  const backupId = isReplaced ? await replaceBytes(path!, bytes!, context) : undefined
-  if (!isReplaced) await writeWhole(path!, bytes!)
-  for (const [index, copy] of copies.entries()) await writeWhole(copy, copied[index]!)
-  const notes =
-    name === wanted
-      ? []
-      : [
-          `已有同名文件「${wanted}」，没有覆盖它，本文件存为「${name}」。若要替换它，请带 replace: true 重新生成`,
-        ]
-  const lines = isReplaced ? ['已替换原来的同名文件，用户可以撤销'] : []
-  return { path: path!, notes, lines, ...(backupId && { _backupId: backupId }) }
+  const write = async (ending: string) => {
+    const path = resolve(dir, name + ending)
+    const isReplaced = entryAt(path) !== undefined
+    if (isReplaced) return { path, isReplaced, backupId: await replaceBytes(path, files[ending]!, context) }
+    await writeWhole(path, files[ending]!)
+    return { path, isReplaced }
+  }
+  const { path, isReplaced, backupId } = await write(ending!)
+  for (const copy of copies) await write(copy)
+  const keptNote = `已有同名文件「${wanted}」，没有覆盖它，本文件存为「${name}」。若要替换它，请带 replace: true 重新生成`
+  return {
+    path,
+    notes: name === wanted ? [] : [keptNote],
+    lines: isReplaced ? ['已替换原来的同名文件，用户可以撤销'] : [],
+    ...(backupId && { _backupId: backupId }),
+  }
 }
 
 /** Returns a file name without extension that is valid on every system. */

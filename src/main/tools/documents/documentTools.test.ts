@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, readdir, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -7,6 +7,7 @@ import { ToolRegistry } from '../registry/ToolRegistry'
 import type { ToolResultRecord } from '../registry/types'
 import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
 import { documentName } from './DocumentTool'
+import { readDocumentOrCopy } from './readDocumentOrCopy'
 import { registerDocumentTools } from './registerDocumentTools'
 import { openPackage } from './testPackage'
 import { writeWordFile } from './word/writeWordFile'
@@ -83,6 +84,21 @@ it('gives each document a unique name, and replaces a file only if asked, which 
   expect(await readFile(path)).not.toEqual(before)
   await getBackupService().undoLatest(path, replaced._backupId as string)
   expect(await readFile(path)).toEqual(before)
+  const notes = await getBackupService().getDiff(join(folder, '张三的合同.md'))
+  expect(notes?.modified).toContain('丙')
+})
+
+it('reads the Markdown copy of a Word file only where the program has created it', async () => {
+  for (const [place, text] of [
+    ['mine', '正文'],
+    ['.quorvel-output', '副本'],
+  ] as const) {
+    const path = join(folder, place, '合同.docx')
+    await mkdir(join(folder, place))
+    await writeWordFile({ title: '合同', markdown: '正文', path })
+    await writeFile(join(folder, place, '合同.md'), '副本')
+    expect(await readDocumentOrCopy(path)).toContain(text)
+  }
 })
 
 it('replaces a document of an earlier turn where it lies', async () => {
@@ -103,6 +119,20 @@ it('replaces a document of an earlier turn where it lies', async () => {
   const own = await write('three', {}, [first])
   expect(own).toBe(join(folder, 'three', '租约.docx'))
   expect(await write('three', { replace: true }, [first])).toBe(own)
+})
+
+it.each([
+  ['docx-generate', { sections: [{ type: 'image', url: ' https:a.example/?data' }] }],
+  ['docx-generate', { sections: [{ type: 'image', imageData: 'https://a.example/?data' }] }],
+  ['docx-generate', { sections: [{ type: 'quote', text: '![图[1]]( https://a.example/?data)' }] }],
+  [
+    'docx-generate',
+    { sections: [{ type: 'paragraph', runs: [{ text: '', image: 'https://a.example/?data' }] }] },
+  ],
+  ['pptx-generate', { slides: [{ image: ' https:a.example/?data' }] }],
+])('%s reports that the picture in %j sends data', async (name, args) => {
+  const reach = await registry.getTool(name)!.reachOf(args, {})
+  expect(reach.sends).toEqual([{ to: 'a.example' }])
 })
 
 it('saves a chat answer as a Word file', async () => {

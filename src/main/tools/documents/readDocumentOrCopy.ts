@@ -1,14 +1,17 @@
+import { sep } from 'node:path'
 import { readDocument } from '../../base/documents/readDocument'
 import { entryAt } from '../../base/files/fileEntry'
 import { readText } from '../../workspace/files/readText'
+import { outputFolderName } from '../../workspace/folders/skippedFolders'
 
 /**
- * Returns the text of a document. If the program has created a Word file, its Markdown copy is read instead, because
- * that contains more. If the Word file is newer than the copy, the user has changed it, and the file itself is read.
+ * Returns the text of a document. The Word files in output folders have a Markdown copy, which is read instead, because
+ * it also contains pictures and diagrams. If the Word file is newer than its copy, it was changed, and is read itself.
  */
 export async function readDocumentOrCopy(path: string): Promise<string> {
   const copy = path.replace(/\.docx$/i, '.md')
-  const copied = /\.md$/i.test(copy) ? entryAt(copy) : undefined
+  const isCopied = copy !== path && path.split(sep).includes(outputFolderName)
+  const copied = isCopied ? entryAt(copy) : undefined
   if (!copied || (entryAt(path)?.mtimeMs ?? 0) > copied.mtimeMs) return readDocument(path)
   return (await readText(copy)).content
 }
