@@ -1,4 +1,5 @@
 import type { Span } from '../../../base/documents/readXml'
+import { cleanTexts } from '../text/cleanTexts'
 
 interface XmlEdit extends Span {
   xml: string
@@ -15,8 +16,7 @@ export class XmlEdits {
   }
 
   replace({ start, end }: Span, xml: string): void {
-    const isKnown = this.edits.some((edit) => edit.start === start && edit.end === end && end > start)
-    if (!isKnown) this.edits.push({ start, end, xml })
+    this.edits.push({ start, end, xml })
   }
 
   /** Inserts XML at a position. Several insertions at one position keep the order of the calls. */
@@ -28,7 +28,7 @@ export class XmlEdits {
     let result = ''
     let done = 0
     for (const { start, end, xml } of this.edits.toSorted((a, b) => a.start - b.start || a.end - b.end)) {
-      if (start < done) continue // lies within an element that was already replaced
+      if (start < done) continue // the element, or one around it, was already replaced
       result += this.source.slice(done, start) + xml
       done = end
     }
@@ -38,9 +38,4 @@ export class XmlEdits {
 
 /** Escapes a text for XML, and removes the characters that XML forbids. */
 export const escapeXml = (text: string): string =>
-  text
-    // oxlint-disable-next-line no-control-regex -- XML forbids them
-    .replace(/[\u0000-\u0008\u000B\u000C\u000E-\u001F\uFFFE\uFFFF]/g, '')
-    .replaceAll('&', '&amp;')
-    .replaceAll('<', '&lt;')
-    .replaceAll('>', '&gt;')
+  cleanTexts(text).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')

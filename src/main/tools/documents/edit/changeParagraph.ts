@@ -138,7 +138,7 @@ function fillParagraph({ start, end, formatting }: Paragraph, text: string, xml:
  * Returns the XML of a new text run.
  * @param formatting the formatting of an adjacent run or of the paragraph's end
  */
-export function newRun(text: string, formatting: string, prefix: 'w' | 'a'): string {
+function newRun(text: string, formatting: string, prefix: 'w' | 'a'): string {
   const own = formatting
     .replace(/<w:(?:ins|del|rPrChange)\b(?:[^>]*\/>|[^]*?<\/w:(?:ins|del|rPrChange)>)/g, '')
     .replaceAll('a:endParaRPr', 'a:rPr')

@@ -1,9 +1,10 @@
 import { letterPairs, similarity } from '../../../base/text/similarity'
+import { isTableRow } from './markdownLines'
 
 /**
  * The indexes of an old line and of the new line that replaces it. If one is missing, the line was added or removed.
  */
-export interface LinePair {
+interface LinePair {
   old?: number
   fresh?: number
 }
@@ -11,21 +12,17 @@ export interface LinePair {
 /** The maximum number of line pairs to compare. Longer lists are paired by position. */
 const maxComparisons = 250_000
 
-const isRow = (line: string) => /^\s*\|.*\|\s*$/.test(line)
-
 /**
  * Pairs old and new lines in order: as many as possible, preferring similar ones. Table rows are only paired with
  * table rows.
  */
 export function pairLines(old: readonly string[], fresh: readonly string[]): LinePair[] {
-  const isShort = old.length * fresh.length <= maxComparisons
-  const pairsOf = (lines: readonly string[]) => (isShort ? lines.map(letterPairs) : [])
-  const [oldPairs, freshPairs] = [pairsOf(old), pairsOf(fresh)]
-  const scoreOf = (at: number, newAt: number) => {
-    if (isRow(old[at]!) !== isRow(fresh[newAt]!)) return -1
-    return isShort ? 1 + similarity(oldPairs[at]!, freshPairs[newAt]!) : 1
-  }
-  if (!isShort) return inOrder(old.length, fresh.length)
+  if (old.length * fresh.length > maxComparisons) return pairByPosition(old.length, fresh.length)
+  const [oldPairs, freshPairs] = [old.map(letterPairs), fresh.map(letterPairs)]
+  const scoreOf = (at: number, newAt: number) =>
+    isTableRow(old[at]!) === isTableRow(fresh[newAt]!)
+      ? 1 + similarity(oldPairs[at]!, freshPairs[newAt]!)
+      : -1
   const best = Array.from({ length: old.length + 1 }, () => new Float64Array(fresh.length + 1))
   for (let at = old.length - 1; at >= 0; at--)
     for (let newAt = fresh.length - 1; newAt >= 0; newAt--)
@@ -46,7 +43,7 @@ export function pairLines(old: readonly string[], fresh: readonly string[]): Lin
   return pairs
 }
 
-const inOrder = (old: number, fresh: number): LinePair[] =>
+const pairByPosition = (old: number, fresh: number): LinePair[] =>
   Array.from({ length: Math.max(old, fresh) }, (_, at) => ({
     ...(at < old && { old: at }),
     ...(at < fresh && { fresh: at }),

@@ -5,7 +5,7 @@ import { openWorkbook } from '../../../base/documents/readWorkbook'
 import { colNumToLetter, isOneCell, overlaps, parseRange, type CellRange } from '../sheets/address'
 import { updateTables } from './updateTables'
 import { recalculate, type Result } from './recalculate'
-import { cellsOf } from './markdownLines'
+import { cellsOf, isTableRow } from './markdownLines'
 import type { TextReplacement } from './replaceShownText'
 import { escapeXml, XmlEdits } from './XmlEdits'
 
@@ -38,8 +38,7 @@ export async function replaceCells(file: JSZip, { oldString, newString }: TextRe
   const formats = readFormats(await read('xl/styles.xml'))
   const changed = new ChangedSheet(source, formats)
   changed.requireWritable(range)
-  const hasShared = source.includes('t="shared"')
-  if (hasShared)
+  if (source.includes('t="shared"'))
     changed.unshareFormulas(range, (await open()).find(({ name }) => name === sheet.name)?.cells ?? [])
   values.forEach((row, down) =>
     row.forEach((value, right) => changed.write(range.top + down, range.left + right, value)),
@@ -78,7 +77,7 @@ function valuesFor(range: CellRange, text: string): string[][] {
   const rows = text
     .replace(/\r?\n$/, '')
     .split(/\r?\n/)
-    .map((row) => (/^\s*\|.*\|\s*$/.test(row) ? cellsOf(row) : row.split('\t').map((cell) => cell.trim())))
+    .map((row) => (isTableRow(row) ? cellsOf(row) : row.split('\t').map((cell) => cell.trim())))
   if (rows.length !== height || rows.some(({ length }) => length !== width))
     throw new Error(
       `没有写入：区域有 ${height} 行 ${width} 列，newString 里有 ${rows.length} 行 ${rows[0]?.length} 列（行用换行、列用制表符分开）`,

@@ -89,8 +89,8 @@ const layouts: Record<Layout, LayoutWriter> = {
   table(slide, page, theme) {
     addTitle(slide, page, theme)
     if (!page.table) return
-    const { rows, hasHeader, columnWidths } = page.table
-    const { box, rowHeights, size } = page
+    const { rows, hasHeader, columnWidths, rowHeights = [] } = page.table
+    const { box, size } = page
     const header = { bold: true, color: theme.onAccent, fill: { color: theme.accent } }
     const body = rows.slice(hasHeader ? 1 : 0)
     const alignment = rows[0]?.map((_, column) =>

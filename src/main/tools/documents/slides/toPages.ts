@@ -67,8 +67,6 @@ export interface Page extends Slide {
   size: number
   /** The position of the text. */
   box: Box
-  /** The heights of the table's rows in inches. */
-  rowHeights: number[]
 }
 
 const pictureGap = 0.4
@@ -103,13 +101,12 @@ export function toPages(slide: Slide): Page[] {
       notes: index > 0 ? undefined : slide.notes,
       size: part.layout === 'table' ? tableTextSize * scale : Math.min(...sizes),
       box,
-      rowHeights: part.table?.rowHeights ?? [],
     }
   })
 }
 
 /** Returns the height of a text in inches, including the space after it. */
-export function itemHeight(text: string, width: number, size: number): number {
+function itemHeight(text: string, width: number, size: number): number {
   return ((countLines(text, width - 0.6, size) * 1.25 + 0.6) * size) / pointsPerInch
 }
 

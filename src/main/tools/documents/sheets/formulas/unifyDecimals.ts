@@ -42,24 +42,27 @@ export function unifyDecimals(
         groups.get(key)!.cells.push(cell)
       }
   return [...groups.values()].flatMap(({ cells, place, isGiven }) => {
-    if (!isGiven) return fitDecimals(cells)
-    const [format, better] = showHiddenCents(cells)
-    return better
-      ? [`${place}的数带小数，格式 ${format} 会少显示，已改为 ${better}；要取整请在公式中用 ROUND`]
+    if (!isGiven) {
+      fitDecimals(cells)
+      return []
+    }
+    const changed = showHiddenCents(cells)
+    return changed
+      ? [`${place}的数带小数，格式 ${changed.from} 会少显示，已改为 ${changed.to}；要取整请在公式中用 ROUND`]
       : []
   })
 }
 
-function fitDecimals(cells: Cell[]): [] {
+function fitDecimals(cells: Cell[]): void {
   const values = cells.map((cell) => Math.abs(shownNumber(cell)!))
   const format = cells[0]!.numberFormat
   if (!format) {
     const needed = Math.max(...values.map((value) => decimalsOf(value)))
-    if (needed === 0) return []
+    if (needed === 0) return
     const places = needed > 2 && values.every((value) => value <= 1) ? 4 : 2
     const usual = values.some((value) => value >= 1000) ? '#,##0' : '0'
     for (const cell of cells) cell.numberFormat = withDecimals(usual, places)
-    return []
+    return
   }
   const needs = cells.map((cell) => Math.max(decimalsIn(cell.numberFormat!) ?? 0, neededDecimals(cell)))
   const most = needs.reduce((a, b) => Math.max(a, b), 0)
@@ -67,22 +70,21 @@ function fitDecimals(cells: Cell[]): [] {
   for (const cell of cells)
     if (decimalsIn(cell.numberFormat!) !== undefined)
       cell.numberFormat = withDecimals(cell.numberFormat!, most === 1 && !isCounted ? 2 : most)
-  return []
 }
 
-/** Returns the cells' format and, if it hides decimals, the format that replaces it. */
-function showHiddenCents(cells: Cell[]): [format: string, better?: string] {
+/** Changes the cells' format if it hides decimals. Returns the old and the new format then. */
+function showHiddenCents(cells: Cell[]): { from: string; to: string } | undefined {
   const format = cells[0]!.numberFormat!
   const decimals = decimalsIn(format)
   const isAmount = isMoney(format) || format.includes(',')
   const isShare = format.includes('%')
-  if (decimals === undefined || decimals > 1 || (!isAmount && !isShare)) return [format]
+  if (decimals === undefined || decimals > 1 || (!isAmount && !isShare)) return undefined
   const needs = cells.map((cell) => (isShare && cell.formula !== undefined ? 0 : neededDecimals(cell)))
   const most = needs.reduce((a, b) => Math.max(a, b), 0)
-  if (most <= decimals) return [format]
-  const better = withDecimals(format, isShare ? most : 2)
-  for (const cell of cells) cell.numberFormat = withDecimals(cell.numberFormat!, isShare ? most : 2)
-  return [format, better]
+  if (most <= decimals) return undefined
+  const places = isShare ? most : 2
+  for (const cell of cells) cell.numberFormat = withDecimals(cell.numberFormat!, places)
+  return { from: format, to: withDecimals(format, places) }
 }
 
 /** Returns how many decimals a cell needs: up to two for a calculated result, up to four for an entered number. */

@@ -37,7 +37,7 @@ export const listIndent = 420
 type ParagraphBlock = Extract<Block, { type: 'paragraph' }>
 
 /** Consecutive content on pages of the same orientation. */
-export interface PageRun {
+interface PageRun {
   isLandscape: boolean
   children: FileChild[]
 }
