@@ -4,11 +4,10 @@ import { modelFacts } from './models'
 import { modelServices } from './services'
 
 it('knows every model that it offers', () => {
-  const [auto, ...offered] = builtInModels
-  expect(auto).toMatchObject({ id: 'auto', contextLength: 0 })
-  for (const model of offered) {
-    expect(model.contextLength, model.id).toBeGreaterThan(model.maxTokens)
-    expect(model.pricing, model.id).toBeDefined()
+  for (const { id } of builtInModels.filter(({ id }) => id !== 'auto')) {
+    const { contextLength, answerLimit, price } = modelFacts(id)
+    expect(contextLength, id).toBeGreaterThan(answerLimit!)
+    expect(price, id).toBeDefined()
   }
 })
 

@@ -1,9 +1,9 @@
 import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
 import { connectionTo } from '../../services/models/chosenModel'
 import { customModels } from '../../services/models/customModels'
-import { allModels } from '../../stores/useModelPresetsStore'
+import { menuModels } from '../../services/models/menuModels'
 
-const namedModels = () => allModels().filter(({ id }) => id !== CHOSEN_MODEL)
+const namedModels = () => menuModels().filter(({ id }) => id !== CHOSEN_MODEL)
 
 /** Returns the models that are connected, and the agent's current one even if it isn't. */
 export function modelChoices(current: string) {

@@ -80,11 +80,11 @@ function subscribe(listener: () => void): () => void {
 }
 
 /** Returns the connection for a model of the menu; undefined if its service still needs a key. */
-export function connectionTo({ id, provider, isBuiltIn }: ModelPreset): AiConfig | undefined {
+export function connectionTo({ id, provider, isFromService }: ModelPreset): AiConfig | undefined {
   const connected = connectedService()
   const service = serviceById(provider)
   const { baseUrl = '', protocol } = service ?? {}
-  if (!isBuiltIn || sameOrigin(baseUrl, connected.endpoint)) return { ...connected, model: id }
+  if (isFromService || sameOrigin(baseUrl, connected.endpoint)) return { ...connected, model: id }
   const apiKey = apiKeyFor(baseUrl)
   if (apiKey) return { endpoint: baseUrl, apiKey, model: id, provider: protocol }
   const isHosted = id === 'auto' || (service?.hostedPath !== undefined && !isServiceInProgram())

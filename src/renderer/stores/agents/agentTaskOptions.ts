@@ -4,7 +4,7 @@ import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
 import { ownSystemPrompt } from '../../services/models/aiConfig'
 import { modelOfConnection, chosenModel, connectionTo } from '../../services/models/chosenModel'
 import { modelOfEntry, customModels } from '../../services/models/customModels'
-import { allModels } from '../useModelPresetsStore'
+import { menuModels } from '../../services/models/menuModels'
 import { agentById } from './customAgents'
 
 /** Returns an agent's own model; undefined if it has none or it isn't connected. */
@@ -13,7 +13,7 @@ export function modelOfAgent(agent?: AgentDefinition): ModelChoice | undefined {
   const { model } = agent
   const own = customModels().find((entry) => entry.model === model)
   if (own) return modelOfEntry(own)
-  const preset = allModels().find(({ id }) => id === model)
+  const preset = menuModels().find(({ id }) => id === model)
   const connection = preset && connectionTo(preset)
   return connection && modelOfConnection(connection)
 }

@@ -1,7 +1,7 @@
 import { AGENT_PROVIDERS, agentFileSchema } from '../../../../shared/agentFiles/agentFileSchema'
 import { parseVeskFile } from '../../../../shared/agentFiles/agentFileText'
 import { customModels } from '../../../services/models/customModels'
-import { allModels } from '../../../stores/useModelPresetsStore'
+import { menuModels } from '../../../services/models/menuModels'
 import { monaco } from '../../CodeEditor/monaco'
 import { hover } from '../../LanguageClient/descriptions'
 
@@ -14,7 +14,7 @@ type Offer = Pick<monaco.languages.CompletionItem, 'label' | 'detail' | 'documen
 const valuesOf: Readonly<Record<string, () => Offer[] | Promise<Offer[]>>> = {
   provider: () => AGENT_PROVIDERS.map((label) => ({ label, detail: 'enum 值' })),
   model: () => [
-    ...allModels().map(({ id, name }) => ({ label: id, detail: 'enum 值', documentation: name })),
+    ...menuModels().map(({ id, name }) => ({ label: id, detail: 'enum 值', documentation: name })),
     ...customModels().map(({ model, name }) => ({ label: model, detail: 'enum 值', documentation: name })),
   ],
   autoApproveTools: () => ['true', 'false'].map((label) => ({ label, detail: 'boolean 值' })),

@@ -2,22 +2,18 @@ import { useState } from 'react'
 import type { ModelPreset } from '../../../../../shared/models/modelMenu'
 import { serviceById } from '../../../../../shared/models/services'
 import { hostedModel } from '../../../../services/models/aiConfig'
-import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
+import { useMenuModels } from '../../../../services/models/menuModels'
 import { Icon } from '../../../../theme/Icon'
 import { MenuItem } from '../../../controls/overlays/Menu'
 import { chooseModel, connectionTo, useChosenModel } from '../../../../services/models/chosenModel'
 
 /** Menu items for the models that are ready to use, grouped by provider. */
-export function ModelItems() {
-  const { models, customModels } = useModelPresetsStore()
-  return <Providers models={[...models, ...customModels].filter(connectionTo)} />
-}
+export const ModelItems = () => <Providers models={useMenuModels().filter(connectionTo)} />
 
 /** Collapsed menu items for the models that need an API key first. */
 export function OtherModelItems() {
   const [isOpen, setOpen] = useState(false)
-  const { models, customModels } = useModelPresetsStore()
-  const others = [...models, ...customModels].filter(
+  const others = useMenuModels().filter(
     // Models without an address need a cloud service.
     (model) => !connectionTo(model) && serviceById(model.provider)?.baseUrl,
   )

@@ -1,13 +1,12 @@
 import { memo, Suspense, useEffect, useState } from 'react'
 import { lazyPart } from '../../../../lazyPart'
 import { sendPageEvent } from '../../../../pageEvents'
-import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
 import { MenuButton, MenuItem } from '../../../controls/overlays/Menu'
 import { useChosenModel } from '../../../../services/models/chosenModel'
+import { listModelInUse, listServiceModels } from '../../../../services/models/menuModels'
 import { CustomModelItems } from './CustomModelItems'
-import { listModelInUse, listServiceModels } from './listedModels'
 import { ModelItems, OtherModelItems } from './ModelItems'
 import './modelMenu.css'
 
@@ -17,10 +16,7 @@ const CustomModelDialog = lazyPart(async () => (await import('./CustomModelDialo
 export const ModelMenu = memo(function ModelMenu() {
   const { id, label, isConnected, isMissing } = useChosenModel()
   const [isAdding, setAdding] = useState(false)
-  useEffect(() => {
-    listModelInUse()
-    useModelPresetsStore.getState().setActiveModel(id) // for code outside the chat that starts tasks
-  }, [id])
+  useEffect(() => listModelInUse(), [id])
   const connect = () => sendPageEvent('model:connect')
   if (!isConnected)
     return (
