@@ -1,10 +1,10 @@
 import { useId, type CSSProperties } from 'react'
-import { useAppSettingsStore } from '../../stores/useAppSettingsStore'
+import { changeTypingSpeed, useTypingSpeed } from '../../stores/typingSpeed'
 import { Card } from '../controls/layout/Card'
 
 /** Settings for the speed at which answers appear. */
 export function TypewriterTab() {
-  const settings = useAppSettingsStore()
+  const { typingNormalSpeed, typingAcceleratedSpeed, typingIntervalMs } = useTypingSpeed()
   return (
     <Card title="打字机速度">
       <p className="typing-note">调整 AI 消息的打字机显示速度。</p>
@@ -14,8 +14,8 @@ export function TypewriterTab() {
         min={0.3}
         max={6}
         step={0.1}
-        value={settings.typingNormalSpeed}
-        onChange={settings.setTypingNormalSpeed}
+        value={typingNormalSpeed}
+        onChange={(typingNormalSpeed) => changeTypingSpeed({ typingNormalSpeed })}
       />
       <TypingSpeedSlider
         label="加速显示速度"
@@ -23,8 +23,8 @@ export function TypewriterTab() {
         min={2}
         max={40}
         step={1}
-        value={settings.typingAcceleratedSpeed}
-        onChange={settings.setTypingAcceleratedSpeed}
+        value={typingAcceleratedSpeed}
+        onChange={(typingAcceleratedSpeed) => changeTypingSpeed({ typingAcceleratedSpeed })}
       />
       <TypingSpeedSlider
         label="逐字间隔"
@@ -32,8 +32,8 @@ export function TypewriterTab() {
         min={3}
         max={100}
         step={1}
-        value={settings.typingIntervalMs}
-        onChange={settings.setTypingIntervalMs}
+        value={typingIntervalMs}
+        onChange={(typingIntervalMs) => changeTypingSpeed({ typingIntervalMs })}
       />
     </Card>
   )

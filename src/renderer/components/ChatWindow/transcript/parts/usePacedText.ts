@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { useAppSettingsStore } from '../../../../stores/useAppSettingsStore'
+import { useTypingSpeed } from '../../../../stores/typingSpeed'
 
 /** The maximum delay behind the received text, while the text grows and after its end. */
 const MAX_LAG_MS = 3000
@@ -14,7 +14,7 @@ const FAR_BEHIND = 100_000
  * shown at once.
  */
 export function usePacedText(text: string, isGrowing = false): string {
-  const intervalMs = useAppSettingsStore(({ typingIntervalMs }) => typingIntervalMs)
+  const intervalMs = useTypingSpeed(({ typingIntervalMs }) => typingIntervalMs)
   const [end, setEnd] = useState(text.length)
   if (end > text.length) setEnd(text.length)
   const isBehind = end < text.length
@@ -24,7 +24,7 @@ export function usePacedText(text: string, isGrowing = false): string {
   const write = useEffectEvent(() => {
     const lag = text.length - end
     if (document.hidden || lag > FAR_BEHIND) return setEnd(text.length)
-    const { typingNormalSpeed, typingAcceleratedSpeed } = useAppSettingsStore.getState()
+    const { typingNormalSpeed, typingAcceleratedSpeed } = useTypingSpeed.getState()
     const speed = isGrowing ? typingNormalSpeed + Math.random() : typingAcceleratedSpeed + 5 * Math.random()
     if (!isGrowing) speedOfRest.current = Math.max(speedOfRest.current, (lag * intervalMs) / MAX_REST_MS)
     const leastSpeed = isGrowing ? (lag * intervalMs) / MAX_LAG_MS : speedOfRest.current
