@@ -8,10 +8,10 @@ const EVERY_MS = 60_000
 export function useUnreadCount(): number {
   const [count, setCount] = useState(0)
   useEffect(() => {
-    const look = () => void getUnreadCount().then(setCount)
-    look()
-    const timer = setInterval(look, EVERY_MS)
-    const stopListening = onPageEvent('notifications:updated', look)
+    const update = () => void getUnreadCount().then(setCount)
+    update()
+    const timer = setInterval(update, EVERY_MS)
+    const stopListening = onPageEvent('notifications:updated', update)
     return () => {
       clearInterval(timer)
       stopListening()

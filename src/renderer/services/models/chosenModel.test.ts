@@ -88,3 +88,18 @@ it('uses a custom model’s entry, also after a restart, until another model is 
   after.chooseModel(model('deepseek-chat'))
   expect(after.chosenModel()?.baseUrl).toBe(deepseek.endpoint)
 })
+
+it('adds the models of the connected service to the menu', async () => {
+  const { saveAiConfig } = await openPage()
+  const { listServiceModels, menuModels } = await import('./menuModels')
+  const added = () => menuModels().flatMap(({ id, isFromService }) => (isFromService ? id : []))
+  saveAiConfig({ ...deepseek, model: 'deepseek-v9' })
+  expect(added()).toEqual(['deepseek-v9'])
+  const models = ['deepseek-chat', 'deepseek-v8', 'deepseek-v9']
+  const findService = async () => ({ success: true, data: { models } })
+  vi.stubGlobal('hostApi', { ...page.hostApi, models: { findService } })
+  await listServiceModels()
+  expect(added()).toEqual(['deepseek-v9', 'deepseek-v8'])
+  saveAiConfig({ ...deepseek, endpoint: 'https://home.test/v1', model: 'qwen3' })
+  expect(added()).toEqual(['qwen3'])
+})

@@ -17,7 +17,7 @@ export type ListedCheckpoint = Pick<TaskCheckpoint, 'taskId' | 'goal' | 'savedAt
 const useFound = create<Partial<Record<string, ListedCheckpoint>>>()(() => ({}))
 
 /**
- * Returns the checkpoint from which a conversation can continue, as found by the last `checkpointStore.look`.
+ * Returns the checkpoint from which a conversation can continue, as found by the last `checkpointStore.refresh`.
  */
 export const useCheckpoint = (conversationId: string): ListedCheckpoint | undefined =>
   useFound((found) => found[conversationId])
@@ -36,7 +36,7 @@ export const checkpointStore = {
   },
 
   /** Checks whether a conversation has a checkpoint, and updates `useCheckpoint`. */
-  async look(conversationId: string): Promise<void> {
+  async refresh(conversationId: string): Promise<void> {
     const [latest] = await this.list(conversationId)
     useFound.setState({ [conversationId]: latest })
   },
@@ -77,7 +77,7 @@ export const checkpointStore = {
   ): Promise<void> {
     for (const { id } of gone) await this.clear(id)
     for (const record of returning) await hostApi.database.create(COLLECTION, record, []).catch(() => {})
-    await this.look(conversationId)
+    await this.refresh(conversationId)
   },
 
   /** Called once after the start. Moves checkpoints of earlier versions and deletes old ones. */

@@ -104,7 +104,7 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
         else if (!isDuplicate(event)) changed.set(task.id, withEvent(task, event))
       }
       const isDue = ([id, task]: [string, AgentTask]) =>
-        !isKeptElsewhere(id) && (isOver(task) || waiting(task) !== waiting(taskById(id)))
+        !isKeptElsewhere(id) && (isOver(task) || openQuestions(task) !== openQuestions(taskById(id)))
       const due = [...changed].filter(isDue)
       if (changed.size > 0) put(changed)
       for (const [id] of due) keepTask(id)
@@ -129,6 +129,9 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
 
 export const taskById = (id: string | undefined): AgentTask | undefined =>
   useTaskStore.getState().tasks.find((task) => task.id === id)
+
+/** Returns the current state of a task, and updates the component with it. */
+export const useTask = (id: string | undefined): AgentTask | undefined => useTaskStore(() => taskById(id))
 
 export function isTaskRunning(id: string): boolean {
   const task = taskById(id)
@@ -171,7 +174,7 @@ function timed(before: AgentTask, task: AgentTask = before): AgentTask {
   return { ...task, updatedAt: now, ...(hasEnded && { durationMs: now - task.createdAt }) }
 }
 
-const waiting = (task?: AgentTask) => (task?.prompts?.length ?? 0) + (task?.approvals?.length ?? 0)
+const openQuestions = (task?: AgentTask) => (task?.prompts?.length ?? 0) + (task?.approvals?.length ?? 0)
 
 /**
  * Removes tasks from memory after their messages were withdrawn.

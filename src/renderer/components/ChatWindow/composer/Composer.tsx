@@ -2,7 +2,7 @@ import { useEffect, useRef, useState, type FocusEvent } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
 import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { usePageEvent } from '../../../pageEvents'
-import { useTaskStore } from '../../../stores/tasks/useTaskStore'
+import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button } from '../../controls/buttons/Button'
 import { workAreaRef } from '../../controls/layout/workAreas'
 import { showToast } from '../../controls/overlays/Toast'
@@ -176,8 +176,6 @@ async function answerQuestion(conversationId: string, taskId: string, promptId: 
 }
 
 const useOpenQuestion = (taskId?: string) =>
-  useTaskStore(({ tasks }) =>
-    tasks
-      .find(({ id }) => id === taskId)
-      ?.prompts?.findLast(({ type, textInput }) => textInput && type !== 'workspace'),
+  useTaskStore(() =>
+    taskById(taskId)?.prompts?.findLast(({ type, textInput }) => textInput && type !== 'workspace'),
   )

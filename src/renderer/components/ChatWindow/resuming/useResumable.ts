@@ -15,7 +15,7 @@ export function useResumable(conversationId: string): ListedCheckpoint | undefin
     tasks.some((task) => task.id === checkpoint?.taskId && isOver(task) && !hasFailedOrStopped(task)),
   )
   useEffect(() => {
-    if (isIdle && conversationId) void checkpointStore.look(conversationId)
+    if (isIdle && conversationId) void checkpointStore.refresh(conversationId)
   }, [conversationId, isIdle])
   return isIdle && !isFinished ? checkpoint : undefined
 }

@@ -8,13 +8,13 @@ export const notifyFilesChanged = (): void => listeners.forEach((listener) => li
 
 /** Calls the listener whenever the conversation's tasks may have changed files. */
 export function onFilesChanged(conversationId: string, listener: () => void): Unsubscribe {
-  const look = (tasks: AgentTask[]) =>
+  const countChanges = (tasks: AgentTask[]) =>
     tasks
       .filter((task) => task.conversationId === conversationId)
       .reduce((sum, task) => sum + countOf(task), 0)
-  let known = look(useTaskStore.getState().tasks)
+  let known = countChanges(useTaskStore.getState().tasks)
   const stop = useTaskStore.subscribe(({ tasks }) => {
-    const count = look(tasks)
+    const count = countChanges(tasks)
     if (count === known) return
     known = count
     listener()

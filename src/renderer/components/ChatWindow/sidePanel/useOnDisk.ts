@@ -13,19 +13,19 @@ export function useOnDisk<Content>(
   const [content, setContent] = useState<Content>()
   const readNow = useEffectEvent(read)
   useEffect(() => {
-    let looks = 0
-    let shown = 0
-    const look = async () => {
-      const at = ++looks
-      const read = await readNow(path)
-      if (at < shown) return // a later read has already finished
-      shown = at
-      setContent(read)
+    let lastRead = 0
+    let shownRead = 0
+    const reload = async () => {
+      const thisRead = ++lastRead
+      const content = await readNow(path)
+      if (thisRead < shownRead) return // a later read has already finished
+      shownRead = thisRead
+      setContent(content)
     }
-    void look()
-    const stop = onFilesChanged(conversationId, () => void look())
+    void reload()
+    const stop = onFilesChanged(conversationId, () => void reload())
     return () => {
-      shown = Infinity
+      shownRead = Infinity
       stop()
     }
   }, [path, conversationId])

@@ -1,4 +1,4 @@
-import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
+import { useTask, useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { IconButton } from '../../controls/buttons/Button'
 import { showToast } from '../../controls/overlays/Toast'
 import { useTeamRunSettings } from './teamRunSettings'
@@ -6,7 +6,7 @@ import { useTeamRunSettings } from './teamRunSettings'
 /** Pauses a running team before its next role. Single agents can't be paused. */
 export function PauseButton({ taskId }: { taskId: string }) {
   const mayPause = useTeamRunSettings(({ allowPause }) => allowPause)
-  const task = useTaskStore(() => taskById(taskId))
+  const task = useTask(taskId)
   if (!mayPause || !task?.roleIds) return null
   const hold = async (isHeld: boolean) => {
     const { teamPause, teamResume } = hostApi.agent

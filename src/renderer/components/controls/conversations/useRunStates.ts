@@ -1,6 +1,6 @@
 import { useShallow } from 'zustand/shallow'
 import { useAnswerStore } from '../../../stores/answers/useAnswerStore'
-import { isOver, type AgentTask, type EndState } from '../../../stores/tasks/agentTask'
+import { isOver, isWaitingForUser, type EndState } from '../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 
 /** "waiting": the task needs an answer from the user. */
@@ -19,7 +19,9 @@ export function useRunStates(): RunStates {
   const tasks = useTaskStore(
     useShallow(({ tasks }) =>
       Object.fromEntries(
-        tasks.filter((task) => !isOver(task)).map((task) => [task.conversationId, stateOf(task)]),
+        tasks
+          .filter((task) => !isOver(task))
+          .map((task) => [task.conversationId, isWaitingForUser(task) ? 'waiting' : 'running']),
       ),
     ),
   )
@@ -34,6 +36,3 @@ export function urgentState(conversations: { id: string }[], states: RunStates):
   const present = conversations.map(({ id }) => states[id])
   return (['waiting', 'running'] as const).find((state) => present.includes(state))
 }
-
-const stateOf = ({ prompts = [], approvals = [] }: AgentTask): RunState =>
-  prompts.length + approvals.length > 0 ? 'waiting' : 'running'

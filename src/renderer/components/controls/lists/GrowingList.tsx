@@ -24,8 +24,9 @@ function End({ onNear }: { onNear(): void }) {
   const element = useRef<HTMLDivElement>(null)
   const handleNear = useEffectEvent(onNear)
   useEffect(() => {
-    const look = ([entry]: IntersectionObserverEntry[]) => entry?.isIntersecting && handleNear()
-    const observer = new IntersectionObserver(look, { scrollMargin: AHEAD })
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && handleNear(), {
+      scrollMargin: AHEAD,
+    })
     observer.observe(element.current!)
     return () => observer.disconnect()
   }, [])

@@ -27,7 +27,7 @@ export function VirtualList<Item>({
   const [{ from, to }, setRange] = useState({ from: 0, to: 0 })
   useLayoutEffect(() => {
     const element = list.current!
-    const look = () => {
+    const updateRange = () => {
       const { scrollTop, clientHeight } = element
       // Change the range in steps, so that most scroll events don't render anything.
       const step = Math.floor(scrollTop / rowHeight / MORE_ROWS) * MORE_ROWS
@@ -37,12 +37,12 @@ export function VirtualList<Item>({
       }
       setRange((last) => (last.from === range.from && last.to === range.to ? last : range))
     }
-    const sizes = new ResizeObserver(look)
+    const sizes = new ResizeObserver(updateRange)
     sizes.observe(element)
-    element.addEventListener('scroll', look, { passive: true })
+    element.addEventListener('scroll', updateRange, { passive: true })
     return () => {
       sizes.disconnect()
-      element.removeEventListener('scroll', look)
+      element.removeEventListener('scroll', updateRange)
     }
   }, [list, rowHeight])
   return (

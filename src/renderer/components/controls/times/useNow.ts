@@ -6,12 +6,12 @@ const MINUTE = 60_000
 export function useNow(everyMs = MINUTE): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
-    const look = () => setNow(Date.now())
-    const timer = setInterval(look, everyMs)
-    window.addEventListener('focus', look)
+    const update = () => setNow(Date.now())
+    const timer = setInterval(update, everyMs)
+    window.addEventListener('focus', update)
     return () => {
       clearInterval(timer)
-      window.removeEventListener('focus', look)
+      window.removeEventListener('focus', update)
     }
   }, [everyMs])
   return now

@@ -1,11 +1,11 @@
-import { memo, Suspense, useEffect, useState } from 'react'
+import { memo, Suspense, useState } from 'react'
 import { lazyPart } from '../../../../lazyPart'
 import { sendPageEvent } from '../../../../pageEvents'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
 import { MenuButton, MenuItem } from '../../../controls/overlays/Menu'
 import { useChosenModel } from '../../../../services/models/chosenModel'
-import { listModelInUse, listServiceModels } from '../../../../services/models/menuModels'
+import { listServiceModels } from '../../../../services/models/menuModels'
 import { CustomModelItems } from './CustomModelItems'
 import { ModelItems, OtherModelItems } from './ModelItems'
 import './modelMenu.css'
@@ -14,9 +14,8 @@ const CustomModelDialog = lazyPart(async () => (await import('./CustomModelDialo
 
 /** Chooses the model. Without any connected model, the button opens the connection dialog. */
 export const ModelMenu = memo(function ModelMenu() {
-  const { id, label, isConnected, isMissing } = useChosenModel()
+  const { label, isConnected, isMissing } = useChosenModel()
   const [isAdding, setAdding] = useState(false)
-  useEffect(() => listModelInUse(), [id])
   const connect = () => sendPageEvent('model:connect')
   if (!isConnected)
     return (

@@ -72,14 +72,14 @@ async function conversationFor({ conversationId: id = '', name, workspace }: Aut
 /** Resolves with the ended task, or undefined if its conversation was deleted. */
 function endOf(taskId: string): Promise<AgentTask | undefined> {
   return new Promise((resolve) => {
-    const look = () => {
+    const check = () => {
       const task = taskById(taskId)
       if (task && !isOver(task)) return
       stop()
       resolve(task)
     }
-    const stop = useTaskStore.subscribe(look)
-    look()
+    const stop = useTaskStore.subscribe(check)
+    check()
   })
 }
 

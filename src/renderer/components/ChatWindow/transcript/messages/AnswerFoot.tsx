@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { taskIdOf, type ChatMessage } from '../../../../../shared/conversation'
 import { useAnswer } from '../../../../stores/answers/useAnswerStore'
 import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { useTask } from '../../../../stores/tasks/useTaskStore'
 import { Button, IconButton } from '../../../controls/buttons/Button'
 import { showToast } from '../../../controls/overlays/Toast'
 import { Unfinished } from '../../resuming/Unfinished'
@@ -32,7 +32,7 @@ interface AnswerFootProps {
 /** The buttons and statistics below an answer, both for plain answers and for those of tasks. */
 export function AnswerFoot({ message: stored, isLast, isReply }: AnswerFootProps) {
   const message = useAnswer(stored)
-  const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskIdOf(message)))
+  const task = useTask(taskIdOf(message))
   if (message.isStreaming) return <AnswerActivity id={message.id} />
   if (task && !isOver(task)) return null
   return <EndedAnswerFoot message={stored} isLast={isLast} isReply={isReply} task={task} />

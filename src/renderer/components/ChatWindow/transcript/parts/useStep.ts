@@ -1,5 +1,5 @@
 import type { AgentStep } from '../../../../../shared/agent/events'
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 
 export interface StepPlace {
   taskId: string
@@ -8,4 +8,4 @@ export interface StepPlace {
 
 /** Returns the current state of a step. Running texts grow in the store without creating a new row. */
 export const useStep = ({ taskId, at }: StepPlace): AgentStep | undefined =>
-  useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId)?.steps[at])
+  useTaskStore(() => taskById(taskId)?.steps[at])

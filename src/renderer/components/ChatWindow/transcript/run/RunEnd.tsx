@@ -1,7 +1,13 @@
 import type { FileProgress } from '../../../../../shared/agent/events'
-import { folderOf, hasFailedOrStopped, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import {
+  folderOf,
+  hasFailedOrStopped,
+  isOver,
+  isWaitingForUser,
+  type AgentTask,
+} from '../../../../stores/tasks/agentTask'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { useTask } from '../../../../stores/tasks/useTaskStore'
 import { UnfinishedTask } from '../../resuming/UnfinishedTask'
 import { BrowsedPagesCard } from '../files/BrowsedPagesCard'
 import { browsedPages } from '../files/browsedPages'
@@ -12,7 +18,7 @@ import { SkipButton } from '../tools/SkipButton'
 
 /** The last row of a task: its current activity, and later its result. */
 export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) {
-  const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId))
+  const task = useTask(taskId)
   if (!task) return null
   if (!isOver(task)) return <Activity task={task} />
   return (
@@ -31,8 +37,8 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
 
 /** Marks where the next step will appear. The header shows that the task is running. */
 function Activity({ task }: { task: AgentTask }) {
-  const { id, steps, prompts = [], approvals = [], generatingFiles = [] } = task
-  if (prompts.length + approvals.length > 0) return null
+  const { id, steps, generatingFiles = [] } = task
+  if (isWaitingForUser(task)) return null
   const isCalling = steps.findLast(({ type }) => type.startsWith('tool_'))?.type === 'tool_call'
   return (
     <div className="run-activity">

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { hasFailedOrStopped, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { endMessage } from '../../../../stores/tasks/outcome'
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { useTask } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import type { IconName } from '../../../../theme/icons'
 import { IconButton } from '../../../controls/buttons/Button'
@@ -16,7 +16,7 @@ const MAX_GOAL_LENGTH = 60
 
 /** The first row of a task: one line with its status, which expands and collapses the other rows. */
 export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: string; rounds: number }) {
-  const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId))
+  const task = useTask(taskId)
   const [isOpen, setOpen] = useRowFold(rowKey, true)
   const [place, keepPlace] = useKeptState<ReadingPosition | undefined>(`${rowKey}:place`, undefined)
   const isRunning = task !== undefined && !isOver(task)

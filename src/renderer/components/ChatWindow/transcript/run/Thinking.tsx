@@ -1,4 +1,4 @@
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Fold } from '../parts/Fold'
 import { Thoughts } from '../parts/Thoughts'
 import { usePacedText } from '../parts/usePacedText'
@@ -10,9 +10,7 @@ const beginsWithJson = /^(?:```json\s*)?[[{]/
 /** Shows a thought of the model. It is expanded while it is the newest one, then collapsed to one line. */
 export function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {
   const step = useStep(place)
-  const isNewest = useTaskStore(
-    ({ tasks }) => tasks.find(({ id }) => id === place.taskId)?.steps.length === place.at + 1,
-  )
+  const isNewest = useTaskStore(() => taskById(place.taskId)?.steps.length === place.at + 1)
   const isRunning = isNewest && Boolean(step?.metadata.isStreaming)
   const fold = useThinkingFold(rowKey, isRunning)
   const text = step?.content.trim()

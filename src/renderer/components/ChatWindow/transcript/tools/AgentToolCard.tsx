@@ -1,7 +1,7 @@
 import type { AgentStep } from '../../../../../shared/agent/events'
 import { toolCardStatus, type ToolCardStatus } from '../../../../../shared/agent/toolCardStatus'
-import { isOver, type TaskFileChange } from '../../../../stores/tasks/agentTask'
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
+import { isTaskRunning, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { Spinner } from '../../../controls/Spinner'
 import { DiffView, LineCounts } from '../files/DiffView'
@@ -28,7 +28,7 @@ interface AgentToolCardProps {
 
 /** A tool call in one line, which expands to its arguments and its result. */
 export function AgentToolCard({ rowKey, taskId, at, call, result, changes }: AgentToolCardProps) {
-  const isRunning = useTaskStore(({ tasks }) => tasks.some((task) => task.id === taskId && !isOver(task)))
+  const isRunning = useTaskStore(() => isTaskRunning(taskId))
   const status = toolCardStatus(result, isRunning)
   // The result of a tool that writes one file contains the backup's id. All other changes were made by a command.
   const own = result?.metadata.backupId

@@ -3,7 +3,7 @@ import type { AgentStep } from '../../../../../shared/agent/events'
 import type { ToolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import type { RunAnswer } from '../../../../../shared/hostApi/run'
 import { messageOf } from '../../../../../shared/result'
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
 import { useKeptState } from '../parts/useKeptState'
 import { splitCdPrefix, suggestCommandFixes, type CommandFixSuggestion } from './suggestCommandFixes'
@@ -28,10 +28,11 @@ export function CommandFixes({ rowKey, taskId, call, status }: CommandFixesProps
   const command = String(call.metadata.args?.command)
   // Suggestions are shown only while the command itself is running: not while it waits for approval, nor beside the
   // agent's next steps.
-  const canSkip = useTaskStore(({ tasks }) => tasks.some(({ id, canSkip }) => id === taskId && canSkip))
+  const canSkip = useTaskStore(() => taskById(taskId)?.canSkip ?? false)
   const isRunning = status === 'running' && canSkip
   const fixes = useMemo(
-    () => (folder ? suggestCommandFixes(command).filter(({ isLook }) => isRunning || !isLook) : []),
+    () =>
+      folder ? suggestCommandFixes(command).filter(({ onlyInspects }) => isRunning || !onlyInspects) : [],
     [folder, command, isRunning],
   )
   const isOffered = fixes.length > 0 && (isRunning || (status === 'error' && !canSkip))
@@ -39,7 +40,7 @@ export function CommandFixes({ rowKey, taskId, call, status }: CommandFixesProps
   const start = async (fix: CommandFixSuggestion) => {
     setRun({ command: fix.command })
     // Stop the running command first, because two simultaneous installs would corrupt each other's files.
-    if (isRunning && !fix.isLook) await hostApi.agent.skipStep(taskId)
+    if (isRunning && !fix.onlyInspects) await hostApi.agent.skipStep(taskId)
     const answer = await hostApi.run
       .execute(folderBelow(folder, splitCdPrefix(command).cwd), fix.command)
       .catch((error: unknown) => ({ success: false, stderr: messageOf(error) }))

@@ -1,10 +1,10 @@
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
 import './tools.css'
 
 /** Cancels what a task is waiting for. The task itself continues. */
 export function SkipButton({ taskId }: { taskId: string }) {
-  const canSkip = useTaskStore(({ tasks }) => tasks.some(({ id, canSkip }) => id === taskId && canSkip))
+  const canSkip = useTaskStore(() => taskById(taskId)?.canSkip ?? false)
   if (!canSkip) return null
   return (
     <Button

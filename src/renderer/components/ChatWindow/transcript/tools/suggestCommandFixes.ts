@@ -4,7 +4,7 @@ export interface CommandFixSuggestion {
   label: string
   command: string
   /** The command only inspects the running one, which therefore needn't be stopped. */
-  isLook?: true
+  onlyInspects?: true
 }
 
 type Settings = Pick<typeof deployment, 'mirrorRegistryUrl' | 'pypiMirrorUrl' | 'gitCloneProxy'>
@@ -90,7 +90,7 @@ export function suggestCommandFixes(
   }
   for (const [shape, usualPort] of servers) {
     const found = shape.exec(rest)
-    if (found) return [lookAt(found.slice(1).find(Boolean) ?? usualPort)]
+    if (found) return [serverCheck(found.slice(1).find(Boolean) ?? usualPort)]
   }
   return []
 }
@@ -104,7 +104,7 @@ export function splitCdPrefix(command: string): { cwd: string; rest: string } {
 const registry = (url: string) => url && ` --registry=${url}`
 const joined = (command: string, args: string) => (args ? `${command} ${args}` : command)
 
-function lookAt(port: string): CommandFixSuggestion {
+function serverCheck(port: string): CommandFixSuggestion {
   const command = String.raw`curl -sS -o /dev/null -w "HTTP %{http_code}\n" http://localhost:${port}`
-  return { label: `验证服务已启动（curl 探测 :${port}）`, command, isLook: true }
+  return { label: `验证服务已启动（curl 探测 :${port}）`, command, onlyInspects: true }
 }
