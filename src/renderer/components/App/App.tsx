@@ -3,6 +3,7 @@ import { isEditorWindow } from '../../editorWindow'
 import { sendPageEvent } from '../../pageEvents'
 import { getCurrentUser, refreshCurrentUser, type UserProfile } from '../../services/session/authSession'
 import { onProtectedChange } from '../../storage/protectedStorage'
+import { nextFrame } from '../../stores/nextFrame'
 import { LoginPage } from '../Login/LoginPage'
 import { EditorWindow } from './EditorWindow'
 import { Workbench } from './Workbench'
@@ -48,23 +49,14 @@ async function reloadForNewUser(): Promise<void> {
   location.reload()
 }
 
-/**
- * Reports once that the page is visible. A hidden window gets no animation frames, so there is also a timer.
- */
+/** Reports once that the page is visible. */
 function useReadySignal(): void {
   useEffect(() => {
     const reportShown = () => {
-      stop()
       performance.mark('app-ready')
       sendPageEvent('app-ready')
       void window.hostApi?.desktop.pageIsShown()
     }
-    const frame = requestAnimationFrame(reportShown)
-    const timer = setTimeout(reportShown, 500)
-    const stop = () => {
-      cancelAnimationFrame(frame)
-      clearTimeout(timer)
-    }
-    return stop
+    return nextFrame(reportShown)
   }, [])
 }

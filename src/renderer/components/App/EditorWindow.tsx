@@ -23,7 +23,9 @@ export function EditorWindow({ user }: { user: UserProfile | null }) {
   useShownFolder()
   useMenuState({ signedIn: true, view: 'editor', fullscreen: useFullscreen() })
   useEscapeSignal()
-  usePageEvent('ai-chat:add', () => user ?? showToast('请先在主窗口登录，再添加到 AI 对话'))
+  usePageEvent('ai-chat:add', () => {
+    if (!user) showToast('请先在主窗口登录，再添加到 AI 对话')
+  })
   return (
     <div className="app-container">
       <main className="main-content">

@@ -40,9 +40,7 @@ export function Workbench({ user }: { user: UserProfile }) {
     setChatWorkspace(folder)
     setView('chat')
   }
-  useMenuCommands({
-    'file:new-chat': startChat,
-  })
+  useMenuCommands({ 'file:new-chat': startChat })
   useMenuCommands(
     {
       'file:open-folder': ({ path, name }) => openFolder({ path: String(path), name: String(name) }),

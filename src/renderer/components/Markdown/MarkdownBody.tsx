@@ -37,17 +37,17 @@ export const MarkdownBody = memo(function MarkdownBody({ text, isStreaming = fal
 })
 
 /** Matches the start of a paragraph that doesn't belong to the block above it. */
-const newStretch = /\n(?:[^\S\n]*\n)+(?=[^\s>|*+\-\d<])/
+const sectionBreak = /\n(?:[^\S\n]*\n)+(?=[^\s>|*+\-\d<])/
 
 /** Renders a text in sections, so that only the last one is rendered again while it grows. */
 function Prose({ text, isGrowing }: { text: string; isGrowing: boolean }) {
-  const stretches = text.split(newStretch)
-  return stretches.map((stretch, at) => (
-    <Stretch key={at} text={stretch} isSimple={isGrowing && at === stretches.length - 1} />
+  const sections = text.split(sectionBreak)
+  return sections.map((section, at) => (
+    <Section key={at} text={section} isSimple={isGrowing && at === sections.length - 1} />
   ))
 }
 
-const Stretch = memo(function Stretch({ text, isSimple }: { text: string; isSimple: boolean }) {
+const Section = memo(function Section({ text, isSimple }: { text: string; isSimple: boolean }) {
   const html = useMemo(() => {
     const begun = isSimple ? remend(text, { linkMode: 'text-only', katex: false }) : text
     return DOMPurify.sanitize(renderMarkdown(begun, isSimple), { ADD_ATTR: ['target'] })

@@ -23,8 +23,8 @@ export const StreamingMarkdown = memo(function StreamingMarkdown({
   if (!text) return null
   return (
     <div className={`markdown ${className}`}>
-      {chunk(blocks, STRETCH).map((stretch, at) => (
-        <Stretch key={at} blocks={stretch} />
+      {chunk(blocks, BLOCKS_PER_SECTION).map((section, at) => (
+        <Section key={at} blocks={section} />
       ))}
     </div>
   )
@@ -34,12 +34,12 @@ export const StreamingMarkdown = memo(function StreamingMarkdown({
  * The number of blocks in a section. The browser skips invisible
  * sections of a long text, and React the unchanged ones.
  */
-const STRETCH = 20
+const BLOCKS_PER_SECTION = 20
 
 type Shown = Block | HtmlElement<Block>
 
-const Stretch = memo(
-  function Stretch({ blocks }: { blocks: Shown[] }) {
+const Section = memo(
+  function Section({ blocks }: { blocks: Shown[] }) {
     // Skipped sections must not contain skipped parts, because the scroll position would change.
     const isWhole = blocks.every((block) => Array.isArray(block) && block.length === 1)
     return (

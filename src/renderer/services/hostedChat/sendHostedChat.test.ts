@@ -76,11 +76,11 @@ async function ask(signal?: AbortSignal) {
   answer.catch(() => {}) // the test awaits it later
   socket = await vi.waitUntil(() => opened[0])
   socket.dispatchEvent(new Event('open'))
-  return { answer, heard: events }
+  return { answer, events }
 }
 
 it('authenticates, sends the question and returns the answer with its sources', async () => {
-  const { answer, heard: events } = await ask()
+  const { answer, events } = await ask()
   expect(socket.url).toBe('ws://cloud.test/ws')
   expect(socket.sent).toEqual([{ type: 'auth', token: 'device-token' }])
   socket.says({ type: 'auth_ok' })

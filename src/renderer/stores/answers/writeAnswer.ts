@@ -24,7 +24,7 @@ interface AnswerWriter {
 export async function writeAnswer(
   conversationId: string,
   message: ChatMessage,
-  write: (paper: AnswerWriter) => Promise<void>,
+  write: (writer: AnswerWriter) => Promise<void>,
 ): Promise<void> {
   const { id } = message
   const abort = new AbortController()

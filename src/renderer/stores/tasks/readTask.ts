@@ -39,9 +39,9 @@ export async function readTask(id: string, unstored?: AgentTask): Promise<AgentT
   const { taskIds } = await hostApi.agent.listRunning()
   const { events } = await hostApi.agent.trajectory.load(id)
   const restored = restoreFromEvents(stored, events)
-  if (isOver(restored)) return isOurs ? kept(restored) : restored
+  if (isOver(restored)) return isOurs ? storeRestored(restored) : restored
   if (isOurs && !taskIds.includes(id))
-    return kept(updateTaskStatus({ ...restored, error: INTERRUPTED }, 'error'))
+    return storeRestored(updateTaskStatus({ ...restored, error: INTERRUPTED }, 'error'))
   readPieces.set(id, new Set(events.flatMap(({ type, data }) => (type === 'stream' ? data.id : []))))
   return restored
 }
@@ -55,11 +55,11 @@ async function withLateChanges(task: AgentTask): Promise<AgentTask> {
   const isKnown = ({ toolCallId, filePath }: FileChangeInfo) =>
     task.fileChanges?.some((change) => change.toolCallId === toolCallId && change.filePath === filePath)
   const late = events.filter((event) => event.type === 'file_change' && !isKnown(event.data))
-  return late.length > 0 ? kept(late.reduce(withEvent, task)) : task
+  return late.length > 0 ? storeRestored(late.reduce(withEvent, task)) : task
 }
 
 /** Stores a restored task, because its events are deleted later. */
-function kept(task: AgentTask): AgentTask {
+function storeRestored(task: AgentTask): AgentTask {
   releaseTask(task.id)
   hostApi.database.update('agent_tasks', task.id, { ...task }).catch(() => {})
   return task

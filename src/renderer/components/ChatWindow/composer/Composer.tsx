@@ -64,7 +64,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
     await allAttached()
     const text = useChatStore.getState().drafts[id]?.trim() ?? ''
     const files = attachmentsOf(id)
-    if (run && question && text) return answerQuestion(id, run.id, question.promptId, text)
+    if (run && question && text) return replyToPrompt(id, run.id, question.promptId, text)
     if (!text && files.length === 0) return
     if (run) return showToast('还在进行中：结束或停止后就能发送')
     closePicker()
@@ -170,7 +170,7 @@ function dropTrigger(conversationId: string): void {
 }
 
 /** Sends the typed text as the answer to the agent's question. For a folder, the user has to use the folder picker. */
-async function answerQuestion(conversationId: string, taskId: string, promptId: string, text: string) {
+async function replyToPrompt(conversationId: string, taskId: string, promptId: string, text: string) {
   const reply = await hostApi.agent.respondToPrompt(taskId, text, undefined, promptId)
   if (reply.success) removeFromDraft(conversationId, text)
 }

@@ -40,7 +40,7 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
     setSelected(undefined)
     setRuns(await loadRuns())
   }
-  /** Starts a new conversation in the same folder, with the previous steps as context. */
+  /** Writes the steps before an entry into the composer of the run's conversation, as the context for a new task. */
   const fork = async (run: Run, entries: TimelineEntry[], at: number) => {
     const title = run.goal || entries.at(-1)?.text || '基于轨迹分叉继续执行'
     onClose()

@@ -41,12 +41,11 @@ export function timelineOf(taskId: string, events: AgentEvent[]): TimelineEntry[
       if (step.type === 'tool_call') return [callEntry(step), ...(result ? [resultEntry(result)] : [])]
       if (step.type === 'tool_result') return calls.has(step.id) ? [] : resultEntry(step)
       if (step.metadata.role) return entry('Users', '步骤', withoutEmoji(step.content), step.timestamp)
-      const previous = stepDisplay(task, place)
-      if (!previous) return []
-      const [icon, label] =
-        previous.kind === 'note' ? (['Info', '步骤'] as const) : (['Brain', '思考'] as const)
-      const text = previous.kind === 'note' ? withoutEmoji(previous.text) : step.content
-      return entry(icon, label, text, step.timestamp)
+      const display = stepDisplay(task, place)
+      if (!display) return []
+      return display.kind === 'note'
+        ? entry('Info', '步骤', withoutEmoji(display.text), step.timestamp)
+        : entry('Brain', '思考', step.content, step.timestamp)
     }),
     ...endOf(task, steps.at(-1)?.timestamp ?? 0),
   ]

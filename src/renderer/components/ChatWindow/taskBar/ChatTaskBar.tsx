@@ -20,7 +20,7 @@ interface ChatTaskBarProps {
   onOpenSettings(): void
 }
 
-/** The bar above a chat without a side bar. It shows the open tasks as tabs, and a menu with all others. */
+/** The bar above a chat without a side bar. It shows the open tasks as tabs, and has a menu with the latest ones. */
 export function ChatTaskBar({ conversation, onOpenSettings }: ChatTaskBarProps) {
   return (
     <header className="task-bar">

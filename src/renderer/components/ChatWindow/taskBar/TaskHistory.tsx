@@ -11,7 +11,7 @@ import { deleteTask } from './openTabs'
 
 const MAX_SHOWN = 40
 
-/** Lists the tasks that aren't open as tabs. */
+/** A menu with the latest tasks. */
 export function TaskHistory({ activeId }: { activeId: string }) {
   const summaries = useConversationStore(({ summaries }) => summaries)
   const [now, setNow] = useState(Date.now)

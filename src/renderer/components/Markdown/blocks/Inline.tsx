@@ -43,7 +43,7 @@ function Word({ token }: { token: MarkdownToken }): ReactNode {
     case 'formula':
       return token.isOpen ? token.text : <Formula {...token} />
     case 'text':
-      return token.tokens ? <Inline tokens={token.tokens} /> : asRead(token.text)
+      return token.tokens ? <Inline tokens={token.tokens} /> : decodeText(token.text)
     default:
       return 'text' in token ? token.text : token.raw
   }
@@ -52,7 +52,7 @@ function Word({ token }: { token: MarkdownToken }): ReactNode {
 /**
  * Replaces HTML entities such as `&nbsp;` by their characters, and "~" between numbers by a full-width tilde.
  */
-function asRead(text: string): string {
+function decodeText(text: string): string {
   return text.replace(/(?<=\d)~(?=\d)/g, '～').replace(/&(?:#\d+|#x[\da-f]+|[a-z][a-z\d]*);/gi, (name) => {
     const element = document.createElement('i')
     element.innerHTML = name

@@ -94,8 +94,8 @@ interface ColouredPartProps extends ColourRequest {
   isSkipped: boolean
 }
 
-const ColouredPart = memo(function ColouredPart({ isSkipped, ...question }: ColouredPartProps) {
-  const { text } = question
+const ColouredPart = memo(function ColouredPart({ isSkipped, ...request }: ColouredPartProps) {
+  const { text } = request
   const lines = isSkipped ? text.split('\n') : []
   const width = Math.max(0, ...lines.map(({ length }) => length))
   return (
@@ -103,7 +103,7 @@ const ColouredPart = memo(function ColouredPart({ isSkipped, ...question }: Colo
       className={isSkipped ? 'markdown-skipped' : undefined}
       style={isSkipped ? { containIntrinsicSize: `${width}ch ${lines.length * LINE_PX}px` } : undefined}
     >
-      {useColours(question).map(({ text, color }, at) => (
+      {useColours(request).map(({ text, color }, at) => (
         <span key={at} style={color ? { color } : undefined}>
           {text}
         </span>

@@ -33,10 +33,10 @@ const MAX_KEPT = 500
 const keyOf = ({ text, language, part }: ColourRequest) => `${language} ${part} ${text}`
 
 /** Returns the code in its colours. While it grows or loads, the rest has no colours yet. */
-export function useColours(question: ColourRequest): Run[] {
-  const { text, language, block, part } = question
+export function useColours(request: ColourRequest): Run[] {
+  const { text, language, block, part } = request
   const [coloured, setColoured] = useState<Coloured>(
-    () => latest.get(keyOf(question)) ?? { text: '', runs: [] },
+    () => latest.get(keyOf(request)) ?? { text: '', runs: [] },
   )
   const wanted = useRef<ColourRequest>(undefined)
   const isAsking = useRef(false)
@@ -46,13 +46,13 @@ export function useColours(question: ColourRequest): Run[] {
     if (isAsking.current) return
     isAsking.current = true
     void (async () => {
-      for (let request: ColourRequest | undefined; request !== wanted.current;) {
-        request = wanted.current!
-        const runs = await colour(request).catch(() => []) // the code keeps its current colours
+      for (let sent: ColourRequest | undefined; sent !== wanted.current;) {
+        sent = wanted.current!
+        const runs = await colour(sent).catch(() => []) // the code keeps its current colours
         if (runs.length === 0) continue
-        const result = { text: request.text, runs }
+        const result = { text: sent.text, runs }
         setColoured(result)
-        keepLatest(latest, keyOf(request), result, MAX_KEPT)
+        keepLatest(latest, keyOf(sent), result, MAX_KEPT)
       }
       isAsking.current = false
     })()

@@ -7,7 +7,7 @@ export interface DiagramRequest {
   isLight: boolean
 }
 
-const ask = createWorkerClient<DiagramRequest, string>(
+const draw = createWorkerClient<DiagramRequest, string>(
   () => new Worker(new URL('./diagram.worker.ts', import.meta.url), { type: 'module' }),
 )
 
@@ -17,12 +17,12 @@ const MAX_KEPT = 50
 const keyOf = ({ source, isLight }: DiagramRequest) => `${isLight} ${source}`
 
 /** Returns a diagram from the cache. */
-export const cachedDiagram = (question: DiagramRequest): string | undefined => latest.get(keyOf(question))
+export const cachedDiagram = (request: DiagramRequest): string | undefined => latest.get(keyOf(request))
 
 /** Returns a diagram as SVG. Rejects with the error in its source. */
-export async function drawDiagram(question: DiagramRequest): Promise<string> {
-  const svg = cachedDiagram(question) ?? sanitiseSvg(await ask(question))
-  keepLatest(latest, keyOf(question), svg, MAX_KEPT)
+export async function drawDiagram(request: DiagramRequest): Promise<string> {
+  const svg = cachedDiagram(request) ?? sanitiseSvg(await draw(request))
+  keepLatest(latest, keyOf(request), svg, MAX_KEPT)
   return svg
 }
 

@@ -23,31 +23,39 @@ const written = async () => {
 
 it('stores the last 120 complete texts until the program’s version changes', async () => {
   const first = await start()
-  first.keepRender('s|m0|growing', 'x')
-  for (let at = 0; at <= 300; at++) first.keepRender(`f|m0|${at}`, `<p>${at}</p>`)
-  expect(first.cachedRender('f|m0|0')).toBeUndefined()
-  expect(first.cachedRender('f|m0|1')).toBe('<p>1</p>')
+  first.keepRender('growing', true, 'x')
+  for (let at = 0; at <= 300; at++) first.keepRender(`${at}`, false, `<p>${at}</p>`)
+  expect(first.cachedRender('0', false)).toBeUndefined()
+  expect(first.cachedRender('1', false)).toBe('<p>1</p>')
   await written()
 
   const second = await start()
-  expect(second.cachedRender('f|m0|300')).toBe('<p>300</p>')
-  expect(second.cachedRender('f|m0|180')).toBeUndefined()
-  expect(second.cachedRender('s|m0|growing')).toBeUndefined()
-  expect((await start('1.0.1')).cachedRender('f|m0|300')).toBeUndefined()
+  expect(second.cachedRender('300', false)).toBe('<p>300</p>')
+  expect(second.cachedRender('180', false)).toBeUndefined()
+  expect(second.cachedRender('growing', true)).toBeUndefined()
+  expect((await start('1.0.1')).cachedRender('300', false)).toBeUndefined()
+})
+
+it('stores the latest of several long texts', async () => {
+  const first = await start()
+  for (const text of ['a', 'b', 'c']) first.keepRender(text, false, text.repeat(700_000))
+  await written()
+  const second = await start()
+  expect(['a', 'b', 'c'].filter((text) => second.cachedRender(text, false))).toEqual(['b', 'c'])
 })
 
 it('growing texts don’t displace complete ones', async () => {
   const cache = await start()
-  cache.keepRender('f|m0|a', 'a')
-  for (let at = 0; at < 1000; at++) cache.keepRender(`s|m0|${at}`, '')
-  expect(cache.cachedRender('f|m0|a')).toBe('a')
+  cache.keepRender('a', false, 'a')
+  for (let at = 0; at < 1000; at++) cache.keepRender(`${at}`, true, '')
+  expect(cache.cachedRender('a', false)).toBe('a')
 })
 
 it('works without IndexedDB', async () => {
   storage.failures.open = true
   const cache = await start().catch(() => import('./renderCache'))
-  cache.keepRender('f|m0|a', 'a')
+  cache.keepRender('a', false, 'a')
   await written()
-  expect(cache.cachedRender('f|m0|a')).toBe('a')
+  expect(cache.cachedRender('a', false)).toBe('a')
   expect(storage.names()).not.toContain(DATABASE)
 })

@@ -12,11 +12,10 @@ import { changeOutsideCode, stripShebangLines } from './stripShebangLines'
 export function renderMarkdown(text: string, isSimple = false): string {
   const shown = stripShebangLines(text)
   if (!shown) return ''
-  const key = `${isSimple ? 's' : 'f'}|m0|${shown}`
-  const known = cachedRender(key)
+  const known = cachedRender(shown, isSimple)
   if (known !== undefined) return known
   const html = blocksOf(lexMarkdown(changeOutsideCode(shown, withoutWrappers)), isSimple)
-  keepRender(key, html)
+  keepRender(shown, isSimple, html)
   return html
 }
 

@@ -2,6 +2,7 @@ import { FileTypeCode } from '../../../../../shared/hostApi/fsBridge'
 import type { ConversationPart } from '../../../../../shared/conversation'
 import { pathIn } from '../../../../fileTypes/paths'
 import { sendPageEvent, type EditorPart, type EditorRequest } from '../../../../pageEvents'
+import { pathExists } from '../../../controls/files/pathExists'
 import { showToast } from '../../../controls/overlays/Toast'
 import { attachFromEditor, readAttachments } from '../attachments/readAttachments'
 
@@ -105,8 +106,7 @@ async function attachChanges(id: string, folder: string): Promise<void> {
 async function attachRules(id: string, folder: string): Promise<void> {
   for (const name of ['AGENTS.md', 'CONTRIBUTING.md', '.editorconfig']) {
     const path = pathIn(folder, name)
-    const answer = await hostApi.fsBridge.exists(path)
-    if ('exists' in answer && answer.exists) return attachFromEditor(id, { path, name })
+    if (await pathExists(path)) return attachFromEditor(id, { path, name })
   }
   showToast('这个文件夹里没有 AGENTS.md 或 CONTRIBUTING.md')
 }

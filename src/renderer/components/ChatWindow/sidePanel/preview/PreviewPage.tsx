@@ -20,7 +20,6 @@ export function PreviewPage({ conversationId, onHistory }: PreviewPageProps) {
   const picture = useRef<HTMLImageElement>(null)
   const [state, setState] = useState<{ problem?: string } | 'loading'>('loading')
   const lastVisit = useRef(visits)
-
   const lastLoading = useRef<Promise<OperationResult>>(undefined)
 
   const workFolder = () => conversationById(conversationId)?.workspacePath

@@ -1,10 +1,11 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { approvalMs } from '../../../../../shared/agent/approvalMs'
 import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import type { Automation } from '../../../../stores/automations/automation'
 import { automationScheduler } from '../../../../stores/automations/automationScheduler'
 import { Button } from '../../../controls/buttons/Button'
 import { showToast } from '../../../controls/overlays/Toast'
+import { useNow } from '../../../controls/times/useNow'
 import { ExactText } from './ExactText'
 import './questions.css'
 
@@ -13,7 +14,7 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
   const { reason, subject, folder, deletes, isDestructive, isUndoable = false } = approval
   const automation =
     isDestructive && !isUndoable ? automationScheduler.manualRunOf(approval.taskId) : undefined
-  const [isAnswered, answer] = useAnswer(approval, automation)
+  const [isAnswered, answer] = useApprovalAnswer(approval, automation)
   const seconds = useSecondsLeft(approval)
   const call = (
     <>
@@ -70,8 +71,8 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
   )
 }
 
-/** Returns the functions that answer the request. If it is no longer open, the user is told why. */
-function useAnswer(approval: PendingToolApproval, automation: Automation | undefined) {
+/** Returns whether the request is being answered, and a function that answers it. Tells the user if it has timed out. */
+function useApprovalAnswer(approval: PendingToolApproval, automation: Automation | undefined) {
   const { taskId, toolName, subject, folder, approvalId, isDestructive } = approval
   const [isAnswered, setAnswered] = useState(false)
   const answer = async (isAllowed: boolean, forTask?: boolean) => {
@@ -92,12 +93,5 @@ function useAnswer(approval: PendingToolApproval, automation: Automation | undef
   return [isAnswered, answer] as const
 }
 
-function useSecondsLeft({ askedAt, isDestructive }: PendingToolApproval): number {
-  const left = () => Math.max(0, Math.ceil((askedAt + approvalMs(isDestructive) - Date.now()) / 1000))
-  const [seconds, setSeconds] = useState(left)
-  useEffect(() => {
-    const timer = setInterval(() => setSeconds(left()), 1000)
-    return () => clearInterval(timer)
-  })
-  return seconds
-}
+const useSecondsLeft = ({ askedAt, isDestructive }: PendingToolApproval): number =>
+  Math.max(0, Math.ceil((askedAt + approvalMs(isDestructive) - useNow(1000)) / 1000))

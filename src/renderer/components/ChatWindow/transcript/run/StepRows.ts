@@ -17,7 +17,7 @@ const NO_CHANGES: TaskFileChange[] = []
 /** Creates the rows of a task's steps. After each event, only the affected rows are created again. */
 export class StepRows {
   private task?: AgentTask
-  private readonly stretches: StepGroup[] = []
+  private readonly groups: StepGroup[] = []
   private readonly callAt = new Map<string, number>()
   private readonly results = new Map<string, AgentStep>()
   /** The index of each role's first step, by the role's group. */
@@ -31,8 +31,8 @@ export class StepRows {
   }
 
   get rows(): (StepRow | StepsRow)[] {
-    const newest = this.task && !isOver(this.task) ? this.stretches.at(-1) : undefined
-    return this.stretches.flatMap((stretch) => stretch.rows(stretch === newest))
+    const newest = this.task && !isOver(this.task) ? this.groups.at(-1) : undefined
+    return this.groups.flatMap((group) => group.rows(group === newest))
   }
 
   follow(task: AgentTask): void {
@@ -79,14 +79,14 @@ export class StepRows {
   }
 
   private cutBack(from: number): void {
-    while (this.stretches.at(-1)?.cutBack(from) === false) this.stretches.pop()
+    while (this.groups.at(-1)?.cutBack(from) === false) this.groups.pop()
   }
 
   private add(task: AgentTask, at: number): void {
     const row = this.rowOf(task, at)
     if (!row) return
     const isMinor = isMinorStep(row, !isOver(task))
-    if (!this.stretches.at(-1)?.add(row, isMinor)) this.stretches.push(new StepGroup(row, isMinor))
+    if (!this.groups.at(-1)?.add(row, isMinor)) this.groups.push(new StepGroup(row, isMinor))
   }
 
   private rowOf(task: AgentTask, at: number): StepRow | undefined {

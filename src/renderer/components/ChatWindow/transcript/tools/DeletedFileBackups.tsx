@@ -1,8 +1,8 @@
-import { useState } from 'react'
 import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
 import { askIfSure } from '../../../controls/overlays/ask'
+import { showToast } from '../../../controls/overlays/Toast'
 
 /** Smaller sizes aren't shown. */
 const MIN_SHOWN = 10_000_000
@@ -16,7 +16,6 @@ export function DeletedFileBackups({
   taskId: string
   changes: readonly TaskFileChange[]
 }) {
-  const [error, setError] = useState<string>()
   const held = changes.filter(({ resolved, backupId, heldBytes }) => !resolved && backupId && heldBytes)
   const bytes = held.reduce((sum, { heldBytes = 0 }) => sum + heldBytes, 0)
   if (bytes < MIN_SHOWN) return null
@@ -26,7 +25,7 @@ export function DeletedFileBackups({
     const message = `${held.length} 个文件的副本会立即删除，之后不能再撤销。`
     if (!(await askIfSure('彻底删除？', '彻底删除', message))) return
     const answer = await hostApi.agent.releaseChanges(held.map(({ backupId }) => backupId))
-    if (!answer.success) return setError(answer.error)
+    if (!answer.success) return showToast(answer.error)
     const gone = new Set(held)
     useTaskStore.getState().changeTask(taskId, (task) => ({
       ...task,
@@ -39,7 +38,7 @@ export function DeletedFileBackups({
   return (
     <p className="file-note">
       为了能撤销，副本还占 {Math.round(bytes / 1_000_000)} MB，保留到 {until.toLocaleDateString('zh-CN')}
-      <Button kind="quiet" title={error} onClick={release}>
+      <Button kind="quiet" onClick={release}>
         彻底删除
       </Button>
     </p>
