@@ -3,7 +3,6 @@ import { drawings } from '../theme/icons'
 import { defineEditorThemes, EDITOR_THEMES } from './editorThemes'
 import { fileBadgeFor, fileIconFor } from './fileIcons'
 import { fileKindForName, isDocumentFile, languageForFileName, mimeTypeForName } from './fileTypes'
-import { newTabId } from './newTabId'
 
 it.each([
   ['MAKEFILE', 'makefile'],
@@ -68,8 +67,4 @@ it('all offered editor themes are built in or defined', () => {
   const own = EDITOR_THEMES.map(({ id }) => id).filter((id) => !defined.has(id))
   expect(own).toEqual(['vs-dark', 'vs', 'hc-black'])
   expect([...defined.values()].every(({ rules }) => rules.length > 10)).toBe(true)
-})
-
-it('tab ids are unique', () => {
-  expect([newTabId(), newTabId()].map((id) => id.replace(/-\d+$/, ''))).toEqual(['tab-1', 'tab-2'])
 })

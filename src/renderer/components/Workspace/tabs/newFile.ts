@@ -1,4 +1,3 @@
-import { newTabId } from '../../../fileTypes/newTabId'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
 import { createModel } from './models'
@@ -7,7 +6,13 @@ import { addTab, useTabs, type EditorTab } from './useTabs'
 
 /** Opens an untitled text, which gets a file when it is saved. Returns the tab's id. */
 export function openUntitledTab(name = nextUntitledName()): string {
-  const tab: EditorTab = { id: newTabId(), name, language: 'plaintext', isModified: false, kind: 'text' }
+  const tab: EditorTab = {
+    id: crypto.randomUUID(),
+    name,
+    language: 'plaintext',
+    isModified: false,
+    kind: 'text',
+  }
   createModel(tab)
   addTab(tab)
   return tab.id

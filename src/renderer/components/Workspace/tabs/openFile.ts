@@ -1,6 +1,5 @@
 import { failure, messageOf } from '../../../../shared/result'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
-import { newTabId } from '../../../fileTypes/newTabId'
 import { showToast } from '../../controls/overlays/Toast'
 import { loadFile, type LoadedFile } from './loadFile'
 import { createModel } from './models'
@@ -57,7 +56,7 @@ async function readInTab(path: string, name: string, place?: Place): Promise<Ope
 
 /** Creates a tab with its text model. The caller adds it to the list. */
 export function newTab(path: string, name: string, { shown, text }: LoadedFile): EditorTab {
-  const tab = { ...shown, id: newTabId(), name, path, isModified: false }
+  const tab = { ...shown, id: crypto.randomUUID(), name, path, isModified: false }
   if (text) createModel(tab, text.content, text.version)
   return tab
 }
