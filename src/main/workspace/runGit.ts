@@ -56,18 +56,64 @@ async function runOnce(
   const proxy = proxyAddress()
   const isTrusted = folder === undefined || (await (isChange ? mayRunProgramsOf(folder) : trustIn(folder)))
   const settings = [...safeSettings, ...(proxy ? [`http.proxy=${proxy}`] : [])]
-  if (isTrusted) return call(args, settings, { folder, ...options })
-  const listed = await call(['config', '--list', '--show-scope', '--name-only', '-z'], safeSettings, {
-    folder,
-  })
+  return isTrusted
+    ? call(args, settings, { folder, ...options })
+    : runUntrusted(args, settings, { ...options, folder, isChange })
+}
+
+/** Runs git so that neither the repository nor its submodules can make it run programs. */
+async function runUntrusted(
+  args: string[],
+  settings: string[],
+  { folder, isChange, ...options }: GitOptions & { folder: string; isChange: boolean },
+): Promise<string> {
+  const listed = await listSettings(folder)
   const at = args.findIndex((_, index) => args[index] !== '-c' && args[index - 1] !== '-c')
   const name = args[at] ?? ''
   if (/\0core\.worktree(?:\0|$)/.test(listed)) await refuseOtherWorkTree(folder)
   if (isChange) await refuseHooks(name, folder)
-  // Reading a submodule's state would run programs that its own settings name.
-  const isRecursive = name === 'status' || name === 'diff'
-  const quiet = isRecursive ? args.toSpliced(at + 1, 0, '--ignore-submodules=dirty') : args
-  return call(quiet, [...settings, ...settingsWithoutPrograms(listed, isChange)], { folder, ...options })
+  const inSubmodules = isChange ? await listSettingsOfSubmodules(folder) : ''
+  const safe = [
+    ...settings,
+    ...settingsWithoutPrograms(inSubmodules, false), // git only reads the submodules
+    ...settingsWithoutPrograms(listed, isChange),
+    ...(name === 'push' ? ['protocol.file.allow=never'] : []), // a local repository would run its own hooks
+  ]
+  const env = { ...(isChange ? {} : { GIT_NO_LAZY_FETCH: '1' }), ...options.env }
+  const alone = args.toSpliced(at + 1, 0, ...(withoutSubmodules[name] ?? []))
+  return call(alone, safe, { ...options, folder, env }).catch((error: unknown) => {
+    if (name !== 'push' || !messageOf(error).includes("'file'")) throw error
+    const reason = '推送到这台电脑上的另一个仓库，可能会运行那里的程序'
+    throw new Error(`${reason}。${wayToTrust}`, { cause: error })
+  })
+}
+
+const wayToTrust = '请先在“问题”面板里信任这个文件夹'
+
+/** Options that keep git out of submodules, whose own settings can name programs. */
+const withoutSubmodules: Record<string, string[]> = {
+  status: ['--ignore-submodules=dirty'],
+  diff: ['--ignore-submodules=dirty'],
+  fetch: ['--no-recurse-submodules'],
+  pull: ['--no-recurse-submodules'],
+  push: ['--recurse-submodules=no'],
+}
+
+/** Returns the scope and name of each setting, each followed by a NUL. */
+const listSettings = (folder: string): Promise<string> =>
+  call(['config', '--list', '--show-scope', '--name-only', '-z'], safeSettings, { folder })
+
+/** Lists the settings of all submodules, because a change reads their state, too. */
+async function listSettingsOfSubmodules(folder: string): Promise<string> {
+  const files = await call(['ls-files', '--stage', '-z', ':/'], safeSettings, { folder }).catch(() => '')
+  const submodules = Array.from(files.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g), ([, path = '']) =>
+    resolve(folder, path),
+  ).filter((path) => existsSync(join(path, '.git')))
+  const listed = submodules.map(async (path) => [
+    await listSettings(path),
+    await listSettingsOfSubmodules(path),
+  ])
+  return (await Promise.all(listed)).flat().join('')
 }
 
 /**
@@ -93,7 +139,7 @@ async function refuseHooks(name: string, folder: string): Promise<void> {
   if (!hooks[name]) return
   const place = (await call(['rev-parse', '--git-path', 'hooks'], safeSettings, { folder })).trimEnd()
   const hook = hooks[name].find((hook) => isProgram(resolve(folder, place, hook)))
-  if (hook) throw new Error(`这个仓库带有自己的程序（${hook}）。请先在“问题”面板里信任这个文件夹`)
+  if (hook) throw new Error(`这个仓库带有自己的程序（${hook}）。${wayToTrust}`)
 }
 
 /**

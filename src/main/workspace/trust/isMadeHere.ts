@@ -11,31 +11,30 @@ const manifests =
 
 /**
  * Guesses whether a project was created on this machine. In a repository, somebody must have committed here: git
- * records that outside the history, so a clone doesn't have it. Without a repository, the manifests must not come
- * from an archive, which gives new files old modification times.
+ * records that outside the history, so a clone doesn't have it. The manifests of the folder and its parents must not
+ * come from an archive. A repository of the whole home folder is ignored, because it says nothing about a project in
+ * it.
  */
 export function isMadeHere(folder: string): boolean {
-  const repository = repositoryOf(folder)
-  if (repository && hasCommits(repository)) {
-    const log = join(repository, 'logs', 'HEAD')
-    return /\tcommit(?: \([\w-]+\))?: /.test(textOf(log)) && !isUnpacked(log)
+  for (let at = resolve(folder); ; at = dirname(at)) {
+    if (manifests.some((name) => isUnpacked(join(at, name)))) return false
+    const repository = repositoryIn(at)
+    if (repository && hasCommits(repository)) return hasOwnCommit(repository)
+    if (repository || dirname(at) === at || dirname(at) === homeFolder()) return true
   }
-  return !manifests.some((name) => isUnpacked(join(folder, name)))
 }
 
-/**
- * Returns the folder in which git stores the nearest repository; for a worktree, that of the main repository. A
- * repository of the whole home folder is ignored, because it says nothing about a project in it.
- */
-function repositoryOf(folder: string): string | undefined {
-  for (let at = resolve(folder); ; at = dirname(at)) {
-    const entry = join(at, '.git')
-    if (existsSync(entry)) {
-      const own = resolve(at, /^gitdir: (.+)$/m.exec(textOf(entry))?.[1] ?? entry)
-      return resolve(own, textOf(join(own, 'commondir')).trim())
-    }
-    if (dirname(at) === at || dirname(at) === homeFolder()) return undefined
-  }
+/** Returns the folder in which git stores a repository; for a worktree, that of the main repository. */
+function repositoryIn(folder: string): string | undefined {
+  const entry = join(folder, '.git')
+  if (!existsSync(entry)) return undefined
+  const own = resolve(folder, /^gitdir: (.+)$/m.exec(textOf(entry))?.[1] ?? entry)
+  return resolve(own, textOf(join(own, 'commondir')).trim())
+}
+
+function hasOwnCommit(repository: string): boolean {
+  const log = join(repository, 'logs', 'HEAD')
+  return /\tcommit(?: \([\w-]+\))?: /.test(textOf(log)) && !isUnpacked(log)
 }
 
 function hasCommits(repository: string): boolean {
@@ -47,10 +46,15 @@ function hasCommits(repository: string): boolean {
   }
 }
 
-/** Whether a file's content is older than the file, because it was unpacked or copied. */
+/**
+ * Whether a file was unpacked or copied: then its modification time was set, to one before the file was created or
+ * after its last real change.
+ */
 function isUnpacked(file: string): boolean {
   const found = entryAt(file)
-  return found !== undefined && found.birthtimeMs - found.mtimeMs > 1000
+  if (!found) return false
+  const { birthtimeMs, mtimeMs, ctimeMs } = found
+  return (birthtimeMs || ctimeMs) - mtimeMs > 1000 || mtimeMs - ctimeMs > 1000
 }
 
 /** Returns an empty text if the file doesn't exist. */

@@ -22,6 +22,13 @@ const replacements: [setting: RegExp, value: string][] = [
   [/^hook\..+\.command$/, 'true'],
 ]
 
+const always = [
+  'core.hooksPath=/dev/null',
+  'protocol.ext.allow=never',
+  'submodule.recurse=false',
+  'maintenance.auto=false', // it can have a hook that no setting overrides
+]
+
 /**
  * Returns git settings that prevent a repository from running its own programs. `listed` is the output of `git
  * config`: scope and name alternate, each followed by a NUL. Settings that the user has made for all repositories
@@ -38,5 +45,5 @@ export function settingsWithoutPrograms(listed: string, isChange: boolean): stri
     const filter = /^filter\..+\./.exec(name)
     if (filter) settings.add(`${filter[0]}required=${isChange}`)
   }
-  return [...settings, 'core.hooksPath=/dev/null', 'protocol.ext.allow=never']
+  return [...settings, ...always]
 }

@@ -127,6 +127,30 @@ it('a commit runs the hooks of a trusted repository only, and never skips a requ
   expect(String(git(folder, 'show', 'HEAD:a.bin'))).toBe('b')
 })
 
+it('runs no programs of a submodule or of a local remote when an untrusted repository changes', async () => {
+  const outer = folder
+  folder = join(outer, 'inner')
+  mkdirSync(folder)
+  commit({ '.gitattributes': '* filter=x', 'a.txt': '1' })
+  git(folder, 'config', 'filter.x.clean', program)
+  write({ 'a.txt': '2' })
+  folder = outer
+  commit({ 'a.txt': '1' })
+  git(folder, 'init', '-q', '--bare', 'remote')
+  write({ 'remote/hooks/post-receive': `#!/bin/sh\ntouch '${proof}'`, 'a.txt': '2' })
+  git(folder, 'remote', 'add', 'origin', './remote')
+  git(folder, 'config', 'push.default', 'current')
+  await decide({ [folder]: false })
+  const change = (...args: string[]) => runGit([...identity, ...args], { folder, isChange: true })
+  await change('add', '-A')
+  await change('commit', '-m', 'second')
+  await expect(change('push')).rejects.toThrow('信任这个文件夹')
+  expect(existsSync(proof)).toBe(false)
+  await decide({ [folder]: true })
+  await change('push')
+  expect(existsSync(proof)).toBe(true)
+})
+
 it('does not change files that a repository claims outside its folder', async () => {
   const outer = folder
   writeFileSync(join(outer, 'mine'), 'mine')
@@ -140,19 +164,17 @@ it('does not change files that a repository claims outside its folder', async ()
 })
 
 it('runs the programs of a project that was created here or is trusted', async () => {
+  const unpack = (date: string) => (at: string) => {
+    write({ 'package.json': '{}' })
+    execFileSync('touch', ['-d', date, join(folder, 'package.json')])
+    cpSync(folder, at, { recursive: true, preserveTimestamps: true })
+  }
   const cases: [string, (at: string) => void, boolean][] = [
     ['new', () => write({ 'package.json': '{}' }), true],
     ['committed', () => commit({ 'package.json': '{}' }), true],
     ['cloned', (at) => (commit({ 'package.json': '{}' }), git(root, 'clone', '-q', folder, at)), false],
-    [
-      'unpacked',
-      (at) => {
-        write({ 'package.json': '{}' })
-        execFileSync('touch', ['-d', '2020-01-01', join(folder, 'package.json')])
-        cpSync(folder, at, { recursive: true, preserveTimestamps: true })
-      },
-      false,
-    ],
+    ['unpacked', unpack('2020-01-01'), false],
+    ['unpacked with a later date', unpack('2099-01-01'), false],
   ]
   for (const [name, make, isOwn] of cases) {
     folder = join(root, name)
@@ -161,6 +183,7 @@ it('runs the programs of a project that was created here or is trusted', async (
     make(target)
     await decide({})
     expect([name, await mayRunProgramsOf(target)]).toEqual([name, isOwn])
+    expect([name, await mayRunProgramsOf(join(target, 'src'))]).toEqual([name, isOwn])
     await decide({ [root]: !isOwn })
     expect([name, await mayRunProgramsOf(target)]).toEqual([name, !isOwn])
   }
