@@ -5,7 +5,10 @@ import { isSubPath } from '../../base/files/paths'
 
 const folderName = '/opened/'
 
-const siteHost = /^([0-9a-f]{32}\.localhost):\d+$/
+const siteHost = /^(pictures\.)?([0-9a-f]{32}\.localhost):\d+$/
+
+/** Uses in which a page of the same origin could read the file's content, by drawing it on a canvas. */
+export const pictureUses = new Set(['image', 'audio', 'video'])
 
 /**
  * Uses of a request, as named by the browser, in which a page can show a file but not read it. Frames and new pages
@@ -19,8 +22,7 @@ const displayUses = new Set([
   'style',
   'script',
   'font',
-  'audio',
-  'video',
+  ...pictureUses,
 ])
 
 interface Site {
@@ -33,6 +35,8 @@ interface SiteFile {
   file: string
   /** Whether the page must not access the file's content, as if it came from another site. */
   isForeign: boolean
+  /** The host from which the page must load the file instead. */
+  otherHost?: string
 }
 
 /** Files that the user has opened in a browser tab or preview. Each gets an address that can't be guessed. */
@@ -81,13 +85,17 @@ export class OfferedFiles {
 
   /** Returns undefined for an unknown host, and null if the file doesn't exist, is hidden or must not be read. */
   async siteFileAt(host: string, address: string, use = ''): Promise<SiteFile | null | undefined> {
-    const site = this.sites.get(siteHost.exec(host)?.[1] ?? '')
+    const [, isForPictures, name = ''] = siteHost.exec(host) ?? []
+    const site = this.sites.get(name)
     if (site === undefined) return undefined
     const { folder, page } = site
     const file = join(folder, address.replace(/\/$/, '/index.html'))
     const isForeign = page !== undefined && file !== page
-    if (isForeign && !displayUses.has(use)) return null
-    return (await isVisibleIn(folder, file)) ? { file, isForeign } : null
+    const isPicture = pictureUses.has(use)
+    if (isForPictures ? !isPicture : isForeign && !displayUses.has(use)) return null
+    if (!(await isVisibleIn(folder, file))) return null
+    const isElsewhere = isForeign && isPicture && !isForPictures
+    return { file, isForeign, ...(isElsewhere && { otherHost: `pictures.${host}` }) }
   }
 }
 

@@ -91,8 +91,9 @@ test('only a page in the work folder can read the files beside it', async () => 
       ...['empty', 'serviceworker', 'worker', 'object', ''].map((use) => statusOf(address, 'keys.csv', use)),
     ])
   const closed = [200, 200, 404, 404, 404, 404, 404]
-  expect(await statuses(server.offerSite(page, join(top, 'site')))).toEqual(closed)
-  expect(await statuses(server.offerSite(page))).toEqual(closed)
+  const moved = closed.with(1, 307)
+  expect(await statuses(server.offerSite(page, join(top, 'site')))).toEqual(moved)
+  expect(await statuses(server.offerSite(page))).toEqual(moved)
   expect(await statuses(`http://${own.host}${server.offerFile(page)}`)).toEqual(closed)
   expect(await statuses(server.offerSite(page, folder))).toEqual(closed.map(() => 200))
 
@@ -102,6 +103,13 @@ test('only a page in the work folder can read the files beside it', async () => 
     (await ask(`/${name}`, host, 'iframe')).headers['content-security-policy']
   expect(await policyOf('next.html')).toContain('sandbox allow-scripts')
   expect(await policyOf('recipe.html')).not.toContain('sandbox')
+
+  // A page could draw a picture of its own origin on a canvas, and read that.
+  const { location = '' } = (await ask('/photo.png', host)).headers
+  expect(location).toBe(`http://pictures.${host}/photo.png`)
+  expect(await statuses(location.replace('photo.png', 'recipe.html'))).toEqual(closed.with(0, 404))
+  const opened = await ask(server.offerFile(page).replace('recipe.html', 'photo.png'))
+  expect(opened.headers).not.toHaveProperty('access-control-allow-origin')
 })
 
 test('a preview page has its own host, and only the page of the program can embed it', async () => {

@@ -6,7 +6,7 @@ import type { Duplex } from 'node:stream'
 import { serverConfig } from '../../../shared/serverConfig'
 import type { WebSocket } from 'ws'
 import { contentTypeOf } from './contentTypeOf'
-import { OfferedFiles } from './offeredFiles'
+import { OfferedFiles, pictureUses } from './offeredFiles'
 import { listenOnRememberedPort } from '../../base/program/listenOnRememberedPort'
 
 export const PAGE_HOST = 'quorvel.localhost'
@@ -113,6 +113,10 @@ export class PageServer {
         previewHeaders,
       )
     if (part === null) return void response.writeHead(404).end()
+    if (part?.otherHost) {
+      const location = `http://${part.otherHost}${request.url}`
+      return void response.writeHead(307, { location, 'cache-control': 'no-store' }).end()
+    }
     if (part) return this.sendFile(response, part.file, 'no-store', siteHeaders(part))
     if (path === '/facts') return this.answerFacts(request, response)
     if (path === '/bridge.js') {
@@ -120,7 +124,7 @@ export class PageServer {
       return this.sendFile(response, this.options.bridgeScript, 'no-cache')
     }
     const offered = await this.offered.fileAt(path, use)
-    if (offered) return this.sendFile(response, offered, 'no-store', offeredHeaders(offered))
+    if (offered) return this.sendFile(response, offered, 'no-store', offeredHeaders(offered, use))
     const name = path === '/' ? 'index.html' : path.slice(1)
     const file = join(this.options.pageFolder, name)
     if (!file.startsWith(this.options.pageFolder + sep)) return void response.writeHead(404).end()
@@ -204,9 +208,9 @@ const siteHeaders = ({ file, isForeign }: { file: string; isForeign: boolean }) 
 const previewHeaders = { 'content-security-policy': `frame-ancestors http://${PAGE_HOST}:*` }
 
 /** Headers for opened files. Their scripts run in a sandbox, so they can't access the program's page. */
-function offeredHeaders(file: string): Record<string, string> {
+function offeredHeaders(file: string, use: string): Record<string, string> {
   return {
-    'access-control-allow-origin': '*',
+    ...(!pictureUses.has(use) && { 'access-control-allow-origin': '*' }),
     ...(!isPdf(file) && { 'content-security-policy': sandbox }),
   }
 }
