@@ -33,7 +33,7 @@ export interface StoredToolExecution {
   addedFiles?: string[]
   /** Null when the call created the file. */
   beforeContent?: null
-  document?: string
+  documents?: string[]
   refusedPath?: string
   isLook?: true
   missed?: MissedChange

@@ -42,8 +42,8 @@ export interface ToolExecutionRecord {
   changedFiles?: string[]
   /** Those of `changedFiles` that a command has created. */
   addedFiles?: string[]
-  /** Path of the finished document that the call has created, such as a Word file. */
-  document?: string
+  /** Paths of the finished documents that the call has created, such as a Word file or images. */
+  documents?: string[]
   /** The call only read something: it has changed, created and run nothing. */
   isLook?: true
   /** Set when the call should have changed something but didn't. */

@@ -11,12 +11,14 @@ import type { ToolArgs, ToolResult } from '../../tools/registry/types'
 import { registerFileTools } from '../../tools/files/registerFileTools'
 import { DevServers } from '../../tools/commands/devServers/DevServers'
 import { ShellExecutionTool } from '../../tools/commands/ShellExecutionTool'
+import { ImageGenerationTool } from '../../tools/media/ImageGenerationTool'
 import { ToolRegistry } from '../../tools/registry/ToolRegistry'
 import { initFileBackupService } from '../../workspace/history/FileBackupService'
 import { runInTask, triggerStepAbort } from '../task/runningTasks'
 import { scriptedProvider } from '../testAgent'
 import { emptyState } from '../task/state/AgentState'
 import type { Task } from '../task/Task'
+import { generatedFilesOf } from '../work/generatedFilesOf'
 import { missedChanges } from '../work/missedChanges'
 import { executeToolCalls } from './executeToolCalls'
 import { startCallMemory } from './CallMemory'
@@ -63,6 +65,8 @@ async function inLoop(
   const servers = new DevServers()
   const slow = new SlowLook()
   registry.registerTool(slow)
+  const output = { dir: folder, fallback: false, fallbackUsed: false }
+  registry.registerTool(new ImageGenerationTool(async () => output, folder))
   registry.registerTool(Object.assign(new ShellExecutionTool(servers), { timeoutMs: shellTimeoutMs }))
   const events: AgentEvent[] = []
   const answered: string[] = []
@@ -237,6 +241,17 @@ it('creates a new folder in the working directory, even if the workspace has one
   })
   expect(await textOf('src/main.js')).toBe('shop')
   expect(await textOf('admin/src/main.js')).toBe('admin')
+})
+
+it('records all images that a call has generated', async () => {
+  const { records } = await inLoop(async (run) => {
+    await run(['image-gen', { prompt: '猫', n: 2, engine: 'builtin' }])
+  })
+  const images = generatedFilesOf(records).map(({ name, changeType }) => [name.slice(0, 4), changeType])
+  expect(images).toEqual([
+    ['猫_0_', 'added'],
+    ['猫_1_', 'added'],
+  ])
 })
 
 it('records the path outside the workspace for which a call was refused', async () => {

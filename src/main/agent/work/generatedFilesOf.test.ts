@@ -21,7 +21,7 @@ it('returns the written files that still exist, without duplicates, also after a
       changedFiles: [file('old.ts'), file('new.ts'), file('made.svg')],
       addedFiles: [file('made.svg')],
     },
-    { ...call, document: file('合同.docx') },
+    { ...call, documents: [file('合同.docx')] },
     call,
   ]
   expect(generatedFilesOf(records)).toEqual([

@@ -1,14 +1,16 @@
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
+import { filesOf } from './evidence'
 
 /** Returns the files that a task has written and that still exist, without duplicates. */
 export function generatedFilesOf(records: ToolExecutionRecord[]): GeneratedFile[] {
   const files = new Map<string, GeneratedFile>()
-  for (const { changedFiles = [], addedFiles = [], document, beforeContent } of records) {
-    for (const path of document ? [...changedFiles, document] : changedFiles) {
+  for (const record of records) {
+    const { addedFiles = [], documents = [], beforeContent } = record
+    for (const path of filesOf(record)) {
       if (files.has(path) || !existsSync(path)) continue
-      const isNew = beforeContent === null || path === document || addedFiles.includes(path)
+      const isNew = beforeContent === null || documents.includes(path) || addedFiles.includes(path)
       files.set(path, {
         path,
         name: basename(path),

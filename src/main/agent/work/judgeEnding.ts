@@ -2,7 +2,7 @@ import type { TurnEnding } from '../../../shared/agent/ending'
 import type { Requirement, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { OpenTask } from '../answers/writtenClosing'
 import { declarationOf } from './declaration'
-import { actionsOf } from './evidence'
+import { actionsOf, filesOf } from './evidence'
 
 /** The facts from which the ending of a turn is determined. */
 export interface TurnFacts {
@@ -43,7 +43,7 @@ export function judgeEnding({
   const actions = actionsOf(latest)
   if (actions.length === 0 && latest.some(({ isDeclined, isLook }) => isDeclined && !isLook))
     return { kind: 'unfinished', reasons: [notAllowed] }
-  const hasChanged = actions.some(({ changedFiles, document }) => changedFiles?.length || document)
+  const hasChanged = actions.some((action) => filesOf(action).length > 0)
   const isComplete = declared?.kind === 'complete' || (declared?.kind === 'answered' && hasChanged)
   // Planned requirements were already checked one by one.
   const isDone = actions.length > 0 && (isComplete || requirements.length > 0)

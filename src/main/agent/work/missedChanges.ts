@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { basename, relative, resolve } from 'node:path'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { entryAt } from '../../base/files/fileEntry'
+import { filesOf } from './evidence'
 
 export interface MissedChange {
   /** One sentence for the user. */
@@ -42,8 +43,7 @@ function isCompletedLater(
   workspacePath: string,
 ): boolean {
   const { name, args, missed, timestamp } = record
-  const documents = later.flatMap(({ document = [] }) => document)
-  const changed = later.flatMap(({ changedFiles = [] }) => changedFiles).concat(documents)
+  const changed = later.flatMap(filesOf)
   if (missed?.isDocument) return changed.some((path) => isDocument.test(path)) // written by a tool or a script
   const names = new Set(changed.map((path) => basename(path).toLowerCase()))
   const isWritten = (path: string) =>

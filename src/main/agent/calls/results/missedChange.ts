@@ -13,8 +13,9 @@ interface FailedCall extends PreparedCall {
 export function missedChange(call: FailedCall): MissedChange | undefined {
   const { tool, effects, hasRun } = call
   if (!tool) return undefined
-  if (tool.makesDocuments) return { isDocument: true }
   const { writes, canWriteAnything, usesNetwork } = effects
+  // An image from a service can also be replaced by a file of another type.
+  if (tool.makesDocuments) return usesNetwork ? {} : { isDocument: true }
   if (!hasRun) return writes.length > 0 ? { files: writes } : {}
   return tool.onlyReads || canWriteAnything || usesNetwork ? undefined : {}
 }

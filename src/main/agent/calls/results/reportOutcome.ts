@@ -1,6 +1,6 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { isSuccess } from '../../../tools/registry/isSuccess'
-import type { ToolResult } from '../../../tools/registry/types'
+import type { ToolResult, ToolResultRecord } from '../../../tools/registry/types'
 import { pageTaskId } from '../../task/runningTasks'
 import type { BatchEnvironment } from '../BatchEnvironment'
 import { relatedFiles } from '../hints/relatedFiles'
@@ -87,7 +87,8 @@ function recordOf(
   { success, fault }: Judgement,
 ): Omit<ToolExecutionRecord, 'result'> {
   const { name, args, tool, effects } = call
-  const { path, created } = fieldsOf(result)
+  const { created } = fieldsOf(result)
+  const documents = success && tool?.makesDocuments ? documentsOf(fieldsOf(result)) : []
   // A failed command may still have changed files.
   const written = success || (fault && !fault.isUndone) ? [...effects.writes, ...effects.deletes] : []
   const changedFiles = [...new Set([...written, ...trackedFiles])]
@@ -101,11 +102,14 @@ function recordOf(
     ...(isBlocked && { isBlocked }),
     ...(changedFiles.length > 0 && { changedFiles }),
     ...(addedFiles.length > 0 && { addedFiles }),
-    ...(success && tool?.makesDocuments && path && { document: path }),
+    ...(documents.length > 0 && { documents }),
     ...(before !== undefined && { beforeContent: before }),
     ...(missed && { missed }),
   }
 }
+
+const documentsOf = ({ path, files }: Partial<ToolResultRecord>): string[] =>
+  [path, ...(Array.isArray(files) ? files : [])].filter((file) => typeof file === 'string')
 
 /** Adds related files to the result if the model has read a whole file, because it may be going to change it. */
 async function withRelatedFiles(

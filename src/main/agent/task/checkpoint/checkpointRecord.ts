@@ -91,7 +91,7 @@ export function storedExecution(record: ToolExecutionRecord): StoredToolExecutio
 
 function toStored(record: ToolExecutionRecord): StoredToolExecution {
   const { name, args, result, success, timestamp, changedFiles, addedFiles, beforeContent } = record
-  const { document, isLook, missed, isDeclined, finalCwd, refusedPath } = record
+  const { documents, isLook, missed, isDeclined, finalCwd, refusedPath } = record
   return {
     name,
     args: JSON.stringify(shortenTexts(args, maxTextLength)),
@@ -102,7 +102,7 @@ function toStored(record: ToolExecutionRecord): StoredToolExecution {
     ...(changedFiles && { changedFiles }),
     ...(addedFiles && { addedFiles }),
     ...(beforeContent === null && { beforeContent }),
-    ...(document && { document }),
+    ...(documents && { documents }),
     ...(refusedPath && { refusedPath }),
     ...(isLook && { isLook }),
     ...(missed && { missed }),
@@ -151,7 +151,9 @@ function isStoredExecution(value: unknown): value is StoredToolExecution {
   return (
     isRecord(value) &&
     ['name', 'args', 'result'].every((field) => isText(value[field])) &&
-    [value.changedFiles, value.addedFiles].every((files) => files === undefined || isListOf(files, isText)) &&
+    [value.changedFiles, value.addedFiles, value.documents].every(
+      (files) => files === undefined || isListOf(files, isText),
+    ) &&
     (value.beforeContent ?? null) === null &&
     (value.missed === undefined || isMissedChange(value.missed))
   )
