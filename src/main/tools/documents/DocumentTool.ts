@@ -5,6 +5,7 @@ import { entryAt } from '../../base/files/fileEntry'
 import { freeName } from '../../base/files/freeName'
 import { writeWhole } from '../../base/files/writeWhole'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
+import { notePath } from '../../workspace/folders/ownNotes'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
 import { replaceBytes } from '../../workspace/history/changeFile'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
@@ -72,6 +73,7 @@ async function saveIn(dir: string, document: NewDocument, context: ToolContext) 
   const isTaken = (name: string) => Object.keys(files).some((each) => entryAt(resolve(dir, name + each)))
   const wanted = documentName(document)
   const name = replace ? wanted : freeName(wanted, isTaken)
+  for (const each of Object.keys(files)) notePath(dir, name + each) // throws if it is a link
   const write = async (ending: string) => {
     const path = resolve(dir, name + ending)
     const isReplaced = entryAt(path) !== undefined

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, readdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -86,6 +86,10 @@ it('gives each document a unique name, and replaces a file only if asked, which 
   expect(await readFile(path)).toEqual(before)
   const notes = await getBackupService().getDiff(join(folder, '张三的合同.md'))
   expect(notes?.modified).toContain('丙')
+
+  await symlink(path, join(folder, '公告.docx'))
+  await expect(write('丁', { title: '公告', replace: true })).rejects.toThrow('链接')
+  expect(await readFile(path)).toEqual(before)
 })
 
 it('reads the Markdown copy of a Word file only where the program has created it', async () => {

@@ -1,7 +1,8 @@
-import { mkdir, stat, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
 import { messageOf } from '../../../shared/result'
 import { ignoreMissing } from '../../base/files/fileEntry'
+import { writeWhole } from '../../base/files/writeWhole'
 import { capturePage, type HiddenPages } from '../../desktop/browser/hiddenPages'
 import { writeTaskNote } from '../../workspace/folders/ownNotes'
 import { resolveToolPath, workspaceOf } from '../../workspace/folders/pathRules'
@@ -62,7 +63,8 @@ export class ScreenshotPageTool extends BaseTool {
     const height = clamp(args.height || 900, 240, 2160)
     const waitMs = clamp(args.waitMs ?? 1200, 0, 15_000)
     try {
-      const wanted = await resolveOutputPath(args.outputPath?.trim(), context)
+      const checkOutputPath = () => resolveOutputPath(args.outputPath?.trim(), context)
+      await checkOutputPath()
       const png = await capturePage(this.pages, address, {
         width,
         height,
@@ -71,8 +73,9 @@ export class ScreenshotPageTool extends BaseTool {
         mostBytes: MAX_IMAGE_BYTES,
       })
       if (png.length === 0) throw new Error('capturePage 返回了空图像（页面可能未渲染完成）')
+      const wanted = await checkOutputPath() // again, because another file or a link may be there by now
       const path = wanted ?? (await saveInWorkspace(png, context))
-      if (wanted) await mkdir(dirname(wanted), { recursive: true }).then(() => writeFile(wanted, png))
+      if (wanted) await writeWhole(wanted, Buffer.from(png))
       return {
         success: true,
         path,

@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
+import { ownOutputFolder } from '../../base/program/appFolders'
 import { writeNote, writeTaskNote } from './ownNotes'
 import { createOutputDirResolver } from './outputFolder'
 
@@ -35,6 +36,17 @@ it.each([
   else await expect(writeNote(project, ['notes', 'list.json'], note)).rejects.toThrow('链接')
   expect(readFileSync(join(home, 'mine'), 'utf8')).toBe('mine')
   expect([existsSync(join(home, 'new')), existsSync(join(home, 'home/list.json'))]).toEqual([false, false])
+})
+
+it.each([
+  ['a link', (place: string) => symlinkSync('..', place)],
+  ['a file', (place: string) => writeFileSync(place, 'mine')],
+])("saves a task's files elsewhere if the project has %s in their place", async (name, take) => {
+  const project = join(root, `taken by ${name}`)
+  mkdirSync(project)
+  take(join(project, 'notes'))
+  const path = await writeTaskNote(join(project, 'notes'), ['ref', 'a.png'], note)
+  expect([path, readFileSync(path, 'utf8')]).toEqual([join(ownOutputFolder(), 'ref/a.png'), '[]'])
 })
 
 it('writes into a project that the user has opened through a link', async () => {

@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { isFolder } from '../../base/files/fileEntry'
 import { realPathOf } from '../../base/files/paths'
+import { ownOutputFolder } from '../../base/program/appFolders'
 import { writeWhole } from '../../base/files/writeWhole'
 
 /**
@@ -33,11 +34,17 @@ export async function writeNote(folder: string, way: string[], content: Buffer):
 
 /**
  * Writes a file that a task stores in a project without being part of it, such as a screenshot to compare. `notes` is
- * the folder for such files; a `.gitignore` hides it from git.
+ * the folder for such files; a `.gitignore` hides it from git. If the project is read-only, or has a link or a file in
+ * that place, the program's own output folder is used. Returns the file's path.
  */
 export async function writeTaskNote(notes: string, way: string[], content: Buffer): Promise<string> {
   const [folder, name] = [dirname(notes), basename(notes)]
-  if (!existsSync(join(notes, '.gitignore')))
-    await writeNote(folder, [name, '.gitignore'], Buffer.from('*\n'))
-  return writeNote(folder, [name, ...way], content)
+  try {
+    if (!existsSync(join(notes, '.gitignore')))
+      await writeNote(folder, [name, '.gitignore'], Buffer.from('*\n'))
+    return await writeNote(folder, [name, ...way], content)
+  } catch {
+    const output = ownOutputFolder()
+    return writeNote(dirname(output), [basename(output), ...way], content)
+  }
 }
