@@ -114,6 +114,19 @@ it('windows receive each other’s changes', async () => {
   expect(listener).toHaveBeenCalled()
 })
 
+it('windows that change a setting at the same time agree on the latest value', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 1000 })
+  const main = await openSettings()
+  const editor = await openSettings()
+  await editor.hydrateSettings()
+  main.setSetting('uiTheme', 'light')
+  vi.setSystemTime(1001)
+  editor.setSetting('uiTheme', 'dark') // before the other window's change has arrived
+  await vi.waitFor(() => expect(main.getSetting('uiTheme')).toBe('dark'))
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(editor.getSetting('uiTheme')).toBe('dark')
+})
+
 it('all browsers get the latest value, even if it was removed or the clock was set back', async () => {
   const stored = async (key: string) =>
     (await new RecordStore(folder).collection('settings').findById(key))?.value

@@ -94,7 +94,9 @@ function put(key: string, value: string | null): void {
   record(key)
 }
 
+/** Applies a change, unless there has been a later one, in this window or another. */
 function remember({ key, value, changedAt }: SettingChange): void {
+  if (changedAt <= (times.get(key) ?? -1)) return
   if (value === null) cache.delete(key)
   else cache.set(key, value)
   times.set(key, changedAt)
@@ -135,9 +137,9 @@ async function exchangeWithRecords(): Promise<void> {
 
 async function applyRecord(key: string): Promise<void> {
   const record = await hostApi.database.findById(RECORDS, key)
-  const changedAt = Number(record?.changedAt) || 0
-  if (!record || changedAt <= (times.get(key) ?? -1)) return // it has changed here meanwhile
-  remember({ key, value: typeof record.value === 'string' ? record.value : null, changedAt })
+  if (!record) return
+  const { value, changedAt } = record
+  remember({ key, value: typeof value === 'string' ? value : null, changedAt: Number(changedAt) || 0 })
 }
 
 function changePostponed(isKnown: (key: string) => boolean): void {

@@ -219,7 +219,7 @@ export async function deleteConversation(id: string): Promise<void> {
 /** Deletes all conversations except `openId`. */
 export async function clearAllConversations(openId?: string): Promise<void> {
   const userKey = currentUserKey()
-  removeSetting(`quorvel_plans:${userKey}`)
+  removeSetting(`quorvel_plans:${userKey}`) // stored by earlier versions
   await deleteAll(
     userKey,
     (getState().summaries ?? []).flatMap(({ id }) => (id === openId ? [] : id)),
