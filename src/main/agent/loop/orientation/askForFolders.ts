@@ -1,8 +1,8 @@
-import { dirname, parse } from 'node:path'
-import { isFolder } from '../../../base/files/fileEntry'
 import { isSubPath } from '../../../base/files/paths'
-import { isPathAllowed, canBeWorkspace } from '../../../workspace/folders/pathRules'
-import { projectRootOf } from '../../../workspace/locate/projectRootOf'
+import { isPathAllowed } from '../../../workspace/folders/pathRules'
+import { createInAdvance } from '../../../tools/commands/sandbox/createInAdvance'
+import { isSandboxOn } from '../../../tools/commands/sandbox/sandbox'
+import { folderToOpen } from '../../../workspace/locate/folderToOpen'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
 
@@ -41,21 +41,11 @@ async function askFor(path: string, state: LoopState, { decisionMgr }: LoopRun):
     timeout: { ms: questionTimeoutMs, notice: `任务不使用 ${path}` },
   })
   const isOpen = choiceIndex === 0
+  // The sandbox can only give access to existing folders.
+  const isCreated = isOpen && isSandboxOn() && createInAdvance([`${path}/`]).length > 0
   const content = isOpen
-    ? `用户允许任务读取和修改 ${path}：被拒绝的操作现在可以做了。当前目录没有改变。`
+    ? `用户允许任务读取和修改 ${path}${isCreated ? '（已创建这个空文件夹）' : ''}：被拒绝的操作现在可以做了。当前目录没有改变。`
     : `用户没有允许使用 ${path}。请只在任务的文件夹里工作；做不到的部分如实说明。`
   const askedFolders = [...state.askedFolders, { path, isOpen }]
   return withMessage({ ...state, askedFolders }, { role: 'user', content })
-}
-
-/**
- * Returns the project folder around a path, or the new folder to be created. Undefined for system folders and others
- * that can't be a workspace.
- */
-export function folderToOpen(path: string): string | undefined {
-  let folder = isFolder(path) ? path : dirname(path)
-  if (isFolder(folder)) folder = projectRootOf(folder)
-  else while (!isFolder(dirname(folder))) folder = dirname(folder)
-  const isInvented = !isFolder(folder) && dirname(folder) === parse(folder).root
-  return canBeWorkspace(folder) && !isInvented ? folder : undefined
 }

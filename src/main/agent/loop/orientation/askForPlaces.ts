@@ -1,9 +1,10 @@
 import { createInAdvance } from '../../../tools/commands/sandbox/createInAdvance'
 import { accessFor } from '../../../tools/commands/sandbox/places'
+import { folderToOpen } from '../../../workspace/locate/folderToOpen'
 import { runningTask } from '../../task/runningTasks'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
-import { questionTimeoutMs, folderToOpen } from './askForFolders'
+import { questionTimeoutMs } from './askForFolders'
 
 /**
  * If the sandbox has blocked a command's access to a path that can't be a workspace, such as a program's settings, asks

@@ -11,7 +11,11 @@ export function checkFolders(
 ): Refused | undefined {
   const isOutside = (path: string) => !isPathAllowed(path, workspace, allowedPaths)
   const refusal = (what: string, path: string) =>
-    refuseOutside(`${what} ${path}`, { path, workspace }, '请仅在当前工作区或已授权的目录内执行。')
+    refuseOutside(
+      `${what} ${path}`,
+      { path, workspace, isNewFolder: true },
+      '请仅在当前工作区或已授权的目录内执行。',
+    )
 
   const target = collectCdTargets(commands).find(isOutside)
   if (target) return refusal('cd 目标', target)
@@ -24,9 +28,9 @@ export function checkFolders(
 
 export function refuseOutside(
   what: string,
-  { path, workspace }: { path: string; workspace: string },
+  { path, workspace, isNewFolder }: { path: string; workspace: string; isNewFolder?: boolean },
   advice: string,
 ): Refused {
   const error = `命令被安全策略拦截：${what} 超出工作区范围（${workspace}）。${advice}`
-  return { kind: 'refused', by: 'guard', error, outside: path }
+  return { kind: 'refused', by: 'guard', error, outside: isNewFolder ? `${path}/` : path }
 }

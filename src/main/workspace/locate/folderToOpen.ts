@@ -1,0 +1,17 @@
+import { dirname, parse } from 'node:path'
+import { isFolder } from '../../base/files/fileEntry'
+import { canBeWorkspace } from '../folders/pathRules'
+import { projectRootOf } from './projectRootOf'
+
+/**
+ * Returns the folder that a task needs for a path outside: the project around it, or the new folder to be created.
+ * Undefined for system folders and others that can't be a workspace. A new path that ends with "/" is a folder.
+ */
+export function folderToOpen(path: string): string | undefined {
+  const isNewFolder = path.endsWith('/') && !isFolder(path)
+  let folder = isFolder(path) || isNewFolder ? path.replace(/(?<=.)\/$/, '') : dirname(path)
+  if (isFolder(folder)) folder = projectRootOf(folder)
+  else while (!isFolder(dirname(folder))) folder = dirname(folder)
+  const isInvented = !isFolder(folder) && dirname(folder) === parse(folder).root
+  return canBeWorkspace(folder) && !isInvented ? folder : undefined
+}
