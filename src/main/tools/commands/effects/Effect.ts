@@ -65,7 +65,6 @@ export type LastingKind =
   | 'remote'
   | 'disk'
   | 'system'
-  | 'settings'
   /** Commits, stashes and branches that exist only in the repository. */
   | 'repository'
   /** Commits and branches in a remote repository. */

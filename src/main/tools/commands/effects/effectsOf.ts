@@ -8,6 +8,7 @@ import { fileEffects, redirectEffects } from './fileEffects'
 import { gitEffects } from './gitEffects'
 import { lastingKindOf } from './lastingKindOf'
 import { processEffects } from './processEffects'
+import { settingsEffects } from './settingsEffects'
 
 /** Programs that never execute their arguments, unlike many others, such as `strace rm -rf src`. */
 const programsWithoutExecution = /^(?:echo|printf|[ef]?grep|rg|git|npm|pnpm|yarn|bun|man|which|type|command)$/
@@ -23,6 +24,7 @@ export function effectsOf(call: ShellCommand): Effect[] {
   const kind = lastingKind(call)
   return [
     ...(name === 'git' ? [...redirectEffects(call), ...gitEffects(call)] : fileEffects(call)),
+    ...settingsEffects(call),
     ...processEffects(call),
     ...(kind ? [{ kind }] : []),
     ...(hidden ? fileEffects(hidden) : []),

@@ -4,6 +4,7 @@ import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, type ShellWord } from '../reading/words/ShellWord'
 import type { Effect, LastingKind } from './Effect'
 import { fileEffects } from './fileEffects'
+import { gitSettingsEffect } from './settingsEffects'
 
 /** Returns the effects of a git call: lost data, pushed data, and files written elsewhere. */
 export function gitEffects(call: ShellCommand): Effect[] {
@@ -25,7 +26,18 @@ export function gitEffects(call: ShellCommand): Effect[] {
     ...changedFiles(command.text, rest, given, here),
     ...droppedCommits(command.text, given, here),
     ...writtenBy(command.text, rest, here),
+    ...(command.text === 'config' ? changedSettings(given) : []),
   ]
+}
+
+/** Returns the settings outside of the repository that `git config` changes. */
+function changedSettings(given: CallOptions): Effect[] {
+  const [first = '', ...others] = given.operands.map(({ text }) => text)
+  const names = given.options.map(({ name }) => name)
+  const isReading = /^(?:get|list)$/.test(first) || names.some((name) => /^--(?:get|list)/.test(name))
+  const isWriting = others.length > 0 || names.some((name) => /^--(?:unset|add|replace|edit|re)/.test(name))
+  const isElsewhere = hasOption(given, '--global --system')
+  return isElsewhere && isWriting && !isReading ? [gitSettingsEffect(hasOption(given, '--global'))] : []
 }
 
 function lastingKindOf(command: string, given: CallOptions): LastingKind | undefined {
@@ -49,14 +61,6 @@ function lastingKindOf(command: string, given: CallOptions): LastingKind | undef
       if (has('-n')) return undefined
       const isForced = has('-f --force --force-with-lease --force-if-includes -d --delete --mirror --prune')
       return isForced || others.some((text) => /^[+:]/.test(text)) ? 'push' : undefined
-    }
-    case 'config': {
-      const isElsewhere = has('--global --system')
-      const isWriting =
-        others.length > 0 || given.options.some(({ name }) => /^--(?:unset|add|replace|edit|re)/.test(name))
-      return isElsewhere && isWriting && !given.options.some(({ name }) => name.startsWith('--get'))
-        ? 'settings'
-        : undefined
     }
     default:
       return undefined

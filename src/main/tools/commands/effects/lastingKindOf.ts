@@ -86,9 +86,6 @@ const rules: Partial<Record<LastingKind, string>> = {
     security delete-*
     gpg --delete-*
     ssh-add -D`,
-  settings: `
-    npm|pnpm|yarn|pip|pip3|conda config set|delete|unset|rm|edit !--location=project
-    npm set !pkg !--location=project`,
 }
 
 interface Rule {

@@ -39,7 +39,6 @@ const reasons: Record<LastingKind, string> = {
   remote: '命令会改动或删除本机以外的内容',
   disk: '命令会覆盖磁盘的全部内容',
   system: '命令会改动系统本身，或删除已安装的程序',
-  settings: '命令会改动你在本机的设置',
   unknown: '命令会执行到运行时才能确定的内容',
 }
 
@@ -199,7 +198,8 @@ class LossJudge {
       return deletes.length === 0 || isBuilt ? undefined : { kind: 'deletion', deletes }
     }
     if (root !== undefined) return kind === 'write' ? this.overwriting(path) : undefined
-    const isFolder = /^(?:git|mkdir|unzip|7z)$/.test(call.name) && !path.endsWith('/')
+    const isFolder =
+      /^(?:git (?!.*\bconfig )|mkdir |unzip |7z )/.test(commandLine(call)) && !path.endsWith('/')
     return { kind: 'outside', path: isFolder ? `${path}/` : path }
   }
 

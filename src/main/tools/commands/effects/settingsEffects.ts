@@ -1,0 +1,32 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { homeFolder } from '../../../base/program/appFolders'
+import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
+import { plainWord } from '../reading/words/ShellWord'
+import type { FileEffect } from './Effect'
+
+/** Calls that change a program's settings, with the changed file or folder in the home folder. */
+const settingsFiles: [call: RegExp, name: string][] = [
+  [/^p?npm (?:config )?(?:set|delete|unset|rm|edit) (?!pkg\b)(?!.*--location=project)/, '.npmrc'],
+  [/^yarn config (?:set|delete|unset) /, '.yarnrc'],
+  [/^pip[\d.]* config (?!.*--(?:site|global)\b)(?:-\S+ )*(?:set|unset|edit)\b/, '.config/pip/'],
+  [/^conda config (?!.*--(?:env|file)\b).*--(?:set|add|append|prepend|remove)/, '.condarc'],
+]
+
+/** Returns the settings that a package manager changes in the home folder without naming the file. */
+export function settingsEffects(call: ShellCommand): FileEffect[] {
+  const line = commandLine(call)
+  return settingsFiles.flatMap(([calls, name]) =>
+    calls.test(line) ? changeOf(join(homeFolder(), name)) : [],
+  )
+}
+
+/** Returns the settings that `git config --global` or `--system` changes. */
+export function gitSettingsEffect(isGlobal: boolean): FileEffect {
+  const [usual, other] = ['.gitconfig', '.config/git/config'].map((name) => join(homeFolder(), name))
+  return changeOf(isGlobal ? (!existsSync(usual!) && existsSync(other!) ? other! : usual!) : '/etc/gitconfig')
+}
+
+function changeOf(path: string): FileEffect {
+  return { kind: 'write', target: plainWord(path), places: [path] }
+}
