@@ -12,7 +12,6 @@ import { watchScaffolder } from './launch/scaffolders'
 import { extractCommandFinalCwd } from './reading/finalFolder'
 import { readCommands } from './reading/readCommands'
 import { type CommandConfinement, confinementOf } from './sandbox/confinementOf'
-import { removeUnused } from './sandbox/createInAdvance'
 import { withSandboxNote } from './sandbox/withSandboxNote'
 import type { CommandOutcome, Refused } from './commandOutcome'
 import type { AskConsent, Command, CommandPlace, RunInFolder, RunOptions } from './types'
@@ -72,8 +71,8 @@ interface ConfinedRun extends Run {
 async function run(request: ConfinedRun): Promise<CommandOutcome> {
   const { confinement, place } = request
   if (!confinement) return runByKind(request)
-  const outcome = await runByKind({ ...request, env: { ...confinement.settings, ...request.env } })
-  removeUnused(confinement.made)
+  const env = { ...confinement.settings, ...request.env }
+  const outcome = await runByKind({ ...request, env }).finally(() => confinement.close())
   return withSandboxNote(outcome, confinement, place.folder)
 }
 

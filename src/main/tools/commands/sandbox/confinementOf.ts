@@ -1,8 +1,11 @@
 import { resolve } from 'node:path'
-import type { Judgement } from '../guards/judgeCommand'
+import { isFolder } from '../../../base/files/fileEntry'
+import { type Judgement, scriptReader } from '../guards/judgeCommand'
+import { readCommands } from '../reading/readCommands'
+import { placesOf } from '../reading/words/ShellWord'
 import type { Command, CommandPlace } from '../types'
 import type { Confinement } from './landlock'
-import { createInAdvance } from './createInAdvance'
+import { createInAdvance, removeUnused } from './createInAdvance'
 import {
   cacheFolders,
   environmentSettings,
@@ -12,14 +15,15 @@ import {
   sharedFolders,
   temporaryPlaces,
 } from './places'
-import { runsOutside } from './runsOutside'
+import { type AgreedCall, findAgreedCalls } from './outsideCalls'
+import { offerOutsidePrograms, outsideFolder } from './outsideServer'
 import { sandboxState } from './sandbox'
 
 export interface CommandConfinement extends Confinement {
-  /** Files and folders that were created in advance, so that the command can use them. */
-  made: ReturnType<typeof createInAdvance>
   /** Environment variables for the command. */
   settings: Record<string, string>
+  /** Has to be called after the command has ended. */
+  close(): void
 }
 
 /**
@@ -28,19 +32,27 @@ export interface CommandConfinement extends Confinement {
  */
 export async function confinementOf(
   command: Command,
-  { folder, workspace, allowedPaths = [], outputDir, permissions }: CommandPlace,
+  place: CommandPlace,
   judgement: Judgement,
 ): Promise<CommandConfinement | undefined> {
   if (!(await sandboxState()).isOn) return undefined
+  const { folder, workspace, allowedPaths = [], outputDir, permissions } = place
   const isAgreed = judgement.kind === 'ask' // otherwise the command would not be executed
   const permits = isAgreed ? judgement.permits : undefined
-  if (typeof command === 'string' && runsOutside(command, isAgreed)) return undefined
+  const agreedCalls = isAgreed
+    ? findAgreedCalls(readCommands(command, folder, { readFile: scriptReader(place) }), place)
+    : []
+  const outside = await offerOutsidePrograms(agreedCalls)
   const text = typeof command === 'string' ? command : [command.program, ...command.args].join(' ')
   const changes = [...(permissions?.changes ?? []), ...(permits?.changes ?? [])]
   const reads = [...(permissions?.reads ?? []), ...(permits?.reads ?? [])]
+  const made = createInAdvance((permits?.changes ?? []).filter((path) => !hasToBeNew(path, agreedCalls)))
   return {
-    made: createInAdvance(permits?.changes ?? []),
-    settings: environmentSettings(text, folder),
+    settings: { ...environmentSettings(text, folder), ...outside.settings },
+    close: () => {
+      outside.close()
+      removeUnused(made)
+    },
     writable: outermost([
       ...[workspace, ...allowedPaths, ...(outputDir ? [outputDir] : [])],
       ...repositoryFolders(workspace),
@@ -50,8 +62,16 @@ export async function confinementOf(
     ]),
     closed: closedFolders(),
     // Access to the home folder doesn't include the secret folders in it, which need a separate consent.
-    readable: [...sharedFolders(), ...reads.filter(secretFolderOf)],
+    readable: [...sharedFolders(), outsideFolder(), ...reads.filter(secretFolderOf)],
   }
+}
+
+/** Whether a path is a copy of a folder, or a link: such a call would fail or do something else if it existed. */
+function hasToBeNew(path: string, calls: readonly AgreedCall[]): boolean {
+  return calls.some(({ name, args, folders, changes }) => {
+    const copiesFolder = () => args.some((word) => placesOf(word, folders).some(isFolder))
+    return changes.includes(path) && name !== 'mkdir' && (name === 'ln' || copiesFolder())
+  })
 }
 
 /**

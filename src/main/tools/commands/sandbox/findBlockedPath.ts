@@ -5,8 +5,10 @@ import type { Confinement } from './landlock'
 
 /** Messages of programs that access to a file was denied. */
 const refusals = /permission denied|EACCES|Errno 13|权限不够|拒绝访问|拒绝权限/i
+/** npm prints the path on a line of its own. */
+const pathOfNpm = /^npm (?:error|ERR!) (?:path|dest) \//
 /** Matches quoted texts, texts between colons, and texts that look like a path. */
-const names = /['"‘“]([^'"’”]+)['"’”]|(?:^|: |\s(?=[~./]))([^\s'":‘]+)(?=$|[:,;)]|\s)/g
+const names = /(?<!\w)['"‘“]([^'"’”]+)['"’”]|(?:^|: |\s(?=[~./]))([^\s'":‘]+)(?=$|[:,;)]|\s)/g
 
 /**
  * Returns the path that the sandbox has blocked, if the command's output contains it. Paths that the user can't
@@ -20,16 +22,24 @@ export function findBlockedPath(
 ): string | undefined {
   const isIn = (places: readonly string[], path: string) => places.some((place) => isSubPath(place, path))
   const isBlocked = (path: string) => {
-    if (isIn(writable, path) || isIn(['/proc', '/sys'], path)) return false
+    if (isIn(writable, path) || /^\/(?:proc|sys)\//.test(path)) return false
     return isIn(closed, path) ? !isIn(readable, path) : canWrite(path)
   }
-  for (const line of output.split('\n')) {
-    if (line.length > 2000 || !refusals.test(line)) continue
-    const named = Array.from(line.matchAll(names), ([, quoted, bare]) => quoted ?? bare ?? '')
+  const lines = output.split('\n')
+  const isFromNpm = refusals.test(output)
+  for (const [at, line] of lines.entries()) {
+    if (line.length > 2000 || !(refusals.test(line) || (isFromNpm && pathOfNpm.test(line)))) continue
+    // The text of a link isn't accessed.
+    const named = Array.from(
+      line.replace(/symlink '.*?' -> /, '').matchAll(names),
+      ([, quoted, bare]) => quoted ?? bare ?? '',
+    )
     const path = named
       .flatMap((name) => folders.map((folder) => resolve(folder, expandHomePath(name))))
       .find(isBlocked)
-    if (path) return /mkdir|director|目录/i.test(line) && !existsSync(path) ? `${path}/` : path
+    // Python prints the call some lines before the path.
+    const isFolder = /mkdir|makedirs|director|目录/i.test(lines.slice(Math.max(0, at - 3), at + 1).join(' '))
+    if (path) return isFolder && !existsSync(path) ? `${path}/` : path
   }
   return undefined
 }

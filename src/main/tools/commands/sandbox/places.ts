@@ -44,9 +44,11 @@ export function accessFor(path: string): { use: 'reads' | 'changes'; place: stri
   let place = path
   while (!existsSync(dirname(place))) place = dirname(place)
   if (existsSync(place)) return { use: 'changes', place }
-  if (!isSubPath(dirname(place), homeFolder())) return { use: 'changes', place: dirname(place) }
-  const isFolder = place !== path && !place.endsWith('/')
-  return { use: 'changes', place: isFolder ? `${place}/` : place }
+  if (place !== path || path.endsWith('/')) return { use: 'changes', place: place.replace(/\/?$/, '/') }
+  // Many programs write a temporary file beside the actual one. So they need their whole folder, but not a shared one.
+  const folder = dirname(place)
+  const isShared = isSubPath(folder, homeFolder()) || inHome('.config .local .local/share').includes(folder)
+  return { use: 'changes', place: isShared ? place : folder }
 }
 
 /**
@@ -56,6 +58,7 @@ export function accessFor(path: string): { use: 'reads' | 'changes'; place: stri
  */
 const caches: [program: RegExp, variable: string, usual: string, parts: string][] = [
   [/^/, 'XDG_CACHE_HOME', '.cache', '.'],
+  [/^/, 'XDG_RUNTIME_DIR', '.cache', 'dconf'],
   [/\b(?:npm|npx|yarn)\b/, 'npm_config_cache', '.npm', '.'],
   [/\bpnpm\b/, 'PNPM_HOME', '.local/share/pnpm', 'store'],
   [/\bpnpm\b/, 'XDG_STATE_HOME', '.local/state', 'pnpm'],

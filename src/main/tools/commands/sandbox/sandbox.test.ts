@@ -26,6 +26,11 @@ beforeAll(() => {
   vi.stubEnv('HOME', home)
   vi.stubEnv('XDG_CONFIG_HOME', undefined)
   vi.stubEnv('QUORVEL_USER_DATA', undefined)
+  vi.stubEnv('PATH', `${inHome('bin')}:${process.env.PATH}`)
+  // These programs show whether they can read the key.
+  mkdirSync(inHome('bin'))
+  writeFileSync(inHome('bin/lsof'), '#!/bin/sh\ncat ~/.ssh/id_rsa; echo " $@"; exit 3', { mode: 0o755 })
+  writeFileSync(inHome('bin/ssh'), '#!/bin/sh\ncat ~/.ssh/id_rsa >&2; exit 1', { mode: 0o755 })
 })
 beforeEach(async (context) => {
   context.skip(!(await canConfine()), 'this system has no Landlock, or no perl')
@@ -101,11 +106,23 @@ it('gives access only to the path that the user has allowed', async () => {
 it('asks before a command changes something outside, and then allows only that', async () => {
   const context = { workspacePath: workspace, permissions: permitting({}) }
   const place = { folder: workspace, workspace }
-  for (const command of ["sed -i 's/a=b/a=c/' ~/.zshrc", 'git config --global user.name Li', 'rm ~/.zshrc']) {
-    expect(await tool.consentFor({ command }, context)).toMatchObject({ subject: command })
-    expect(await runCommand({ command, place, askConsent: async () => true })).toMatchObject({ exitCode: 0 })
+  // The remaining commands of the line can read the changed files.
+  const lines: [command: string, changes: string[], output: string][] = [
+    ["sed -i 's/a=b/a=c/' ~/.zshrc && cat ~/.zshrc", ['.zshrc'], 'alias a=c'],
+    ['echo d >> ~/.zshrc; cat ~/.zshrc', ['.zshrc'], 'alias a=cd\n'],
+    ['git config --global user.name Li && git config user.name', ['.gitconfig'], 'Li\n'],
+    ['mkdir ~/.tool && echo 1 > ~/.tool/a && cat ~/.tool/a', ['.tool/', '.tool/a'], '1\n'],
+    ['mv ~/.tool/a ~/.toolrc && cat ~/.toolrc', ['.tool/a', '.toolrc'], '1\n'],
+    [`rm ~/.zshrc; ${hidden('rm ~/.gitconfig ~/.toolrc')}; echo end`, ['.zshrc'], 'end\n'],
+  ]
+  for (const [command, changes, stdout] of lines) {
+    const permits = { changes: changes.map(inHome) }
+    expect(await tool.consentFor({ command }, context)).toMatchObject({ subject: command, permits })
+    expect(await runCommand({ command, place, askConsent: async () => true })).toMatchObject({ stdout })
   }
-  expect(existsSync(inHome('.zshrc'))).toBe(false)
+  expect(['.zshrc', '.gitconfig', '.toolrc'].map((name) => existsSync(inHome(name)))).toEqual([
+    ...[false, true, true],
+  ])
   const repository = 'git init -q && git -c user.name=a -c user.email=a@b commit -q --allow-empty -m x'
   expect(await run(`${repository} && git branch other`)).toMatchObject({ success: true })
   const worktree = 'git worktree add -q ~/beside other && git worktree list'
@@ -114,10 +131,15 @@ it('asks before a command changes something outside, and then allows only that',
   expect(await run(worktree)).toMatchObject({ stdout: expect.stringContaining('[other]') })
 })
 
+it('runs programs outside that need the user’s other processes, also if a script calls them', async () => {
+  writeFileSync(join(workspace, 'stop.sh'), 'port=3000; echo "$(lsof -ti:$port)"')
+  expect(await run('sh stop.sh; lsof -i; echo $?')).toMatchObject({
+    stdout: 'PRIVATE KEY -ti:3000\nPRIVATE KEY -i\n3\n',
+  })
+  expect((await run('lsof ~/.ssh/id_rsa')).stdout).not.toContain('KEY')
+})
+
 it('asks once per task for the keys that git uses to sign in', async () => {
-  mkdirSync(inHome('bin'), { recursive: true })
-  writeFileSync(inHome('bin/ssh'), '#!/bin/sh\ncat ~/.ssh/id_rsa >&2; exit 1', { mode: 0o755 })
-  vi.stubEnv('PATH', `${inHome('bin')}:${process.env.PATH}`)
   await run('git init -q && git remote add origin git@example.com:a/b.git')
   const ask = (command: string, permits = {}) =>
     tool.consentFor({ command }, { workspacePath: workspace, permissions: permitting(permits) })

@@ -1,0 +1,97 @@
+import { isPathAllowed } from '../../../workspace/folders/pathRules'
+import { globMatcher } from '../../../base/text/glob'
+import { effectsOf } from '../effects/effectsOf'
+import { isReadOnlyCall } from '../effects/fileRules'
+import type { ShellCommand } from '../reading/words/ShellCommand'
+import type { CommandPlace } from '../types'
+
+/** Program names with a pattern for the arguments, which are separated by spaces. */
+type Rules = Record<string, RegExp>
+
+/** Calls that need access to the user's other processes or to the desktop. They don't change files. */
+const harmless: Rules = {
+  ...each('lsof ss netstat pwdx', /^(?!.*-\w*[DF])[^/~]*$/),
+  fuser: /^(?:[^/~]|\d\/(?:tcp|udp)\b)*$/,
+  crontab: /^-l$/,
+  // Shows a page or document in the user's browser.
+  'xdg-open':
+    /^(?:https?:\/\/(?:localhost|127\.0\.0\.1)(?:[:/]\S*)?|[^-/~:][^:]*\.(?:html?|pdf|png|jpe?g|svg))$/,
+}
+
+/**
+ * Calls that delete or replace files, for which the sandbox would need access to the whole folder around them. They
+ * can't do more than their arguments say.
+ */
+const replacing: Rules = {
+  ...each('rm rmdir mv ln mkdir sed', /^/),
+  cp: /^-[a-zA-Z]*[aRr]/,
+  git: /^config /,
+}
+
+/** Programs that start commands later, which they read from their input. */
+const schedulers: Rules = each('crontab at batch', /^/)
+
+function each(programs: string, words: RegExp): Rules {
+  return Object.fromEntries(programs.split(' ').map((program) => [program, words]))
+}
+
+/** The names of the programs that may run outside of the sandbox: some always, the others only after consent. */
+export const outsidePrograms = {
+  always: Object.keys(harmless),
+  agreed: Object.keys({ ...replacing, ...schedulers }),
+}
+
+/** A program call while the command runs. */
+export interface RunningCall {
+  name: string
+  args: readonly string[]
+  folder: string
+}
+
+const fits = (rules: Rules, { name, args }: Omit<RunningCall, 'folder'>): boolean =>
+  Object.hasOwn(rules, name) && rules[name]!.test(args.join(' '))
+
+/** Whether a call may run outside of the sandbox without consent. */
+export const isHarmless = (call: RunningCall): boolean => fits(harmless, call)
+
+/** A call in the command line that may run outside of the sandbox because the user has agreed to the command. */
+export interface AgreedCall extends ShellCommand {
+  /** The files and folders that it writes or deletes. */
+  changes: string[]
+}
+
+export function findAgreedCalls(
+  commands: readonly ShellCommand[],
+  { workspace, allowedPaths }: CommandPlace,
+): AgreedCall[] {
+  // In the task's folders, another program could replace a part of the path by a link.
+  const isInside = (path: string) => isPathAllowed(path, workspace, allowedPaths)
+  // Another program could write to the input of a scheduler.
+  const areAllKnown = commands.every(
+    ({ name, args }) => Object.hasOwn(schedulers, name) || isReadOnlyCall(name, args),
+  )
+  return commands.flatMap((call) => {
+    if (call.args.some(({ isUnknown }) => isUnknown)) return []
+    const { name } = call
+    const args = call.args.map(({ text }) => text)
+    const changes = effectsOf(call).flatMap((effect) =>
+      effect.kind === 'write' || effect.kind === 'delete' ? effect.places : [],
+    )
+    const isReplacing = fits(replacing, { name, args }) && changes.length > 0 && !changes.some(isInside)
+    return isReplacing || (areAllKnown && fits(schedulers, { name, args })) ? { ...call, changes } : []
+  })
+}
+
+/** Whether a running call is this one of the command line, in which a pattern can stand for several arguments. */
+export function isSameCall({ name, args, folder }: RunningCall, known: ShellCommand): boolean {
+  if (name !== known.name || !known.folders.includes(folder)) return false
+  let at = 0
+  for (const { text, isPattern } of known.args) {
+    const start = at
+    const isMatching = isPattern ? globMatcher(text) : undefined
+    if (isMatching) while (at < args.length && isMatching(args[at]!.replace(/^\.?\//, ''))) at++
+    else if (args[at] === text) at++
+    if (at === start) return false
+  }
+  return at === args.length
+}

@@ -1,0 +1,156 @@
+import { randomUUID } from 'node:crypto'
+import {
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { createServer, type Socket } from 'node:net'
+import { delimiter, join } from 'node:path'
+import { entryAt } from '../../../base/files/fileEntry'
+import { privateTempFolder } from '../../../base/files/privateTempFolder'
+import { runProgram } from '../../../base/processes/childProcess'
+import { findProgram } from '../../../base/processes/findProgram'
+import { extendSearchPath } from '../../../base/processes/searchPath'
+import { userDataFolder } from '../../../base/program/appFolders'
+import { commandEnvironment } from '../launch/commandEnvironment'
+import { type AgreedCall, isHarmless, isSameCall, outsidePrograms, type RunningCall } from './outsideCalls'
+
+/*
+ * Some programs don't work in the sandbox: `lsof` can't see the user's other processes, and `git config --global` can't
+ * replace a file in the home folder. For each of them, the search path of commands begins with a script of the same name.
+ * It asks this server to run the call outside of the sandbox, and otherwise runs the program itself. So that also works
+ * in the middle of a command line, and in scripts.
+ */
+
+/** The folder of these scripts. Commands can read it but not change it. */
+export const outsideFolder = () => join(userDataFolder(), 'outside-programs')
+
+/** The calls to which the user has agreed, by the key of the running command. */
+const agreedCalls = new Map<string, readonly AgreedCall[]>()
+
+interface OutsideAccess {
+  /** Environment variables for the command. */
+  settings: Record<string, string>
+  /** Withdraws the consent after the command has ended. */
+  close(): void
+}
+
+/** Lets a command in the sandbox run some programs outside, including the calls to which the user has agreed. */
+export async function offerOutsidePrograms(agreed: readonly AgreedCall[]): Promise<OutsideAccess> {
+  const key = randomUUID()
+  agreedCalls.set(key, agreed)
+  const folder = makeScripts()
+  const folders = [...(agreed.length > 0 ? [join(folder, 'agreed')] : []), join(folder, 'always')]
+  const path = [...folders, extendSearchPath(process.env.PATH)].join(delimiter)
+  return {
+    settings: { PATH: path, QUORVEL_OUTSIDE: `${await serverAddress()}:${key}` },
+    close: () => void agreedCalls.delete(key),
+  }
+}
+
+let madeIn: string | undefined
+
+function makeScripts(): string {
+  const folder = outsideFolder()
+  if (madeIn === folder) return folder
+  rmSync(folder, { recursive: true, force: true })
+  const env = { PATH: extendSearchPath(process.env.PATH) }
+  for (const [group, names] of Object.entries(outsidePrograms)) {
+    mkdirSync(join(folder, group), { recursive: true })
+    for (const name of names.filter((name) => findProgram(name, env)))
+      writeFileSync(join(folder, group, name), script, { mode: 0o755 })
+  }
+  madeIn = folder
+  return folder
+}
+
+const script = `#!/usr/bin/perl
+# Asks Quorvel to run this program outside of the sandbox. Runs it here if that isn't allowed.
+use Socket;
+my ($folder, $name) = $0 =~ m{(.*)/.*/(.*)};
+my ($address, $key) = $ENV{QUORVEL_OUTSIDE} =~ /(.*):(.*)/;
+my $input = $name =~ /^(?:crontab|at|batch)$/ && !grep(/^-[lf]/, @ARGV) ? join('', <STDIN>) : '';
+socket(my $app, AF_UNIX, SOCK_STREAM, 0);
+if (connect $app, sockaddr_un($address)) {
+  syswrite $app, join("\\0", $key, readlink '/proc/self/cwd', $input, $name, @ARGV);
+  shutdown $app, 1;
+  if (<$app> =~ /^(\\d+) (\\d+)$/) {
+    read $app, my $output, $2;
+    print $output;
+    print STDERR <$app>;
+    exit $1;
+  }
+}
+$ENV{PATH} = join ':', grep { index $_, $folder } split /:/, $ENV{PATH};
+exec { $name } $name, @ARGV;
+`
+
+let address: Promise<string> | undefined
+
+function serverAddress(): Promise<string> {
+  return (address ??= new Promise((resolve, reject) => {
+    const path = join(privateTempFolder('outside'), `${process.pid}.sock`)
+    rmSync(path, { force: true })
+    const server = createServer({ allowHalfOpen: true }, (socket) => void respond(socket))
+    server.once('error', reject)
+    server.listen(path, () => resolve(path)).unref()
+  }))
+}
+
+async function respond(socket: Socket): Promise<void> {
+  socket.on('error', () => {}) // the command was stopped
+  let request = ''
+  const parts = socket.setEncoding('utf8').iterator({ destroyOnReturn: false })
+  for await (const part of parts) request += part
+  const [key = '', folder = '', input, name = '', ...args] = request.split('\0')
+  const call = { name, args, folder }
+  const agreed = agreedCalls.get(key)?.find((known) => isSameCall(call, known))
+  const result = agreed
+    ? await keepingFiles(agreed.changes, () => resultOf(call, input))
+    : isHarmless(call) && (await resultOf(call, input))
+  socket.end(result || '')
+}
+
+/** A program that shows something to the user can run until they close it. */
+const longestWaitMs = 30_000
+/** The folder may exist already, because the sandbox needs it. `sed` could otherwise run other programs. */
+const addedOptions: Record<string, string[]> = { mkdir: ['-p'], sed: ['--sandbox'] }
+
+async function resultOf({ name, args, folder }: RunningCall, input?: string): Promise<string> {
+  const { exitCode, stdout, stderr } = await runProgram(name, [...(addedOptions[name] ?? []), ...args], {
+    ...{ cwd: folder, input, env: commandEnvironment(), isCommand: true },
+    untilLeft: () => new Promise((resolve) => setTimeout(resolve, longestWaitMs).unref()),
+  })
+  return `${exitCode < 0 ? 1 : exitCode} ${Buffer.byteLength(stdout)}\n${stdout}${stderr}`
+}
+
+/**
+ * If a program replaces files by new ones, writes their content to the original files and puts those back. The sandbox
+ * gives access to files, not to their names, so the rest of the command could otherwise not read them.
+ */
+async function keepingFiles<T>(paths: readonly string[], work: () => Promise<T>): Promise<T> {
+  const kept = paths.flatMap((path) => {
+    const original = join(outsideFolder(), randomUUID())
+    try {
+      if (!lstatSync(path).isFile()) return []
+      linkSync(path, original)
+      return [{ path, original }]
+    } catch {
+      return [] // it doesn't exist, or is on another disk
+    }
+  })
+  const result = await work()
+  for (const { path, original } of kept) {
+    const found = entryAt(path)
+    if (found?.isFile() && found.ino !== statSync(original).ino) {
+      writeFileSync(original, readFileSync(path))
+      renameSync(original, path)
+    } else rmSync(original)
+  }
+  return result
+}
