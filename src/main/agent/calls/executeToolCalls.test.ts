@@ -266,8 +266,8 @@ it('records the path outside the workspace for which a call was refused', async 
   })
   expect(records.map(({ refusedPath }) => refusedPath)).toEqual([
     join(dirname(folder), 'other/a.txt'),
-    '/opt/app',
-    '/opt/web',
+    '/opt/app/',
+    '/opt/web/',
     '/opt/a.txt',
     undefined,
   ])

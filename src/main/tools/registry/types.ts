@@ -46,7 +46,7 @@ export interface ToolContext {
   onFolderChange?: (folder: string) => void
   /**
    * Called with a path outside the task's folders if a call was refused because of it, or if the sandbox has blocked
-   * a command's access to it.
+   * a command's access to it. The path of a missing folder ends with "/".
    */
   onOutsidePath?: (path: string, isBlocked?: boolean) => void
   /** Called with the changes that a call would make to a text file. The file isn't changed then. */
