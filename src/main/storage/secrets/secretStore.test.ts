@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -26,6 +26,19 @@ test('keeps texts over restarts, encrypted and readable only for their owner', a
     expect(readFileSync(join(folder, file), 'utf8')).not.toContain('very-secret')
     if (process.platform !== 'win32') expect(statSync(join(folder, file)).mode & 0o077).toBe(0)
   }
+})
+
+test('stores a text at the second attempt if the first one could not be written', async () => {
+  const secrets = open()
+  await secrets.set('token', 'first')
+  const inTheWay = join(folder, 'secrets.json.tmp')
+  mkdirSync(inTheWay)
+  await expect(secrets.set('token', 'second')).rejects.toThrow()
+  await expect(secrets.remove('token')).rejects.toThrow()
+  expect(await secrets.get('token')).toBe('first')
+  rmSync(inTheWay, { recursive: true })
+  await secrets.set('token', 'second')
+  expect(await open().get('token')).toBe('second')
 })
 
 test.each([

@@ -41,16 +41,26 @@ export class EncryptedSecrets implements SecretStore {
     return (await this.load()).texts.get(key)
   }
 
-  async set(key: string, text: string): Promise<void> {
-    const { texts } = await this.load()
-    if (texts.get(key) === text) return
-    texts.set(key, text)
-    await this.save()
+  set(key: string, text: string): Promise<void> {
+    return this.change(key, text)
   }
 
-  async remove(key: string): Promise<void> {
+  remove(key: string): Promise<void> {
+    return this.change(key, undefined)
+  }
+
+  /** Changes a text. If writing fails, the former text stays, so that the next attempt writes again. */
+  private async change(key: string, text: string | undefined): Promise<void> {
     const { texts } = await this.load()
-    if (texts.delete(key)) await this.save()
+    const former = texts.get(key)
+    if (text === former) return
+    put(texts, key, text)
+    try {
+      await this.save()
+    } catch (error) {
+      if (texts.get(key) === text) put(texts, key, former)
+      throw error
+    }
   }
 
   private load() {
@@ -112,6 +122,11 @@ export class EncryptedSecrets implements SecretStore {
       return undefined
     }
   }
+}
+
+function put(texts: Map<string, string>, key: string, text: string | undefined): void {
+  if (text === undefined) texts.delete(key)
+  else texts.set(key, text)
 }
 
 function seal(text: string, key: Buffer): Sealed {
