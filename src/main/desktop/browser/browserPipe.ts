@@ -8,6 +8,12 @@ type ProtocolEvents = ProtocolMapping.Events
 type Parameters<Name extends keyof Commands> = Commands[Name]['paramsType'][0]
 type Listener = (value: never) => void
 
+interface WaitingCall {
+  sessionId?: string
+  resolve(value: never): void
+  reject(error: Error): void
+}
+
 interface Message {
   id?: number
   method?: string
@@ -29,8 +35,9 @@ export interface PipeSession {
 /** Speaks the browser's debugging protocol over a pipe, which no other program can access. */
 export class BrowserPipe implements PipeSession {
   private nextId = 1
-  private readonly waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
-  private readonly listeners = new Map<string, Set<Listener>>()
+  private readonly waiting = new Map<number, WaitingCall>()
+  /** The listeners by session and event. The session of the browser itself is `undefined`. */
+  private readonly listeners = new Map<string | undefined, Map<string, Listener[]>>()
   private readonly toBrowser: Writable
   private unread: Buffer[] = []
   readonly ended: Promise<void>
@@ -44,7 +51,11 @@ export class BrowserPipe implements PipeSession {
       process.once('error', () => resolve())
       process.once('exit', () => resolve())
     })
-    void this.ended.then(() => this.rejectAll())
+    void this.ended.then(() => this.rejectCalls('浏览器已关闭'))
+    this.on('Target.detachedFromTarget', ({ sessionId }) => {
+      this.listeners.delete(sessionId)
+      this.rejectCalls('页面已关闭', sessionId)
+    })
   }
 
   static start(program: string, args: string[], env = environmentFor('helper')): BrowserPipe {
@@ -60,14 +71,14 @@ export class BrowserPipe implements PipeSession {
     event: Name,
     listener: (value: ProtocolEvents[Name][0]) => void,
   ): void {
-    this.listen(event, listener)
+    this.listen(undefined, event, listener)
   }
 
   async attach(targetId: string): Promise<PipeSession> {
     const { sessionId } = await this.send('Target.attachToTarget', { targetId, flatten: true })
     return {
       send: (method, params) => this.call(method, params, sessionId),
-      on: (event, listener) => this.listen(`${sessionId} ${event}`, listener),
+      on: (event, listener) => this.listen(sessionId, event, listener),
     }
   }
 
@@ -86,14 +97,15 @@ export class BrowserPipe implements PipeSession {
   ): Promise<Commands[Name]['returnType']> {
     const id = this.nextId++
     return new Promise((resolve, reject) => {
-      this.waiting.set(id, { resolve, reject })
+      this.waiting.set(id, { sessionId, resolve, reject })
       this.toBrowser.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
     })
   }
 
-  private listen(event: string, listener: Listener): void {
-    const listeners = this.listeners.get(event) ?? new Set()
-    this.listeners.set(event, listeners.add(listener))
+  private listen(sessionId: string | undefined, event: string, listener: Listener): void {
+    const ofSession = this.listeners.get(sessionId) ?? new Map<string, Listener[]>()
+    this.listeners.set(sessionId, ofSession)
+    ofSession.set(event, [...(ofSession.get(event) ?? []), listener])
   }
 
   private read(piece: Buffer): void {
@@ -110,8 +122,8 @@ export class BrowserPipe implements PipeSession {
 
   private receive({ id, method, params, result, error, sessionId }: Message): void {
     if (id === undefined) {
-      const event = sessionId ? `${sessionId} ${method}` : String(method)
-      for (const listener of this.listeners.get(event) ?? []) listener(params as never)
+      const listeners = this.listeners.get(sessionId)?.get(String(method))
+      for (const listener of listeners ?? []) listener(params as never)
       return
     }
     const call = this.waiting.get(id)
@@ -120,8 +132,12 @@ export class BrowserPipe implements PipeSession {
     else call?.resolve(result as never)
   }
 
-  private rejectAll(): void {
-    for (const { reject } of this.waiting.values()) reject(new Error('浏览器已关闭'))
-    this.waiting.clear()
+  /** Rejects the unanswered calls of a session, or all of them. */
+  private rejectCalls(reason: string, sessionId?: string): void {
+    for (const [id, call] of this.waiting) {
+      if (sessionId && call.sessionId !== sessionId) continue
+      this.waiting.delete(id)
+      call.reject(new Error(reason))
+    }
   }
 }

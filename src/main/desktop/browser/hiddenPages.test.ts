@@ -35,3 +35,12 @@ test('fails for an unreachable address, and stops immediately when aborted', asy
   setTimeout(() => stop.abort(new Error('stopped')), 200)
   await expect(capture).rejects.toThrow('stopped')
 })
+
+test('rejects the requests of a page that is closed', async () => {
+  const page = await pages.open(size)
+  const endless = page.session.send('Runtime.evaluate', {
+    expression: 'new Promise(() => {})',
+    awaitPromise: true,
+  })
+  await Promise.all([expect(endless).rejects.toThrow('页面已关闭'), page.close()])
+})

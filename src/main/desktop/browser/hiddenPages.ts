@@ -1,10 +1,11 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { BrowserPipe, type PipeSession } from './browserPipe'
 import { browserFolder, findBrowser } from './browser'
 import { clearProfileLock } from './clearProfileLock'
 
 const loadMs = 30_000
 
-export interface HiddenPage {
+interface HiddenPage {
   session: PipeSession
   close(): Promise<void>
 }
@@ -132,17 +133,7 @@ async function load(session: PipeSession, url: string, signal: AbortSignal | und
   if (!isLoaded) throw new Error('页面加载超时（>30s）')
 }
 
-function pause(ms: number, signal: AbortSignal | undefined): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const stop = () => {
-      clearTimeout(timer)
-      reject(signal?.reason)
-    }
-    const timer = setTimeout(() => {
-      signal?.removeEventListener('abort', stop)
-      resolve()
-    }, ms)
-    if (signal?.aborted) stop()
-    else signal?.addEventListener('abort', stop, { once: true })
-  })
+/** Waits. Throws the signal's reason once it is aborted. */
+async function pause(ms: number, signal: AbortSignal | undefined): Promise<void> {
+  await wait(ms, undefined, { signal }).catch(() => signal?.throwIfAborted())
 }
