@@ -16,9 +16,12 @@ export class ListNumbers {
   /** The definition of each list. Lists with the same definition continue each other's numbers. */
   private readonly kindOf = new Map<string, string>()
   private readonly counts = new Map<string, number[]>()
+  /** The first number of a list on a level where it doesn't continue the previous list. Removed once it is used. */
+  private readonly restarts = new Map<string, number>()
 
   constructor(xml: string) {
     let list = ''
+    let changedLevel = ''
     let levels: Level[] = []
     for (const piece of readXml(xml)) {
       if (piece.kind !== 'open') continue
@@ -28,6 +31,8 @@ export class ListNumbers {
       if (name === 'w:abstractNum') this.kinds.set(attribute('w:abstractNumId') ?? '', (levels = []))
       else if (name === 'w:num') [list, levels] = [attribute('w:numId') ?? '', []]
       else if (name === 'w:abstractNumId') this.kindOf.set(list, value)
+      else if (name === 'w:lvlOverride') changedLevel = attribute('w:ilvl') ?? ''
+      else if (name === 'w:startOverride') this.restarts.set(`${list} ${changedLevel}`, Number(value))
       else if (name === 'w:lvl') levels.push({ format: 'decimal', text: '', start: 1 })
       else if (!level) continue
       else if (name === 'w:start') level.start = Number(value)
@@ -47,7 +52,9 @@ export class ListNumbers {
     const numbers = levels
       .slice(0, depth + 1)
       .map(({ start }, at) => counts[at] ?? start - (at === depth ? 1 : 0))
-    numbers[depth]!++
+    const place = `${id} ${depth}`
+    numbers[depth] = this.restarts.get(place) ?? numbers[depth]! + 1
+    this.restarts.delete(place)
     this.counts.set(kind, numbers)
     if (level.format === 'bullet') return '-'
     return level.text.replace(/%(\d)/g, (_, place) => {
@@ -60,23 +67,45 @@ export class ListNumbers {
 function formatNumber(format: string, number: number): string {
   if (/chinese|taiwanese|japanese|ideograph/i.test(format)) return inChinese(number)
   if (format === 'none') return ''
-  if (/letter/i.test(format)) return inCase(format, String.fromCharCode(97 + ((number - 1) % 26)))
+  if (/letter/i.test(format)) return inCase(format, inLetters(number))
   if (/roman/i.test(format)) return inCase(format, inRoman(number))
   return String(number)
 }
 
 const inCase = (format: string, text: string) => (format.startsWith('upper') ? text.toUpperCase() : text)
 
+/** After z, Word continues with aa, bb and so on. */
+const inLetters = (number: number) =>
+  String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26))
+
 const digits = '零一二三四五六七八九'
+const units = ['', '十', '百', '千']
 
 function inChinese(number: number): string {
-  if (number > 99) return String(number)
-  const [tens, ones] = [Math.floor(number / 10), number % 10]
-  if (tens === 0) return digits.charAt(ones)
-  return `${tens > 1 ? digits.charAt(tens) : ''}十${ones > 0 ? digits.charAt(ones) : ''}`
+  if (number > 9999) return String(number)
+  return [...String(number)]
+    .map((digit, at, { length }) => (digit === '0' ? '零' : digits[Number(digit)]! + units[length - 1 - at]))
+    .join('')
+    .replace(/零+/g, '零')
+    .replace(/(?<=.)零$/, '')
+    .replace(/^一十/, '十')
 }
 
-const romans = { x: 10, ix: 9, v: 5, iv: 4, i: 1 }
+const romans = {
+  m: 1000,
+  cm: 900,
+  d: 500,
+  cd: 400,
+  c: 100,
+  xc: 90,
+  l: 50,
+  xl: 40,
+  x: 10,
+  ix: 9,
+  v: 5,
+  iv: 4,
+  i: 1,
+}
 
 function inRoman(number: number): string {
   let text = ''

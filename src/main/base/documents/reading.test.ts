@@ -60,6 +60,26 @@ test('reads a Word contract with its paragraph numbers, without deleted text', a
   ])
 })
 
+test('continues the numbers of a Word list in the next one, unless that one restarts', async () => {
+  const list = (id: number, change = '') =>
+    `<w:num w:numId="${id}"><w:abstractNumId w:val="3"/>${change}</w:num>`
+  const startAt = (number: number) =>
+    `<w:lvlOverride w:ilvl="0"><w:startOverride w:val="${number}"/></w:lvlOverride>`
+  const item = (id: number) =>
+    paragraph('x', `<w:numPr><w:ilvl w:val="0"/><w:numId w:val="${id}"/></w:numPr>`)
+  const numbers = async (format: string, start: number) => {
+    const numbering = `<w:numbering><w:abstractNum w:abstractNumId="3">${level(0, format, '%1.')}</w:abstractNum>
+      ${list(1)}${list(2)}${list(3, startAt(start))}</w:numbering>`
+    const document = [1, 1, 2, 3, 3].map(item).join('')
+    return (await readWord(await wordFile({ numbering, document }))).match(/\S+(?=\.)/g)
+  }
+  expect(await numbers('decimal', 1)).toEqual(['1', '2', '3', '1', '2'])
+  expect(await numbers('chineseCountingThousand', 110)).toEqual(['一', '二', '三', '一百一十', '一百一十一'])
+  expect(await numbers('chineseCounting', 1009)).toEqual(['一', '二', '三', '一千零九', '一千零一十'])
+  expect(await numbers('lowerLetter', 26)).toEqual(['a', 'b', 'c', 'z', 'aa'])
+  expect(await numbers('upperRoman', 48)).toEqual(['I', 'II', 'III', 'XLVIII', 'XLIX'])
+})
+
 test('keeps pictures, charts, notes and headings in place, and shows the table of contents as one line', async () => {
   const drawing = (kind: string, title: string) =>
     `<w:p><w:r><w:t>见下</w:t></w:r><w:r><w:drawing><wp:docPr id="1" name="x" descr="${title}"/><${kind}/></w:drawing></w:r></w:p>`
