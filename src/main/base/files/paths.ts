@@ -29,6 +29,16 @@ export function isNamedInside(folder: string, path: string): boolean {
   return relativePath !== '..' && !relativePath.startsWith(`..${sep}`) && !isAbsolute(relativePath)
 }
 
+/** Returns the deepest folder that contains all files, or the root of the first one's disk. */
+export function commonFolder([first = '', ...others]: readonly string[]): string {
+  let folder = dirname(first)
+  while (!isRoot(folder) && !others.every((path) => isNamedInside(folder, path))) folder = dirname(folder)
+  return folder
+}
+
+/** Whether a folder is the top of a disk. */
+export const isRoot = (folder: string) => dirname(folder) === folder
+
 /** Resolves all links in a path, whose last parts may not exist yet. A link to a missing file is not resolved. */
 export function realPathOf(path: string): string {
   return realLocation(path, 0)

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { createReadStream } from 'node:fs'
 import { access, constants, lstat, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { ignoreMissing } from './fileEntry'
@@ -39,7 +40,14 @@ export async function writeWhole(path: string, bytes: Content, mode?: number): P
   }
 }
 
-async function makeFolder(path: string): Promise<void> {
+/** Replaces a whole file by a copy of another one, which may be too large for the memory. */
+export async function copyWhole(from: string, to: string, mode?: number): Promise<void> {
+  const pieces = () => createReadStream(from, { highWaterMark: 1 << 20 })[Symbol.asyncIterator]()
+  await writeWhole(to, { [Symbol.asyncIterator]: pieces }, mode)
+}
+
+/** Creates a folder and its missing parents. */
+export async function makeFolder(path: string): Promise<void> {
   try {
     await mkdir(path, { recursive: true })
   } catch (error) {

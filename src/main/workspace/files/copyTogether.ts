@@ -2,7 +2,7 @@ import { lstat, mkdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import type { CopiedTogether } from '../../../shared/hostApi/workspace'
 import { failure } from '../../../shared/result'
-import { isNamedInside, isSubPath } from '../../base/files/paths'
+import { commonFolder, isRoot, isSubPath } from '../../base/files/paths'
 import { copyInto, isCopy } from './entryActions'
 
 /**
@@ -13,11 +13,13 @@ export async function copyTogether(sources: readonly string[], folder: string): 
   await stat(folder) // throws if the folder no longer exists, instead of creating it again
   const outside = sources.filter((source) => !isSubPath(folder, source)) // resolves links
   const common = commonFolder(outside)
+  const isTogether = !isRoot(common)
   const files = outside.map((source) => ({
     source,
-    place: common ? relative(common, source) : basename(source),
+    place: isTogether ? relative(common, source) : basename(source),
   }))
-  const home = common && files.length > 1 ? await freeTargetFolder(files, folder, basename(common)) : folder
+  const home =
+    isTogether && files.length > 1 ? await freeTargetFolder(files, folder, basename(common)) : folder
   const failed: CopiedTogether['failed'] = []
   for (const { source, place } of files)
     try {
@@ -28,14 +30,6 @@ export async function copyTogether(sources: readonly string[], folder: string): 
       failed.push({ path: source, error: failure(error).error })
     }
   return { ownFolder: home === folder ? undefined : basename(home), failed }
-}
-
-/** Returns the deepest folder that contains all files; undefined if that is the root of a disk. */
-function commonFolder([first = '', ...others]: readonly string[]): string | undefined {
-  let folder = dirname(first)
-  while (!others.every((path) => isNamedInside(folder, path)) && dirname(folder) !== folder)
-    folder = dirname(folder)
-  return dirname(folder) === folder ? undefined : folder
 }
 
 interface PlacedFile {

@@ -1,9 +1,7 @@
 import { createHash } from 'node:crypto'
-import { constants, createReadStream, type Stats } from 'node:fs'
+import type { Stats } from 'node:fs'
 import {
-  access,
   chmod,
-  copyFile,
   link,
   lstat,
   mkdir,
@@ -13,19 +11,23 @@ import {
   rename,
   rm,
   rmdir,
+  symlink,
+  unlink,
+  utimes,
 } from 'node:fs/promises'
-import { symlink, unlink, utimes } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { mergeTexts } from '../../../shared/text/diff/mergeTexts'
-import { messageOf } from '../../../shared/result'
+import { failure } from '../../../shared/result'
 import { ignoreMissing } from '../../base/files/fileEntry'
-import { writeWhole } from '../../base/files/writeWhole'
+import { commonFolder } from '../../base/files/paths'
+import { copyWhole, makeFolder, writeWhole } from '../../base/files/writeWhole'
 import { decodeText, encodeText, textOf } from '../files/textFormat'
 import type { Change, ChangeLog, Version } from './ChangeLog'
 import { fileQueue } from './fileQueue'
+import { copyAsOwner, openFolders, readAsOwner } from './ownerAccess'
 
 /** A change that an undo has not reverted. */
-export interface LeftChange {
+interface LeftChange {
   id: string
   error: string
   /** Others have changed the same lines since, and the user must confirm that those changes may be lost. */
@@ -277,7 +279,8 @@ class Undo {
     if (!found || found.isDirectory()) return
     if (!this.mayReplace && stateOf(found) !== this.seen.get(path)) throw new ChangedSince()
     this.kept ??= { folder: join(this.log.replacedFolder(), this.log.newId()), files: [] }
-    const place = join(this.kept.folder, relative(top, path))
+    // On Windows, the relative path to another disk begins with its letter and a colon.
+    const place = join(this.kept.folder, relative(top, path).replace(/^(\w):\\/, '$1\\'))
     await mkdir(dirname(place), { recursive: true, mode: 0o700 })
     // A hard link is safe only if nobody writes to the file any more.
     const isShared =
@@ -299,7 +302,7 @@ class Undo {
       for (const [to] of free) waiting.delete(to)
       await inParallel(free, async ([to, from]) => {
         await attempt(to, async () => {
-          await this.makeFolder(dirname(to))
+          await makeFolder(dirname(to))
           await this.keep(to, top)
           await moveFile(from, to)
         })
@@ -344,12 +347,12 @@ class Undo {
       for (const { to, from, at } of aside)
         await attempt(to, async () => {
           try {
-            await this.makeFolder(dirname(to))
+            await makeFolder(dirname(to))
             if ((await lstat(to).catch(ignoreMissing))?.isDirectory()) await removeEmpty(to)
             await this.keep(to, top)
             await moveFile(at, to)
           } catch (error) {
-            await this.makeFolder(dirname(from))
+            await makeFolder(dirname(from))
             await moveFile(at, from)
             throw error
           }
@@ -381,25 +384,16 @@ class Undo {
     }
     const isUntouched = found?.ino === inode && found?.mtimeMs === modified && found?.size === size
     if (found?.isFile() && isUntouched && mode !== undefined) return chmod(path, mode)
-    await this.makeFolder(dirname(path))
+    await makeFolder(dirname(path))
     // A folder at this path may be removed only if it contains no files.
     if (found?.isDirectory()) await removeEmpty(path)
     else if (found?.isSymbolicLink() || (found && link !== undefined)) await unlink(path)
     if (link !== undefined) return symlink(link, path)
     // The owner may lack the permission to write to the file.
     if (found?.isFile()) await chmod(path, found.mode | 0o600)
-    await writeWhole(path, piecesOf(this.log.copyPath(copy!)), mode)
+    await copyWhole(this.log.copyPath(copy!), path, mode)
     if (mode !== undefined) await chmod(path, mode)
     await setModifiedTime(path, content.version)
-  }
-
-  /** Creates a folder and its missing parents. `restoreFolders` restores their permissions later. */
-  private async makeFolder(path: string): Promise<void> {
-    if (await lstat(path).catch(ignoreMissing)) return
-    await this.makeFolder(dirname(path))
-    await mkdir(path).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EEXIST') throw error
-    })
   }
 
   private async end(): Promise<UndoOutcome> {
@@ -470,7 +464,7 @@ class Undo {
     for (const change of this.taken.get(path) ?? [])
       if (this.left.some(({ id }) => id === change.id)) continue
       else if (error instanceof ChangedSince) this.skipConflict(change)
-      else this.skip(change, messageOf(error))
+      else this.skip(change, failure(error).error)
   }
 }
 
@@ -516,33 +510,6 @@ async function findAside({ path, movedFrom }: Change): Promise<Planned | undefin
   return undefined
 }
 
-/** Reads a file in pieces, because a large one doesn't fit into memory. */
-const piecesOf = (path: string): AsyncIterable<Buffer> => ({
-  [Symbol.asyncIterator]: () => createReadStream(path, { highWaterMark: 1 << 20 })[Symbol.asyncIterator](),
-})
-
-/**
- * Makes the folders of these files writable if they are not, along with the folders around them. The returned function
- * restores their permissions.
- */
-async function openFolders(files: readonly string[]): Promise<() => Promise<void>> {
-  const opened = new Map<string, number>()
-  const seen = new Set<string>()
-  const open = async (folder: string) => {
-    if (seen.has(folder)) return
-    seen.add(folder)
-    if (await access(folder, constants.W_OK | constants.X_OK).then(returnTrue, returnFalse)) return
-    await open(dirname(folder))
-    const found = await lstat(folder).catch(() => undefined) // missing, or in another user's folder
-    if (!found?.isDirectory()) return
-    if (await chmod(folder, found.mode | 0o700).then(returnTrue, returnFalse)) opened.set(folder, found.mode)
-  }
-  for (const file of files) await open(dirname(file))
-  return async () => {
-    for (const [folder, mode] of [...opened].toReversed()) await chmod(folder, mode).catch(returnFalse) // deleted meanwhile
-  }
-}
-
 /** Removes a folder and its empty subfolders; fails if there is a file in it. */
 async function removeEmpty(folder: string): Promise<void> {
   for (const name of await readdir(folder)) await removeEmpty(join(folder, name))
@@ -570,27 +537,10 @@ async function moveFile(from: string, to: string): Promise<void> {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
     const { atimeMs, mtimeMs, mode } = await lstat(from)
-    await writeWhole(to, piecesOf(from), mode)
+    await copyWhole(from, to, mode)
     await utimes(to, atimeMs / 1000, mtimeMs / 1000)
     await unlink(from)
   }
-}
-
-/** Reads a file even if its owner lacks the permission, which is added only while reading. */
-async function readAsOwner(path: string): Promise<Buffer | undefined> {
-  const { mode } = await lstat(path)
-  return asOwner(path, mode, () => readFile(path))
-}
-
-async function copyAsOwner(from: string, to: string, mode: number): Promise<void> {
-  await asOwner(from, mode, () => copyFile(from, to, constants.COPYFILE_FICLONE))
-}
-
-async function asOwner<Answer>(path: string, mode: number, read: () => Promise<Answer>): Promise<Answer> {
-  const isOpen = await access(path, constants.R_OK).then(returnTrue, returnFalse)
-  if (isOpen) return read()
-  await chmod(path, mode | 0o400)
-  return read().finally(() => chmod(path, mode))
 }
 
 /**
@@ -608,12 +558,6 @@ function revertText(
   if (!format || text.includes('\0')) return undefined
   const merged = mergeTexts(textOf(after), text, textOf(before), mayReplace)
   return merged === undefined ? undefined : encodeText(merged, format)
-}
-
-function commonFolder(paths: readonly string[]): string {
-  let folder = dirname(paths[0] ?? '/')
-  while (!paths.every((path) => path.startsWith(join(folder, '/')))) folder = dirname(folder)
-  return folder
 }
 
 function foldersBetween(top: string, path: string): string[] {
