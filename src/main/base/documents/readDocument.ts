@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { keepLatest } from '../../../shared/keepLatest'
-import { startWorker } from '../processes/startWorker'
+import { runWorker } from '../processes/runWorker'
 
 /** The document for the worker: its bytes, or only a path to read. */
 export interface DocumentToRead {
@@ -16,7 +16,7 @@ export type DocumentText = { text: string } | { problem: string }
 const largestFile = 100_000_000
 
 /** Shorter than a tool's time limit, so that the caller receives the reason. */
-const longestReading = 80_000
+export const longestReading = 80_000
 
 /** The texts read last: a long document is read page by page, and an attached one again with each question. */
 const latest = new Map<string, Promise<string>>()
@@ -40,24 +40,15 @@ function readOnce(key: string, document: DocumentToRead): Promise<string> {
   return text
 }
 
-function readInThread(document: DocumentToRead): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const fail = (problem: string) => reject(new Error(`${problem}：${document.name}`))
-    const worker = startWorker('documentText', document)
-    const timer = setTimeout(() => {
-      fail('文件太复杂，没有读完')
-      void worker.terminate()
-    }, longestReading)
-    worker.on('message', (answer: DocumentText) => {
-      if ('text' in answer) resolve(answer.text)
-      else fail(answer.problem)
-    })
-    worker.on('error', (error: NodeJS.ErrnoException) =>
-      error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? fail('文件太大，读不出文字') : reject(error),
-    )
-    worker.on('exit', () => {
-      clearTimeout(timer)
-      fail('读不出这份文件') // has no effect if the worker has sent a result
-    })
-  })
+async function readInThread(document: DocumentToRead): Promise<string> {
+  const signal = AbortSignal.timeout(longestReading)
+  const answer = await runWorker<DocumentText>('documentText', document, { signal }).catch(problemOf)
+  if ('problem' in answer) throw new Error(`${answer.problem}：${document.name}`)
+  return answer.text
+}
+
+function problemOf(error: NodeJS.ErrnoException): DocumentText {
+  if (error.name === 'TimeoutError') return { problem: '文件太复杂，没有读完' }
+  if (error.code === 'ERR_WORKER_OUT_OF_MEMORY') return { problem: '文件太大，读不出文字' }
+  throw error
 }

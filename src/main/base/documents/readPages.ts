@@ -1,6 +1,6 @@
-import { startWorker } from '../processes/startWorker'
+import { runWorker } from '../processes/runWorker'
 import type { DrawnPage } from './drawPages'
-import type { DocumentToRead } from './readDocument'
+import { type DocumentToRead, longestReading } from './readDocument'
 
 export interface PagesToDraw extends DocumentToRead {
   /** Page numbers, counted from 1. */
@@ -21,12 +21,8 @@ export function picturePagesIn(text: string): { pages: number[]; hasMore: boolea
 }
 
 /** Draws pages of a PDF in a worker. Returns an empty list if the file can't be drawn. */
-export function readPages(document: PagesToDraw): Promise<DrawnPage[]> {
-  if (document.pages.length === 0) return Promise.resolve([])
-  return new Promise((resolve) => {
-    const worker = startWorker('documentPages', document)
-    worker.on('message', resolve)
-    worker.on('error', () => resolve([]))
-    worker.on('exit', () => resolve([])) // has no effect if the worker has sent a result
-  })
+export async function readPages(document: PagesToDraw): Promise<DrawnPage[]> {
+  if (document.pages.length === 0) return []
+  const signal = AbortSignal.timeout(longestReading)
+  return runWorker<DrawnPage[]>('documentPages', document, { signal }).catch(() => [])
 }

@@ -1,6 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import type { OfficeJob } from './packOfficeFile'
-import type { WorkerProgress } from './runWorker'
+import type { WorkerProgress } from '../../base/processes/runWorker'
 
 const job = workerData as OfficeJob
 const onProgress = (progress: string) => parentPort!.postMessage({ progress } satisfies WorkerProgress)

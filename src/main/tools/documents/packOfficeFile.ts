@@ -1,5 +1,5 @@
 import type { ToolContext } from '../registry/types'
-import { runWorker } from './runWorker'
+import { runWorker } from '../../base/processes/runWorker'
 import type { Workbook } from './sheets/sheet'
 import type { Deck } from './slides/prepareDeck'
 import type { WordDocument } from './word/file/packWordFile'

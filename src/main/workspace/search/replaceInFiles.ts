@@ -74,15 +74,17 @@ interface Request {
   reject(error: Error): void
 }
 
-/** Replaces texts in a worker, in the order of the requests. If the pattern gets stuck, all remaining requests fail. */
+/** Replaces texts in a worker, in the order of the requests. If it gets stuck, all remaining requests fail. */
 class ReplacingThread {
   private readonly worker: Worker
   private readonly requests: Request[] = []
   private limit: NodeJS.Timeout | undefined
-  private isStuck = false
+  /** Why the thread was ended early. */
+  private problem: Error | undefined
 
   constructor(options: ReplaceOptions) {
     this.worker = startWorker('replaceMatches', options)
+    this.worker.on('error', () => this.giveUp('替换后的文件太大'))
     this.worker.on('online', () => this.limitNext())
     this.worker.on('message', (replaced: string) => {
       this.requests.shift()!.resolve(replaced)
@@ -92,8 +94,8 @@ class ReplacingThread {
 
   replace(text: string): Promise<string> {
     return new Promise((resolve, reject) => {
+      if (this.problem) return reject(this.problem)
       this.requests.push({ resolve, reject })
-      if (this.isStuck) return this.giveUp()
       this.worker.postMessage(text)
       if (this.requests.length === 1) this.limitNext()
     })
@@ -106,12 +108,13 @@ class ReplacingThread {
 
   private limitNext(): void {
     clearTimeout(this.limit)
-    if (this.requests.length > 0) this.limit = setTimeout(() => this.giveUp(), longestMs)
+    if (this.requests.length > 0)
+      this.limit = setTimeout(() => this.giveUp('搜索表达式耗时过长，已停止'), longestMs)
   }
 
-  private giveUp(): void {
-    this.isStuck = true
+  private giveUp(reason: string): void {
+    this.problem = new Error(reason)
     this.end()
-    for (const { reject } of this.requests.splice(0)) reject(new Error('搜索表达式耗时过长，已停止'))
+    for (const { reject } of this.requests.splice(0)) reject(this.problem)
   }
 }

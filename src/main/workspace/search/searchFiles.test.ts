@@ -162,6 +162,14 @@ it('replaces all matches and leaves all other bytes unchanged', async () => {
   expect(await replaceInFile(file, { query: 'none', replaceText: '' })).toEqual({ replaced: false })
 })
 
+it('says that a text becomes too long, and leaves it unchanged', async () => {
+  const text = 'a'.repeat(600_000)
+  write({ 'a.txt': text })
+  const options = { query: 'a', replaceText: 'b'.repeat(1000) }
+  await expect(replaceInFile(join(root, 'a.txt'), options)).rejects.toThrow('替换后的文件太大')
+  expect(read('a.txt')).toBe(text)
+})
+
 it('undoes a replacement except in files that have changed since', async () => {
   write({ 'a.txt': '\uFEFFa\r\n', 'b.txt': 'a' })
   const former = new ReplacedTexts()

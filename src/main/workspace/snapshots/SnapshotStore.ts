@@ -1,31 +1,23 @@
-import type { Worker } from 'node:worker_threads'
 import { messageOf } from '../../../shared/result'
-import { startWorker } from '../../base/processes/startWorker'
+import { RequestWorker } from '../../base/processes/RequestWorker'
 import type { FilePath } from './bytePaths'
 import type { Change, Kept, Snapshot } from './snapshot'
 import type { Needs } from './SnapshotFolders'
-import type { SnapshotResponse, SnapshotRequest } from './snapshots.worker'
+import type { SnapshotRequest } from './snapshots.worker'
 
-const idleLimitMs = 300_000
 const closed = new Error('程序正在退出')
-
-interface Waiting {
-  resolve(value: unknown): void
-  reject(error: Error): void
-}
 
 /**
  * Takes snapshots of folders, so that everything a command changes in them can be found and undone. The work is done
  * in a worker, one request after another.
  */
 export class SnapshotStore {
-  private worker: Worker | undefined
-  private readonly waiting = new Map<number, Waiting>()
-  private lastId = 0
-  private idleTimer: NodeJS.Timeout | undefined
+  private readonly worker: RequestWorker
 
   /** `folder` must be directly inside the program's own data folder. */
-  constructor(private readonly folder: string) {}
+  constructor(folder: string) {
+    this.worker = new RequestWorker('snapshots', folder)
+  }
 
   /**
    * Takes a snapshot. Never fails: what can't be kept is listed in the snapshot's `problems`. In a folder that is too
@@ -36,7 +28,7 @@ export class SnapshotStore {
     { onlyPaths = [] }: { onlyPaths?: readonly string[] } = {},
   ): Promise<Snapshot> {
     try {
-      return (await this.ask({ kind: 'take', folders, named: onlyPaths })) as Snapshot
+      return await this.ask<Snapshot>({ kind: 'take', folders, named: onlyPaths })
     } catch (error) {
       return { folders: [], isWhole: false, problems: [`没有留下快照，改动无法撤销：${messageOf(error)}`] }
     }
@@ -45,7 +37,7 @@ export class SnapshotStore {
   /** Returns all changes since a snapshot, whoever made them. Fails if the snapshot was deleted. */
   async changesSince(since: Snapshot): Promise<Change[]> {
     if (since.folders.length === 0) return []
-    return ((await this.ask({ kind: 'changes', since })) as Change[]).map(afterTransfer)
+    return (await this.ask<Change[]>({ kind: 'changes', since })).map(afterTransfer)
   }
 
   async release(copies: readonly string[]): Promise<void> {
@@ -60,39 +52,11 @@ export class SnapshotStore {
 
   /** Stops all work in progress. The store can still be used afterwards. */
   close(): void {
-    clearTimeout(this.idleTimer)
-    void this.worker?.terminate()
-    this.end(closed)
+    this.worker.close(closed)
   }
 
-  private ask(order: SnapshotRequest): Promise<unknown> {
-    clearTimeout(this.idleTimer)
-    this.worker ??= this.start()
-    const id = ++this.lastId
-    return new Promise((resolve, reject) => {
-      this.waiting.set(id, { resolve, reject })
-      this.worker!.postMessage({ id, order })
-    })
-  }
-
-  private start(): Worker {
-    const worker = startWorker('snapshots', this.folder)
-    worker.unref()
-    worker.on('message', ({ id, answer }: { id: number; answer: SnapshotResponse }) => {
-      const waiting = this.waiting.get(id)
-      this.waiting.delete(id)
-      if ('error' in answer) waiting?.reject(new Error(answer.error))
-      else waiting?.resolve(answer.value)
-      if (this.waiting.size === 0) this.idleTimer = setTimeout(() => this.close(), idleLimitMs).unref()
-    })
-    worker.on('error', (error) => this.end(error))
-    return worker
-  }
-
-  private end(reason: Error): void {
-    this.worker = undefined
-    for (const { reject } of this.waiting.values()) reject(reason)
-    this.waiting.clear()
+  private ask<Answer>(request: SnapshotRequest): Promise<Answer> {
+    return this.worker.ask(request)
   }
 }
 

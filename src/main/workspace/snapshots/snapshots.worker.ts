@@ -1,5 +1,5 @@
-import { parentPort, workerData } from 'node:worker_threads'
-import { messageOf } from '../../../shared/result'
+import { workerData } from 'node:worker_threads'
+import { answerRequests } from '../../base/processes/RequestWorker'
 import type { Change, Snapshot } from './snapshot'
 import { type Needs, SnapshotFolders } from './SnapshotFolders'
 
@@ -9,23 +9,18 @@ export type SnapshotRequest =
   | { kind: 'release'; copies: readonly string[] }
   | { kind: 'prune'; needs: Needs }
 
-export type SnapshotResponse = { value: Snapshot | Change[] | undefined } | { error: string }
-
 let snapshots: SnapshotFolders | undefined
 
-parentPort!.on('message', ({ id, order }: { id: number; order: SnapshotRequest }) => {
-  parentPort!.postMessage({ id, answer: handle(order) })
-})
-
-function handle(order: SnapshotRequest): SnapshotResponse {
-  try {
-    snapshots ??= new SnapshotFolders(workerData as string)
-    if (order.kind === 'take') return { value: snapshots.take(order.folders, order.named) }
-    if (order.kind === 'changes') return { value: snapshots.changesSince(order.since) }
-    if (order.kind === 'release') snapshots.release(order.copies)
-    else snapshots.prune(order.needs)
-    return { value: undefined }
-  } catch (error) {
-    return { error: messageOf(error) }
+answerRequests((request: SnapshotRequest): Snapshot | Change[] | void => {
+  snapshots ??= new SnapshotFolders(workerData as string)
+  switch (request.kind) {
+    case 'take':
+      return snapshots.take(request.folders, request.named)
+    case 'changes':
+      return snapshots.changesSince(request.since)
+    case 'release':
+      return snapshots.release(request.copies)
+    case 'prune':
+      return snapshots.prune(request.needs)
   }
-}
+})

@@ -1,16 +1,12 @@
-import { once } from 'node:events'
-import type { Worker } from 'node:worker_threads'
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
-import { startWorker } from '../../../base/processes/startWorker'
+import { RequestWorker } from '../../../base/processes/RequestWorker'
 import { TIMED_OUT, withTimeout } from '../../../base/processes/withTimeout'
 import type { SyntaxRequest } from './checkSyntax.worker'
 
 const timeoutMs = 10_000
-const idleMs = 300_000
 
 const queue = new KeyedQueue()
-let worker: Worker | undefined
-let idleTimer: NodeJS.Timeout | undefined
+const worker = new RequestWorker('checkSyntax')
 
 /**
  * Returns the first syntax error of a script with its line, or an empty string. The compiler runs in a worker thread,
@@ -18,24 +14,9 @@ let idleTimer: NodeJS.Timeout | undefined
  */
 export function checkSyntax(request: SyntaxRequest): Promise<string> {
   return queue.run('syntax', async () => {
-    clearTimeout(idleTimer)
-    worker ??= startWorker('checkSyntax', undefined)
-    worker.unref()
-    try {
-      const answer = once(worker, 'message') as Promise<[string]>
-      worker.postMessage(request)
-      const found = await withTimeout(answer, timeoutMs)
-      if (found === TIMED_OUT) throw new Error('a text that the compiler gets lost in')
-      idleTimer = setTimeout(stop, idleMs).unref()
-      return found[0]
-    } catch {
-      stop()
-      return '' // no error was found
-    }
+    const fault = await withTimeout(worker.ask<string>(request), timeoutMs).catch(() => '')
+    if (fault !== TIMED_OUT) return fault
+    worker.close(new Error('the compiler is stuck'))
+    return ''
   })
-}
-
-function stop(): void {
-  void worker?.terminate()
-  worker = undefined
 }

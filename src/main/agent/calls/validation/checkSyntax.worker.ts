@@ -1,5 +1,5 @@
-import { parentPort } from 'node:worker_threads'
 import ts from 'typescript'
+import { answerRequests } from '../../../base/processes/RequestWorker'
 
 /** The text of a script, or of a settings file that may contain comments and trailing commas. */
 export interface SyntaxRequest {
@@ -9,12 +9,12 @@ export interface SyntaxRequest {
 }
 
 /** Answers each request with the first syntax error, or an empty string. */
-parentPort!.on('message', ({ name, text, isSettings }: SyntaxRequest) => {
+answerRequests(({ name, text, isSettings }: SyntaxRequest) => {
   const source = isSettings
     ? ts.parseJsonText(name, text)
     : ts.createSourceFile(name, text, ts.ScriptTarget.Latest, false)
   const [fault] = (source as unknown as { parseDiagnostics: ts.DiagnosticWithLocation[] }).parseDiagnostics
-  if (!fault) return parentPort!.postMessage('')
+  if (!fault) return ''
   const { line } = source.getLineAndCharacterOfPosition(fault.start)
-  parentPort!.postMessage(`第 ${line + 1} 行：${ts.flattenDiagnosticMessageText(fault.messageText, ' ')}`)
+  return `第 ${line + 1} 行：${ts.flattenDiagnosticMessageText(fault.messageText, ' ')}`
 })

@@ -1,4 +1,4 @@
-import { runWorker } from '../runWorker'
+import { runWorker } from '../../../base/processes/runWorker'
 import type { TextReplacement } from './replaceShownText'
 
 export interface DocumentToEdit {

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { existedBefore } from '../../../workspace/history/FileBackupService'
-import { runWorker } from '../runWorker'
+import { runWorker } from '../../../base/processes/runWorker'
 import type { FormatIssue } from './findings'
 
 export interface FileToCheck {

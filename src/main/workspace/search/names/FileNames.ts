@@ -1,61 +1,25 @@
 import { basename, join } from 'node:path'
-import type { Worker } from 'node:worker_threads'
 import type { FoundFiles } from '../../../../shared/hostApi/workspace'
-import { startWorker } from '../../../base/processes/startWorker'
-import type { NameQueryResult, NameQuery } from './fileNames.worker'
-
-const IDLE_LIMIT_MS = 600_000
-
-interface OpenQuery {
-  folder: string
-  resolve(found: FoundFiles): void
-  reject(error: Error): void
-}
+import { RequestWorker } from '../../../base/processes/RequestWorker'
+import type { NameQuery, NameQueryResult } from './fileNames.worker'
 
 /** Finds files by name while the user types. A worker keeps the file lists until nobody has searched for some time. */
 export class FileNames {
-  private worker: Worker | undefined
-  private readonly openQueries = new Map<number, OpenQuery>()
-  private lastId = 0
-  private idleTimer: NodeJS.Timeout | undefined
+  private readonly worker = new RequestWorker('fileNames')
 
-  find(folder: string, query: string, withHidden = false): Promise<FoundFiles> {
-    clearTimeout(this.idleTimer)
-    this.idleTimer = setTimeout(() => this.close(), IDLE_LIMIT_MS).unref()
-    this.worker ??= this.start()
-    const id = ++this.lastId
-    this.worker.postMessage({ id, folder, query, withHidden } satisfies NameQuery)
-    return new Promise((resolve, reject) => this.openQueries.set(id, { folder, resolve, reject }))
+  async find(folder: string, query: string, withHidden = false): Promise<FoundFiles> {
+    const request: NameQuery = { folder, query, withHidden }
+    const { files, isReading } = await this.worker.ask<NameQueryResult>(request)
+    const found = files.map(({ path, positions }) => ({
+      name: basename(path),
+      path: join(folder, path),
+      place: path,
+      positions,
+    }))
+    return { files: found, isReading }
   }
 
   close(): void {
-    this.end(new Error('文件搜索已停止'))
-  }
-
-  private start(): Worker {
-    const worker = startWorker('fileNames', undefined)
-    worker.unref()
-    worker.on('message', ({ id, files, isReading }: NameQueryResult) => {
-      const question = this.openQueries.get(id)
-      if (!question) return // the worker is being terminated
-      this.openQueries.delete(id)
-      const found = files.map(({ path, positions }) => ({
-        name: basename(path),
-        path: join(question.folder, path),
-        place: path,
-        positions,
-      }))
-      question.resolve({ files: found, isReading })
-    })
-    worker.on('error', (error) => this.worker === worker && this.end(error))
-    return worker
-  }
-
-  private end(error: Error): void {
-    clearTimeout(this.idleTimer)
-    void this.worker?.terminate()
-    this.worker = undefined
-    for (const { reject } of this.openQueries.values()) reject(error)
-    this.openQueries.clear()
+    this.worker.close(new Error('文件搜索已停止'))
   }
 }

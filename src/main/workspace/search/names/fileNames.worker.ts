@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { parentPort } from 'node:worker_threads'
+import { answerRequests } from '../../../base/processes/RequestWorker'
 import { bestNames, type NamedFile } from './bestNames'
 import { isGenerated, PACKAGES_AND_CACHES } from '../../folders/skippedFolders'
 import { FolderFiles } from './FolderFiles'
@@ -8,23 +8,19 @@ import { FolderFiles } from './FolderFiles'
 const LONGEST_WAIT_MS = 300
 
 export interface NameQuery {
-  id: number
   folder: string
   query: string
   withHidden: boolean
 }
 
 export interface NameQueryResult {
-  id: number
   files: NamedFile[]
   isReading: boolean
 }
 
 const folders = new Map<string, FolderFiles>()
 
-parentPort!.on('message', (question: NameQuery) => void answer(question))
-
-async function answer({ id, folder, query, withHidden }: NameQuery): Promise<void> {
+answerRequests(async ({ folder, query, withHidden }: NameQuery): Promise<NameQueryResult> => {
   const scope = { withHidden, named: skippedFoldersIn(query) }
   const key = JSON.stringify([folder, scope])
   const known = folders.get(key)
@@ -32,13 +28,8 @@ async function answer({ id, folder, query, withHidden }: NameQuery): Promise<voi
   folders.set(key, files)
   files.refresh()
   if (!known) await Promise.race([files.reading, wait(LONGEST_WAIT_MS)])
-  const found: NameQueryResult = {
-    id,
-    files: bestNames(files.paths, query),
-    isReading: Boolean(files.reading),
-  }
-  parentPort!.postMessage(found)
-}
+  return { files: bestNames(files.paths, query), isReading: Boolean(files.reading) }
+})
 
 /** Returns folders that are usually skipped but named in the query, as in "build/web". They are searched too. */
 const skippedFoldersIn = (query: string): string[] =>

@@ -1,16 +1,21 @@
-import { startWorker } from '../../base/processes/startWorker'
-import type { ToolContext } from '../registry/types'
+import { startWorker } from './startWorker'
 
 /** A message with which a worker reports its progress. Any other message is its result. */
 export interface WorkerProgress {
   progress: string
 }
 
-/** Runs a worker and returns its result. Ends the worker if the signal is aborted. */
+interface WorkerOptions {
+  onProgress?: (text: string) => void
+  /** Ends the worker. The call then fails with the signal's reason. */
+  signal?: AbortSignal
+}
+
+/** Runs `<name>.worker.ts` for one job and returns its result. */
 export function runWorker<Result extends object>(
   name: string,
   workerData: unknown,
-  { onProgress, signal }: Pick<ToolContext, 'onProgress' | 'signal'> = {},
+  { onProgress, signal }: WorkerOptions = {},
 ): Promise<Result> {
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted()
