@@ -31,13 +31,15 @@ export function isNamedInside(folder: string, path: string): boolean {
 
 /** Returns the deepest folder that contains all files, or the root of the first one's disk. */
 export function commonFolder([first = '', ...others]: readonly string[]): string {
-  let folder = dirname(first)
-  while (!isRoot(folder) && !others.every((path) => isNamedInside(folder, path))) folder = dirname(folder)
-  return folder
+  const folders = foldersUpFrom(dirname(first))
+  return folders.find((folder) => others.every((path) => isNamedInside(folder, path))) ?? folders.at(-1)!
 }
 
-/** Whether a folder is the top of a disk. */
-export const isRoot = (folder: string) => dirname(folder) === folder
+/** Returns a folder and all folders above it, up to the root of its disk. */
+export function foldersUpFrom(folder: string): string[] {
+  const parent = dirname(folder)
+  return parent === folder ? [folder] : [folder, ...foldersUpFrom(parent)]
+}
 
 /** Resolves all links in a path, whose last parts may not exist yet. A link to a missing file is not resolved. */
 export function realPathOf(path: string): string {

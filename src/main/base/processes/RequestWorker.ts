@@ -62,12 +62,12 @@ export class RequestWorker {
 
 /** Answers the requests of a `RequestWorker`; called in the worker. */
 export function answerRequests<Request>(answer: (request: Request) => unknown): void {
-  const reply = async ({ id, request }: { id: number; request: Request }): Promise<Reply> => {
+  const reply = async ({ id, request }: { id: number; request: Request }) => {
     try {
-      return { id, answer: await answer(request) }
+      parentPort!.postMessage({ id, answer: await answer(request) } satisfies Reply)
     } catch (error) {
-      return { id, error: messageOf(error) }
+      parentPort!.postMessage({ id, error: messageOf(error) } satisfies Reply)
     }
   }
-  parentPort!.on('message', (message) => void reply(message).then((done) => parentPort!.postMessage(done)))
+  parentPort!.on('message', (message) => void reply(message))
 }

@@ -2,7 +2,7 @@ import { lstat, mkdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import type { CopiedTogether } from '../../../shared/hostApi/workspace'
 import { failure } from '../../../shared/result'
-import { commonFolder, isRoot, isSubPath } from '../../base/files/paths'
+import { commonFolder, isSubPath } from '../../base/files/paths'
 import { copyInto, isCopy } from './entryActions'
 
 /**
@@ -13,7 +13,7 @@ export async function copyTogether(sources: readonly string[], folder: string): 
   await stat(folder) // throws if the folder no longer exists, instead of creating it again
   const outside = sources.filter((source) => !isSubPath(folder, source)) // resolves links
   const common = commonFolder(outside)
-  const isTogether = !isRoot(common)
+  const isTogether = dirname(common) !== common // else they only share the disk
   const files = outside.map((source) => ({
     source,
     place: isTogether ? relative(common, source) : basename(source),

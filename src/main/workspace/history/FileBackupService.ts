@@ -5,7 +5,7 @@ import { isReadableDocument } from '../../../shared/isReadableDocument'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { readDocumentBytes } from '../../base/documents/readDocument'
 import { ignoreMissing } from '../../base/files/fileEntry'
-import { entryPathOf, realPathOf } from '../../base/files/paths'
+import { entryPathOf, foldersUpFrom, realPathOf } from '../../base/files/paths'
 import { userDataFolder } from '../../base/program/appFolders'
 import { textOf } from '../files/textFormat'
 import { usualLimits } from '../snapshots/limits'
@@ -51,6 +51,9 @@ let service: FileBackupService | undefined
 export function initFileBackupService(folder = join(userDataFolder(), 'history')): FileBackupService {
   return (service = new FileBackupService(folder))
 }
+
+/** Returns undefined if no service was created, as in tests that need no backups. */
+export const backupServiceIfAny = () => service
 
 export function getBackupService(): FileBackupService {
   if (!service) throw new Error('FileBackupService not initialized. Call initFileBackupService() first.')
@@ -229,7 +232,7 @@ export class FileBackupService {
 
   private async adopt(folder: string): Promise<void> {
     await this.log.open()
-    await this.adoptions.run('', () => adoptFormerBackups(this.log, join(folder, 'file'), this.stuckBackups))
+    await this.adoptions.run('', () => adoptFormerBackups(this.log, folder, this.stuckBackups))
   }
 
   /** Whether a file has the same content as before the change, now or in a later version. */
@@ -249,11 +252,13 @@ export class FileBackupService {
   /** Returns changes for the missing parent folders of a new file: they are created and undone together with it. */
   private async newFolders(file: string, taskId: string): Promise<Change[]> {
     const folders: Change[] = []
-    for (let path = dirname(file); !(await lstat(path).catch(ignoreMissing)); path = dirname(path))
+    for (const path of foldersUpFrom(dirname(file))) {
+      if (await lstat(path).catch(ignoreMissing)) break
       folders.push({
         ...{ id: this.log.newId(), path, taskId, time: this.log.newTime() },
-        ...{ before: null, after: { isFolder: true as const }, isSide: true as const },
+        ...{ before: null, after: { isFolder: true }, isSide: true },
       })
+    }
     return folders
   }
 

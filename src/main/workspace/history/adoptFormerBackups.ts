@@ -2,7 +2,7 @@ import { lstat, readdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { entriesIn, ignoreMissing, isFolder } from '../../base/files/fileEntry'
 import { readJson } from '../../base/files/jsonFile'
-import { isSubPath } from '../../base/files/paths'
+import { foldersUpFrom, isSubPath } from '../../base/files/paths'
 import type { Change, ChangeLog, Version } from './ChangeLog'
 
 /** An entry in the backup index that earlier program versions kept in the workspace. */
@@ -21,18 +21,14 @@ interface FormerIndex {
 }
 
 /**
- * Imports the backups that earlier program versions kept in the folders above a file, so that those changes can still
- * be undone. Folders that can't be imported are added to `stuck` and left unchanged: no write may fail because of
+ * Imports the backups that earlier program versions kept in a folder and those above it, so that those changes can
+ * still be undone. Folders that can't be imported are added to `stuck` and left unchanged: no write may fail because of
  * them.
  */
-export async function adoptFormerBackups(log: ChangeLog, file: string, stuck: Set<string>): Promise<void> {
-  for (
-    let folder = file, parent = dirname(file);
-    parent !== folder;
-    folder = parent, parent = dirname(folder)
-  ) {
-    const former = join(parent, '.rezazevar', 'backups')
-    if (stuck.has(former) || !isFolder(former) || !isSubPath(parent, former)) continue
+export async function adoptFormerBackups(log: ChangeLog, start: string, stuck: Set<string>): Promise<void> {
+  for (const folder of foldersUpFrom(start)) {
+    const former = join(folder, '.rezazevar', 'backups')
+    if (stuck.has(former) || !isFolder(former) || !isSubPath(folder, former)) continue
     await adopt(log, former).catch((error: unknown) => {
       stuck.add(former)
       console.warn('[History] 无法接管以前的备份:', error)

@@ -5,7 +5,7 @@ import { writeWhole } from '../../base/files/writeWhole'
 import { fileQueue } from './fileQueue'
 import { readBytes } from '../files/readText'
 import { decodeText, encodeText } from '../files/textFormat'
-import { type FileBackupService, getBackupService } from './FileBackupService'
+import { backupServiceIfAny } from './FileBackupService'
 
 /** Who changes a file, and how the change is recorded. */
 export interface Changer {
@@ -82,7 +82,7 @@ async function withBackup(
   write: () => Promise<void>,
   isDeletion = false,
 ): Promise<string | undefined> {
-  const backups = withoutHistory ? undefined : runningBackupService()
+  const backups = withoutHistory ? undefined : backupServiceIfAny()
   const id = await backups?.backup(file, taskId, isDeletion)
   try {
     if (signal?.aborted) throw new Error('任务已停止，文件未改动')
@@ -95,12 +95,4 @@ async function withBackup(
   if (id)
     await backups!.saveAfter(id).catch((error) => console.warn('[FileBackup] 无法保存写入后的副本', error))
   return id
-}
-
-function runningBackupService(): FileBackupService | undefined {
-  try {
-    return getBackupService()
-  } catch {
-    return undefined
-  }
 }

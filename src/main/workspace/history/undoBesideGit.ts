@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { entryAt } from '../../base/files/fileEntry'
+import { foldersUpFrom } from '../../base/files/paths'
 import { runGit } from '../runGit'
 
 /** Enough files to find the commit that contains all changes. */
@@ -40,13 +41,8 @@ async function changedFiles(files: readonly string[]): Promise<Set<string> | und
 
 async function git(files: readonly string[], ...args: string[]): Promise<string | undefined> {
   const [first] = files
-  if (first === undefined) return undefined
-  return runGit(args, { folder: nearestFolder(first), paths: files, timeoutMs: 5000 }).catch(() => undefined)
-}
-
-/** Returns the nearest existing parent folder, since the file may have been deleted with its folder. */
-function nearestFolder(file: string): string {
-  let folder = dirname(file)
-  while (!existsSync(folder) && dirname(folder) !== folder) folder = dirname(folder)
-  return folder
+  // The file may have been deleted with its folder.
+  const folder = first && foldersUpFrom(dirname(first)).find((path) => existsSync(path))
+  if (!folder) return undefined
+  return runGit(args, { folder, paths: files, timeoutMs: 5000 }).catch(() => undefined)
 }

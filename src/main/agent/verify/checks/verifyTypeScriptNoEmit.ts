@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
+import { foldersUpFrom } from '../../../base/files/paths'
 import { packagesRootOf } from '../../../tools/commands/packageManager'
 import { readManifest } from '../../../tools/commands/projectFiles'
 import { type CheckResult, passed, inconclusive } from './CheckResult'
@@ -31,9 +32,6 @@ export async function verifyTypeScriptNoEmit(
 /** Returns the path of a program in the `node_modules` of the project or of a folder above it. */
 function findOwnTool(folder: string, name: string): string | undefined {
   const ending = process.platform === 'win32' ? '.cmd' : ''
-  for (let at = folder; ; at = dirname(at)) {
-    const file = join(at, 'node_modules', '.bin', name + ending)
-    if (existsSync(file)) return file
-    if (dirname(at) === at) return undefined
-  }
+  const places = foldersUpFrom(folder).map((path) => join(path, 'node_modules', '.bin', name + ending))
+  return places.find((path) => existsSync(path))
 }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname, extname, join } from 'node:path'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { foldersUpFrom } from '../../../base/files/paths'
 import { readManifest, readTextOf } from '../../../tools/commands/projectFiles'
 import { outputFolderName } from '../../../workspace/folders/skippedFolders'
 import { buildScriptOf } from './projectScripts'
@@ -42,7 +43,5 @@ function isReadByBuild(path: string): boolean {
 }
 
 function projectOf(path: string): string | undefined {
-  for (let at = dirname(path); dirname(at) !== at; at = dirname(at))
-    if (existsSync(join(at, 'package.json'))) return at
-  return undefined
+  return foldersUpFrom(dirname(path)).find((folder) => existsSync(join(folder, 'package.json')))
 }

@@ -1,5 +1,6 @@
 import { basename, dirname, relative, sep } from 'node:path'
 import { isInFolder } from '../../../../shared/isInFolder'
+import { foldersUpFrom } from '../../../base/files/paths'
 import { readManifest, readTextOf, scriptsOf } from '../projectFiles'
 import type { DevServers } from './DevServers'
 import { fetchPage } from './probes/fetchPage'
@@ -47,7 +48,7 @@ export class ServedPages {
 
   /** Returns the command that starts the development server of the project that contains a file. */
   startCommandOf(path: string): string | undefined {
-    for (let folder = dirname(path); dirname(folder) !== folder; folder = dirname(folder)) {
+    for (const folder of foldersUpFrom(dirname(path))) {
       const names = scriptsOf(readManifest(folder)).map(([name]) => name)
       const script = ['dev', 'start', 'serve'].find((name) => names.includes(name))
       if (script) return script === 'start' ? 'npm start' : `npm run ${script}`

@@ -1,4 +1,5 @@
 import { dirname, join, resolve } from 'node:path'
+import { foldersUpFrom } from '../../../base/files/paths'
 import { homeFolder } from '../../../base/program/appFolders'
 import { readManifest, readTextOf } from '../projectFiles'
 
@@ -9,7 +10,11 @@ import { readManifest, readTextOf } from '../projectFiles'
 export function canUseMirror(folder: string): boolean {
   const variable = /^(?:npm_config_(?:.*:)?registry|yarn_registry|yarn_npm_registry_server)$/i
   if (Object.keys(process.env).some((name) => variable.test(name) && process.env[name])) return false
-  const folders = [...ancestors(folder), homeFolder(), join(dirname(process.execPath), '..', 'etc')]
+  const folders = [
+    ...foldersUpFrom(resolve(folder)),
+    homeFolder(),
+    join(dirname(process.execPath), '..', 'etc'),
+  ]
   return !folders.some(isModernYarn) && !folders.some(namesRegistry)
 }
 
@@ -25,10 +30,4 @@ function isModernYarn(folder: string): boolean {
     /^yarn@(?!1\.)/.test(String(readManifest(folder).packageManager)) ||
     readTextOf(join(folder, '.yarnrc.yml')) !== ''
   )
-}
-
-function ancestors(folder: string): string[] {
-  const path = resolve(folder)
-  const parent = dirname(path)
-  return parent === path ? [path] : [path, ...ancestors(parent)]
 }
