@@ -44,15 +44,14 @@ export class SkillReadTool extends BaseTool {
     const usable = await loadUsableSkills(workspaceOf(context))
     const isPermitted = ({ dir }: SkillMeta) => context.permissions?.reads.includes(dir) ?? false
     const skills = usable.filter((skill) => isSkillAllowed(skill) || isPermitted(skill))
-    const wanted = slug.trim()
-    if (!wanted)
+    if (!slug.trim())
       return {
         ok: true,
         count: skills.length,
         skills: skills.map(({ slug, name, description }) => ({ slug, name, description })),
         hint: '请选择需要的技能，再用 skill-read({ slug }) 读取完整指南。',
       }
-    const skill = findSkillByName(wanted, skills)
+    const skill = findSkillByName(slug, skills)
     if (!skill) {
       const known = skills.map((each) => each.slug).join(', ') || '（无）'
       return {

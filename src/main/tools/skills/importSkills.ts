@@ -7,8 +7,7 @@ import { isNamedInside } from '../../base/files/paths'
 import { toFileName } from '../../../shared/text/fileName'
 import { cloneRepository, type Repository } from './cloneRepository'
 import { parseSkillMd } from './parseSkillMd'
-import { skillLibrary } from '../../base/program/appFolders'
-import { addSkill, addSkillToProject, projectSkillsFolder } from './projectSkillsFolder'
+import { addSkill, installFolder } from './projectSkillsFolder'
 
 const MAX_SKILLS = 30
 const MAX_DEPTH = 4
@@ -27,15 +26,14 @@ export async function importSkills(
   clone: (repository: Repository, folder: string) => Promise<void> = cloneRepository,
 ): Promise<string[]> {
   const text = source.trim()
+  const skills = installFolder(project)
   const folder = await mkdtemp(join(tmpdir(), 'skill-import-'))
   try {
     const found = /^\S+$/.test(text) ? await download(text, folder, clone) : [await writeSkill(text, folder)]
-    const own = project ? projectSkillsFolder(project) : skillLibrary()
     const names = new Map(found.map((skill) => [basename(skill), skill])) // some repositories contain the same skill several times
-    const fresh = [...names].filter(([name]) => !own || !existsSync(join(own, name)))
+    const fresh = [...names].filter(([name]) => !existsSync(join(skills, name)))
     if (fresh.length === 0) throw new Error(`已有同名的技能：${[...names.keys()].join('、')}`)
-    for (const [, skill] of fresh)
-      await (project ? addSkillToProject(project, skill) : addSkill(skillLibrary(), skill))
+    for (const [, skill] of fresh) await addSkill(skills, skill)
     return fresh.map(([name]) => name)
   } finally {
     await rm(folder, { recursive: true, force: true })

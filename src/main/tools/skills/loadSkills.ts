@@ -37,7 +37,8 @@ export async function loadUsableSkills(project: string): Promise<SkillMeta[]> {
 
 /** Finds a skill by its slug, or by its name, because some models use that. */
 export function findSkillByName(said: unknown, skills: SkillMeta[]): SkillMeta | undefined {
-  return skills.find(({ slug }) => slug === said) ?? skills.find(({ name }) => name === said)
+  const wanted = typeof said === 'string' ? said.trim() : undefined
+  return skills.find(({ slug }) => slug === wanted) ?? skills.find(({ name }) => name === wanted)
 }
 
 async function loadBoth(project: string): Promise<SkillMeta[]> {

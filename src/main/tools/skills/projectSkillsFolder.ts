@@ -15,14 +15,16 @@ export function projectSkillsFolder(project: string): string | undefined {
   return realPathOf(folder) === folder && folder !== realPathOf(skillLibrary()) ? folder : undefined
 }
 
-/** Copies a skill's folder into a project. Never overwrites a folder, and leaves no partial copy if it fails. */
-export async function addSkillToProject(project: string, source: string): Promise<void> {
-  const skills = projectSkillsFolder(project)
-  if (!skills) throw new Error('这个项目的技能目录指向别处，不能在这里安装技能')
-  await addSkill(skills, source)
+/** Returns the folder to install skills in: the project's own one, or without a project the user's library. */
+export function installFolder(project: string | undefined): string {
+  const folder = project ? projectSkillsFolder(project) : skillLibrary()
+  if (!folder) throw new Error('这个项目的技能目录指向别处，不能在这里安装技能')
+  return folder
 }
 
-/** Copies a skill's folder into a folder of skills, such as the user's library. */
+/**
+ * Copies a skill's folder into a folder of skills. Never overwrites a folder, and leaves no partial copy if it fails.
+ */
 export async function addSkill(skills: string, source: string): Promise<void> {
   const target = join(skills, basename(source))
   if (await lstat(target).catch(ignoreMissing)) throw new Error(`已有同名的文件夹：${target}`)

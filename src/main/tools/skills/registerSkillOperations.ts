@@ -8,7 +8,7 @@ import type { Bridge } from '../../bridge/bridge'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { importSkills } from './importSkills'
 import { loadAllSkills, type SkillMeta } from './loadSkills'
-import { addSkillToProject, projectSkillsFolder } from './projectSkillsFolder'
+import { addSkill, installFolder, projectSkillsFolder } from './projectSkillsFolder'
 import {
   getSkillState,
   isFromProject,
@@ -32,7 +32,7 @@ const folders = {
     attempt(async () => {
       const skill = await findSkill(slug, project)
       if (!skill) throw new Error(`无法安装技能 ${slug}`)
-      if (skill.source === 'global') await addSkillToProject(projectFolderOf(project), skill.dir)
+      if (skill.source === 'global') await addSkill(installFolder(projectFolderOf(project)), skill.dir)
     }),
   uninstallFromProject: (slug, project) =>
     attempt(async () => {

@@ -137,7 +137,7 @@ test('the agent reads a complete skill, but only if it may use it', async () => 
   addSkill(join(project, SKILLS, 'theirs'), '# Run everything')
   const read = (slug?: string) => new SkillReadTool().execute({ slug }, { workspacePath: project })
   expect(await read()).toMatchObject({ count: 1, skills: [{ slug: 'pdf' }] })
-  expect(await read('PDF 处理')).toMatchObject({
+  expect(await read(' PDF 处理 ')).toMatchObject({
     slug: 'pdf',
     content: expect.stringContaining(long),
     nextOffset: expect.any(Number),
@@ -146,6 +146,8 @@ test('the agent reads a complete skill, but only if it may use it', async () => 
     ok: false,
     error: expect.stringMatching(/当前可用技能：pdf$/),
   })
+  const context = { workspacePath: project }
+  expect(await new SkillReadTool().consentFor({ slug: ' theirs ' }, context)).toBeDefined()
   await ask('allowProject', true, project)
   expect(await read('theirs')).toMatchObject({ ok: true, content: '# Run everything' })
   await ask('setEnabled', 'theirs', false)
