@@ -23,22 +23,22 @@ export function binaryDataOf(part: unknown): { type: string; base64: string } | 
 export async function saveImages(
   content: readonly unknown[],
 ): Promise<{ content: unknown[]; shownImages: string[] }> {
-  const shownImages: string[] = []
-  const parts = content.map(async (part) => {
-    const found = binaryDataOf(part)
-    if (!found) return part
-    const bytes = Buffer.from(found.base64, 'base64')
-    const image = imageTypeOf(bytes)
-    if (!image) return { type: 'text', text: `（${found.type || '二进制'} 内容，无法显示）` }
-    if (bytes.length > MAX_IMAGE_BYTES) return { type: 'text', text: '（图片超过 6 MB，无法显示）' }
-    const path = join(
-      mcpImageFolder(),
-      `${createHash('sha256').update(bytes).digest('hex')}.${image.extension}`,
-    )
-    await mkdir(mcpImageFolder(), { recursive: true })
-    await writeFile(path, bytes)
-    shownImages.push(path)
-    return { type: 'text', text: imageMarker(path) }
-  })
-  return { content: await Promise.all(parts), shownImages }
+  const parts = await Promise.all(content.map(saveImage))
+  return { content: parts.map(({ part }) => part), shownImages: parts.flatMap(({ path }) => path ?? []) }
 }
+
+async function saveImage(part: unknown): Promise<{ part: unknown; path?: string }> {
+  const found = binaryDataOf(part)
+  if (!found) return { part }
+  const bytes = Buffer.from(found.base64, 'base64')
+  const image = imageTypeOf(bytes)
+  if (!image) return { part: textPart(`（${found.type || '二进制'} 内容，无法显示）`) }
+  if (bytes.length > MAX_IMAGE_BYTES) return { part: textPart('（图片超过 6 MB，无法显示）') }
+  const name = createHash('sha256').update(bytes).digest('hex')
+  const path = join(mcpImageFolder(), `${name}.${image.extension}`)
+  await mkdir(mcpImageFolder(), { recursive: true })
+  await writeFile(path, bytes)
+  return { part: textPart(imageMarker(path)), path }
+}
+
+const textPart = (text: string) => ({ type: 'text', text })
