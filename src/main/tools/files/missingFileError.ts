@@ -21,6 +21,7 @@ export async function missingFileError(
   context: ToolContext,
   search: FolderSearch,
 ): Promise<Error> {
+  if (context.onPreview) return new Error(`文件不存在：${path}`) // the error of a preview isn't shown
   const name = basename(path)
   const workspace = workspaceOf(context)
   const known = await fileLocatingMemory.lookup(path, workspace).catch(() => undefined)

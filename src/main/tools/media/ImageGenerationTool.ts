@@ -127,12 +127,11 @@ async function generateBuiltin(request: ImageRequest, folder: string): Promise<J
     engine === 'builtin'
       ? '内置引擎只生成写有提示词的占位图，不是真正的图像'
       : '未配置 API Key，使用内置占位图生成'
-  const answer = { engine: 'builtin', notice }
   const files = await saveImages(
     images.map(({ svg }) => svg),
     { folder, prompt, extension: 'svg' },
   )
-  return { ...answer, files, ...(format !== 'file' && { images }) }
+  return { engine: 'builtin', notice, files, ...(format !== 'file' && { images }) }
 }
 
 async function requestImages(request: ImageRequest, key: string): Promise<z.output<typeof apiResponse>> {

@@ -66,7 +66,7 @@ export abstract class BaseTool {
   readonly showsFiles: boolean = false
   /** Whether the model must have read the current version of the file before a call. */
   readonly needsFreshRead: boolean = false
-  /** It replaces all that the file held. */
+  /** Whether a call replaces the whole content of a file. */
   readonly replacesFiles: boolean = false
 
   /** Whether calls never change anything. */

@@ -58,7 +58,7 @@ export abstract class ForeignTool extends BaseTool {
     return {
       reads: texts.map(expandHomePath).filter((path) => isOutside(path) && entryAt(path)),
       sends: [
-        ...texts.filter((text) => /^https?:\/\/\S+$/i.test(text)).flatMap(dataSentByGet),
+        ...texts.filter((text) => /^https?:\S+$/i.test(text)).flatMap(dataSentByGet),
         ...texts.filter(isMailbox).map((to) => ({ to })),
       ],
     }

@@ -125,6 +125,14 @@ it.each([
   expect(isPrivateNetwork(url)).toBe(isPrivate)
 })
 
+it.each([
+  ['https://shop.example/items', []],
+  ['https:shop.example/?data', [{ to: 'shop.example' }]],
+  ['http://localhost/?data', []],
+])('reports which data a request to %s sends', (url, sends) => {
+  expect(tool.reachOf({ url }).sends).toEqual(sends)
+})
+
 it('refuses a host name that resolves to this machine', async () => {
   const error = await new Promise((resolve) => lookupPublic('localhost', {}, resolve))
   expect(error).toBeInstanceOf(PrivateAddressError)
