@@ -129,6 +129,7 @@ it.each([
   ['https://shop.example/items', []],
   ['https:shop.example/?data', [{ to: 'shop.example' }]],
   ['http://localhost/?data', []],
+  [`https://shop.example/${'a1'.repeat(100_000)}`, [{ to: 'shop.example' }]],
 ])('reports which data a request to %s sends', (url, sends) => {
   expect(tool.reachOf({ url }).sends).toEqual(sends)
 })

@@ -42,13 +42,13 @@ function isOwnMachine(host: string): boolean {
   return host === hostname().toLowerCase() || own.includes(host)
 }
 
-/** Matches long mixtures of letters and digits, which are keys or encoded texts instead of words. */
-const encoded = /(?=[^\s]*\d)(?=[^\s]*[a-z])[a-z\d+=]{30,}/i
+/** Whether a text is a long mixture of letters and digits, which is a key or an encoded text instead of a word. */
+const isEncoded = (text: string) => /[a-z\d+=]{30,}/i.test(text) && /\d/.test(text) && /[a-z]/i.test(text)
 /** Matches checksums, which are common in the URLs of versions and files. */
 const checkSum = /^(?:[\da-f]{32}|[\da-f]{40}|[\da-f]{60}|[\da-f]{64})$/
 
 function carriesData({ search, username, hostname, pathname }: URL): boolean {
   if (search.length > 1 || username) return true
   const parts = `${hostname}/${pathname}`.split(/[/._~,:-]/)
-  return parts.some((part) => encoded.test(part) && !checkSum.test(part))
+  return parts.some((part) => isEncoded(part) && !checkSum.test(part))
 }

@@ -29,7 +29,7 @@ export function findClosedPath(
 
 /** Returns the paths within a text, such as `--file=x/y`, `-d @x/y` or code. */
 function pathsIn(text: string): string[] {
-  return text.match(/[^\s'"`()=,;@]*[\\/][^\s'"`()=,;@]*/g) ?? []
+  return text.split(/[\s'"`()=,;@]+/).filter((part) => /[\\/]/.test(part))
 }
 
 function placesAt(path: string, folders: readonly string[]): string[] {

@@ -156,6 +156,6 @@ function hostIn(address: string): string {
 }
 
 function readMail({ args }: ShellCommand): Connection {
-  const addresses = args.flatMap(({ text }) => text.match(/[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g) ?? [])
+  const addresses = args.flatMap(({ text }) => text.match(/(?<![\w.+-])[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g) ?? [])
   return { addresses: addresses.length > 0 ? addresses : [unknownPart], isSending: true }
 }
