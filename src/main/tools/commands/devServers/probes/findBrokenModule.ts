@@ -23,20 +23,25 @@ export async function findBrokenModule(address: string): Promise<string | undefi
 }
 
 function assetsOf(page: string): string[] {
-  const scripts = page.matchAll(/<script\b[^>]*\btype=["']?module["']?[^>]*\bsrc=["']([^"']+)["']/gi)
-  const styles = page.matchAll(/<link\b[^>]*\brel=["']?stylesheet["']?[^>]*\bhref=["']([^"']+)["']/gi)
-  return ownPaths([...scripts, ...styles]).slice(0, 3)
+  const tags = page.match(/<(?:script|link)\b[^>]*>/gi) ?? []
+  const loaded = tags.filter((tag) => /\b(?:type=["']?module|rel=["']?stylesheet)\b/i.test(tag))
+  return ownPaths(loaded.flatMap((tag) => /\b(?:src|href)=["']([^"']+)["']/i.exec(tag)?.[1] ?? [])).slice(
+    0,
+    3,
+  )
 }
 
 /** Returns the paths of the modules that a module imports. */
 function importsOf(module: string): string[] {
-  return ownPaths([...module.matchAll(/\b(?:from|import)\s*\(?["']([^"']+)["']/g)])
+  return ownPaths(
+    Array.from(module.matchAll(/\b(?:from|import)\s*\(?["']([^"']+)["']/g), ([, path]) => path!),
+  )
 }
 
 /** Returns only the paths of the project's own files, not those of the server or of packages. */
-function ownPaths(matches: RegExpExecArray[]): string[] {
-  return matches
-    .map(([, path = '']) => path.replace(/\?.*/, ''))
+function ownPaths(paths: string[]): string[] {
+  return paths
+    .map((path) => path.replace(/\?.*/, ''))
     .filter((path) => path.startsWith('/') && !/^\/(?:\/|@vite|@fs|@id|node_modules\/)/.test(path))
 }
 

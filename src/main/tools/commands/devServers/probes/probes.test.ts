@@ -74,7 +74,7 @@ it('distinguishes a broken page from one that mentions errors, and finds the pro
     '/codes': [200, '<h1>500 Internal Server Error</h1><pre>[vite] SyntaxError: Unexpected token</pre>'],
     '/broken': [200, '<link rel="stylesheet" href="/missing.css">'],
     '/missing.css': [500, 'no such file'],
-    '/deep': [200, '<script type="module" src="/start.js"></script>'],
+    '/deep': [200, '<script src="/start.js" type="module"></script>'],
     '/start.js': [200, 'import App from "/App.js?t=1"; import "/start.js"'],
     '/App.js': [500, ''],
   }
