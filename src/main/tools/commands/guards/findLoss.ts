@@ -21,7 +21,7 @@ import { findForeignProcess } from './findForeignProcess'
 import { isGenerated } from './isGenerated'
 
 /** "confirm" needs the user's consent, "block" is never allowed. */
-export type Loss =
+type Loss =
   | { kind: 'block'; reason: string }
   | ({ kind: 'confirm' } & Pick<ConsentRequest, 'reason' | 'deletes' | 'permits' | 'isUndoable'>)
 
@@ -114,13 +114,13 @@ class LossJudge {
       return found === undefined ? [] : [confirm(`命令会结束不是由任务启动的进程（${found}）`)]
     }
     if (isGitEffect(effect)) {
-      const found = effect.folders.map((folder) => this.inRepository(effect, folder, call))
+      const found = effect.folders.map((folder) => this.judgeGit(effect, folder, call))
       return (await Promise.all(found)).flat()
     }
-    return this.files(effect, call)
+    return this.judgeFiles(effect, call)
   }
 
-  private async inRepository(
+  private async judgeGit(
     effect: GitEffect,
     folder: string,
     call: ShellCommand,
@@ -140,7 +140,7 @@ class LossJudge {
     const { deleted, changed } = await filesAffectedByGit(effect, folder, this.isTrackingChanged)
     const change = (kind: 'delete' | 'write', paths: string[]) => {
       const target = plainWord(commandLine(call))
-      return paths.length > 0 ? this.files({ kind, target, places: paths, isRecursive: true }, call) : []
+      return paths.length > 0 ? this.judgeFiles({ kind, target, places: paths, isRecursive: true }, call) : []
     }
     const isLost = changed.length > 0 && !(await this.areFilesKept())
     const deletions = await change('delete', deleted)
@@ -152,7 +152,7 @@ class LossJudge {
     ]
   }
 
-  private async files(effect: FileEffect, call: ShellCommand): Promise<(Finding | undefined)[]> {
+  private async judgeFiles(effect: FileEffect, call: ShellCommand): Promise<(Finding | undefined)[]> {
     const { kind, target, places } = effect
     const isAnywhere =
       places.length === 0 || places.some((path) => fixedFolder(path) === '/' && path.includes(unknownPart))
@@ -165,7 +165,7 @@ class LossJudge {
     const isFollowed = kind === 'write' || target.text.endsWith('/')
     for (const place of places.map((path) => this.throughLinks(path, isFollowed))) {
       const path = isFollowed && kind === 'delete' ? realPathOf(place) : place
-      found.push(await this.path(path, effect, call))
+      found.push(await this.judgePath(path, effect, call))
     }
     if (effect.leadsTo) for (const path of places) this.links.set(path, effect.leadsTo[0]!)
     for (const from of effect.movedFrom ?? [])
@@ -173,7 +173,7 @@ class LossJudge {
     return found
   }
 
-  private async path(
+  private async judgePath(
     path: string,
     { kind, isRecursive = false }: FileEffect,
     call: ShellCommand,
@@ -191,7 +191,7 @@ class LossJudge {
     if (root === undefined && isTemporary(kind === 'write' ? join(path, 'file') : path)) return undefined
     if (kind === 'delete') {
       const places = [path, ...this.sourcesOf(path)]
-      const found = await Promise.all(places.map((path) => this.deletion(path, isRecursive)))
+      const found = await Promise.all(places.map((path) => this.deletionsAt(path, isRecursive)))
       const deletes = found.flat()
       // Files that the project's own build scripts delete were created by a build, unless git tracks them.
       const isBuilt = isOwnScript(call) && !deletes.some(({ isLost }) => isLost) && !(await isTracked(path))
@@ -203,7 +203,7 @@ class LossJudge {
     return { kind: 'outside', path: isFolder ? `${path}/` : path }
   }
 
-  private async deletion(path: string, isRecursive: boolean): Promise<Deletion[]> {
+  private async deletionsAt(path: string, isRecursive: boolean): Promise<Deletion[]> {
     const root = this.rootOfEntry(path)
     const isKept = root !== undefined && (await this.areFilesKept())
     const found = entryAt(path)
