@@ -1,4 +1,4 @@
-export interface Placeholder {
+interface Placeholder {
   /** The image as a data URI. */
   url: string
   svg: string

@@ -15,7 +15,7 @@ import type {
 } from './types'
 
 /** Hints about a tool's behaviour, as defined by the Model Context Protocol. */
-export interface ToolAnnotations {
+interface ToolAnnotations {
   readOnlyHint?: unknown
   destructiveHint?: unknown
 }

@@ -2,7 +2,7 @@
 type Operands = [from: number, to?: number]
 
 /** How a program uses the files in its arguments. */
-export interface FileRule {
+interface FileRule {
   writes?: Operands
   deletes?: Operands
   changes?: Operands

@@ -5,7 +5,7 @@ import { globMatcher } from '../../../base/text/glob'
 import { fixedFolder, unknownPart } from '../reading/words/ShellWord'
 
 /** "none" if the file isn't needed, "kept" if it has a backup, "lost" if it can't be restored. */
-export type Worth = 'none' | 'kept' | 'lost'
+type Worth = 'none' | 'kept' | 'lost'
 
 interface Search {
   /** An absolute path, which can contain patterns. */
@@ -18,7 +18,7 @@ interface Search {
   worthOf(path: string, stats: Stats): Worth
 }
 
-export interface Missed {
+interface Missed {
   path: string
   isFolder: boolean
   /** The first path at or below this one that can't be restored. */

@@ -2,7 +2,7 @@ import { optionValues, readOptions } from './readOptions'
 import type { ShellWord } from './words/ShellWord'
 
 /** A command in the arguments of another program. */
-export interface GivenCommand {
+interface GivenCommand {
   text: string
   /** Whether the form is so unusual that it probably hides the command. */
   isHidden: boolean

@@ -3,7 +3,7 @@ import type { Redirect } from './words/ShellCommand'
 import { unknownPart, wordOf, type ShellWord } from './words/ShellWord'
 
 /** A program call in a command line for `cmd` or PowerShell. */
-export interface WindowsCall {
+interface WindowsCall {
   words: ShellWord[]
   redirects: Redirect[]
   /** Whether its output is passed to the next call. */

@@ -1,4 +1,5 @@
-const comment = String.raw`^\s*(?:\/\/|\{?\/\*+|#|<!--|--)`
+const indent = String.raw`^[^\S\r\n]*`
+const comment = String.raw`${indent}(?:\/\/|\{?\/\*+|#|<!--|--)`
 const dots = String.raw`(?:\.{3,}|…+)`
 
 /** Matches lines that models write instead of repeating existing text, such as "// ... existing code". */
@@ -7,7 +8,7 @@ const marks = [
   `${comment}.*(?:其余|其他|剩余|余下|原有).*(?:不变|原样|同上|省略)`,
   `${comment}.*\\b(?:rest of (?:the |this )?(?:code|file|content)|existing code|(?:remains?|stays?) (?:the same|unchanged|as is))\\b`,
   `^${dots}\\s*(?:$|(?:the )?rest of\\b|existing\\b|remaining\\b|unchanged\\b|其余|其他|剩余|余下|原有)`,
-  String.raw`^\s*[（(【[].{0,20}(?:不变|原样|同上|省略)[）)】\]]\s*$`,
+  String.raw`${indent}[（(【[].{0,20}(?:不变|原样|同上|省略)[）)】\]]\s*$`,
 ].map((mark) => new RegExp(mark, 'im'))
 
 /** Returns the first line of a new text that stands for omitted old text. */
