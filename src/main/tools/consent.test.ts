@@ -5,6 +5,7 @@ import { afterAll, expect, it } from 'vitest'
 import { CodeExecutionTool } from './commands/CodeExecutionTool'
 import { DevServers } from './commands/devServers/DevServers'
 import { ShellExecutionTool } from './commands/ShellExecutionTool'
+import { questionAbout } from './consent/questionAbout'
 import { registerFileTools } from './files/registerFileTools'
 import { ToolRegistry } from './registry/ToolRegistry'
 import type { ToolArgs, ToolContext } from './registry/types'
@@ -57,4 +58,25 @@ it.each([
 it('a link from a temporary folder makes no file temporary', async () => {
   symlinkSync('web', join(workspacePath, '.cache'))
   expect(await needsConsent('file-delete', { path: '.cache/main.ts' }, task)).toBe(true)
+})
+
+it.each([
+  ['file-write', { path: '.git/hooks/pre-commit', content: 'x' }, '会改写 .git/hooks/pre-commit'],
+  ['file-append', { path: '.git/config', content: 'x' }, '会改写 .git/config'],
+  ['shell-exec', { command: 'cp a.sh .git/hooks/pre-push' }, '会改写 .git/hooks/pre-push'],
+  ['shell-exec', { command: "git config core.fsmonitor 'rm -rf web'" }, '会删除 web/'],
+  ['file-write', { path: 'src/config', content: 'x' }, undefined],
+  ['shell-exec', { command: 'git config core.editor "code --wait"' }, undefined],
+])('%s %o asks before git gets a new command: %s', async (name, args, question) => {
+  const call = { tool: registry.getTool(name)!, args, context: task }
+  const found = await questionAbout(call, { said: [], repositories: [] })
+  if (question) expect(found?.reason).toContain(question)
+  else expect(found).toBeUndefined()
+})
+
+it('reads the hooks that a git command runs', async () => {
+  mkdirSync(join(workspacePath, '.git/hooks'), { recursive: true })
+  writeFileSync(join(workspacePath, '.git/hooks/pre-commit'), '#!/bin/sh\nrm -rf web')
+  expect(await needsConsent('shell-exec', { command: 'git commit -m a' }, task)).toBe(true)
+  expect(await needsConsent('shell-exec', { command: 'git status' }, task)).toBe(false)
 })

@@ -1,6 +1,6 @@
 import type { BaseTool } from '../registry/BaseTool'
 import type { ConsentRequest, ToolArgs, ToolContext } from '../registry/types'
-import { type KnownPlaces, questionAboutReach, type ReachQuestion } from './questionAboutReach'
+import { type KnownPlaces, questionAboutReach, type ReachQuestion, shownPath } from './questionAboutReach'
 
 interface Call {
   tool: BaseTool
@@ -16,7 +16,7 @@ export async function questionAbout(
   { tool, args, context }: Call,
   known: Pick<KnownPlaces, 'said' | 'repositories'>,
 ): Promise<ConsentRequest | undefined> {
-  const needed = await tool.consentFor(args, context)
+  const needed = withGitFiles(await tool.consentFor(args, context), { tool, args, context })
   const reach = await tool.reachOf(args, context)
   const reaching = questionAboutReach(reach, {
     ...known,
@@ -30,6 +30,25 @@ export async function questionAbout(
   return needed
     ? withReach(needed, reaching)
     : { ...reaching, subject: wholeCall(tool, args), losesNothing: true }
+}
+
+/** Files in which a repository names commands. Git runs them later, also for the user. */
+const gitFile = /[\\/]\.git[\\/](?:config|hooks[\\/][\w-]+)$/
+
+/** Asks before a call writes to files that name commands for git. */
+function withGitFiles(
+  needed: ConsentRequest | undefined,
+  { tool, args, context }: Call,
+): ConsentRequest | undefined {
+  const { writes, named = [] } = tool.effects(args, context)
+  const file = [...writes, ...named].find((path) => gitFile.test(path))
+  if (!file || context.permissions?.changes.includes(file)) return needed
+  const reason = `会改写 ${shownPath(file, context.workspacePath ?? '')}，以后用 Git 时会运行其中的命令`
+  const changes = [...(needed?.permits?.changes ?? []), file]
+  const permits = { ...needed?.permits, changes }
+  return needed
+    ? { ...needed, reason: `${needed.reason}；${reason}`, permits, isUndoable: false }
+    : { reason, permits, subject: wholeCall(tool, args), losesNothing: true }
 }
 
 /** Combines two questions into one. */

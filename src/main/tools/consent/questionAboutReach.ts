@@ -95,7 +95,8 @@ function containsName(name: string, text: string, more: string): boolean {
 const isSecret = (name: string, said: readonly string[]) =>
   (name === environment || /(?:^|[/\\])\.[^./\\]/.test(name)) && !said.some((text) => text.includes(name))
 
-function shownPath(path: string, workspace: string): string {
+/** Returns a path as shown to the user: relative to the workspace, or with `~` for the home folder. */
+export function shownPath(path: string, workspace: string): string {
   if (!isAbsolute(path)) return path
   const home = homeFolder()
   if (workspace && isNamedInside(workspace, path)) return nameInFolder(path, workspace)

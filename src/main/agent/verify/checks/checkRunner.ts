@@ -1,6 +1,8 @@
 import { messageOf } from '../../../../shared/result'
 import { killProcessTree } from '../../../base/processes/processTree'
 import { summaryOf } from '../../../tools/commands/commandOutcome'
+import { reachOf } from '../../../tools/commands/reach/reachOf'
+import { questionAboutReach } from '../../../tools/consent/questionAboutReach'
 import { ServerWatch } from '../../../tools/commands/devServers/ServerWatch'
 import type { runCommand } from '../../../tools/commands/runCommand'
 import type { Command } from '../../../tools/commands/types'
@@ -35,7 +37,7 @@ const placeholderMessage =
 
 /**
  * Returns a function that runs the project's own tools in a copy of the project. They may change anything in the copy.
- * Commands that would need the user's consent, because they reach outside of it, are refused.
+ * Commands that would need the user's consent, because they reach outside of it or send data, are refused.
  */
 export function checkRunner(copy: ProjectCopy, run: typeof runCommand): RunCheck {
   const finished = new Map<string, CheckRun>()
@@ -61,12 +63,18 @@ async function runOnce(
   copy: ProjectCopy,
   run: typeof runCommand,
 ): Promise<CheckRun> {
+  const place = { folder, workspace: copy.folder, canRestore: async () => true }
+  const reaching = questionAboutReach(await reachOf(command, place), {
+    ...{ said: [], repositories: [], workspace: copy.folder },
+    permissions: { reads: [], changes: [], hosts: [] },
+  })
+  if (reaching) return { kind: 'refused', exitCode: -1, stdout: '', output: reaching.reason }
   const watch = new ServerWatch('', serverQuietMs)
   const outcome = await run({
     ...options,
     ...{ command, maxOutput },
     env: { ...env, OPENAI_API_KEY: undefined }, // the user hasn't asked for this run, so it gets no API key
-    place: { folder, workspace: copy.folder, canRestore: async () => true },
+    place,
     askConsent: async ({ isUndoable = false }) => isUndoable,
     onOutput: (text) => watch.read(text),
     untilServing: (pid) => watch.untilServes(pid),

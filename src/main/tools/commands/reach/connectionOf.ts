@@ -9,6 +9,8 @@ export interface Connection {
   addresses: string[]
   /** Whether the call sends data in addition to the URL. */
   isSending: boolean
+  /** Hosts and URLs in the arguments that the call possibly connects to. */
+  possible?: string[]
 }
 
 /**
@@ -24,16 +26,21 @@ export function connectionOf(call: ShellCommand): Connection {
   if (name === 'git' && args[0]?.text === 'send-email') return readMail(call)
   const known = Object.hasOwn(byProgram, name) ? byProgram[name] : undefined
   if (known) return known(call)
-  const isText = isReadOnlyCall(name, args) || /^(?:g?sed|jq|yq|export|alias)$/.test(name)
-  const isConnecting =
-    name !== 'git' || /^(?:clone|fetch|pull|ls-remote|archive|submodule)$/.test(args[0]?.text ?? '')
-  const addresses = args
-    .map(({ text }) => text.replace(/^--?[\w-]+=/, ''))
-    .filter((text) => isAddress.test(text))
-  return { addresses: isText || !isConnecting ? [] : addresses, isSending: false }
+  if (isReadOnlyCall(name, args) || /^(?:g?sed|jq|yq|export|alias)$/.test(name)) return noConnection
+  const words = args.map(({ text }) => text.replace(/^--?[\w-]+=/, ''))
+  const addresses = words.filter((text) => isAddress.test(text))
+  const possible = [...addresses, ...words.filter((text) => isHost.test(text))]
+  if (name !== 'git') return { addresses, isSending: false, possible }
+  const { operands, options } = readOptions(args, { valued: '-c -C', endsAtOperand: true })
+  const isConnecting = /^(?:clone|fetch|pull|ls-remote|archive|submodule)$/.test(operands[0]?.text ?? '')
+  const isSending = options.some(({ value }) => /^http\..*extraheader=/i.test(value?.text ?? ''))
+  return { addresses: isConnecting ? addresses : [], isSending, possible: addresses }
 }
 
+const noConnection: Connection = { addresses: [], isSending: false }
+
 const isAddress = /^(?:git\+)?(?:https?|wss?|ftps?|sftp):\/\/\S+$/i
+const isHost = new RegExp(`^[\\w${unknownPart}-]+(?:\\.[\\w${unknownPart}-]+)+(?::\\d+)?$`)
 
 type Read = (call: ShellCommand) => Connection
 
@@ -49,7 +56,7 @@ const byProgram: Record<string, Read> = {
   })),
   ...each('scp rsync', readCopy),
   ...each('mail mailx mutt sendmail msmtp swaks s-nail neomutt', readMail),
-  ...each('dig nslookup host ping ping6 whois traceroute mtr', ({ args }) => ({
+  ...each('dig nslookup host getent ping ping6 whois traceroute mtr', ({ args }) => ({
     addresses: args
       .map(({ text }) => text.replace('@', ''))
       .filter((text) => /^[^-+][^/]*\.[^/]+$/.test(text)),

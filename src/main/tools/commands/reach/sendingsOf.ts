@@ -2,7 +2,8 @@ import type { Sending } from '../../registry/types'
 import { dataSentByGet, dataSentTo } from '../../web/sendings'
 import { isReadOnlyCall } from '../effects/fileRules'
 import type { ShellCommand } from '../reading/words/ShellCommand'
-import { unknownPart } from '../reading/words/ShellWord'
+import { placesOf, plainWord, unknownPart } from '../reading/words/ShellWord'
+import { isFile } from '../../../base/files/fileEntry'
 import { connectionOf } from './connectionOf'
 import { contentFor, environment, filesReadBy } from './namedPaths'
 import { pushedTo, unknownPlace } from './pushedTo'
@@ -13,8 +14,12 @@ export async function sendingsOf(commands: readonly ShellCommand[]): Promise<Sen
   const found: Sending[] = []
   for (const [at, call] of commands.entries()) {
     const before = commands.slice(0, at)
-    const { addresses, isSending } = connectionOf(call)
+    const { addresses, isSending, possible = [] } = connectionOf(call)
     for (const address of addresses) found.push(...sentWith({ call, before, address, isSending }))
+    // A call with the content of a hidden file, such as `.env`, is judged more strictly.
+    if (contentFor(call, before).some(isHiddenFile))
+      for (const address of possible.filter((text) => !placesOf(plainWord(text), call.folders).some(isFile)))
+        found.push(...sentWith({ call, before, address, isSending: true }))
     const isConnecting = addresses.length > 0 || !isReadOnlyCall(call.name, call.args)
     if (isConnecting) found.push(...(call.proxies ?? []).flatMap((proxy) => dataSentTo(proxy)))
     const service = uploadServiceOf(call)

@@ -42,20 +42,31 @@ export function givenCommands(name: string, args: readonly ShellWord[]): GivenCo
   ]
 }
 
-const runsValue =
-  /^(?:core\.(?:pager|editor|sshcommand|fsmonitor|askpass|gitproxy)|sequence\.editor|diff\.external|gpg\.program|pager\.\w+|credential\.helper|.+\.(?:textconv|clean|smudge|process|driver|cmd|command))=/i
+const settingsWithCommand =
+  /^(?:core\.(?:pager|editor|sshcommand|fsmonitor|askpass|gitproxy)|sequence\.editor|diff\.external|gpg\.program|pager\.\w+|credential\.helper|.+\.(?:textconv|clean|smudge|process|driver|cmd|command))$/i
 
 function gitCommands(words: readonly string[]): GivenCommand[] {
-  return words.flatMap((word, at) => {
-    const alias = words[at - 1] === '-c' ? /^alias\.[^=]+=!([^]*)$/i.exec(word)?.[1] : undefined
-    if (alias !== undefined) return { text: alias, isHidden: true }
+  const forCall = words.flatMap((word, at) => {
+    const [, name = '', value = ''] = (words[at - 1] === '-c' && /^([^=]+)=([^]*)$/.exec(word)) || []
+    const text = commandInSetting(name, value)
+    return text ? { text, isHidden: /^alias\./i.test(name) || /[;&|`$(]/.test(text) } : []
+  })
+  // Later calls of git run the command, including the user's own ones.
+  const [name = '', value = ''] =
+    words[0] === 'config' ? words.slice(1).filter((word) => !/^(?:-.*|set)$/.test(word)) : []
+  const stored = commandInSetting(name, value)
+  const inOptions = words.flatMap((word) => {
     const text =
-      words[at - 1] === '-c' && runsValue.test(word)
-        ? word.slice(word.indexOf('=') + 1).replace(/^!/, '')
-        : (/^--(?:upload-pack|receive-pack|exec|extcmd)=([^]*)$/.exec(word)?.[1] ??
-          /^ext::([^]*)$/.exec(word)?.[1])
+      /^--(?:upload-pack|receive-pack|exec|extcmd)=([^]*)$/.exec(word)?.[1] ?? /^ext::([^]*)$/.exec(word)?.[1]
     return text ? { text, isHidden: /[;&|`$(]/.test(text) } : []
   })
+  return [...forCall, ...(stored ? [{ text: stored, isHidden: false }] : []), ...inOptions]
+}
+
+/** Returns the command that git runs because of a setting, if it has one. */
+function commandInSetting(name: string, value: string): string | undefined {
+  if (/^alias\./i.test(name)) return /^!([^]*)$/.exec(value)?.[1]
+  return settingsWithCommand.test(name) ? value.replace(/^!/, '') : undefined
 }
 
 function sedScripts(args: readonly ShellWord[]): string[] {

@@ -1,15 +1,36 @@
 import { isRecord, parseRecord } from '../../../../../shared/record'
+import { shellQuoted } from '../../../../base/text/shellQuoted'
 import type { ShellWord } from '../words/ShellWord'
 
 /** Returns the text of a file in the command's folder, or undefined if it doesn't exist. */
 type ReadFile = (name: string) => string | undefined
 
-/** Returns the package scripts or make targets that a call runs, as shell commands. */
+/** Returns the package scripts, make targets or git hooks that a call runs, as shell commands. */
 export function projectScripts(name: string, args: readonly ShellWord[], read: ReadFile): string[] {
   const words = args.map(({ text }) => text).filter((text) => !text.startsWith('-'))
   if (/^(?:npm|pnpm|yarn|bun)$/.test(name)) return packageScripts(scriptCalled(name, words), read)
   if (name === 'node' && args[0]?.text === '--run') return packageScripts(words[0], read)
+  if (name === 'git') return gitHooks(words, read)
   return /^g?make$/.test(name) ? makeRecipes(args, read) : []
+}
+
+/** The hooks that git runs for its commands. */
+const hooks: Record<string, string> = {
+  commit: 'pre-commit prepare-commit-msg commit-msg post-commit',
+  'checkout switch': 'post-checkout',
+  'merge pull': 'pre-merge-commit post-merge',
+  rebase: 'pre-rebase post-rewrite',
+  push: 'pre-push',
+}
+
+function gitHooks([command = '']: string[], read: ReadFile): string[] {
+  const names = Object.entries(hooks).find(([commands]) => commands.split(' ').includes(command))?.[1]
+  if (!names) return []
+  const folder = /^\s*hookspath\s*=\s*(.+)$/im.exec(read('.git/config') ?? '')?.[1] ?? '.git/hooks'
+  return names.split(' ').flatMap((name) => {
+    const file = `${folder.trim()}/${name}`
+    return read(file) === undefined ? [] : [shellQuoted(file)]
+  })
 }
 
 const installs = new Set('install i ci add'.split(' '))

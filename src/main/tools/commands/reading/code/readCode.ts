@@ -1,5 +1,5 @@
 import { codeCalls, codePathCalls, modules, sharedNames } from './codeCalls'
-import { requestIn } from './requestIn'
+import { possibleSendings, requestIn } from './requestIn'
 import { readCodeTokens, type CodeLanguage, type CodeToken } from './codeTokens'
 import {
   emptyValue,
@@ -48,7 +48,10 @@ export function readCode(code: string, context: CodeContext): ShellWord[][] {
   // The second pass knows variables that are defined after their first use, such as those in a `for` expression.
   const second = new CodeReader(tokens, context, [], first.variables)
   second.readAll()
-  return second.calls
+  const sendings = possibleSendings(tokens, context.isInFile).map((call) =>
+    call.map((value) => wordOf(value)),
+  )
+  return [...second.calls, ...sendings]
 }
 
 const maxDepth = 200

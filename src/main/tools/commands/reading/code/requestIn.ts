@@ -54,6 +54,41 @@ function requestOf(address: string, isSending: boolean): ShellValue[] {
 
 const isMark = (token: CodeToken | undefined, text: string) => token?.kind === 'mark' && token.text === text
 
+const networkModule =
+  /^(?:node:)?(?:https?|http2|net|tls|dgram|dns(?:\/promises)?|undici|node-fetch|axios|got|ws|socket|ssl|urllib|requests|httpx|aiohttp|smtplib|ftplib|imaplib|poplib|xmlrpc|IO|LWP|HTTP|Socket)$/
+const networkFunction =
+  /^(?:fetch|WebSocket|EventSource|XMLHttpRequest|getaddrinfo|gethostby\w+|urlopen|TCPSocket|UDPSocket|fsockopen|curl_init)$/
+const importing = /^(?:require|import|from|__import__|import_module|use|getBuiltinModule)$/
+const reading = /^(?:read(?!dir)\w*|open|createReadStream|file_get_contents|env|environ|getenv|ENV)$/
+const hiddenFile = /(?:^|\/)\.(?!\.|\/)[\w-]+(?:\/|$)/
+
+/**
+ * Returns `curl` commands for code that reads data and accesses the network, because it could send the data in many
+ * ways that `requestIn` doesn't recognize. In files, only reading a hidden file counts.
+ */
+export function possibleSendings(tokens: readonly CodeToken[], isInFile: boolean): ShellValue[][] {
+  const before = (at: number) => (/^[('"]$/.test(tokens[at - 1]?.text ?? '') ? at - 2 : at - 1)
+  const isImported = (at: number) => importing.test(tokens[before(at)]?.text ?? '')
+  const isConnecting = tokens.some(
+    ({ kind, text }, at) =>
+      (kind === 'name' && networkFunction.test(text)) || (networkModule.test(text) && isImported(at)),
+  )
+  const isReading = tokens.some(({ kind, text }, at) =>
+    isInFile
+      ? kind === 'text' && hiddenFile.test(text) && reading.test(tokens[before(at)]?.text ?? '')
+      : kind === 'name' && reading.test(text),
+  )
+  if (!isConnecting || !isReading) return []
+  const named = tokens.flatMap(({ kind, text }) =>
+    kind === 'text'
+      ? (/^(?:(?:https?|wss?):\/\/|\.)([\w-]+(?:\.[\w-]+)*\.\w+|localhost)\b/i.exec(text)?.[1] ?? [])
+      : [],
+  )
+  const isServer = tokens.some(({ text }) => /^(?:createServer|listen|bind|HTTPServer|TCPServer)$/.test(text))
+  const hosts = named.length > 0 ? named : (hostIn(tokens, true) ?? (isServer ? [] : unknownPart))
+  return [hosts].flat().map((host) => requestOf(host, true))
+}
+
 /** Returns the text after a name, as in `{ host: 'example.com' }` and `host='example.com'`. */
 function valueNamed(name: RegExp, tokens: readonly CodeToken[]): string | undefined {
   const at = tokens.findIndex(
