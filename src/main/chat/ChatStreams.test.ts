@@ -4,6 +4,7 @@ import type { ChatRequestMessage, ChatApi } from '../../shared/hostApi/chat'
 import type { Handlers } from '../../shared/hostApi/hostApi'
 import { Bridge } from '../bridge/bridge'
 import { TestWindow } from '../bridge/testWindow'
+import { events, startTestServer, textChunk } from '../models/request/testServer'
 import { ChatStreams } from './ChatStreams'
 
 let service: ModelService
@@ -16,9 +17,18 @@ bridge.handle('chat', new ChatStreams(bridge).handlers as Handlers<ChatApi>)
 const picture = { name: 'dog.png', base64: 'data:image/png;base64,AAAA' }
 const question: ChatRequestMessage = { role: 'user', content: '你好' }
 
-const ask = (window: TestWindow, messages = [question], model = 'scripted') =>
+const ask = (
+  window: TestWindow,
+  messages = [question],
+  { model = 'scripted', baseUrl = service.baseUrl } = {},
+) =>
   window.call('chat.sendStream', {
-    ...{ streamId: 's1', provider: 'openai', model, apiKey: 'sk-1', baseUrl: service.baseUrl, messages },
+    streamId: 's1',
+    provider: 'openai',
+    model,
+    apiKey: 'sk-1',
+    baseUrl,
+    messages,
   })
 const piecesOf = (window: TestWindow, kind: string) =>
   window.events.map(({ value }) => value[kind] ?? '').join('')
@@ -62,7 +72,7 @@ it('reports that a model doesn’t support images, but ignores earlier images', 
     { ...question, files: [picture] },
     { ...question, content: '继续' },
   ]
-  const blind = 'deepseek-chat'
+  const blind = { model: 'deepseek-chat' }
   expect(await ask(new TestWindow(bridge), [asked], blind)).toMatchObject({
     error: expect.stringContaining('看不了图片'),
   })
@@ -104,4 +114,14 @@ it('drops the older messages if a conversation is too long for the model', async
   const said = service.asked.at(-1)!.body.messages
   expect([said[0], said.at(-1)]).toEqual([system, question])
   expect(said.length).toBeGreaterThan(3)
+})
+
+it('does not begin again after an answer that has failed in the middle', async () => {
+  const failure = { error: { code: 400, message: 'Context size has been exceeded' } }
+  const server = await startTestServer(events([textChunk('一半'), failure]))
+  const window = new TestWindow(bridge)
+  const answer = await ask(window, Array(8).fill(question), { baseUrl: `${server.url}/v1` })
+  expect(answer).toMatchObject({ error: expect.stringContaining('内容太长') })
+  expect(piecesOf(window, 'content')).toBe('一半')
+  await server.stop()
 })

@@ -113,6 +113,7 @@ async function chatWithRetry(
  * the older half if it was too long. Returns undefined if nothing can be removed.
  */
 function reduceMessages(messages: LLMMessage[], error: ModelError): LLMMessage[] | undefined {
+  if (error.isMidAnswer) return undefined
   const earlier = messages.slice(0, -1)
   if ((error.failure === 'refused' || refusesImages(error)) && earlier.some(hasImages))
     return [...earlier.map(withoutImages), ...messages.slice(-1)]

@@ -6,6 +6,7 @@ import type {
   OfferedTool,
   ProviderConfig,
 } from '../request/types'
+import { ModelError } from '../request/ModelError'
 import { estimateTokens } from '../../../shared/models/estimateTokens'
 
 /** The "auto" choice: tries several models in turn, and keeps using the one that has answered. */
@@ -36,22 +37,13 @@ export class RoutedProvider implements LLMProvider {
     let firstError: unknown
     for (let tried = 0; tried < this.providers.length; tried++) {
       const at = (this.current + tried) % this.providers.length
-      let begun = false
-      const noteBegin = (report?: (piece: string) => void) => (piece: string) => {
-        begun = true
-        report?.(piece)
-      }
       try {
-        const result = await (this.providers[at] ?? this.providers[0]).chat(messages, {
-          ...options,
-          onStream: noteBegin(options.onStream),
-          onThinking: noteBegin(options.onThinking),
-        })
+        const result = await (this.providers[at] ?? this.providers[0]).chat(messages, options)
         this.current = at
         return result
       } catch (error) {
-        // If the user has already seen part of an answer, another model would start again after it.
-        if (begun || (error instanceof Error && error.name === 'AbortError')) throw error
+        const isStopped = error instanceof Error && error.name === 'AbortError'
+        if (isStopped || (error instanceof ModelError && error.isMidAnswer)) throw error
         firstError ??= error
       }
     }

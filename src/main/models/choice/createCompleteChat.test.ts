@@ -65,3 +65,12 @@ it('only one of the two clients waits before a request is repeated', async () =>
   expect(waits).toEqual([1, 0])
   expect(server.asked).toHaveLength(2)
 })
+
+it('reports that a model without tool calls writes them into its answer', async () => {
+  const call = '```json\n{"tool_calls": [{"function": {"name": "file-list", "arguments": {}}}]}\n```'
+  const noTools = refusal(400, '{"error":"gemma does not support tools"}')
+  server = await startTestServer(noTools, events([textChunk(call), lastChunk]))
+  const tools = [{ name: 'file-list', description: '', input_schema: { type: 'object' } }]
+  const client = await hostedClient()
+  expect(await client.chat(ask, { tools })).toMatchObject({ content: call, hasToolsInText: true })
+})

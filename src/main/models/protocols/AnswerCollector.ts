@@ -14,6 +14,7 @@ export class AnswerCollector {
   modelName = ''
   finishReason = ''
   hasBegun = false
+  hasToolsInText = false
   /** Reasoning that the service expects to receive again together with the calls of this answer. */
   reasoningToReturn: string | undefined
   private content = ''
@@ -32,6 +33,11 @@ export class AnswerCollector {
     /** Returns the name of a tool for the name that was sent to the service. */
     private readonly realName: (wireName: string) => string,
   ) {}
+
+  /** Whether the caller has received a part of the text or the reasoning. */
+  get isShown(): boolean {
+    return this.content !== '' || this.reasoning !== ''
+  }
 
   /** Everything that the model has written. */
   get written(): string {
@@ -101,6 +107,7 @@ export class AnswerCollector {
       ...(this.usage ? { tokenUsage: this.usage } : {}),
       modelName: this.modelName || model,
       finishReason: this.finishReason,
+      ...(this.hasToolsInText && { hasToolsInText: true }),
     }
   }
 

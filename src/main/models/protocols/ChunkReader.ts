@@ -27,6 +27,7 @@ export class ChunkReader implements AnswerReader {
     if (chunk.error) throw this.failed(chunk.error)
     this.answer.usage = usageFromChunk(chunk) ?? this.answer.usage
     if (typeof chunk.model === 'string') this.answer.modelName = chunk.model
+    if (chunk.tools_in_text === true) this.answer.hasToolsInText = true
     const choice: unknown = Array.isArray(chunk.choices) ? chunk.choices[0] : undefined
     if (!isRecord(choice)) return
     if (isRecord(choice.delta)) this.readDelta(choice.delta)

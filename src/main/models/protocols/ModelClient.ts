@@ -84,16 +84,16 @@ export abstract class ModelClient implements LLMProvider {
       const { count } = refusals
       const fitted = this.fit(own, tools)
       const maxTokens = Math.min(options.maxTokens ?? Infinity, this.context.roomAfter(fitted))
-      const hasToolsInText = refusals.rejectsToolCalls && tools.length > 0
       const body = refusals.withoutRefused(this.body(fitted.messages, { ...options, maxTokens }))
       try {
         const result = await this.ask(body, fitted.messages, options)
-        return hasToolsInText ? { ...result, hasToolsInText } : result
+        return tools.length > 0 && !('tools' in body) ? { ...result, hasToolsInText: true } : result
       } catch (error) {
-        const isTooLong = error instanceof ModelError && error.failure === 'length'
-        const mayRepeat = isTooLong
-          ? this.context.shrink(fitted, own, tools)
-          : refusals.learn(error, body, count) || this.switchToOtherUrl(error)
+        if (!(error instanceof ModelError) || error.isMidAnswer) throw error
+        const mayRepeat =
+          error.failure === 'length'
+            ? this.context.shrink(fitted, own, tools)
+            : refusals.learn(error, body, count) || this.switchToOtherUrl(error)
         if (!mayRepeat) throw error
       }
     }
@@ -136,10 +136,9 @@ export abstract class ModelClient implements LLMProvider {
     return data
   }
 
-  private switchToOtherUrl(error: unknown): boolean {
+  private switchToOtherUrl({ failure, status }: ModelError): boolean {
     const { otherUrl } = this.endpoint
-    const isElsewhere =
-      error instanceof ModelError && error.failure === 'unreachable' && error.status !== undefined
+    const isElsewhere = failure === 'unreachable' && status !== undefined
     if (!otherUrl || !isElsewhere) return false
     this.endpoint = { ...this.endpoint, url: otherUrl, otherUrl: undefined }
     return true
@@ -164,6 +163,9 @@ export abstract class ModelClient implements LLMProvider {
       maxRetries: this.config.maxRetries,
       onRetryWait: options.onRetryWait,
       readLine: (line) => reader.read(line),
+    }).catch((error: unknown) => {
+      if (error instanceof ModelError) error.isMidAnswer = answer.isShown
+      throw error
     })
     answer.usage ??= estimateUsage(messages, answer.written)
     for (const { id } of messages.flatMap((message) => message.tool_calls ?? [])) this.callIds.add(id)

@@ -250,7 +250,8 @@ describe('a service that refuses a part of the request', () => {
 
   it('gets requests according to what the user has set for the model', async () => {
     server = await startTestServer(good)
-    await client('any', { callsTools: false, reasons: true }).chat(ask, full)
+    const answer = await client('any', { callsTools: false, reasons: true }).chat(ask, full)
+    expect(answer).toMatchObject({ hasToolsInText: true })
     const { tools, enable_thinking: reasons } = server.asked[0]!.body
     expect([tools, reasons]).toEqual([undefined, true])
     expect(JSON.stringify(sentMessages(0))).toContain('file-list')
@@ -271,6 +272,24 @@ describe('a service that refuses a part of the request', () => {
       { role: 'system', content: '一\n\n二' },
       { role: 'user', content: '列出文件\n\n三' },
     ])
+  })
+
+  it('gets no further request after a part of the answer, because the user has seen it', async () => {
+    const failure = { error: { code: 400, message: 'Context size has been exceeded' } }
+    server = await startTestServer(events([textChunk('一半'), failure]))
+    const read: LLMMessage[] = Array.from({ length: 20 }, (_, at) => ({
+      ...{ role: 'tool', tool_call_id: `${at}`, content: '长'.repeat(5000) },
+    }))
+    const calls = read.map(({ tool_call_id: id = '' }) => ({
+      ...{ id, type: 'function' as const, function: { name: 'file-read', arguments: '{}' } },
+    }))
+    const conversation: LLMMessage[] = [
+      ...ask,
+      { role: 'assistant', content: '', tool_calls: calls },
+      ...read,
+    ]
+    await expect(client().chat(conversation)).rejects.toThrow('exceeded')
+    expect(server.asked).toHaveLength(1)
   })
 
   it('gets no further request after any other error', async () => {

@@ -19,9 +19,9 @@ export function chunkCallbacks(model: string, onChunk: (chunk: Chunk) => void): 
 }
 
 /** Returns the last chunk, with the reason why the answer ended and the token count. */
-export function lastChunk({ modelName: model, finishReason, tokenUsage }: ChatResult): Chunk {
+export function lastChunk({ modelName: model, finishReason, tokenUsage, hasToolsInText }: ChatResult): Chunk {
   const choices = [{ index: 0, delta: {}, finish_reason: finishReason || 'stop' }]
-  return { model, choices, ...usageInChunk(tokenUsage) }
+  return { model, choices, ...usageInChunk(tokenUsage), ...(hasToolsInText && { tools_in_text: true }) }
 }
 
 /** Returns the whole answer as one object, for requests without streaming. */

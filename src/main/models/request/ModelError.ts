@@ -37,6 +37,8 @@ export class ModelError extends Error {
   readonly status: number | undefined
   readonly detail: string
   readonly retryAfter: number | undefined
+  /** Whether the user has already seen a part of the answer. The request must not be repeated then. */
+  isMidAnswer = false
 
   constructor(
     readonly failure: ModelFailure,

@@ -1,4 +1,4 @@
-import { ModelError } from './ModelError'
+import type { ModelError } from './ModelError'
 import { contentOf, textOf } from './messageContent'
 import { writeToolsInText } from './writeToolsInText'
 import type { LLMMessage, OfferedTool } from './types'
@@ -21,7 +21,7 @@ export class Refusals {
   /** The number of refusals so far. */
   count = 0
   /** Whether tool calls were rejected, so that the tools are described in the prompt. */
-  rejectsToolCalls = false
+  private rejectsToolCalls = false
   private readonly fields = new Set<string>()
   private rejectsMixedRoles = false
 
@@ -29,11 +29,10 @@ export class Refusals {
    * Learns from a refusal. Returns true if the request should be repeated. `countBefore` is the count when the
    * request was sent, since several requests can be in progress.
    */
-  learn(error: unknown, sent: object, countBefore: number): boolean {
-    if (!(error instanceof ModelError) || error.status === undefined) return false
-    if (error.failure === 'busy' || error.failure === 'length') return false
+  learn({ status, failure, message }: ModelError, sent: object, countBefore: number): boolean {
+    if (status === undefined || failure === 'busy') return false
     if (this.count > countBefore) return true // another request has already caused an update
-    const isNew = this.update(error.status, error.message, sent)
+    const isNew = this.update(status, message, sent)
     if (isNew) this.count++
     return isNew
   }
@@ -43,17 +42,19 @@ export class Refusals {
       this.reasoning = this.reasoning === 'known' ? 'always' : 'never'
       return true
     }
-    if (!this.rejectsMixedRoles && /system message|roles must alternate|jinja/i.test(text))
-      return (this.rejectsMixedRoles = true)
+    if (!this.rejectsMixedRoles && /system message|roles must alternate|jinja/i.test(text)) {
+      this.rejectsMixedRoles = true
+      return true
+    }
     const field = this.refusedField(status, text, sent)
-    if (field) return Boolean(this.fields.add(field))
-    if (
-      !this.rejectsToolCalls &&
-      'tools' in sent &&
-      /support.*\b(?:tool|function)|(?:tool|function).*support/i.test(text)
-    )
-      return (this.rejectsToolCalls = true)
-    return false
+    if (field) {
+      this.fields.add(field)
+      return true
+    }
+    const isAboutTools = /support.*\b(?:tool|function)|(?:tool|function).*support/i.test(text)
+    if (this.rejectsToolCalls || !isAboutTools || !('tools' in sent)) return false
+    this.rejectsToolCalls = true
+    return true
   }
 
   private refusedField(status: number, text: string, sent: object): string | undefined {

@@ -1,6 +1,5 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { abortError, ModelError } from '../../../models/request/ModelError'
-import type { ChatOptions } from '../../../models/request/types'
 import { scriptedProvider } from '../../testAgent'
 import { callModelWithRetry } from './callModelWithRetry'
 
@@ -27,12 +26,10 @@ it.each([
 })
 
 it('there is no retry after the user has seen a part of the answer', async () => {
-  const chat = vi.fn(async (_messages: unknown, options?: ChatOptions) => {
-    options?.onThinking?.('想')
-    throw silence
-  })
-  await expect(callModelWithRetry({ ...scriptedProvider(), chat }, [], {})).rejects.toBe(silence)
-  expect(chat).toHaveBeenCalledOnce()
+  const interrupted = Object.assign(new ModelError('timeout', 'STREAM_TIMEOUT'), { isMidAnswer: true })
+  const provider = scriptedProvider(interrupted, '好')
+  await expect(callModelWithRetry(provider, [], {})).rejects.toBe(interrupted)
+  expect(provider.asked).toHaveLength(1)
 })
 
 it('a stop ends the wait before a retry', async () => {

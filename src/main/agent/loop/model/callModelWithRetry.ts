@@ -11,28 +11,19 @@ export async function callModelWithRetry(
   messages: LLMMessage[],
   options: ChatOptions,
 ): Promise<ChatResult> {
-  let hasBegun = false
-  const noting = (report?: (piece: string) => void) => (piece: string) => {
-    hasBegun = true
-    report?.(piece)
-  }
-  const watched = {
-    ...options,
-    onStream: noting(options.onStream),
-    onThinking: noting(options.onThinking),
-  }
   try {
-    return await llmProvider.chat(messages, watched)
+    return await llmProvider.chat(messages, options)
   } catch (error) {
-    if (hasBegun || !isSilentTimeout(error)) throw error
+    if (!isSilentTimeout(error)) throw error
     await countDown(1000, options.signal, (secondsLeft) =>
       options.onRetryWait?.({ secondsLeft, failure: 'timeout' }),
     )
-    return llmProvider.chat(messages, watched)
+    return llmProvider.chat(messages, options)
   }
 }
 
 /** Whether the service sent nothing in time. A timeout that the service itself reports was already retried. */
 function isSilentTimeout(error: unknown): boolean {
-  return error instanceof ModelError && error.failure === 'timeout' && error.status === undefined
+  if (!(error instanceof ModelError) || error.isMidAnswer) return false
+  return error.failure === 'timeout' && error.status === undefined
 }
