@@ -76,7 +76,6 @@ function model(...turns: Turn[]) {
     name: 'test',
     config,
     chat,
-    countTokens: () => 1,
     testConnection: async () => {},
   }
   return { provider, asked }

@@ -32,7 +32,6 @@ export function scriptedProvider(...answers: (string | Error)[]): LLMProvider & 
       timeoutMs: 1000,
       visionTransport: 'content-array',
     },
-    countTokens: (text) => text.length,
     testConnection: async () => {},
     async chat(messages, options) {
       asked.push(messages)

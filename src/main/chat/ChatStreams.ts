@@ -46,7 +46,6 @@ export class ChatStreams {
     try {
       return await answer(request, {
         signal: abort.signal,
-        stream: true,
         onStream: (content) => pieces.add(content, 'content'),
         onThinking: (thinking) => pieces.add(thinking, 'thinking'),
         onRetryWait(wait) {

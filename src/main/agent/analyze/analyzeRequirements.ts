@@ -48,7 +48,6 @@ async function askForAnalysis(messages: LLMMessage[], { llmProvider, stream, sig
       onStream: undefined, // the answer is JSON, which the user shouldn't see
       temperature: 0.3,
       maxTokens: 8192,
-      enableDeepThink: true,
       signal: AbortSignal.any([signal, late]),
     })
   } catch (error) {

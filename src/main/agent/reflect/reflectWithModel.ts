@@ -30,7 +30,7 @@ export async function reflectWithModel(
       { role: 'user' as const, content: maskSecrets(describeTask(state)) },
     ]
     const signal = AbortSignal.any([stop, AbortSignal.timeout(timeoutMs)])
-    const options = { temperature: 0.2, maxTokens: 800, enableDeepThink: true, signal }
+    const options = { temperature: 0.2, maxTokens: 800, signal }
     const { content, tokenUsage: used } = await llm.chat(messages, options)
     const answer = smartJsonParse(content)
     if (!answer.success || !Array.isArray(answer.data)) return { lessons: [] }

@@ -30,7 +30,7 @@ export async function isTeamWork(
           content: [talk && `之前的对话：\n${talk}`, `消息：${request.goal}`].filter(Boolean).join('\n\n'),
         },
       ],
-      { temperature: 0, enableDeepThink: false, signal, onRetryWait: stream.emitRetryWait },
+      { temperature: 0, withoutReasoning: true, signal, onRetryWait: stream.emitRetryWait },
     )
     if (tokenUsage) stream.accumulateTokenUsage(tokenUsage)
     const parsed = smartJsonParse(content)

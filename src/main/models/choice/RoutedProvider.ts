@@ -7,12 +7,10 @@ import type {
   ProviderConfig,
 } from '../request/types'
 import { ModelError } from '../request/ModelError'
-import { estimateTokens } from '../../../shared/models/estimateTokens'
 
 /** The "auto" choice: tries several models in turn, and keeps using the one that has answered. */
 export class RoutedProvider implements LLMProvider {
   readonly name = 'auto'
-  readonly countTokens = estimateTokens
   private current = 0
 
   constructor(private readonly providers: [LLMProvider, ...LLMProvider[]]) {}
@@ -30,7 +28,7 @@ export class RoutedProvider implements LLMProvider {
   }
 
   async testConnection(): Promise<void> {
-    await this.chat([{ role: 'user', content: '你好' }], { enableDeepThink: false, maxTokens: 64 })
+    await this.chat([{ role: 'user', content: '你好' }], { withoutReasoning: true, maxTokens: 64 })
   }
 
   async chat(messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> {

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { parseRecord } from '../../../shared/record'
 import { ThinkTagSplitter } from './ThinkTagSplitter'
-import type { ChatOptions, ChatResult, ReportedUsage, ToolCall, ToolCallPiece } from '../request/types'
+import type { TokenUsage } from '../../../shared/agent/usage'
+import type { ChatOptions, ChatResult, ToolCall, ToolCallPiece } from '../request/types'
 
 interface CallInPieces extends ToolCallPiece {
   /** The number that the service gives this call, if any. */
@@ -10,7 +11,7 @@ interface CallInPieces extends ToolCallPiece {
 
 /** Collects a streamed answer, and passes on its pieces as they arrive. */
 export class AnswerCollector {
-  usage: ReportedUsage | undefined
+  usage: TokenUsage | undefined
   modelName = ''
   finishReason = ''
   hasBegun = false

@@ -136,7 +136,7 @@ it('asks a reasoning model to think, and returns its signed thoughts with the ca
   await thinking.chat([first, called, result])
   const foreign = { ...called, tool_calls: toolCalls.map((call) => ({ ...call, extra: undefined })) }
   await thinking.chat([first, foreign, result])
-  await thinking.chat([first], { enableDeepThink: false })
+  await thinking.chat([first], { withoutReasoning: true })
 
   const bodies = server.asked.map(({ body }) => body)
   const enabled = { type: 'enabled', budget_tokens: 4096 }

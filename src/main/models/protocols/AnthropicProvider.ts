@@ -66,8 +66,8 @@ export class AnthropicProvider extends ModelClient {
    * calls is missing.
    */
   private thinking(limit: number, options: ChatOptions, turns: Turn[]): object | undefined {
-    const { enableDeepThink, tool_choice } = options
-    if (!this.facts.reasons || enableDeepThink === false || tool_choice === 'required') return undefined
+    const { withoutReasoning, tool_choice } = options
+    if (!this.facts.reasons || withoutReasoning || tool_choice === 'required') return undefined
     const last = turns.findLast(({ role }) => role === 'assistant')?.content ?? []
     const isBroken = last.some(({ type }) => type === 'tool_use') && !isThinking(last[0])
     const budget = Math.min(MOST_THINKING, Math.floor(limit / 2))

@@ -1,4 +1,3 @@
-import { estimateTokens } from '../../../shared/models/estimateTokens'
 import { currentTask } from '../../base/program/taskContext'
 import type { ModelFacts } from '../../../shared/models/models'
 import { hideKey } from '../../base/program/maskSecrets'
@@ -48,7 +47,6 @@ export interface AnswerReader {
  */
 export abstract class ModelClient implements LLMProvider {
   readonly name: string
-  readonly countTokens = estimateTokens
   protected readonly toolNames = new ToolNames()
   protected readonly context: ContextWindow
   /** Updated for each chat, because learned limits expire after a while. */
@@ -117,7 +115,13 @@ export abstract class ModelClient implements LLMProvider {
     const firstWord = new AbortController()
     const stop = () => firstWord.abort()
     const { signal } = firstWord
-    const options = { enableDeepThink: false, maxTokens: 64, signal, onStream: stop, onThinking: stop }
+    const options: ChatOptions = {
+      withoutReasoning: true,
+      maxTokens: 64,
+      signal,
+      onStream: stop,
+      onThinking: stop,
+    }
     await this.chat([{ role: 'user', content: '你好' }], options).catch((error: unknown) => {
       if (!signal.aborted) throw error
     })
@@ -127,7 +131,7 @@ export abstract class ModelClient implements LLMProvider {
   async listModels(signal: AbortSignal): Promise<string[]> {
     const { name, modelsUrl = '', headers } = this.endpoint
     const response = await fetchAnswer(name, modelsUrl, { headers: headers(), signal })
-    const models = this.modelsIn(parseRecord(await response.text()) ?? {})
+    const models = this.modelsIn(parseRecord(await response.text().catch(() => '')) ?? {})
     if (Array.isArray(models)) return chatModels(models.filter(isRecord))
     throw new ModelError('unreachable', `${name}: 没有列出模型`, { status: response.status })
   }

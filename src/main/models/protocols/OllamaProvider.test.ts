@@ -1,13 +1,15 @@
 import { afterEach, expect, it } from 'vitest'
 import { OllamaProvider } from './OllamaProvider'
 import { explainModelFailure } from '../request/ModelError'
+import type { ModelFacts } from '../../../shared/models/models'
 import { refusal, startTestServer } from '../request/testServer'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
 afterEach(() => server.stop())
 
-const client = () =>
+const client = (facts?: ModelFacts) =>
   new OllamaProvider({
+    facts,
     apiKey: '',
     baseUrl: `${server.url}/v1`,
     model: 'qwen3',
@@ -76,4 +78,13 @@ it('keeps the context length for a short question after a long task, because a c
   await client().chat([{ role: 'user', content: '短' }])
   const chats = server.asked.filter(({ path }) => path === '/api/chat')
   expect(chats.map(({ body }) => body.options)).toEqual([{ num_ctx: 32_768 }, { num_ctx: 32_768 }])
+})
+
+it('requests no more context than the user allows, because it needs memory', async () => {
+  const end = refusal(200, JSON.stringify({ message: { content: '好' }, done: true }))
+  server = await startTestServer(end)
+  await client({ contextLength: 6000 }).chat([{ role: 'user', content: '短' }])
+  expect(server.asked.map(({ path, body }) => [path, body.options])).toEqual([
+    ['/api/chat', { num_ctx: 6000 }],
+  ])
 })

@@ -16,7 +16,8 @@ const ROOM_FOR_ANSWER = 4096
 export class OllamaProvider extends ModelClient {
   /** The server silently truncates what doesn't fit, so the estimate must fit completely. */
   protected override readonly smallestShareOfEstimate = 1
-  private isLengthKnown = false
+  /** Whether the context length is known from the user or the server. */
+  private isLengthKnown: boolean
 
   constructor(config: ProviderConfig) {
     const address = `${config.baseUrl.replace(/\/+$|\/(?:v1|api)\/*$/, '')}/api`
@@ -26,6 +27,7 @@ export class OllamaProvider extends ModelClient {
       modelsUrl: `${address}/tags`,
       headers: () => bearer(config.apiKey),
     })
+    this.isLengthKnown = config.facts?.contextLength !== undefined
   }
 
   override async chat(messages: LLMMessage[], options?: ChatOptions): Promise<ChatResult> {
@@ -48,7 +50,7 @@ export class OllamaProvider extends ModelClient {
       messages: repaired.map((message) => this.wireMessage(message, names)),
       stream: true,
       format: options.responseFormat ? 'json' : undefined,
-      think: options.enableDeepThink === false && !reasons ? false : undefined,
+      think: options.withoutReasoning && !reasons ? false : undefined,
       options: { temperature: options.temperature, num_ctx: this.lengthFor(sizeOf(repaired, tools)) },
       tools: tools.length > 0 ? tools.map((tool) => this.wireTool(tool)) : undefined,
     }

@@ -38,7 +38,7 @@ export class OpenAIProvider extends ModelClient {
       temperature: options.temperature,
       max_tokens: this.maxTokens(options),
       response_format: options.responseFormat,
-      ...(reasons ? reasoning : options.enableDeepThink === false ? noReasoning : {}),
+      ...(reasons ? reasoning : options.withoutReasoning ? noReasoning : {}),
       ...(adapted.tools.length > 0
         ? { tools: adapted.tools.map((tool) => this.wireTool(tool)), tool_choice: options.tool_choice }
         : {}),

@@ -11,6 +11,7 @@ export function readCompletionRequest(request: JsonRecord): { messages: LLMMessa
     tool_choice,
     response_format,
   } = request
+  const isThinkingOff = isRecord(thinking) && thinking.type === 'disabled'
   const isJson = isRecord(response_format) && response_format.type === 'json_object'
   return {
     messages: recordsIn(request.messages).map(readMessage),
@@ -18,7 +19,7 @@ export function readCompletionRequest(request: JsonRecord): { messages: LLMMessa
       tools: recordsIn(request.tools).flatMap(readTool),
       ...(typeof temperature === 'number' && { temperature }),
       ...(typeof maxTokens === 'number' && { maxTokens }),
-      ...((thinking !== undefined || enable_thinking === false) && { enableDeepThink: false }),
+      ...((isThinkingOff || enable_thinking === false) && { withoutReasoning: true }),
       ...((tool_choice === 'none' || tool_choice === 'required') && { tool_choice }),
       ...(isJson && { responseFormat: { type: 'json_object' } }),
     },

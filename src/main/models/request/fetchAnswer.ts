@@ -27,7 +27,10 @@ export async function fetchAnswer(service: string, url: string, request: Request
     const target = response.headers.get('location') ?? '别处'
     throw new ModelError('refused', `${service}: 地址已转到 ${target}，请在设置里直接填写新地址`)
   }
-  if (!response.ok) throw refusedAnswer(service, response.status, await response.text(), response.headers)
+  if (!response.ok) {
+    const reason = await response.text().catch(() => '') // the status is enough if the connection breaks
+    throw refusedAnswer(service, response.status, reason, response.headers)
+  }
   if (response.headers.get('content-type')?.includes('text/html'))
     throw new ModelError('unreachable', `${service}: 这个地址是一个网页，不是模型服务：${url}`, {
       status: response.status,

@@ -8,7 +8,6 @@ export interface LLMProvider {
   readonly config: ProviderConfig
   /** Sends messages to the model. Without a `signal`, the call is aborted when the running task stops. */
   chat(messages: LLMMessage[], options?: ChatOptions): Promise<ChatResult>
-  countTokens(text: string): number
   /** Returns how many tokens are left for messages besides these tools; Infinity or undefined if unknown. */
   roomForMessages?(tools: OfferedTool[]): number
   /** Throws if the model doesn't answer. */
@@ -49,7 +48,6 @@ export interface LLMMessage {
   contentBlocks?: ContentBlock[]
   tool_calls?: ToolCall[]
   tool_call_id?: string
-  name?: string
   /** The text in this message that the user has written. Everything else was added by the program. */
   said?: string
   /** The answer was stopped or lost its connection after this text. */
@@ -118,8 +116,8 @@ export interface ChatOptions {
   /** Limited to the model's maximum, and omitted if that is unknown. */
   maxTokens?: number
   signal?: AbortSignal
-  enableDeepThink?: boolean
-  stream?: boolean
+  /** Turns off the model's reasoning, if the service supports that. */
+  withoutReasoning?: true
   /** Receives each new piece of the answer. */
   onStream?: (delta: string) => void
   /** Receives each new piece of the reasoning. */
@@ -133,21 +131,15 @@ export interface ChatOptions {
   tools?: OfferedTool[]
   tool_choice?: 'auto' | 'none' | 'required'
   responseFormat?: { type: 'json_object' }
-  concise?: boolean
 }
 
 export interface ChatResult {
   content: string
   reasoningContent?: string
   toolCalls: ToolCall[]
-  tokenUsage?: ReportedUsage
+  tokenUsage?: TokenUsage
   modelName: string
   finishReason: string
   /** The model doesn't support tool calls, so it was told to write them at the end of its answer. */
   hasToolsInText?: boolean
-}
-
-export interface ReportedUsage extends TokenUsage {
-  /** Whether the total includes all calls so far. */
-  cumulativeTotal?: boolean
 }

@@ -1,10 +1,11 @@
 import { estimateTokens } from '../../../shared/models/estimateTokens'
 import { isRecord, type JsonRecord } from '../../../shared/record'
 import { imagesOf, textOf } from './messageContent'
-import type { LLMMessage, ReportedUsage } from './types'
+import type { TokenUsage } from '../../../shared/agent/usage'
+import type { LLMMessage } from './types'
 
 /** Returns the token counts of an OpenAI-compatible answer; undefined if it has none. */
-export function usageFromChunk(chunk: JsonRecord): ReportedUsage | undefined {
+export function usageFromChunk(chunk: JsonRecord): TokenUsage | undefined {
   if (!isRecord(chunk.usage)) return undefined
   const usage = chunk.usage
   const promptDetails = isRecord(usage.prompt_tokens_details) ? usage.prompt_tokens_details : {}
@@ -29,7 +30,7 @@ export function usageFromChunk(chunk: JsonRecord): ReportedUsage | undefined {
 }
 
 /** Converts token counts to the format of an OpenAI-compatible answer. */
-export function usageInChunk(usage: ReportedUsage | undefined): object {
+export function usageInChunk(usage: TokenUsage | undefined): object {
   if (!usage) return {}
   const { prompt, completion, total, cacheRead, cacheCreation, reasoning, estimated } = usage
   return {
@@ -56,7 +57,7 @@ export function count(value: unknown): number {
 }
 
 /** Estimates the token counts for services that don't report them. */
-export function estimateUsage(messages: LLMMessage[], answer: string): ReportedUsage {
+export function estimateUsage(messages: LLMMessage[], answer: string): TokenUsage {
   const prompt = messages.reduce((sum, message) => sum + tokensOf(message), 0)
   const completion = estimateTokens(answer)
   return { prompt, completion, total: prompt + completion, lastPrompt: prompt, estimated: true }

@@ -33,7 +33,6 @@ export class AnswerStream {
   get options(): ChatOptions {
     const { answer, thinking } = this.groups
     return {
-      stream: true,
       onStream: (piece) => {
         this.send(this.filter?.add(piece) ?? piece, answer)
         if (this.filter?.isInCall) this.countWrittenCall(piece.length)
