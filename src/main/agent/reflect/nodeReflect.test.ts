@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { type BaseTool, NO_EFFECTS } from '../../tools/registry/BaseTool'
 import { memoryService } from '../memory/MemoryService'
+import { emptyRequest } from '../task/AcceptedRequest'
 import { type AgentState, emptyState } from '../task/state/AgentState'
 import { contextOf, noTools, scriptedProvider } from '../testAgent'
 import { nodeReflect } from './nodeReflect'
@@ -47,6 +48,7 @@ it('stores the lessons that the model returns after a failure', async () => {
   ]
   const state = {
     goal: '修好构建',
+    request: { ...emptyRequest, userId: 'alice' },
     toolExecutions: [failed],
     gateResults: { build: { ok: false, detail: '类型错误' }, test: { ok: true, detail: '' } },
   }
@@ -57,7 +59,10 @@ it('stores the lessons that the model returns after a failure', async () => {
     '  - [best-practice] 构建前先安装依赖',
     '  - [error-pattern] 端口被占用时先看是谁',
   ])
-  expect(await memoryService.buildMemoryContext()).toContain('构建前先安装依赖：「先看日志」')
+  expect(await memoryService.buildMemoryContext({ userId: 'bob' })).toBe('')
+  expect(await memoryService.buildMemoryContext({ userId: 'alice' })).toContain(
+    '构建前先安装依赖：「先看日志」',
+  )
 })
 
 it('stores no lessons if the request fails', async () => {

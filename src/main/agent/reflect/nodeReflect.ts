@@ -11,7 +11,8 @@ export const nodeReflect: AgentNode = async (state, { stream, llmProvider, signa
   const { lessons, tokenUsage } = hadFailures(state, toolRegistry)
     ? await reflectWithModel(llmProvider, state, signal)
     : { lessons: [] }
-  await memoryService.appendLessons(lessons, state)
+  const { request, workspacePath } = state
+  await memoryService.appendLessons(lessons, { userId: request.userId, workspacePath })
   if (lessons.length > 0) stream.emitOperation('📝 自我反思：发现可改进的经验教训')
   for (const { category, summary } of lessons) stream.emitOperation(`  - [${category}] ${summary}`)
   const review = buildStepReview(state)
