@@ -59,7 +59,7 @@ export async function runCall(
     onOutsidePath: (refusedPath: string, isBlocked?: boolean) => void (refused = { refusedPath, isBlocked }),
     onChanges: (found: TrackedChanges) => {
       changes.push(...found.changes.filter(({ isFolder }) => !isFolder))
-      const update = sendTrackedChanges(stream, place, found).catch(warn)
+      const update = sendTrackedChanges(stream, place, found)
       env.pendingUpdates.push(update)
       return update
     },
@@ -73,7 +73,7 @@ export async function runCall(
   output.flush()
   // An error after a stop was caused by the stop.
   const result = ended === undefined || (stepSignal.aborted && !isSuccess(ended)) ? undefined : ended
-  if (result === undefined) void work.then((late) => sendFileChange(stream, place, late)).catch(warn)
+  if (result === undefined) void work.then((late) => sendFileChange(stream, place, late))
   if (result === undefined && signal.aborted) return undefined
   const duration = Date.now() - timestamp
   const made = withoutMoves(changes, [...task.toolExecutions, ...env.earlierCalls])
@@ -121,8 +121,6 @@ function startTool(
   void work.then(() => running?.delete(work))
   return work
 }
-
-const warn = (error: unknown) => console.warn('[ToolExecutor] 无法显示文件的改动:', error)
 
 const maxContentLength = 1_000_000
 

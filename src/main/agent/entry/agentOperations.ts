@@ -89,9 +89,10 @@ export function registerAgentOperations(
     },
     listApprovals: async () => runningTasks().flatMap(({ approval }) => approval?.asked ?? []),
     async approveTool(taskId, toolName, approvalId, forTask = false) {
+      const isFound = answerApproval(taskId, toolName, true, approvalId)
       const task = runningTask(taskId)
-      if (task) task.isTrusted ||= forTask
-      return approvalAnswer(answerApproval(taskId, toolName, true, approvalId))
+      if (task && isFound && forTask) task.isTrusted = true
+      return approvalAnswer(isFound)
     },
     rejectTool: async (taskId, toolName, approvalId) =>
       approvalAnswer(answerApproval(taskId, toolName, false, approvalId)),

@@ -83,31 +83,36 @@ async function backupSize(path: string, backupId: string | undefined): Promise<n
   return backupId === undefined ? undefined : (await getBackupService().latestChange(path))?.before?.size
 }
 
-/** Describes a change for the page. Without a backup it can't be undone. */
+/**
+ * Describes a change for the page. Without a backup it can't be undone. Errors are only logged, because the change itself
+ * was successful.
+ */
 async function describeChange(
-  call: Call,
+  { taskId, toolName, toolCallId }: Call,
   filePath: string,
   backupId: string | undefined,
   isNewFile: boolean,
   room?: number,
 ): Promise<FileChangeInfo | undefined> {
-  const { toolName, toolCallId } = call
   const backups = getBackupService()
-  const [diff, counts] = await Promise.all([
-    backupId ? backups.getDiff(filePath, backupId) : noText,
-    backups.getTaskBackupCount(filePath, call.taskId).catch(() => undefined), // the folder was deleted
-  ])
-  if (!diff || !counts) return undefined
-  return {
-    filePath,
-    toolName,
-    toolCallId,
-    backupId: backupId ?? '',
-    diff: shownDiff(diff, room),
-    backupCount: counts.total,
-    taskBackupCount: counts.task,
-    historyBackupCount: counts.history,
-    isNewFile,
-    ...(!existsSync(filePath) && { isDeletedFile: true, heldBytes: await backupSize(filePath, backupId) }),
+  try {
+    const diff = backupId ? await backups.getDiff(filePath, backupId) : noText
+    if (!diff) return undefined
+    const counts = await backups.getTaskBackupCount(filePath, taskId)
+    return {
+      filePath,
+      toolName,
+      toolCallId,
+      backupId: backupId ?? '',
+      diff: shownDiff(diff, room),
+      backupCount: counts.total,
+      taskBackupCount: counts.task,
+      historyBackupCount: counts.history,
+      isNewFile,
+      ...(!existsSync(filePath) && { isDeletedFile: true, heldBytes: await backupSize(filePath, backupId) }),
+    }
+  } catch (error) {
+    console.warn('[ToolExecutor] 无法显示文件的改动:', error)
+    return undefined
   }
 }
