@@ -31,7 +31,10 @@ export function veskToAgent(fields: JsonRecord, body: string): AgentFields {
   const { temperature, maxIterations, autoApproveTools, tools } = fields
   const config = { systemPrompt: body, temperature, maxIterations, autoApproveTools }
   return {
-    ...{ name, description, model, tags },
+    name,
+    description,
+    model,
+    tags,
     icon: icon || '🤖',
     color: color || '#8b5cf6',
     provider: serviceById(String(provider))?.id ?? provider,

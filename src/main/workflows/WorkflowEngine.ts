@@ -35,8 +35,13 @@ export class WorkflowEngine {
     const plan = schedule(definition)
     if (plan.error !== undefined) throw new Error(plan.error)
     const execution = new WorkflowExecution({
-      ...{ definition, plan, input, model, workspacePath },
-      ...{ services: this.services, onEvent: this.onEvent },
+      definition,
+      plan,
+      input,
+      model,
+      workspacePath,
+      services: this.services,
+      onEvent: this.onEvent,
     })
     this.executions.set(execution.run.id, execution)
     void execution.begin().finally(() => this.removeOldestRuns())

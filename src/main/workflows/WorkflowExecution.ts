@@ -176,11 +176,19 @@ export class WorkflowExecution {
     const executor = nodeExecutors.get(type)
     if (!executor) throw new Error(`未注册的节点类型: ${type}`)
     const { services, model, workspacePath } = this.options
+    const { earlierCalls, permissions, said, repositories } = this
     return executor(config, {
-      ...{ variables, services, model, workspacePath },
-      ...{ runId: this.run.id, nodeId: id, signal: this.abortController.signal },
-      ...{ earlierCalls: this.earlierCalls, permissions: this.permissions },
-      ...{ said: this.said, repositories: this.repositories },
+      variables,
+      services,
+      model,
+      workspacePath,
+      runId: this.run.id,
+      nodeId: id,
+      signal: this.abortController.signal,
+      earlierCalls,
+      permissions,
+      said,
+      repositories,
       waitForHumanInput: (prompt) => this.waitForHumanInput(id, prompt),
     })
   }

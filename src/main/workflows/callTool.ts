@@ -51,7 +51,7 @@ export async function callTool(
   name: string,
   parameters: ToolArgs,
   { toolRegistry, shell }: ToolServices,
-  { runId, nodeId, workspacePath, signal, earlierCalls, permissions, ...known }: CallSite,
+  { runId, nodeId, workspacePath, signal, earlierCalls, permissions, said, repositories }: CallSite,
 ): Promise<ToolOutcome> {
   const tool = toolRegistry.getTool(name)
   if (!tool) throw new Error(`工具 "${name}" 不存在`)
@@ -61,23 +61,18 @@ export async function callTool(
 
   const changes: ToolOutcome['changes'] = []
   const context: ToolContext = {
-    ...{
-      workspacePath,
-      outputDir: outputFolderOf(workspacePath),
-      taskId: runId,
-      callId: nodeId,
-      earlierCalls,
-      permissions,
-    },
+    workspacePath,
+    outputDir: outputFolderOf(workspacePath),
+    taskId: runId,
+    callId: nodeId,
+    earlierCalls,
+    permissions,
     async onChanges(found) {
       changes.push(...found.changes.map(({ path: filePath, backupId }) => ({ filePath, backupId })))
     },
   }
-  const { said } = known
-  const question = await questionAbout(
-    { tool, args, context },
-    { said, repositories: await known.repositories },
-  )
+  const known = { said, repositories: await repositories }
+  const question = await questionAbout({ tool, args, context }, known)
   if (question && !(await isAllowed(question, shell))) throw new Error(`没有得到同意：${question.reason}`)
   for (const kind of ['reads', 'changes', 'hosts'] as const)
     permissions[kind].push(...(question?.permits?.[kind] ?? []))

@@ -95,7 +95,10 @@ function recordOf(
   const missed = success || written.length > 0 ? undefined : missedChange({ ...call, hasRun: true })
   const before = created === true ? null : beforeContent
   return {
-    ...{ name, args, success, duration },
+    name,
+    args,
+    success,
+    duration,
     timestamp: fault?.isUndone ? afterRestoring() : timestamp,
     ...(finalCwd && { finalCwd }),
     ...(refusedPath && { refusedPath }),

@@ -72,7 +72,8 @@ async function runOnce(
   const watch = new ServerWatch('', serverQuietMs)
   const outcome = await run({
     ...options,
-    ...{ command, maxOutput },
+    command,
+    maxOutput,
     env: { ...env, OPENAI_API_KEY: undefined }, // the user hasn't asked for this run, so it gets no API key
     place,
     askConsent: async ({ isUndoable = false }) => isUndoable,
