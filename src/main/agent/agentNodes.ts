@@ -2,7 +2,6 @@ import type { AgentNodes } from './task/nodes'
 import { nodeAnalyze } from './analyze/nodeAnalyze'
 import { nodeExecute } from './execute/nodeExecute'
 import { nodeCompletionCheck } from './finish/nodeCompletionCheck'
-import { nodeError } from './finish/nodeError'
 import { nodeFinalize } from './finish/nodeFinalize'
 import { nodeHumanIntervention } from './finish/nodeHumanIntervention'
 import { nodeReflect } from './reflect/nodeReflect'
@@ -16,6 +15,5 @@ export const agentNodes: AgentNodes = {
   completionCheck: nodeCompletionCheck,
   humanIntervention: nodeHumanIntervention,
   finalize: nodeFinalize,
-  handleError: nodeError,
   reflect: nodeReflect,
 }

@@ -53,9 +53,7 @@ const emptyAnswer: ChatResult = {
 
 export const noTools: TaskToolRegistry = {
   getTool: () => undefined,
-  listTools: () => [],
   getToolDefinitions: () => [],
-  getSecurityLevel: () => 'high',
   normalizeArgs: (_name, args) => args,
   checkArgs: () => undefined,
   executeTool: async () => 'done',
@@ -72,21 +70,14 @@ export function scriptedNodes(changed: Partial<AgentNodes> = {}): { nodes: Agent
     },
     verify: async () => ({}),
     humanIntervention: async () => ({ humanInterventionAction: 'abort' }),
-    completionCheck: async () => ({ status: 'completed' }),
+    completionCheck: async () => ({ mustRepair: false }),
     async finalize(state, { stream }) {
       const items = state.requirements.length > 0 ? state.requirements : state.plan
-      const status = items.every((item) => item.status === 'done') ? 'completed' : 'failed'
-      stream.emitStatus(status)
-      const ending: TurnEnding =
-        status === 'completed' ? { kind: 'done' } : { kind: 'unfinished', reasons: [] }
+      const isDone = items.every((item) => item.status === 'done')
+      stream.emitStatus(isDone ? 'completed' : 'error')
+      const ending: TurnEnding = isDone ? { kind: 'done' } : { kind: 'unfinished', reasons: [] }
       stream.emitComplete({ result: 'the result', files: [], ending })
-      return { status, finalResult: 'the result', ending }
-    },
-    async handleError(_state, { stream }) {
-      stream.emitError('请求失败，请重试')
-      stream.emitStatus('error')
-      stream.emitComplete({ result: '请求失败，请重试', files: [] })
-      return { status: 'error' }
+      return { finalResult: 'the result', ending }
     },
     reflect: async () => ({}),
     ...changed,

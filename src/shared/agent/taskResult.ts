@@ -1,5 +1,4 @@
 import type { TurnEnding } from './ending'
-import type { AgentStep } from './events'
 import type { TokenUsage } from './usage'
 
 /** The result of a team's task. */
@@ -22,6 +21,5 @@ export interface TaskResult {
   /** The model's answer alone, without the program's remarks in `result`. */
   answer?: string
   error?: string
-  steps: AgentStep[]
   tokenUsage: TokenUsage
 }

@@ -29,7 +29,6 @@ export const nodeAnalyze: AgentNode = async (state, context) => {
     requirements,
     tokenUsage,
     plan,
-    status: 'planning',
     planApproved: true,
   }
 }

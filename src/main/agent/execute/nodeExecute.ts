@@ -10,6 +10,6 @@ export const nodeExecute: AgentNode = async (state, context) => {
       : executePlan(state, context))
   } catch (error) {
     if (!context.signal.aborted) throw error
-    return { status: 'cancelled' }
+    return {}
   }
 }

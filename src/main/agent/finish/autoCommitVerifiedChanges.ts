@@ -13,10 +13,9 @@ import { textsBefore } from '../verify/project/textsBefore'
  * task, doesn't touch staged changes, and never pushes.
  */
 export async function autoCommitVerifiedChanges(state: AgentState, stream: StreamingManager): Promise<void> {
-  const { workspacePath, overallStatus, verifiedDone, goal } = state
-  const isVerified = overallStatus === 'deploy-ready' || overallStatus === 'deployed' || verifiedDone
+  const { workspacePath, verifiedDone, goal } = state
   // Tasks without a checked project, such as those on documents, aren't committed.
-  if (!isVerified || !existsSync(join(workspacePath, '.git'))) return
+  if (!verifiedDone || !existsSync(join(workspacePath, '.git'))) return
   try {
     if (!(await mayRunProgramsOf(workspacePath)) || (await isGitOperationRunning(workspacePath))) return
     const files = await committableFiles(state)

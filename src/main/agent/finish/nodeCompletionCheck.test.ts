@@ -14,7 +14,6 @@ const call = (name: string): ToolExecutionRecord => ({
 })
 const [write, complete, incomplete] = [call('file-write'), call('task_complete'), call('task_incomplete')]
 const failing: Partial<AgentState> = {
-  overallStatus: 'blocked',
   verificationReport: 'TS2304: x',
   toolExecutions: [write, complete],
 }
@@ -29,24 +28,20 @@ it('asks for a repair only if a failure is new', async () => {
   expect(await orders({ ok: false, detail: 'x', isMinor: true, isOld: true })).not.toContain('请修好')
 })
 
-it.each<[string, Partial<AgentState>, string]>([
-  ['no check fails', { overallStatus: 'deploy-ready' }, 'completed'],
-  ['a check fails', failing, 'executing'],
-  [
-    'a check still fails after a repair',
-    { ...toldBefore, toolExecutions: [write, complete, write] },
-    'executing',
-  ],
+it.each<[string, Partial<AgentState>, boolean]>([
+  ['no check fails', { toolExecutions: [write, complete] }, false],
+  ['a check fails', failing, true],
+  ['a check still fails after a repair', { ...toldBefore, toolExecutions: [write, complete, write] }, true],
   [
     'the model closes the task again without a repair',
     { ...toldBefore, toolExecutions: [write, complete, complete] },
-    'completed',
+    false,
   ],
-  ['a check fails after the last allowed repair', { ...failing, executeRetryCount: 2 }, 'completed'],
-  ['the model has given up', { ...failing, toolExecutions: [write, incomplete] }, 'completed'],
-  ['a limit has ended the work', { ...failing, stop: '已达到 5 轮的上限' }, 'completed'],
-])('when %s', async (_case, state, status) => {
+  ['a check fails after the last allowed repair', { ...failing, executeRetryCount: 2 }, false],
+  ['the model has given up', { ...failing, toolExecutions: [write, incomplete] }, false],
+  ['a limit has ended the work', { ...failing, stop: '已达到 5 轮的上限' }, false],
+])('sends the task back when %s: %s', async (_case, state, mustRepair) => {
   const update = await nodeCompletionCheck({ ...emptyState(), ...state }, contextOf().context)
-  expect(update.status).toBe(status)
-  if (status === 'executing') expect(update.messages?.[0]?.content).toContain('TS2304: x')
+  expect(update.mustRepair).toBe(mustRepair)
+  if (mustRepair) expect(update.messages?.[0]?.content).toContain('TS2304: x')
 })

@@ -1,26 +1,31 @@
 import { failureReport } from '../prompts/verifyMessages'
 import type { AgentNode } from '../task/nodes'
-import { extractFinalContent } from '../task/state/dialog'
+import { lastAnswer } from '../task/state/dialog'
 import { declarationOf } from '../work/declaration'
+import { briefFailure } from '../verify/gates/gateReport'
 import { actionsOf } from '../work/evidence'
+
+/** How often failed checks are sent back to the model. */
+const maxRetries = 2
 
 /**
  * Sends failed checks back to the model, as long as it tries to repair them. If it closes the task again without a
  * change, its decision stands.
  */
 export const nodeCompletionCheck: AgentNode = async (state, { stream }) => {
-  const { overallStatus, targetPriority, toolExecutions, stop } = state
-  const { executeRetryCount: retries, maxExecuteRetries, callsAtLastReport } = state
+  const { verificationReport, gateResults, toolExecutions, stop } = state
+  const { executeRetryCount: retries, callsAtLastReport } = state
   const hasGivenUp = stop !== '' || declarationOf(toolExecutions)?.kind === 'incomplete'
   const hasTried = retries === 0 || actionsOf(toolExecutions.slice(callsAtLastReport)).length > 0
-  if (overallStatus !== 'blocked' || hasGivenUp || !hasTried || retries >= maxExecuteRetries)
-    return { status: 'completed' }
-  stream.emitStatus('executing', `🔄 ${targetPriority || '检查没有通过，交给模型处理'}`)
+  if (!verificationReport || hasGivenUp || !hasTried || retries >= maxRetries) return { mustRepair: false }
+  const minor = Object.values(gateResults).find(({ ok }) => !ok)?.note
+  const problem = briefFailure(gateResults) || minor || '检查没有通过，交给模型处理'
+  stream.emitStatus('executing', `🔄 ${problem}`)
   return {
-    status: 'executing',
+    mustRepair: true,
     executeRetryCount: retries + 1,
     callsAtLastReport: toolExecutions.length,
-    answerAtLastReport: extractFinalContent(state),
+    answerAtLastReport: lastAnswer(state.messages),
     messages: [{ role: 'user', content: failureReport(state) }],
   }
 }

@@ -68,7 +68,7 @@ async function write(files: Record<string, string>): Promise<ToolExecutionRecord
     await changeFile(at(name), { taskId: 't' }, () => ({ text: content }))
   return Object.keys(files).map((name) => wrote(name, false))
 }
-const verified = { goal: '改好 sk-abcdefgh12345', overallStatus: 'deploy-ready' as const }
+const verified = { goal: '改好 sk-abcdefgh12345', verifiedDone: true }
 const committed = () => git('show', '--format=', '--name-status').trim().split('\n')
 
 it('commits only the changes of the task, and only after successful checks', async () => {
@@ -80,7 +80,7 @@ it('commits only the changes of the task, and only after successful checks', asy
   const removed = { ...wrote('old.ts'), beforeContent: 'an old file' }
   const toolExecutions = [...written, removed, wrote('gone.ts')]
 
-  await finalize({ ...verified, overallStatus: 'in-progress', toolExecutions })
+  await finalize({ ...verified, verifiedDone: false, toolExecutions })
   await finalize({ ...verified, stop: '已达到 5 轮的上限', toolExecutions })
   expect(git('log', '--format=%s')).toBe('first\n')
   const { lines } = await finalize({ ...verified, toolExecutions })
@@ -137,7 +137,6 @@ it('a task with a failed edit that was never repeated is unfinished', async () =
   const complete = { ...wrote('a.ts'), name: 'task_complete', changedFiles: undefined }
   const { update, lines } = await finalize({ toolExecutions: [missed, wrote('a.ts'), complete] })
   expect(update).toMatchObject({
-    status: 'failed',
     ending: { kind: 'unfinished', reasons: ['readme.md 没有改成'] },
     finalResult: expect.stringContaining('未完成：readme.md 没有改成'),
   })

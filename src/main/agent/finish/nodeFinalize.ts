@@ -32,13 +32,12 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   const result = await buildFinalResultText(state, ending)
   currentTask()?.signal.throwIfAborted()
 
-  const status = hasSucceeded(ending) ? 'completed' : 'failed'
   const verdict = describeEnding(ending)
   if (verdict) stream.emitOperation(verdict)
-  stream.emitStatus(status)
+  stream.emitStatus(hasSucceeded(ending) ? 'completed' : 'error')
   const answer = answerOfTurn(state)
   stream.emitComplete({ ending, result, answer, files, toolExecutions, tokenUsage })
-  return { finalResult: result, generatedFiles: files, status, ending, plan }
+  return { finalResult: result, generatedFiles: files, ending, plan }
 }
 
 /**

@@ -76,7 +76,6 @@ async function callModel(round: ModelRound, options: ChatOptions): Promise<ChatR
   return callModelWithRetry(llmProvider, request, {
     ...options,
     temperature: task.config.temperature,
-    maxTokens: task.config.maxTokens,
     tools,
     tool_choice: 'auto',
     signal,

@@ -84,9 +84,6 @@ async function runRounds(start: LoopState, run: LoopRun): Promise<{ state: LoopS
   }
 }
 
-function showCost({ costUsd }: LoopState, { task, stream }: LoopRun): void {
-  if (costUsd === 0) return
-  const { maxBudgetUsd: budget } = task.config
-  const limit = budget === undefined ? '' : `，预算上限 $${budget}`
-  stream.emitOperation(`💰 本次任务 LLM 费用估算：约 $${costUsd.toFixed(4)}${limit}`)
+function showCost({ costUsd }: LoopState, { stream }: LoopRun): void {
+  if (costUsd > 0) stream.emitOperation(`💰 本次任务 LLM 费用估算：约 $${costUsd.toFixed(4)}`)
 }

@@ -20,5 +20,5 @@ export async function runRound(before: LoopState, given: LoopRun): Promise<LoopS
     isReply: ready.awaitsClosing,
   })
   const respond = answer.calls.length > 0 ? runCalls : closeByAnswer
-  return stopAfterRound(await respond(countUsage(ready, answer, run), answer, run), run)
+  return stopAfterRound(await respond(countUsage(ready, answer, run), answer, run))
 }

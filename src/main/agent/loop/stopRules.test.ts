@@ -7,19 +7,16 @@ import type { LoopRun } from './LoopRun'
 import { type LoopState, newLoopState } from './LoopState'
 import { stopAfterRound } from './stopRules'
 
-const task = emptyState()
-task.config = { ...task.config, maxTotalTokens: 1000, maxBudgetUsd: 0.5 }
-const run = () => ({ ...contextOf().context, task }) as LoopRun
+const run = () => ({ ...contextOf().context, task: emptyState() }) as LoopRun
 const start = async () => newLoopState([], await startCallMemory(''))
 
 it.each<[string, Partial<LoopState>, string?]>([
-  ['work in progress', { idleRounds: 5, newTokens: 900 }],
+  ['work in progress', { idleRounds: 5, newTokens: 1_900_000 }],
   ['closed work', { idleRounds: 9, isClosed: true }],
   ['rounds without progress', { idleRounds: 6 }, '连续 6 轮'],
-  ['too many tokens', { newTokens: 1500 }, '已使用 1,500 tokens，超过了 1,000 的上限'],
-  ['too much money', { costUsd: 0.6, newTokens: 1500 }, '已花费约 $0.6000'],
+  ['too many tokens', { newTokens: 2_100_000 }, '已使用 2,100,000 tokens，超过了 2,000,000 的上限'],
 ])('%s', async (_case, change, stop) => {
-  const after = stopAfterRound({ ...(await start()), ...change }, run())
+  const after = stopAfterRound({ ...(await start()), ...change })
   expect(after.stop).toEqual(stop && expect.stringContaining(stop))
   expect(after.messages).toEqual([])
 })

@@ -1,26 +1,21 @@
-import type { AgentConfig } from '../task/state/AgentState'
 import type { LoopState } from './LoopState'
-import type { LoopRun } from './LoopRun'
 
 const maxIdleRounds = 6
 const maxNewTokens = 2_000_000
 
 /**
- * Stops a run that has exceeded its budget or makes no progress. The model isn't told, because the turn may continue
+ * Stops a run that has used too many tokens or makes no progress. The model isn't told, because the turn may continue
  * later.
  */
-export function stopAfterRound(state: LoopState, { task }: LoopRun): LoopState {
+export function stopAfterRound(state: LoopState): LoopState {
   if (state.isClosed || state.stop) return state
-  const stop = overBudget(state, task.config) ?? withoutProgress(state)
+  const stop = overTokenLimit(state) ?? withoutProgress(state)
   return stop ? { ...state, stop } : state
 }
 
-function overBudget({ costUsd, newTokens }: LoopState, config: AgentConfig): string | undefined {
-  const { maxBudgetUsd: budget, maxTotalTokens: limit = maxNewTokens } = config
-  if (budget !== undefined && costUsd > budget)
-    return `已花费约 $${costUsd.toFixed(4)}，超过了 $${budget} 的预算`
-  const [used, most] = [newTokens, limit].map((tokens) => tokens.toLocaleString('en-US'))
-  return newTokens > limit ? `已使用 ${used} tokens，超过了 ${most} 的上限` : undefined
+function overTokenLimit({ newTokens }: LoopState): string | undefined {
+  const [used, limit] = [newTokens, maxNewTokens].map((tokens) => tokens.toLocaleString('en-US'))
+  return newTokens > maxNewTokens ? `已使用 ${used} tokens，超过了 ${limit} 的上限` : undefined
 }
 
 function withoutProgress({ idleRounds, records }: LoopState): string | undefined {

@@ -39,17 +39,11 @@ test('each node gets the state with all previous updates', async () => {
   expect(end.finalResult).toBe('the result')
 })
 
-test('an error leads only to the error handler', async () => {
-  const { start, visited } = graph({ execute: async () => ({ error: 'disk full' }) })
-  expect((await start()).status).toBe('error')
-  expect(visited).toEqual(['execute', 'handleError'])
-})
-
 test('an endless task is finalized after fifty nodes, with its latest state', async () => {
   let finalized: AgentState | undefined
   const { start, visited } = graph({
     execute: async ({ iterationCount }) => ({ iterationCount: iterationCount + 1 }),
-    completionCheck: async () => ({ status: 'executing' }),
+    completionCheck: async () => ({ mustRepair: true }),
     async finalize(state) {
       finalized = state
       return { finalResult: 'what there is' }
@@ -63,7 +57,7 @@ test('an endless task is finalized after fifty nodes, with its latest state', as
 test('a task without remaining rounds is finalized instead of retried', async () => {
   const { start, visited } = graph({
     execute: async ({ roundsTaken }) => ({ roundsTaken: roundsTaken + 3 }),
-    completionCheck: async () => ({ status: 'executing' }),
+    completionCheck: async () => ({ mustRepair: true }),
   })
   const { config } = emptyState()
   await start({ config: { ...config, maxIterations: 5 } })

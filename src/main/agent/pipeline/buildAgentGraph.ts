@@ -23,21 +23,13 @@ function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
     execute: (state) => nodes.execute(state, parts),
     verify: async (state) => skipVerify(state) ?? acceptUnchanged(state, await nodes.verify(state, parts)),
     human_intervention: (state) => nodes.humanIntervention(state, parts),
-    completion_check(state) {
-      // Otherwise the page would treat the task as ended.
-      parts.stream.renameStatus('completed', 'outputting')
-      return nodes.completionCheck(state, parts)
-    },
+    completion_check: (state) => nodes.completionCheck(state, parts),
     async finalize(state) {
-      // The page expects the status "error" for a failed task; "failed" wouldn't end it.
-      parts.stream.renameStatus('failed', 'error')
-      parts.stream.renameStatus('completed', 'completed')
       const update = await nodes.finalize(state, parts)
       parts.onResult(state, update)
       return update
     },
     reflect: (state) => nodes.reflect(state, parts),
-    handleError: (state) => nodes.handleError(state, parts),
   }
 }
 
@@ -71,6 +63,6 @@ export function buildAgentGraph(parts: GraphParts): (start: AgentState) => Promi
 
 function nextNode(after: keyof typeof routes, state: AgentState, parts: GraphParts): Next {
   if (parts.signal.aborted) return 'end'
-  if (after === 'analyze' && parts.analysisOnly && !state.error) return 'end'
+  if (after === 'analyze' && parts.analysisOnly) return 'end'
   return routes[after](state)
 }

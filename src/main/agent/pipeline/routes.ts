@@ -1,14 +1,7 @@
-import type { AgentState } from '../task/state/AgentState'
+import { type AgentState, maxRequirementRetries } from '../task/state/AgentState'
 
 export type NodeName =
-  | 'analyze'
-  | 'execute'
-  | 'verify'
-  | 'human_intervention'
-  | 'completion_check'
-  | 'finalize'
-  | 'reflect'
-  | 'handleError'
+  'analyze' | 'execute' | 'verify' | 'human_intervention' | 'completion_check' | 'finalize' | 'reflect'
 
 export type Next = NodeName | 'end'
 
@@ -16,39 +9,29 @@ export type Next = NodeName | 'end'
 export const routes = {
   start: ({ startNode }: AgentState): Next => startNode,
 
-  analyze(state: AgentState): Next {
-    return state.error ? 'handleError' : 'execute'
-  },
+  analyze: (): Next => 'execute',
 
-  execute(state: AgentState): Next {
-    if (state.error) return 'handleError'
-    return state.humanInterventionAction === 'abort' ? 'finalize' : 'verify'
-  },
+  execute: ({ humanInterventionAction: action }: AgentState): Next =>
+    action === 'abort' ? 'finalize' : 'verify',
 
   verify(state: AgentState): Next {
-    if (state.error) return 'handleError'
     if (state.requirements.length === 0) return 'completion_check'
     if (!hasRequirementLeft(state)) return 'finalize'
     if (state.requirementVerified) return 'execute'
-    return state.requirementRetryCount < state.maxRequirementRetries ? 'execute' : 'human_intervention'
+    return state.requirementRetryCount < maxRequirementRetries ? 'execute' : 'human_intervention'
   },
 
   human_intervention(state: AgentState): Next {
-    if (state.error) return 'handleError'
     const action = state.humanInterventionAction
     if (action === 'retry' || action === 'guide') return 'execute'
     return action === 'skip' && hasRequirementLeft(state) ? 'execute' : 'finalize'
   },
 
-  completion_check(state: AgentState): Next {
-    if (state.error) return 'handleError'
-    return state.status === 'executing' ? 'execute' : 'finalize'
-  },
+  completion_check: ({ mustRepair }: AgentState): Next => (mustRepair ? 'execute' : 'finalize'),
 
   finalize: (): Next => 'reflect',
 
   reflect: (): Next => 'end',
-  handleError: (): Next => 'end',
 }
 
 export function hasRequirementLeft(state: AgentState): boolean {

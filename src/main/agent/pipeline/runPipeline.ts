@@ -1,8 +1,8 @@
 import { hasSucceeded } from '../../../shared/agent/ending'
-import { explainFailure, reportOfFailure } from '../task/failure'
+import type { TokenUsage } from '../../../shared/agent/usage'
 import { imageProblem } from '../../models/request/imageProblem'
 import { runCommand } from '../../tools/commands/runCommand'
-import { answerOfTurn, extractFinalContent } from '../task/state/dialog'
+import { answerOfTurn } from '../task/state/dialog'
 import { registerToolImages } from '../vision/visionContext'
 import { closeTurn } from '../history/closeTurn'
 import { openTurn } from '../history/openTurn'
@@ -14,8 +14,8 @@ import { notAllowed } from '../work/judgeEnding'
 import { buildAgentGraph } from './buildAgentGraph'
 import type { TaskRun } from '../task/TaskRun'
 
-/** Runs a task through the pipeline, from its first state to the result. */
-export async function runPipeline(run: TaskRun, firstState: AgentState): Promise<AgentState> {
+/** Runs a task through the pipeline, and reports its outcome. Returns the token usage. */
+export async function runPipeline(run: TaskRun, firstState: AgentState): Promise<TokenUsage> {
   const { task, llmProvider, services } = run
   const { stream, decisionMgr, signal, outcome, checkpoint } = task
   const start = await openTurn(run, await withDesignSpec(run, firstState))
@@ -33,15 +33,11 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     onNode(name, state) {
       task.state = state
       if (name === 'execute') checkpoint.save({ taskId: task.taskId })
-      if (name !== 'handleError') return
-      stream.emitOperation(explainFailure(state.error))
-      services.reportError(reportOfFailure(task.taskId, state.error))
     },
-    onResult(state, { ending = { kind: 'answered' }, finalResult }) {
+    onResult(state, { ending = { kind: 'answered' }, finalResult = '' }) {
       closed ??= closeTurn(task, state) // later changes by the user are reported to the next turn
       if (outcome.isKnown) return
-      const result = finalResult || extractFinalContent(state)
-      outcome.report({ kind: 'ended', ending, result, answer: answerOfTurn(state) })
+      outcome.report({ kind: 'ended', ending, result: finalResult, answer: answerOfTurn(state) })
       // Unfinished work can be resumed later, unless the user has refused it.
       const isOver =
         hasSucceeded(ending) || (ending.kind === 'unfinished' && ending.reasons[0] === notAllowed)
@@ -50,11 +46,10 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
   })
   try {
     const state = (task.state = await graph(start))
-    if (analysisOnly && !state.error)
+    if (analysisOnly)
       outcome.report({ kind: 'ended', ending: { kind: 'answered' }, result: describeAnalysis(state) })
-    else outcome.report({ kind: 'error' })
-    if (!task.parent && (state.status === 'completed' || state.status === 'failed')) await rememberTask(state)
-    return state
+    if (!task.parent && state.ending) await rememberTask(state)
+    return state.tokenUsage
   } finally {
     if (task.state) await (closed ?? closeTurn(task, task.state))
     await checkpoint.stored

@@ -1,3 +1,4 @@
+import { hasSucceeded } from '../../../shared/agent/ending'
 import type { TokenUsage } from '../../../shared/agent/usage'
 import { isRecord, textOf } from '../../../shared/record'
 import { maskSecrets } from '../../base/program/maskSecrets'
@@ -48,7 +49,7 @@ category 是 error-pattern（错误模式）、best-practice（最佳实践）�
 只输出 JSON 数组：
 [{"category":"error-pattern","summary":"简短摘要（含关键词）","detail":"根因分析 + 正确做法"}]`
 
-function describeTask({ goal, status, plan, toolExecutions, gateResults }: AgentState): string {
+function describeTask({ goal, ending, plan, toolExecutions, gateResults }: AgentState): string {
   const open = plan.filter((step) => step.status !== 'done')
   const names = open.map(({ description }) => description.slice(0, 40)).join('; ') || '无'
   const runs = toolExecutions.slice(-maxRuns).map(({ name, duration, args, success, result }) => {
@@ -61,7 +62,7 @@ function describeTask({ goal, status, plan, toolExecutions, gateResults }: Agent
     .map(([gate, { detail }]) => `- ${gate}: ${detail.slice(0, 150) || '未通过'}`)
   return [
     `任务目标：${goal.slice(0, 300)}`,
-    `任务结果：${status === 'completed' ? '成功' : '未完成'}`,
+    `任务结果：${ending && hasSucceeded(ending) ? '成功' : '未完成'}`,
     `步骤完成情况：${plan.length > 0 ? `${plan.length - open.length}/${plan.length} 步完成，未完成：${names}` : '无计划步骤'}`,
     '工具调用记录：',
     ...(runs.length > 0 ? runs : ['- 无工具调用']),

@@ -38,16 +38,10 @@ const ends: [string, Partial<AgentNodes>, string[], object][] = [
     { success: false, result: 'the result' },
   ],
   [
-    'a node leaves an error',
-    { execute: async () => ({ error: 'disk full' }) },
-    [`error ${failed}`, 'status error', `complete ${failed}`],
-    { success: false, error: failed, result: failed },
-  ],
-  [
     'a node throws',
     { execute: () => Promise.reject(new ModelError('key', 'no')) },
     [`error ${failed}`, 'status error', `complete ${failed}`],
-    { success: false, error: failed },
+    { success: false, error: failed, result: failed },
   ],
   [
     'reflect throws after the verdict',
@@ -67,17 +61,6 @@ test.each(ends)('when %s, the page and the caller get the result', async (_when,
   expect(answer.error !== undefined).toBe('error' in result)
   expect(endEvents(events).slice(-last.length)).toEqual(last)
   expect(endEvents(events).filter((event) => event.startsWith('complete'))).toHaveLength(1)
-})
-
-test('the page gets the completed status only with the result', async () => {
-  const { events, result } = start({
-    async completionCheck(_state, { stream }) {
-      stream.emitStatus('completed', '✅ 全部计划步骤已完成')
-      return { status: 'completed' }
-    },
-  })
-  await result
-  expect(endEvents(events).filter((event) => event === 'status completed')).toHaveLength(1)
 })
 
 test('the cause of an error is explained before the general message', async () => {
@@ -135,7 +118,7 @@ test('a task fails after the time limit, and an invalid limit is ignored', async
 test('an endless task is finalized with its current result', async () => {
   const { result, visited } = start({
     execute: async (state) => ({ iterationCount: state.iterationCount + 1 }),
-    completionCheck: async () => ({ status: 'executing' }),
+    completionCheck: async () => ({ mustRepair: true }),
   })
   expect(await result).toMatchObject({ success: false, result: 'the result' })
   expect(visited.filter((name) => name === 'finalize')).toHaveLength(1)

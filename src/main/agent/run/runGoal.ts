@@ -1,5 +1,4 @@
-import type { TaskWork } from '../task/TaskOutcome'
-import { noUsage } from '../../../shared/agent/usage'
+import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import { checkpointKey, restoreCheckpoint } from '../task/checkpoint/checkpointRecord'
 import { buildInitialState } from '../task/state/buildInitialState'
 import type { AgentState } from '../task/state/AgentState'
@@ -11,8 +10,8 @@ import type { TaskRun } from '../task/TaskRun'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { executionMode } from './executionMode'
 
-/** Handles a goal in the mode of its request, and reports the outcome. */
-export async function runGoal(run: TaskRun): Promise<TaskWork> {
+/** Handles a goal in the mode of its request, and reports the outcome. Returns the token usage. */
+export async function runGoal(run: TaskRun): Promise<TokenUsage> {
   const { task, assignment } = run
   const { request } = task
   const state = buildInitialState(run)
@@ -23,9 +22,9 @@ export async function runGoal(run: TaskRun): Promise<TaskWork> {
   }
   switch (executionMode(request)) {
     case 'empty':
-      return answered(await answerEmptyGoal(run, state))
+      return (await answerEmptyGoal(run, state)) ?? noUsage
     case 'ask':
-      return answered(await answerDirectly(run, state))
+      return (await answerDirectly(run, state)) ?? noUsage
     case 'analysis':
       return runPipeline(run, { ...state, startNode: 'analyze' })
     case 'pipeline':
@@ -48,8 +47,4 @@ function restore({ request, checkpoint }: Task): Partial<AgentState> | undefined
   if (restored) checkpoint.replaces = checkpointKey(record)
   else checkpoint.clear(checkpointKey(record))
   return restored
-}
-
-function answered(tokenUsage = noUsage): TaskWork {
-  return { steps: [], tokenUsage }
 }

@@ -4,9 +4,6 @@ import { hasSucceeded, type TurnEnding } from '../../../shared/agent/ending'
 import type { GeneratedFile } from '../../../shared/agent/work'
 import type { StreamingManager } from './stream/StreamingManager'
 
-/** The steps and token usage of a task. */
-export type TaskWork = Pick<TaskResult, 'steps' | 'tokenUsage'>
-
 const cancelledText = '任务已被取消'
 
 type TaskEnd =
@@ -56,16 +53,15 @@ export class TaskOutcome {
     else this.report({ kind: 'cancelled' })
   }
 
-  result(work: TaskWork = { steps: [], tokenUsage: noUsage }): TaskResult {
-    const { steps, tokenUsage: counted } = work
+  /** Returns the result of the task. `counted` is the token usage that the pipeline has counted. */
+  result(counted: TokenUsage = noUsage): TaskResult {
     const end = this.end ?? { kind: 'error' }
     const streamed = this.stream.getAccumulatedTokenUsage()
     const tokenUsage = streamed && streamed.total > counted.total ? streamed : counted
-    if (end.kind === 'error')
-      return { success: false, result: FAILED_TEXT, error: FAILED_TEXT, steps, tokenUsage }
-    if (end.kind === 'cancelled') return { success: false, result: cancelledText, steps, tokenUsage }
+    if (end.kind === 'error') return { success: false, result: FAILED_TEXT, error: FAILED_TEXT, tokenUsage }
+    if (end.kind === 'cancelled') return { success: false, result: cancelledText, tokenUsage }
     const { ending, result, answer } = end
-    return { success: hasSucceeded(ending), ending, result, answer, steps, tokenUsage }
+    return { success: hasSucceeded(ending), ending, result, answer, tokenUsage }
   }
 
   /** The status is sent first, because the page treats a task that completes without a status as successful. */

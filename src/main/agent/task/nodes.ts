@@ -28,6 +28,5 @@ export interface AgentNodes {
   humanIntervention: AgentNode
   completionCheck: AgentNode
   finalize: AgentNode
-  handleError: AgentNode
   reflect: AgentNode
 }

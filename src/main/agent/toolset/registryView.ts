@@ -6,13 +6,7 @@ import type { ToolArgs, ToolResult } from '../../tools/registry/types'
 /** The part of the tool registry that a task uses. */
 export type TaskToolRegistry = Pick<
   ToolRegistry,
-  | 'getTool'
-  | 'listTools'
-  | 'getToolDefinitions'
-  | 'getSecurityLevel'
-  | 'normalizeArgs'
-  | 'checkArgs'
-  | 'executeTool'
+  'getTool' | 'getToolDefinitions' | 'normalizeArgs' | 'checkArgs' | 'executeTool'
 >
 
 interface TaskToolOptions {
@@ -45,8 +39,6 @@ export function taskToolRegistry(
   return {
     getToolDefinitions,
     getTool: (name) => (isAllowed({ name }) ? registry.getTool(name) : undefined),
-    listTools: () => registry.listTools().filter(isAllowed),
-    getSecurityLevel: (name) => registry.getSecurityLevel(name),
     normalizeArgs: (name, args) => registry.normalizeArgs(name, args),
     checkArgs: (name, args) => registry.checkArgs(name, args),
     async executeTool(name, args, context) {

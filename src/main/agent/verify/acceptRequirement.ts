@@ -1,11 +1,8 @@
-import type { AgentState, StateUpdate } from '../task/state/AgentState'
+import { type AgentState, maxRequirementRetries, type StateUpdate } from '../task/state/AgentState'
 import { changeRequirement } from '../task/state/changeRequirement'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 
-type RequirementState = Pick<
-  AgentState,
-  'requirements' | 'currentRequirementIndex' | 'requirementRetryCount' | 'maxRequirementRetries'
->
+type RequirementState = Pick<AgentState, 'requirements' | 'currentRequirementIndex' | 'requirementRetryCount'>
 
 export function requirementLabel({ requirements, currentRequirementIndex: index }: RequirementState): string {
   return `需求 ${index + 1}/${requirements.length}：${requirements[index]?.title ?? ''}`
@@ -38,7 +35,7 @@ export function rejectRequirement(
   const attempt = state.requirementRetryCount + 1
   if (failure)
     stream.emitOperation(
-      `❌ 验证器：${requirementLabel(state)} 未通过验收（第 ${attempt}/${state.maxRequirementRetries} 次）：${failure.slice(0, 120)}`,
+      `❌ 验证器：${requirementLabel(state)} 未通过验收（第 ${attempt}/${maxRequirementRetries} 次）：${failure.slice(0, 120)}`,
     )
   return {
     requirements: changeRequirement(state.requirements, state.currentRequirementIndex, { reason }),

@@ -80,7 +80,7 @@ it('runs no checks if only texts or no files were changed', async () => {
   for (const records of [[edit('notes.txt'), edit('.github/workflows/ci.yml')], [shell('ls')]]) {
     const { update, ran, lines } = await verify({ toolExecutions: records })
     expect([ran, lines]).toEqual([[], []])
-    expect(update).toEqual({ overallStatus: 'in-progress', verificationReport: '', targetPriority: '' })
+    expect(update).toEqual({ verificationReport: '', verifiedDone: false })
   }
 })
 
@@ -88,18 +88,18 @@ it('blocks a task whose tests fail, and runs them again only after a change', as
   write(project(failing))
   const toolExecutions = [edit('main.js')]
   const first = await verify({ toolExecutions })
-  expect(first.update).toMatchObject({ overallStatus: 'blocked', verifiedDone: false })
+  expect(first.update).toMatchObject({ verifiedDone: false })
   expect(first.update.verificationReport).toContain('three is no number')
   expect(first.ran).toContain('npm test')
 
   const then = mergeState(first.whole, first.update)
   const again = await verify(then)
-  expect([again.ran, again.update.overallStatus]).toEqual([[], 'blocked'])
+  expect([again.ran, again.update.verifiedDone]).toEqual([[], false])
 
   write({ 'test.js': '' })
   const repaired = await verify(mergeState(then, { toolExecutions: [edit('test.js')] }))
   expect(repaired.ran).toContain('npm test')
-  expect(repaired.update).toMatchObject({ overallStatus: 'deploy-ready', verifiedDone: true })
+  expect(repaired.update).toMatchObject({ verificationReport: '', verifiedDone: true })
 })
 
 it('runs no checks of an untrusted clone, but uses the results of own runs', async () => {
@@ -116,7 +116,7 @@ it('runs no checks of an untrusted clone, but uses the results of own runs', asy
   expect(update.gateResults?.trust?.note).toContain('还没有被信任')
   expect((await verify({ toolExecutions: [edit('main.js')] })).update.gateResults?.trust).toBeUndefined() // shown only once
   const own = await verify({ toolExecutions: [edit('main.js'), shell('npm test', 1, failing)] })
-  expect([own.ran, own.update.overallStatus]).toEqual([[], 'blocked'])
+  expect([own.ran, own.update.verifiedDone]).toEqual([[], false])
   rmSync(origin, { recursive: true })
 })
 

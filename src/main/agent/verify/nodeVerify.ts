@@ -9,6 +9,9 @@ import { runGates } from './gates/runGates'
 import { sourcesChangedBy } from './project/changedSources'
 import { resolveVerifyDir } from './project/resolveVerifyDir'
 
+/** The result if no checks were run. */
+const unchecked: StateUpdate = { verificationReport: '', verifiedDone: false }
+
 /**
  * Checks the task's changes with the project's own tools. `servers` are the development servers that tasks have
  * started.
@@ -23,16 +26,12 @@ export const nodeVerify =
     const isOpen = state.stop !== '' || declarationOf(records)?.kind === 'incomplete'
     const canBeGated = hasSources && !isOpen && folder !== '' && isFolder(folder)
     const parts = { state, folder, stream, signal, runCommand, servers }
-    if (!requirements[index] || !state.requirementExecuted)
-      return canBeGated
-        ? runGates(parts)
-        : { overallStatus: 'in-progress', verificationReport: '', targetPriority: '' }
+    if (!requirements[index] || !state.requirementExecuted) return canBeGated ? runGates(parts) : unchecked
 
     stream.emitOperation(`🔍 验证器：验收 ${requirementLabel(state)}`)
     // The checks run after the last requirement, because the project may be broken before.
     const isLast = index === requirements.length - 1
-    const gates: StateUpdate =
-      isLast && canBeGated ? await runGates(parts) : { verificationReport: '', targetPriority: '' }
+    const gates = isLast && canBeGated ? await runGates(parts) : unchecked
     const { verificationReport: report, gateResults = {} } = gates
     return report
       ? { ...gates, ...rejectRequirement(state, report, stream, briefFailure(gateResults)) }

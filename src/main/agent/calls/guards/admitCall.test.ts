@@ -27,8 +27,24 @@ it.each([
   const toolRegistry = new ToolRegistry()
   const tool = new Cleaner()
   toolRegistry.registerTool(tool)
-  const requestDecision = vi.fn(async () => ({ choiceIndex: 0, answer: { kind: 'text' } }))
-  const task = { ...emptyState(), taskId: 't', request: { ...emptyRequest, stepByStep: true } }
+  const requestDecision = vi.fn(async (_asked: { question: string }) => ({
+    choiceIndex: 0,
+    answer: { kind: 'text' },
+  }))
+  const requirements = ['首页', '登录'].map((title) => ({
+    title,
+    description: '',
+    priority: 'high' as const,
+    dependencies: [],
+    status: 'pending' as const,
+  }))
+  const task = {
+    ...emptyState(),
+    taskId: 't',
+    request: { ...emptyRequest, stepByStep: true },
+    requirements,
+    currentRequirementIndex: 1,
+  }
   const call: PreparedCall = {
     ...{ id: '1', name: tool.name, args, isWhole: true, tool },
     ...{ context: {}, effects: NO_EFFECTS },
@@ -39,5 +55,6 @@ it.each([
     if (steps === 0) await vi.waitFor(() => expect(answerApproval('t', tool.name, true)).toBe(true))
     expect(await refusal).toBeUndefined()
   })
-  expect(requestDecision).toHaveBeenCalledTimes(steps)
+  const questions = requestDecision.mock.calls.map(([{ question }]) => question)
+  expect(questions).toEqual(Array(steps).fill('⚡ 步骤确认：需求「登录」'))
 })

@@ -30,8 +30,8 @@ export async function confirmStep(
   { task, decisionMgr }: CallEnvironment,
 ): Promise<Refusal | undefined> {
   if (!task.request.stepByStep || !decisionMgr) return undefined
-  const [step] = task.plan
-  const description = step ? `计划步骤: ${step.description.slice(0, 100)}` : '执行工具调用'
+  const requirement = task.requirements[task.currentRequirementIndex]
+  const description = requirement ? `需求「${requirement.title}」` : task.goal.slice(0, 100)
   const answer = await requestStepConfirmation(decisionMgr, description, {
     toolName: name,
     display: tool?.display,

@@ -51,8 +51,3 @@ const merges: [string, Partial<AgentState>, StateUpdate, Partial<AgentState>][] 
 test.each(merges)('%s', (_name, before, update, after) => {
   expect(mergeState({ ...emptyState(), ...before }, update)).toEqual({ ...emptyState(), ...after })
 })
-
-test('plan steps keep their identity, because nodes change them in place', () => {
-  const plan = [{ ...step }]
-  expect(mergeState({ ...emptyState(), plan }, { plan: [], iterationCount: 1 }).plan[0]).toBe(plan[0])
-})

@@ -1,5 +1,4 @@
 import type { TurnEnding } from '../../../../shared/agent/ending'
-import type { AgentStep } from '../../../../shared/agent/events'
 import { addUsage, noUsage, type TokenUsage } from '../../../../shared/agent/usage'
 import type {
   GateResult,
@@ -18,23 +17,19 @@ export interface AgentConfig {
   maxIterations: number
   modelId: string
   temperature: number
-  maxTokens: number
-  /** Tools up to this security level run without asking the user. */
-  autoApproveLevel: 'low' | 'medium' | 'high'
-  maxBudgetUsd?: number
-  maxTotalTokens?: number
+  /** Whether tools that write or run something may do so without asking the user. */
+  autoApproveTools: boolean
 }
 
 const DEFAULT_AGENT_CONFIG: Readonly<AgentConfig> = {
   maxIterations: 0,
   modelId: defaultModel,
   temperature: 0.7,
-  maxTokens: 393_216,
-  autoApproveLevel: 'high',
+  autoApproveTools: true,
 }
 
-type AgentStatus = 'idle' | 'planning' | 'executing' | 'completed' | 'failed' | 'cancelled' | 'error'
-type OverallStatus = 'in-progress' | 'blocked' | 'deploy-ready' | 'deployed'
+/** How often a requirement is sent back to the model before the user is asked. */
+export const maxRequirementRetries = 2
 
 /** The state of a task that the nodes of the pipeline share. */
 export interface AgentState {
@@ -58,24 +53,22 @@ export interface AgentState {
   startNode: 'analyze' | 'execute'
   /** Whether an answer alone is enough, even if the goal asks for changes. */
   mayOnlyAnswer: boolean
-  /** The execute node changes these objects in place, so they must never be cloned. */
+  /** The steps of all requirements, or a single step for a goal that wasn't split. */
   plan: PlanStep[]
-  steps: AgentStep[]
   generatedFiles: GeneratedFile[]
   toolExecutions: ToolExecutionRecord[]
   finalResult: string
   /** Undefined until the task has ended. */
   ending?: TurnEnding
-  error: string
   tokenUsage: TokenUsage
   iterationCount: number
   /** The number of rounds of the tool loop so far. */
   roundsTaken: number
-  status: AgentStatus
   requirements: Requirement[]
   understanding: string
   executeRetryCount: number
-  maxExecuteRetries: number
+  /** Whether the model has to repair failed checks before the task can end. */
+  mustRepair: boolean
   /** The number of calls, and the model's answer, at the time when failed checks were last sent to the model. */
   callsAtLastReport: number
   answerAtLastReport: string
@@ -91,16 +84,14 @@ export interface AgentState {
   isResumed: boolean
   /** Whether the turn began with the user's reply to a waiting task. */
   isReply: boolean
-  overallStatus: OverallStatus
   gateResults: Record<string, GateResult>
-  targetPriority: string
   verificationReport: string
+  /** Whether the project's checks have run and passed. */
   verifiedDone: boolean
   currentRequirementIndex: number
   requirementExecuted: boolean
   requirementVerified: boolean
   requirementRetryCount: number
-  maxRequirementRetries: number
   humanInterventionAction: '' | 'retry' | 'skip' | 'guide' | 'abort'
   humanInterventionGuidance: string
   /** In milliseconds since 1970. */
@@ -125,19 +116,16 @@ export function emptyState(): AgentState {
     startNode: 'execute',
     mayOnlyAnswer: false,
     plan: [],
-    steps: [],
     generatedFiles: [],
     toolExecutions: [],
     finalResult: '',
-    error: '',
     tokenUsage: { ...noUsage },
     iterationCount: 0,
     roundsTaken: 0,
-    status: 'idle',
     requirements: [],
     understanding: '',
     executeRetryCount: 0,
-    maxExecuteRetries: 2,
+    mustRepair: false,
     callsAtLastReport: 0,
     answerAtLastReport: '',
     planApproved: true,
@@ -145,16 +133,13 @@ export function emptyState(): AgentState {
     stop: '',
     isResumed: false,
     isReply: false,
-    overallStatus: 'in-progress',
     gateResults: {},
-    targetPriority: '',
     verificationReport: '',
     verifiedDone: false,
     currentRequirementIndex: 0,
     requirementExecuted: false,
     requirementVerified: false,
     requirementRetryCount: 0,
-    maxRequirementRetries: 2,
     humanInterventionAction: '',
     humanInterventionGuidance: '',
     taskStartedAt: 0,
@@ -177,7 +162,6 @@ export function mergeState(state: AgentState, { compacted, ...update }: StateUpd
     ...state,
     ...(Object.fromEntries(changes) as Partial<AgentState>),
     messages: append(compacted ?? state.messages, update.messages),
-    steps: append(state.steps, update.steps),
     generatedFiles: append(state.generatedFiles, update.generatedFiles),
     toolExecutions: append(state.toolExecutions, update.toolExecutions),
     plan: update.plan?.length ? update.plan : state.plan,

@@ -4,7 +4,6 @@ import { type AgentState, emptyState } from './AgentState'
 export function buildInitialState(run: TaskRun): AgentState {
   const { task, assignment, llmProvider, workspacePath = '', allowedPaths = [], visionImagePaths = [] } = run
   const { request } = task
-  const { autoApproveTools = true, ...settings } = request.agentSettings ?? {}
   const state = emptyState()
   return {
     ...state,
@@ -16,14 +15,12 @@ export function buildInitialState(run: TaskRun): AgentState {
     conversationId: request.context.conversationId ?? '',
     config: {
       ...state.config,
-      ...settings,
+      ...request.agentSettings,
       modelId: llmProvider.config.model,
-      autoApproveLevel: autoApproveTools ? 'high' : 'low',
     },
     rolePrompt: assignment?.prompt ?? '',
     mayOnlyAnswer: assignment?.mayOnlyAnswer ?? false,
     visionImagePaths,
-    // The execute node needs an open step to work on.
     plan: [{ description: request.goal, status: 'pending' }],
     taskStartedAt: Date.now(),
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LLMMessage } from '../../../models/request/types'
 import { continueAnswer, askHowTurnEnds } from '../../prompts/closingMessages'
-import { extractFinalContent } from './dialog'
+import { lastAnswer } from './dialog'
 
 const said = (content: string, more: Partial<LLMMessage> = {}): LLMMessage => ({
   ...{ role: 'assistant', content },
@@ -21,7 +21,7 @@ test.each<[string, LLMMessage[], string]>([
     [said('好'), userMessage(askHowTurnEnds), said('YES', { isAside: true })],
     '好',
   ],
-  ['none', [userMessage('写')], '任务执行完成'],
+  ['none', [userMessage('写')], ''],
 ])('the answer of a turn is %s', (_case, messages, answer) => {
-  expect(extractFinalContent({ messages, finalResult: '' })).toBe(answer)
+  expect(lastAnswer(messages)).toBe(answer)
 })

@@ -4,12 +4,6 @@ import { continueAnswer } from '../../prompts/closingMessages'
 import { actionsOf } from '../../work/evidence'
 import type { AgentState } from './AgentState'
 
-export const extractFinalContent = ({
-  messages,
-  finalResult,
-}: Pick<AgentState, 'messages' | 'finalResult'>): string =>
-  lastAnswer(messages) || finalResult || '任务执行完成'
-
 /**
  * Returns the model's last answer to the user. An answer that was cut by the length limit is joined with its
  * continuation.
@@ -32,8 +26,8 @@ export function lastAnswer(messages: readonly LLMMessage[]): string {
  * to the earlier answer, unless the model has made further changes.
  */
 export function answerOfTurn(state: AgentState): string {
-  const { messages, finalResult, toolExecutions, callsAtLastReport, answerAtLastReport } = state
-  const last = lastAnswer(messages) || finalResult
+  const { messages, toolExecutions, callsAtLastReport, answerAtLastReport } = state
+  const last = lastAnswer(messages)
   const hasWorked = actionsOf(toolExecutions.slice(callsAtLastReport)).length > 0
   const isApart = answerAtLastReport && !hasWorked && answerAtLastReport !== last
   return (isApart ? `${answerAtLastReport}\n\n${last}` : last)

@@ -36,7 +36,6 @@ export class StreamingManager {
   private silent = false
   private usage: TokenUsage = { ...noUsage }
   private readonly listeners = new Set<(event: AgentEvent) => void>()
-  private readonly statusNames = new Map<string, string>()
   private readonly pieces = new TextBatcher((text, groupId) => this.emitText(text, groupId, true))
 
   /** Events of a nested task are also emitted by its parent's stream, except for its end. */
@@ -127,16 +126,11 @@ export class StreamingManager {
   }
 
   emitStatus(status: string, message = ''): void {
-    this.emit('status_change', { status: this.statusNames.get(status) ?? status, message })
+    this.emit('status_change', { status, message })
   }
 
   /** Shows how long a request waits before it is retried. */
   emitRetryWait = (wait: RetryWait): void => this.emitStatus('thinking', explainRetryWait(wait))
-
-  /** Sends a status under another name from now on. */
-  renameStatus(from: string, to: string): void {
-    this.statusNames.set(from, to)
-  }
 
   emitError(error: string): void {
     this.emit('error', { error })
@@ -173,7 +167,7 @@ export class StreamingManager {
 /** Whether the page treats the task as ended after this event. */
 function endsTask(event: AgentEvent): boolean {
   if (event.type !== 'status_change') return event.type === 'complete' || event.type === 'error'
-  return ['completed', 'failed', 'error', 'cancelled'].includes(event.data.status)
+  return ['completed', 'error', 'cancelled'].includes(event.data.status)
 }
 
 function step(id: string, type: AgentStep['type'], content: string, metadata: AgentStepMetadata): AgentStep {

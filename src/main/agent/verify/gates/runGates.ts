@@ -1,7 +1,7 @@
 import { mayRunProgramsOf } from '../../../workspace/trust/trust'
 import type { StateUpdate } from '../../task/state/AgentState'
 import { checkProjects, projectsOf } from './checkProjects'
-import { briefFailure, gateReport } from './gateReport'
+import { gateReport } from './gateReport'
 import { type GateParts, hasChecks, type ProjectParts } from './GateRun'
 
 /** Runs the checks of the projects that the task has changed, and reports the results. */
@@ -15,10 +15,7 @@ export async function runGates(parts: GateParts): Promise<StateUpdate> {
   const verificationReport = gateReport(gateResults)
   const verifiedDone = verificationReport === ''
   if (isAllowed && verifiedDone) stream.emitOperation('✅ 验证器：检查通过')
-  const overallStatus = verifiedDone ? 'deploy-ready' : 'blocked'
-  const minor = Object.values(gateResults).find(({ ok, isMinor }) => !ok && isMinor)
-  const targetPriority = briefFailure(gateResults) || (minor?.note ?? '')
-  return { overallStatus, gateResults, verificationReport, targetPriority, verifiedDone }
+  return { gateResults, verificationReport, verifiedDone }
 }
 
 const isTrusted = ({ folder }: ProjectParts) => mayRunProgramsOf(folder)
