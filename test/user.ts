@@ -42,7 +42,8 @@ export async function chooseMode(page: Page, name: string): Promise<void> {
 /** Saves the connection dialog, which offers the connections that it has found on this machine. */
 export async function takeOfferedModel(page: Page, model = 'scripted'): Promise<void> {
   await page.locator('.ai-services [aria-pressed="true"]::-p-text(环境变量中的连接)').wait()
-  await page.locator('#ai-model').fill(model) // on a busy machine, the list of models may arrive too late
+  await page.waitForSelector('.ai-model .spinner', { hidden: true }) // the list of models fills in the first one
+  await page.locator('#ai-model').fill(model)
   await page.locator('::-p-text(保存设置)').click()
   await page.waitForSelector('.composer-model:not([data-missing])')
   await page.waitForSelector('dialog', { hidden: true })
