@@ -57,6 +57,13 @@ export class FolderSnapshots {
     return { snapshot, isWhole: !only && !this.isHeavy && this.losses.noRoom === 0, problems }
   }
 
+  /** Takes a snapshot of only the `named` paths. */
+  takeOnly(named: readonly string[]): number {
+    const { snapshot } = this.history.mark(this.recordChanges(named) ? [...named] : [])
+    this.save()
+    return snapshot
+  }
+
   /**
    * Returns changed files by their absolute paths. Moves between folders are found later, from the changes of all
    * folders.

@@ -351,6 +351,15 @@ it.skipIf(process.getuid?.() === 0)('knows the content of a file that has lost i
   expect(take().problems).toEqual([])
 })
 
+it('records named files outside of the folders, too', () => {
+  write({ '../settings': 'old' })
+  const before = take('../settings', '../tool/config', '../outside')
+  write({ '../settings': 'new', '../tool/config': 'new', '../other': 'new', '../outside/secret.txt': 'new' })
+  const changes = snapshots.changesSince(before)
+  expect(brief(changes)).toEqual(['added ../tool/config', 'modified ../settings'])
+  expect(changes.find(({ kind }) => kind === 'modified')?.before).toMatchObject({ size: 3 })
+})
+
 it('records only the named paths of a folder that is too large, and reports that', () => {
   const limits = { ...usualLimits, folderFiles: 8 }
   snapshots = new SnapshotFolders(store, limits)
@@ -363,6 +372,7 @@ it('records only the named paths of a folder that is too large, and reports that
   shell('rm -rf src notes.md run.sh data; echo x > new.md; rm ../outside/secret.txt')
   expect(brief(snapshots.changesSince(snapshot))).toEqual([
     'added new.md',
+    'deleted ../outside/secret.txt',
     'deleted notes.md',
     'deleted src/a.js',
     'deleted src/deep/b.js',

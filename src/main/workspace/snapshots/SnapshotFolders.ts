@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
-import { dirname, join, relative, sep } from 'node:path'
+import { basename, dirname, join, relative, sep } from 'node:path'
+import { entryAt } from '../../base/files/fileEntry'
 import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
 import { bytesOf, pathOf } from './bytePaths'
 import { copiesIn, CopyStore } from './CopyStore'
@@ -32,6 +33,7 @@ export class SnapshotFolders {
     this.copies = this.openStore()
   }
 
+  /** Takes a snapshot of the folders, and of the named files outside of them. */
   take(folders: readonly string[], named: readonly string[]): Snapshot {
     const entries = named.map(entryPathOf)
     const taken = outermost(folders.map(realPathOf)).map((folder) => {
@@ -42,8 +44,15 @@ export class SnapshotFolders {
     const repositories = taken
       .flatMap(({ folder }) => this.of(folder).repositories())
       .map((folder) => ({ folder, snapshot: this.of(folder).takeRepository() }))
+    const outside = entries.filter(
+      (path) => !entryAt(path)?.isDirectory() && !taken.some(({ folder }) => isNamedInside(folder, path)),
+    )
+    const files = outermost(outside).map((path) => {
+      const folder = dirname(path)
+      return { folder, snapshot: this.of(folder).takeOnly([bytesOf(basename(path))]) }
+    })
     return {
-      folders: [...taken.map(({ folder, snapshot }) => ({ folder, snapshot })), ...repositories],
+      folders: [...taken.map(({ folder, snapshot }) => ({ folder, snapshot })), ...repositories, ...files],
       isWhole: taken.every(({ isWhole }) => isWhole),
       problems: taken.flatMap(({ problems }) => problems),
     }

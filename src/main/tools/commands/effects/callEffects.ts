@@ -1,4 +1,6 @@
 import { isFile } from '../../../base/files/fileEntry'
+import { isNamedInside } from '../../../base/files/paths'
+import { isTemporary } from '../../../workspace/folders/pathRules'
 import { NO_EFFECTS } from '../../registry/BaseTool'
 import type { CallEffects } from '../../registry/types'
 import { readCommands } from '../reading/readCommands'
@@ -17,13 +19,15 @@ export function callEffects(line: string, { folder, workspace }: CommandPlace): 
   return {
     ...NO_EFFECTS,
     reads: [...new Set(commands.filter(({ name }) => showsText.test(name)).flatMap(filesNamedBy))],
-    named: [...new Set(named)].filter((path) => path !== workspace),
+    named: [...new Set(named)].filter((path) => isNamedInside(workspace, path) || !isScratch(path)),
     canWriteAnything: effects.length > 0 || !commands.every(isReadOnly),
     isReadOnlyCommand: effects.length === 0 && commands.every(onlyDisplays),
     usesNetwork: true,
     mustRunInOrder: true,
   }
 }
+
+const isScratch = (path: string): boolean => isTemporary(path) || /^\/(?:dev|proc)\//.test(path)
 
 const showsText = /^(?:cat|head|tail|less|more|bat|nl|[ef]?grep|rg|ag|g?sed|[gm]?awk|get-content|type)$/
 
