@@ -1,6 +1,6 @@
 import { foundBy } from '../reading/findCommand'
 import { hasOption, optionValues, readOptions, type CallOptions } from '../reading/readOptions'
-import type { ShellCommand } from '../reading/words/ShellCommand'
+import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, type ShellWord } from '../reading/words/ShellWord'
 import { fileDatabases, onlyReads } from './databaseStatements'
 import type { FileEffect } from './Effect'
@@ -16,6 +16,11 @@ const alwaysRecursive = new Set(['rimraf', 'del-cli'])
 /** Returns the files that a call changes through its arguments and redirects. */
 export function fileEffects(call: ShellCommand): FileEffect[] {
   return [...redirectEffects(call), ...wordEffects(call)]
+}
+
+/** Whether the path that a call writes to is a folder. */
+export function createsFolder(call: ShellCommand): boolean {
+  return /^(?:git (?!.*\bconfig )|mkdir |unzip |7z )/.test(commandLine(call))
 }
 
 export function redirectEffects(call: ShellCommand): FileEffect[] {

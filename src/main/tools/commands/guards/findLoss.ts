@@ -11,6 +11,7 @@ import { createdByTask } from '../../registry/createdByTask'
 import type { ConsentRequest, Deletion } from '../../registry/types'
 import type { Effect, FileEffect, GitEffect, LastingEffect, LastingKind } from '../effects/Effect'
 import { effectsOf } from '../effects/effectsOf'
+import { createsFolder } from '../effects/fileEffects'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, plainWord, unknownPart } from '../reading/words/ShellWord'
 import { remoteWrappers } from '../reading/wrappers'
@@ -198,8 +199,7 @@ class LossJudge {
       return deletes.length === 0 || isBuilt ? undefined : { kind: 'deletion', deletes }
     }
     if (root !== undefined) return kind === 'write' ? this.overwriting(path) : undefined
-    const isFolder =
-      /^(?:git (?!.*\bconfig )|mkdir |unzip |7z )/.test(commandLine(call)) && !path.endsWith('/')
+    const isFolder = createsFolder(call) && !path.endsWith('/')
     return { kind: 'outside', path: isFolder ? `${path}/` : path }
   }
 

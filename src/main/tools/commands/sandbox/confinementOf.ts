@@ -1,8 +1,11 @@
-import { resolve } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
+import { effectsOf } from '../effects/effectsOf'
+import { createsFolder } from '../effects/fileEffects'
 import { type Judgement, scriptReader } from '../guards/judgeCommand'
 import { readCommands } from '../reading/readCommands'
-import { placesOf } from '../reading/words/ShellWord'
+import type { ShellCommand } from '../reading/words/ShellCommand'
+import { fixedFolder, placesOf } from '../reading/words/ShellWord'
 import type { Command, CommandPlace } from '../types'
 import type { Confinement } from './landlock'
 import { createInAdvance, removeUnused } from './createInAdvance'
@@ -10,6 +13,7 @@ import {
   cacheFolders,
   environmentSettings,
   closedFolders,
+  containsClosed,
   repositoryFolders,
   secretFolderOf,
   sharedFolders,
@@ -39,14 +43,17 @@ export async function confinementOf(
   const { folder, workspace, allowedPaths = [], outputDir, permissions } = place
   const isAgreed = judgement.kind === 'ask' // otherwise the command would not be executed
   const permits = isAgreed ? judgement.permits : undefined
-  const agreedCalls = isAgreed
-    ? findAgreedCalls(readCommands(command, folder, { readFile: scriptReader(place) }), place)
-    : []
+  const commands =
+    isAgreed || containsClosed(workspace)
+      ? readCommands(command, folder, { readFile: scriptReader(place) })
+      : []
+  const agreedCalls = findAgreedCalls(commands, place)
   const outside = await offerOutsidePrograms(agreedCalls)
   const text = typeof command === 'string' ? command : [command.program, ...command.args].join(' ')
   const changes = [...(permissions?.changes ?? []), ...(permits?.changes ?? [])]
   const reads = [...(permissions?.reads ?? []), ...(permits?.reads ?? [])]
-  const made = createInAdvance((permits?.changes ?? []).filter((path) => !hasToBeNew(path, agreedCalls)))
+  const created = [...(permits?.changes ?? []), ...newEntriesBy(commands)]
+  const made = createInAdvance(created.filter((path) => !hasToBeNew(path, agreedCalls)))
   return {
     settings: { ...environmentSettings(text, folder), ...outside.settings },
     close: () => {
@@ -64,6 +71,15 @@ export async function confinementOf(
     // Access to the home folder doesn't include the secret folders in it, which need a separate consent.
     readable: [...sharedFolders(), outsideFolder(), ...reads.filter(secretFolderOf)],
   }
+}
+
+/** Returns the paths that commands write to in a folder to which the sandbox can't give access as a whole. */
+function newEntriesBy(commands: readonly ShellCommand[]): string[] {
+  return commands.flatMap((call) => {
+    const places = effectsOf(call).flatMap((effect) => (effect.kind === 'write' ? effect.places : []))
+    const entries = places.filter((path) => fixedFolder(path) === path && containsClosed(dirname(path)))
+    return createsFolder(call) ? entries.map((path) => `${path.replace(/\/$/, '')}/`) : entries
+  })
 }
 
 /** Whether a path is a copy of a folder, or a link: such a call would fail or do something else if it existed. */

@@ -2,6 +2,7 @@ import { accessSync, constants, existsSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { expandHomePath, isSubPath } from '../../../base/files/paths'
 import type { Confinement } from './landlock'
+import { containsClosed } from './places'
 
 /** Messages of programs that access to a file was denied. */
 const refusals = /permission denied|EACCES|Errno 13|权限不够|拒绝访问|拒绝权限/i
@@ -22,8 +23,9 @@ export function findBlockedPath(
 ): string | undefined {
   const isIn = (places: readonly string[], path: string) => places.some((place) => isSubPath(place, path))
   const isBlocked = (path: string) => {
-    if (isIn(writable, path) || /^\/(?:proc|sys)\//.test(path)) return false
-    return isIn(closed, path) ? !isIn(readable, path) : canWrite(path)
+    if (/^\/(?:proc|sys)\//.test(path)) return false
+    if (isIn(closed, path)) return !isIn(readable, path)
+    return isIn(writable, path) ? isNewBesideClosed(path) : canWrite(path)
   }
   const lines = output.split('\n')
   const isFromNpm = refusals.test(output)
@@ -43,6 +45,9 @@ export function findBlockedPath(
   }
   return undefined
 }
+
+/** Whether a path doesn't exist and would be next to a closed folder, where the sandbox allows nothing new. */
+export const isNewBesideClosed = (path: string): boolean => !existsSync(path) && containsClosed(dirname(path))
 
 /** Whether the operating system allows the user to write to a path. */
 export function canWrite(path: string): boolean {

@@ -10,6 +10,7 @@ import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 import { projectEnvironments, remoteWrappers } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
 import { canWrite } from './findBlockedPath'
+import { secretFolderOf } from './places'
 import { sandboxState } from './sandbox'
 
 type Places = (call: ShellCommand) => string[] | Promise<string[]>
@@ -67,7 +68,7 @@ export async function findNeededAccess(
       if (!calls.test(line)) continue
       const closed = (await places(call)).filter(
         // Files that the user can't change need no consent either.
-        (path) => !open[use].some((folder) => isSubPath(folder, path)) && (use === 'reads' || canWrite(path)),
+        (path) => !open[use].some((folder) => includes(folder, path)) && (use === 'reads' || canWrite(path)),
       )
       if (closed.length === 0) continue
       permits[use].push(...closed)
@@ -78,6 +79,10 @@ export async function findNeededAccess(
     ? { reason: `命令要用到工作区以外的：${[...descriptions].join('、')}`, permits }
     : undefined
 }
+
+/** Whether access to a folder includes a path. Access to the home folder doesn't include the keys in it. */
+const includes = (folder: string, path: string): boolean =>
+  isSubPath(folder, path) && (!secretFolderOf(path) || secretFolderOf(folder) !== undefined)
 
 const shown = (path: string) => (isNamedInside(homeFolder(), path) ? path.replace(homeFolder(), '~') : path)
 

@@ -53,7 +53,7 @@ export function confined({ program, args }: ProgramStart, confinement: Confineme
 
 /*
  * Permissions always include all subfolders and can't be revoked there. So everything next to a closed folder, or next
- * to a folder that contains one, gets its own read permission.
+ * to a folder that contains one, gets its own permission. Nothing new can be created beside a closed folder.
  *
  * The numbers are bits of `LANDLOCK_ACCESS_FS_*`: 1 execute, 2 write, 4 read a file, 8 list a folder, 0x4000 truncate.
  */
@@ -74,20 +74,20 @@ sub allow {
 $isClosed{$_} = 1 for @$closed;
 for (@$closed) { my $path = $_; $isAround{$path} = 1 while $path =~ s{/[^/]*$}{} }
 sub allowAround {
-  my ($path) = @_;
+  my ($path, $rights) = @_;
   opendir my $folder, $path || '/' or return;
   for (readdir $folder) {
     next if $_ eq '.' || $_ eq '..';
     my $entry = "$path/$_";
     next if $isClosed{$entry};
-    $isAround{$entry} ? allowAround($entry) : allow($entry, 5, ${constants.O_NOFOLLOW});
+    $isAround{$entry} ? allowAround($entry, $rights) : allow($entry, $rights, ${constants.O_NOFOLLOW});
   }
 }
 
 allow('/', 8);
-@$closed ? allowAround('') : allow('/', 5);
+@$closed ? allowAround('', 5) : allow('/', 5);
 allow($_, 5) for @$readable;
-allow($_, $all) for @$writable;
+$isAround{$_} ? allowAround($_, $all) : allow($_, $all) for @$writable;
 if (syscall(446, $rules, 0) != 0) {
   syscall ${controlCall}, 38, 1, 0, 0, 0; # without it, only root may confine itself
   syscall(446, $rules, 0) == 0 or die "sandbox: $!\\n";

@@ -1,9 +1,11 @@
-import { isPathAllowed } from '../../../workspace/folders/pathRules'
+import { dirname } from 'node:path'
+import { isPathAllowed, isTemporary } from '../../../workspace/folders/pathRules'
 import { globMatcher } from '../../../base/text/glob'
 import { effectsOf } from '../effects/effectsOf'
 import { isReadOnlyCall } from '../effects/fileRules'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import type { CommandPlace } from '../types'
+import { containsClosed } from './places'
 
 /** Program names with a pattern for the arguments, which are separated by spaces. */
 type Rules = Record<string, RegExp>
@@ -64,8 +66,9 @@ export function findAgreedCalls(
   commands: readonly ShellCommand[],
   { workspace, allowedPaths }: CommandPlace,
 ): AgreedCall[] {
-  // In the task's folders, another program could replace a part of the path by a link.
-  const isInside = (path: string) => isPathAllowed(path, workspace, allowedPaths)
+  // These paths are accessible in the sandbox, where another program could also replace a part of them by a link.
+  const isInside = (path: string) =>
+    isTemporary(path) || (isPathAllowed(path, workspace, allowedPaths) && !containsClosed(dirname(path)))
   // Another program could write to the input of a scheduler.
   const areAllKnown = commands.every(
     ({ name, args }) => Object.hasOwn(schedulers, name) || isReadOnlyCall(name, args),

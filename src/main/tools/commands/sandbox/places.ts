@@ -22,7 +22,15 @@ const secrets = [
 export const secretFolders = () => inHome(secrets).map(realPathOf)
 
 /** Returns all folders that commands can't read, including those for which the user can't give consent. */
-export const closedFolders = () => [...secretFolders(), realPathOf(userDataFolder())]
+export const closedFolders = () =>
+  // Temporary folders are open, although tests have a home folder there.
+  [...secretFolders(), realPathOf(userDataFolder())].filter(
+    (path) => !temporaryFolders().some((folder) => isSubPath(folder, path)),
+  )
+
+/** Whether a folder contains a closed one. Then the sandbox gives access only to the existing files and folders in it. */
+export const containsClosed = (folder: string): boolean =>
+  closedFolders().some((closed) => closed !== folder && isSubPath(folder, closed))
 
 /** Returns the parts of closed folders that commands may read. */
 export const sharedFolders = () => [realPathOf(ownOutputFolder())]
@@ -128,9 +136,11 @@ function packageStore(folder: string): Record<string, string> {
 
 const devices = 'null zero full random urandom tty ptmx pts shm dri kvm fuse nvidia0 nvidiactl nvidia-uvm'
 
+const temporaryFolders = () => [tmpdir(), '/tmp', '/var/tmp']
+
 /** Returns the temporary folders and devices that all commands can use. */
 export const temporaryPlaces = () => [
-  ...[tmpdir(), '/tmp', '/var/tmp'],
+  ...temporaryFolders(),
   ...devices.split(' ').map((name) => `/dev/${name}`),
   // There, root could change the settings of the whole system.
   ...(process.getuid?.() === 0 ? [] : ['/proc']),

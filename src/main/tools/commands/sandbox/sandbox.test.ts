@@ -103,6 +103,22 @@ it('gives access only to the path that the user has allowed', async () => {
   expect(await run(hidden('cat ~/.ssh/id_rsa'), { reads: [home] })).toMatchObject({ success: false })
 })
 
+it('keeps the keys closed if the workspace is the whole home folder', async () => {
+  const inWhole = (command: string) => tool.execute({ command }, { workspacePath: home })
+  for (const file of ['.ssh/id_rsa', '.config/quorvel/secrets.key'])
+    expect(await inWhole(hidden(`cat ~/${file}; echo x > ~/${file}`))).toMatchObject({ success: false })
+  expect(readFileSync(inHome('.ssh/id_rsa'), 'utf8')).toBe('PRIVATE KEY')
+  const work =
+    'mkdir site && cd site && echo 1 > a && cat a && cd .. && echo 2 > b && mv b site/ && cat site/b'
+  expect(await inWhole(`${work}; echo 3 >> Documents/thesis.txt; rm -r site`)).toMatchObject({
+    exitCode: 0,
+    stdout: '1\n2\n',
+  })
+  // The sandbox can't allow new files next to a closed folder unless they are known in advance.
+  const failure = await inWhole(hidden('echo 1 > ~/new'))
+  expect(failure.stderr).toContain('mkdir 一个子文件夹')
+})
+
 it('asks before a command changes something outside, and then allows only that', async () => {
   const context = { workspacePath: workspace, permissions: permitting({}) }
   const place = { folder: workspace, workspace }

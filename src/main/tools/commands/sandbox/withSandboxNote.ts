@@ -1,5 +1,7 @@
-import type { CommandOutcome } from '../commandOutcome'
-import { findBlockedPath } from './findBlockedPath'
+import { dirname } from 'node:path'
+import { isSubPath } from '../../../base/files/paths'
+import type { CommandOutcome, Exited } from '../commandOutcome'
+import { findBlockedPath, isNewBesideClosed } from './findBlockedPath'
 import type { Confinement } from './landlock'
 import { secretFolderOf } from './places'
 
@@ -15,13 +17,24 @@ export function withSandboxNote(
   // file.
   const output = exitCode === 0 ? stderr : `${stderr}\n${stdout}`
   const blocked = findBlockedPath(output, confinement, [folder, outcome.folder ?? folder])
-  const note = blocked ? blockedText(blocked) : noPrivileges.test(output) && privilegesText
-  return note ? { ...outcome, stderr: `${stderr.trimEnd()}\n\n${note}`.trimStart(), blocked } : outcome
+  const isInside = blocked !== undefined && confinement.writable.some((place) => isSubPath(place, blocked))
+  if (isInside && isNewBesideClosed(blocked)) return withNote(outcome, besideText(blocked))
+  if (blocked) return { ...withNote(outcome, blockedText(blocked)), blocked }
+  return noPrivileges.test(output) ? withNote(outcome, privilegesText) : outcome
+}
+
+function withNote(outcome: Exited, note: string): Exited {
+  return { ...outcome, stderr: `${outcome.stderr.trimEnd()}\n\n${note}`.trimStart() }
 }
 
 function blockedText(path: string): string {
-  const use = secretFolderOf(path) ? '使用' : '修改'
-  return `🔒 这不是命令本身的错误：沙箱不允许命令${use}任务文件夹以外的 ${path}。`
+  const what = secretFolderOf(path) ? '使用' : '修改任务文件夹以外的'
+  return `🔒 这不是命令本身的错误：沙箱不允许命令${what} ${path}。`
+}
+
+function besideText(path: string): string {
+  const folder = dirname(path)
+  return `🔒 这不是命令本身的错误：${folder} 里有存放密钥的文件夹，所以沙箱只允许用 mkdir 在里面新建文件夹。请先 mkdir 一个子文件夹，再到其中执行。`
 }
 
 /** Messages of `sudo` in the sandbox, where programs can't get more permissions. */
