@@ -25,7 +25,7 @@ export interface ViewProps {
   artifacts: ChatArtifact[]
   sidebarVisible: boolean
   onToggleSidebar(): void
-  onOpenSettings(tab?: string): void
+  onOpenSettings(): void
   onNavigate(view: ViewId): void
   onOpenInvite(): void
   /** Opens the dialog for connecting a model. */

@@ -28,7 +28,8 @@ export function Workbench({ user }: { user: UserProfile }) {
   const setView = (view: ViewId) => setVisited((ids) => [...ids.filter((id) => id !== view), view])
   const [chatWorkspace, setChatWorkspace] = useState<Workspace | null>(null)
   const [sidebarVisible, toggleSidebar] = useSidebar()
-  const { openSettings, connectModel, invite, openHelp, checkUpdate, leave, dialogs } = useDialogs()
+  const { openSettings, openSettingsAt, connectModel, invite, openHelp, checkUpdate, leave, dialogs } =
+    useDialogs()
   const artifacts = useArtifacts()
 
   const startChat = () => {
@@ -80,7 +81,7 @@ export function Workbench({ user }: { user: UserProfile }) {
           onNewChat={startChat}
           onOpenFolder={openFolder}
           onForgetFolder={(path) => setChatWorkspace((folder) => (folder?.path === path ? null : folder))}
-          onOpenSettings={openSettings}
+          onOpenSettings={openSettingsAt}
           onConnectModel={connectModel}
           onOpenInvite={invite}
           onOpenHelp={() => openHelp('feedback')}

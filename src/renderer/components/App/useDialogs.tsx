@@ -45,10 +45,11 @@ export function useDialogs() {
   usePageEvent('model:connect', (request) => setConnecting({ request }))
   usePageEvent('credits:insufficient', () => setCreditsMissing(true))
   const invite = () => setInvitation({ isOpen: true })
-  const openSettings = (tab = settings?.tab ?? 'account') => setSettings({ isOpen: true, tab })
+  const openSettingsAt = (tab: string) => setSettings({ isOpen: true, tab })
+  const openSettings = () => openSettingsAt(settings?.tab ?? 'account')
   const checkUpdate = async () => showToast(await checkForUpdates())
   useMenuCommands({
-    'file:settings': () => openSettings(),
+    'file:settings': openSettings,
     'file:theme': ({ theme }) => applyUiTheme(String(theme)),
     'help:onboarding': () => openHelp('onboarding'),
     'help:docs': () => openHelp('docs'),
@@ -60,6 +61,7 @@ export function useDialogs() {
   })
   return {
     openSettings,
+    openSettingsAt,
     checkUpdate,
     connectModel: () => setConnecting({}),
     invite,

@@ -55,7 +55,7 @@ export function ChatWindow(props: ChatWindowProps) {
       <div className="chat" data-begun={hasBegun || undefined}>
         <div className="chat-head">
           {props.isDocked ? (
-            <ChatTaskBar conversation={conversation} onOpenSettings={() => onOpenSettings()} />
+            <ChatTaskBar conversation={conversation} onOpenSettings={onOpenSettings} />
           ) : (
             <TopBar {...props} conversation={conversation} />
           )}

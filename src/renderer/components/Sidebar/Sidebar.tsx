@@ -2,30 +2,21 @@ import { useEffect } from 'react'
 import { create } from 'zustand'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import logo from '../../assets/agent-icon-flow.svg'
-import type { UserProfile } from '../../services/session/authSession'
 import type { IconName } from '../../theme/icons'
 import { AGENTS_PAGE_ENABLED, type ViewId } from '../../views'
 import { ListRow } from '../controls/lists/ListRow'
 import { TaskList } from './TaskList'
 import { useConversations } from './useConversations'
-import { UserMenu } from './UserMenu'
+import { UserMenu, type UserMenuProps } from './UserMenu'
 import { WorkspaceList } from './WorkspaceList'
 import './sidebar.css'
 
-interface SidebarProps {
-  user: UserProfile
+interface SidebarProps extends UserMenuProps {
   activeView: ViewId
-  onNavigate(view: ViewId): void
   onNewChat(): void
   onOpenFolder(folder: Workspace): void
   /** Called when a folder was removed from the list. New conversations don't use it any more. */
   onForgetFolder(path: string): void
-  onOpenSettings(tab?: string): void
-  onConnectModel(): void
-  onOpenHelp(): void
-  onOpenInvite(): void
-  onCheckUpdate(): void
-  onLogout(): void
 }
 
 const VIEWS: { id: ViewId; icon: IconName; label: string }[] = [

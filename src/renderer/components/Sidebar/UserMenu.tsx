@@ -7,10 +7,10 @@ import { Count, countText } from '../controls/lists/Count'
 import { MenuButton, MenuItem } from '../controls/overlays/Menu'
 import { useUnreadCount } from './useUnreadCount'
 
-interface UserMenuProps {
-  onNavigate(view: ViewId): void
+export interface UserMenuProps {
   user: UserProfile
-  onOpenSettings(tab?: string): void
+  onNavigate(view: ViewId): void
+  onOpenSettings(tab: string): void
   onConnectModel(): void
   onOpenHelp(): void
   onOpenInvite(): void

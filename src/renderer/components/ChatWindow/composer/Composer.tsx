@@ -173,6 +173,7 @@ function dropTrigger(conversationId: string): void {
 async function replyToPrompt(conversationId: string, taskId: string, promptId: string, text: string) {
   const reply = await hostApi.agent.respondToPrompt(taskId, text, undefined, promptId)
   if (reply.success) removeFromDraft(conversationId, text)
+  else showToast('这个问题已经不需要回答了')
 }
 
 const useOpenQuestion = (taskId?: string) =>

@@ -47,7 +47,7 @@ export function TopBar({ conversation, sidebarVisible, onToggleSidebar, onOpenSe
           onClick={() => startSaving(conversation.id)}
         />
       )}
-      <IconButton className="chat-settings" icon="Settings2" label="设置" onClick={() => onOpenSettings()} />
+      <IconButton className="chat-settings" icon="Settings2" label="设置" onClick={onOpenSettings} />
       <MoreMenu conversation={conversation} />
       <IconButton
         icon={hasSidePanel ? 'PanelRightClose' : 'PanelRightOpen'}
