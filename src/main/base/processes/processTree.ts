@@ -1,6 +1,7 @@
 import { execFile, execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
+import { environmentFor } from './environmentFor'
 
 const politeMs = 1500
 
@@ -39,7 +40,9 @@ export function killProcessTreesNow(pids: number[]): void {
   } else if (pids.length > 0) {
     try {
       const args = pids.flatMap((pid) => ['/PID', String(pid)])
-      execFileSync('taskkill', ['/T', '/F', ...args], { windowsHide: true, stdio: 'ignore', timeout: 3000 })
+      const env = environmentFor('helper')
+      const options = { env, windowsHide: true, stdio: 'ignore', timeout: 3000 } as const
+      execFileSync('taskkill', ['/T', '/F', ...args], options)
     } catch {
       // Processes that have already ended count as failures.
     }
@@ -131,7 +134,7 @@ function powershell(command: string): Promise<string> {
 /** Returns an empty text if the program fails or doesn't exist. */
 function run(program: string, args: string[], timeout = 2000): Promise<string> {
   // Otherwise `ps` prints dates in the user's language.
-  const env = { ...process.env, LC_ALL: 'C' }
+  const env = { ...environmentFor('helper'), LC_ALL: 'C' }
   return new Promise((resolve) => {
     execFile(program, args, { timeout, env, maxBuffer: 10_000_000, windowsHide: true }, (_error, stdout) =>
       resolve(stdout),

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -114,6 +114,18 @@ it('removes everything of a deleted conversation except its id, even if the prog
   // A browser that still has the conversation must not restore it.
   expect(await next.change('ann', changeOf(undefined, gone))).toBe('deleted')
   expect(await open().list('ann')).toMatchObject({ conversations: [{ id: 'b' }], deleted: ['a'] })
+})
+
+it('removes the title of a deleted conversation from the cached list', async () => {
+  for (const id of ['kept', 'secret']) await open().change('ann', changeOf(undefined, conversation(id)))
+  const records = open()
+  await records.list('ann')
+  void records.setListener({ onStored() {}, onDeleted: async () => {} })
+  const cached = () => readFileSync(join(folder, 'conversations-in-short.json'), 'utf8')
+  expect(cached()).toContain('"title":"secret"')
+  await records.delete('ann', ['secret'])
+  await vi.waitFor(() => expect(cached()).not.toContain('secret'))
+  expect(cached()).toContain('"title":"kept"')
 })
 
 it('imports remote conversations, except deleted or withdrawn ones and those of other users', async () => {

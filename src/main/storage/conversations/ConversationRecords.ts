@@ -41,6 +41,7 @@ interface Index {
 export class ConversationRecords {
   private readonly records
   private readonly files
+  private readonly summaryFile
   /** Ensures that a record and its entry in the index change together. */
   private readonly queue = new KeyedQueue()
   private readonly deletions
@@ -51,6 +52,7 @@ export class ConversationRecords {
   constructor(private readonly store: RecordStore) {
     this.records = store.collection('conversations')
     this.files = new RecordFolder(join(store.folder, 'conversations'))
+    this.summaryFile = join(store.folder, 'conversations-in-short.json')
     this.deletions = store.collection('deleted_conversations')
     this.indexes = this.readIndexes()
     this.indexes.catch(() => {}) // reported to the callers that await it
@@ -165,7 +167,10 @@ export class ConversationRecords {
   }
 
   private async removeAll(userId: string, ids: string[]): Promise<void> {
+    if (ids.length === 0) return
     for (const id of ids) await this.remove(userId, id)
+    const recordIds = ids.map((id) => recordId(userId, id))
+    await this.queue.run(this.summaryFile, () => this.files.removeSummaries(this.summaryFile, recordIds))
   }
 
   private async remove(userId: string, id: string): Promise<void> {
@@ -195,13 +200,10 @@ export class ConversationRecords {
 
   private async readIndexes(): Promise<Map<string, Index>> {
     const indexes = new Map<string, Index>()
-    const shorts = await this.files.summaries(
-      join(this.store.folder, 'conversations-in-short.json'),
-      (record) => {
-        const conversation = conversationIn(record)
-        return conversation && { userId: String(record.userId), summary: toConversationSummary(conversation) }
-      },
-    )
+    const shorts = await this.files.summaries(this.summaryFile, (record) => {
+      const conversation = conversationIn(record)
+      return conversation && { userId: String(record.userId), summary: toConversationSummary(conversation) }
+    })
     for (const { userId, summary } of shorts) indexIn(indexes, userId).summaries.set(summary.id, summary)
     for (const record of (await this.deletions.findAll()).items)
       indexIn(indexes, record.id).deleted = new Set(idsIn(record))

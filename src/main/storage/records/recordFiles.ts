@@ -90,6 +90,14 @@ export class RecordFolder implements RecordFiles {
     return all
   }
 
+  /** Removes the summaries of deleted records from the cache. */
+  async removeSummaries(noteFile: string, ids: string[]): Promise<void> {
+    const gone = new Set(ids.map((id) => basename(this.fileOf(id))))
+    const notes = Object.entries((await readJson(noteFile, isRecord)) ?? {})
+    const left = notes.filter(([name]) => !gone.has(name))
+    if (left.length < notes.length) await writeJson(noteFile, Object.fromEntries(left), { indent: 0 })
+  }
+
   find(id: string): Promise<StoredRecord | undefined> {
     return readJson(this.fileOf(id), isStored)
   }
