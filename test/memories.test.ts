@@ -90,7 +90,7 @@ test('deleting a conversation removes its goals from the memory, but not its pro
   expect(memory('projects.json')).toContain(folder)
 })
 
-test('memories are not shared with other accounts', async () => {
+test('memories and recent folders are not shared with other accounts', async () => {
   const ask = async () => {
     models.play([{ text: '我看看。', calls: [{ name: 'no_action_needed', args: { reason: '只是看看' } }] }])
     await begin('这个项目现在怎么样', { path: folder, name: 'jizhang' })
@@ -103,6 +103,7 @@ test('memories are not shared with other accounts', async () => {
   await signOut(page)
   await register(page, 'somebody')
   await page.waitForSelector('.composer')
+  expect(await page.evaluate(() => hostApi.workspace.getRecent())).toEqual([])
   expect(await ask()).not.toMatch(memories)
 })
 

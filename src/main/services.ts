@@ -30,6 +30,7 @@ import { registerFsBridge } from './editor/files/registerFsBridge'
 import { registerGitOperations } from './editor/git/registerGitOperations'
 import { registerTerminalOperations } from './editor/terminals/registerTerminalOperations'
 import type { SecretStore } from './storage/secrets/secretStore'
+import { signedInUser } from './storage/secrets/signedInUser'
 import { registerDesktopOperations } from './desktop/registerDesktopOperations'
 import { HiddenPages } from './desktop/browser/hiddenPages'
 import { registerPreviewBrowser } from './desktop/windows/preview/registerPreviewBrowser'
@@ -125,7 +126,8 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     slots: { acquire: acquireTaskSlot, release: releaseTaskSlot, settle: settleAgentTask },
     checkpoints: store.collection('agent_checkpoints'),
     turns,
-    recentFolders: async () => projectMemory.latestFolders(await workspaces.getRecent()),
+    recentFolders: async () =>
+      projectMemory.latestFolders(await signedInUser(secrets), await workspaces.getRecent()),
     reportError: reportClientError,
     exit: () => process.kill(process.pid, 'SIGTERM'),
   }
@@ -156,13 +158,17 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   }
 }
 
-function serveWorkspaces({ bridge, shell }: CoreServices, withFolderGrantRetry: WithFolderGrantRetry) {
-  const workspaces: RecentWorkspaces = new RecentWorkspaces({
-    bridge,
+function serveWorkspaces(
+  { bridge, shell, secrets }: CoreServices,
+  withFolderGrantRetry: WithFolderGrantRetry,
+) {
+  const services = {
     shell,
+    signedInUser: () => signedInUser(secrets),
     redrawMenus: () => menus.drawAll(),
-  })
-  const files = registerFileOperations(bridge, shell, () => menus.drawAll())
+  }
+  const workspaces: RecentWorkspaces = new RecentWorkspaces({ ...services, bridge })
+  const files = registerFileOperations(bridge, services)
   const menus: WindowMenus = new WindowMenus(
     bridge,
     shell,

@@ -10,13 +10,18 @@ import { RecentList } from './folders/RecentList'
 
 const textFiles = 'txt json js ts jsx tsx html css md py go java rb yaml yml xml csv log'.split(' ')
 
+interface Services {
+  shell: DesktopShell
+  signedInUser(): Promise<string>
+  redrawMenus(): unknown
+}
+
 /** Registers `file.*`, which opens and saves single files by dialogs. Returns the list of recent files. */
 export function registerFileOperations(
   bridge: Bridge,
-  shell: DesktopShell,
-  redrawMenus: () => unknown,
+  { shell, signedInUser, redrawMenus }: Services,
 ): RecentList {
-  const recent = new RecentList(join(userDataFolder(), 'recent-files.json'))
+  const recent = new RecentList(join(userDataFolder(), 'recent-files.json'), signedInUser)
   const remember = async (path: string) => {
     await recent.add(path).catch(() => {}) // the error is logged, and the file itself is saved
     redrawMenus()

@@ -46,6 +46,7 @@ class FakeWindow {
 let root: string
 let windows: FakeWindow[]
 let chosen: string | null
+let user = 'ann'
 let ask: (name: string, ...args: unknown[]) => Promise<unknown>
 
 beforeEach(() => {
@@ -57,14 +58,19 @@ beforeEach(() => {
   const choose = () => Promise.resolve(chosen)
   const shell = { windows: () => windows, chooseFolder: choose, chooseFile: choose, chooseSavePath: choose }
   const bridge = new Bridge()
-  const services = { bridge, shell: shell as unknown as DesktopShell, redrawMenus: () => {} }
+  const services = {
+    bridge,
+    shell: shell as unknown as DesktopShell,
+    signedInUser: async () => user,
+    redrawMenus: () => {},
+  }
   registerWorkspaceOperations(bridge, {
     ...services,
     workspaces: new RecentWorkspaces(services),
     withFolderGrantRetry: createFolderGrant(services.shell),
     openEditorWindow: () => Promise.resolve({ success: true }),
   })
-  registerFileOperations(bridge, services.shell, () => {})
+  registerFileOperations(bridge, services)
   ask = (name, ...args) => bridge.dispatch(windows[0] as unknown as ShellWindow, name, args)
 })
 afterEach(() => {
@@ -114,7 +120,13 @@ it('remembers a new folder as a workspace unless it is hidden or inside another 
   expect(await ask('workspace.getRecent')).toHaveLength(1)
   expect(await ask('workspace.createDir', at('gone'), 'part')).toMatchObject({ success: false })
   await ask('workspace.createDir', root, 'second')
-  expect(await ask('workspace.getRecent')).toMatchObject([{ name: 'second' }, { name: 'project' }])
+  const own = [{ name: 'second' }, { name: 'project' }]
+  expect(await ask('workspace.getRecent')).toMatchObject(own)
+  user = 'bob'
+  expect(await ask('workspace.getRecent')).toEqual([])
+  await ask('workspace.addRecent', join(root, 'project'), 'his')
+  user = 'ann'
+  expect(await ask('workspace.getRecent')).toMatchObject(own)
 })
 
 it('lists a folder sorted for users, with hidden files only on request', async () => {

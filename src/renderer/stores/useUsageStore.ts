@@ -1,6 +1,10 @@
 import { create } from 'zustand'
+import { currentUserKey } from '../services/session/currentUserKey'
+import { onProtectedChange } from '../storage/protectedStorage'
 
-const STORAGE_KEY = 'quorvel.usage.v1'
+/** The key of earlier versions, which counted all users together. The first user takes over that tally. */
+const SHARED_KEY = 'quorvel.usage.v1'
+const storageKey = () => `${SHARED_KEY}:${currentUserKey()}`
 const MAX_RECORDS = 2000
 
 interface UsageTally {
@@ -17,7 +21,7 @@ interface UsageStore extends UsageTally {
 
 const emptyTally: UsageTally = { totalTokens: 0, totalRequests: 0, balanceTokens: 100_000, records: [] }
 
-/** Counts the tokens that this page's messages have used. */
+/** Counts the tokens that the signed-in user's messages have used in this browser. */
 export const useUsageStore = create<UsageStore>()((set) => {
   const keep = (change: (tally: UsageTally) => UsageTally) =>
     set((tally) => {
@@ -35,8 +39,13 @@ export const useUsageStore = create<UsageStore>()((set) => {
 /** Follows the counts of other windows. */
 if (typeof addEventListener === 'function')
   addEventListener('storage', ({ key }) => {
-    if (key === STORAGE_KEY) useUsageStore.setState(readTally())
+    if (key === storageKey()) useUsageStore.setState(readTally())
   })
+
+/** Reads the tally of a user who signs in. */
+onProtectedChange((key) => {
+  if (key === 'auth_session') useUsageStore.setState(readTally())
+})
 
 function withRequest(tally: UsageTally, tokens: number, ts: number): UsageTally {
   return {
@@ -50,7 +59,8 @@ function withRequest(tally: UsageTally, tokens: number, ts: number): UsageTally 
 function readTally(): UsageTally {
   const tally = { ...emptyTally }
   try {
-    const stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}') as Partial<UsageTally>
+    const text = localStorage.getItem(storageKey()) ?? localStorage.getItem(SHARED_KEY)
+    const stored = JSON.parse(text ?? '{}') as Partial<UsageTally>
     for (const field of ['totalTokens', 'totalRequests', 'balanceTokens'] as const) {
       if (typeof stored[field] === 'number') tally[field] = stored[field]
     }
@@ -63,7 +73,8 @@ function readTally(): UsageTally {
 
 function save(tally: UsageTally): void {
   try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(tally))
+    localStorage.setItem(storageKey(), JSON.stringify(tally))
+    localStorage.removeItem(SHARED_KEY)
   } catch {
     // storage is full: the tally is kept until the page is reloaded
   }

@@ -7,6 +7,8 @@ import { projectRootOf } from '../../workspace/locate/projectRootOf'
 import { MemoryList } from './MemoryList'
 
 interface ProjectRecord extends Workspace {
+  /** The user whose task worked there; undefined in records of earlier versions. */
+  userId?: string
   /** An ISO time. */
   lastUsedAt: string
 }
@@ -27,18 +29,20 @@ export class ProjectMemory {
   }
 
   /** Stores the project folder of the first path that exists. Paths may be files or folders. */
-  async record(places: (string | undefined)[]): Promise<void> {
+  async record(userId: string | undefined, places: (string | undefined)[]): Promise<void> {
     const path = places
       .flatMap((place) => (place ? folderOf(place) : []))
       .find((folder) => isFolder(folder) && canBeWorkspace(folder))
     if (!path) return
-    const record = { name: basename(path), path, lastUsedAt: new Date().toISOString() }
-    await this.projects.change((known) => [...known.filter((project) => project.path !== path), record])
+    const record = { name: basename(path), path, lastUsedAt: new Date().toISOString(), userId }
+    const isSame = (project: ProjectRecord) => project.path === path && belongsTo(project, userId)
+    await this.projects.change((known) => [...known.filter((project) => !isSame(project)), record])
   }
 
-  /** Returns all stored folders that still exist, merged with those that the window has `opened`, the latest first. */
-  async latestFolders(opened: RecentWorkspace[] = []): Promise<Workspace[]> {
-    const worked = (await this.projects.all()).map(({ name, path, lastUsedAt }) => ({
+  /** Returns the user's folders that still exist, merged with those that the window has `opened`, the latest first. */
+  async latestFolders(userId: string, opened: RecentWorkspace[] = []): Promise<Workspace[]> {
+    const own = (await this.projects.all()).filter((project) => belongsTo(project, userId))
+    const worked = own.map(({ name, path, lastUsedAt }) => ({
       name,
       path,
       time: Date.parse(lastUsedAt) || 0,
@@ -51,6 +55,8 @@ export class ProjectMemory {
   }
 }
 
+const belongsTo = (project: ProjectRecord, user = '') => (project.userId ?? user) === user
+
 export const projectMemory = new ProjectMemory()
 
 function folderOf(place: string): string {
@@ -60,8 +66,9 @@ function folderOf(place: string): string {
 
 function readProject(stored: unknown): ProjectRecord | undefined {
   if (!isRecord(stored) || typeof stored.path !== 'string' || !stored.path) return undefined
-  const { path, name, lastUsedAt } = stored
+  const { path, name, lastUsedAt, userId } = stored
   return {
+    ...(typeof userId === 'string' && { userId }),
     name: typeof name === 'string' && name ? name : basename(path),
     path,
     lastUsedAt: typeof lastUsedAt === 'string' ? lastUsedAt : '',

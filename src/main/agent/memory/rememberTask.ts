@@ -11,9 +11,11 @@ export async function rememberTask(state: AgentState): Promise<void> {
   ])
 }
 
-function rememberProject({ workspacePath, toolExecutions, generatedFiles }: AgentState): Promise<void> {
+function rememberProject(state: AgentState): Promise<void> {
+  const { request, workspacePath, toolExecutions, generatedFiles } = state
   const folders = toolExecutions.map(({ success, finalCwd }) => (success ? finalCwd : undefined))
-  return projectMemory.record([...folders, ...generatedFiles.map(({ path }) => path), workspacePath])
+  const files = generatedFiles.map(({ path }) => path)
+  return projectMemory.record(request.userId, [...folders, ...files, workspacePath])
 }
 
 async function rememberGoal({ ending, ...state }: AgentState): Promise<void> {

@@ -14,7 +14,8 @@ export async function executeTeam(
 ): Promise<{ success: true; data: TeamResult } | Failure> {
   const { task, workspacePath } = run
   const { outcome, signal, stream } = task
-  const { conversationId = '' } = task.request.context
+  const { userId, context } = task.request
+  const { conversationId = '' } = context
   const team = new TeamOrchestrator(run, roles)
   task.pause = () => team.pause()
   task.resume = () => team.resume()
@@ -37,6 +38,6 @@ export async function executeTeam(
   if (ending.kind === 'unfinished') stream.emitOperation(`❌ ${ending.reasons.join('；')}`)
   outcome.report({ kind: 'ended', ending, result, files, tokenUsage })
   if (isOver) await task.checkpoint.clearAll(conversationId)
-  if (isOver) await rememberTeam({ workspacePath, conversationId, files })
+  if (isOver) await rememberTeam({ userId, workspacePath, conversationId, files })
   return { success: true, data: { success: isOver, result, isByTeam: true } }
 }

@@ -4,33 +4,54 @@ import { StoredList } from '../../base/files/storedList'
 
 const mostEntries = 15
 
-/** The folders or files that the user opened last, newest first, stored in one file. */
-export class RecentList {
-  private readonly entries: StoredList<RecentWorkspace>
+interface StoredEntry extends RecentWorkspace {
+  /** Entries of earlier versions have none. They are assigned to the first user who changes the list. */
+  userId?: string
+}
 
-  constructor(file: string) {
+/** The folders or files that the signed-in user opened last, newest first. One file stores those of all users. */
+export class RecentList {
+  private readonly entries: StoredList<StoredEntry>
+
+  constructor(
+    file: string,
+    private readonly signedInUser: () => Promise<string>,
+  ) {
     this.entries = new StoredList(file, isRecent)
   }
 
   async all(): Promise<RecentWorkspace[]> {
-    return [...(await this.entries.all())]
+    const userId = await this.signedInUser()
+    return (await this.entries.all()).filter(ownedBy(userId)).map(({ userId: _, ...entry }) => entry)
   }
 
   add(path: string, name = basename(path)): Promise<void> {
     const entry = { path, name, time: Date.now() }
-    return this.entries.change((entries) => [entry, ...without(path, entries)].slice(0, mostEntries))
+    return this.change((own) => [entry, ...without(path, own)].slice(0, mostEntries))
   }
 
   remove(path: string): Promise<void> {
-    return this.entries.change((entries) => without(path, entries))
+    return this.change((own) => without(path, own))
+  }
+
+  private async change(edit: (own: StoredEntry[]) => StoredEntry[]): Promise<void> {
+    const userId = await this.signedInUser()
+    const isOwn = ownedBy(userId)
+    await this.entries.change((entries) => [
+      ...edit(entries.filter(isOwn)).map((entry) => ({ ...entry, userId })),
+      ...entries.filter((entry) => !isOwn(entry)),
+    ])
   }
 }
 
-function without(path: string, entries: readonly RecentWorkspace[]): RecentWorkspace[] {
-  return entries.filter((entry) => entry.path !== path)
-}
+const ownedBy =
+  (user: string) =>
+  ({ userId = user }: StoredEntry): boolean =>
+    userId === user
 
-function isRecent(value: unknown): value is RecentWorkspace {
+const without = (path: string, entries: StoredEntry[]) => entries.filter((entry) => entry.path !== path)
+
+function isRecent(value: unknown): value is StoredEntry {
   const entry = value as Partial<RecentWorkspace> | null
   return typeof entry?.path === 'string' && typeof entry.name === 'string'
 }

@@ -14,15 +14,18 @@ const ownDataText = '这里是 Quorvel 自己的数据，不能作为工作文�
 interface Services {
   bridge: Bridge
   shell: DesktopShell
+  signedInUser(): Promise<string>
   /** Redraws the application menu, which lists the recent workspaces. */
   redrawMenus(): unknown
 }
 
 /** Manages the folders that the user opened last, and shows the dialogs that open one. */
 export class RecentWorkspaces {
-  private readonly list = new RecentList(join(userDataFolder(), 'recent-workspaces.json'))
+  private readonly list
 
-  constructor(private readonly services: Services) {}
+  constructor(private readonly services: Services) {
+    this.list = new RecentList(join(userDataFolder(), 'recent-workspaces.json'), services.signedInUser)
+  }
 
   getRecent(): Promise<RecentWorkspace[]> {
     return this.list.all()

@@ -8,6 +8,7 @@ import {
   readProtectedStorage,
   setProtected,
 } from '../../storage/protectedStorage'
+import { currentUserKey } from '../session/currentUserKey'
 import { clearChosenCustomModel } from './customModels'
 import { isVendorEndpoint, SERVER_URL } from '../serverApi'
 
@@ -91,7 +92,17 @@ export const hasHostedModel = () =>
 /** Returns whether the cloud service runs inside the program. */
 export const isServiceInProgram = () => originOf(SERVER_URL) !== '' && isLoopbackAddress(SERVER_URL)
 
-export const getSystemPrompt = () => getSetting(SYSTEM_PROMPT) || DEFAULT_SYSTEM_PROMPT
+/** Unlike the connection, the system prompt belongs to the signed-in user. */
+const systemPromptKey = () => `${SYSTEM_PROMPT}:${currentUserKey()}`
+
+export function getSystemPrompt(): string {
+  const shared = getSetting(SYSTEM_PROMPT) // stored by an earlier version, and taken over by the first user
+  if (shared) {
+    setSystemPrompt(shared)
+    removeSetting(SYSTEM_PROMPT)
+  }
+  return getSetting(systemPromptKey()) || DEFAULT_SYSTEM_PROMPT
+}
 
 /**
  * Returns the system prompt if the user has changed it. The default only repeats the program's own prompts.
@@ -99,7 +110,7 @@ export const getSystemPrompt = () => getSetting(SYSTEM_PROMPT) || DEFAULT_SYSTEM
 export const ownSystemPrompt = () =>
   getSystemPrompt() === DEFAULT_SYSTEM_PROMPT ? undefined : getSystemPrompt()
 
-export const setSystemPrompt = (text: string) => setSetting(SYSTEM_PROMPT, text)
+export const setSystemPrompt = (text: string) => setSetting(systemPromptKey(), text)
 
 /** Returns the key that was entered for this service. Keys are never sent to another service. */
 export function apiKeyFor(endpoint: string): string {

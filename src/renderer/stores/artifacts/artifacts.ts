@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react'
 import type { ArtifactInfo } from '../../../shared/hostApi/artifact'
 import { parseList } from '../../../shared/record'
-import { changeSetting, getSetting, subscribeSettings } from '../../storage/settingsDb'
+import { changeSetting, getSetting, hydrateSettings, subscribeSettings } from '../../storage/settingsDb'
 import { forgetPlace } from './artifactPlaces'
 
 const SETTING = 'pending_artifacts_v1'
@@ -30,6 +30,17 @@ export function useArtifacts(): ChatArtifact[] {
 /** Returns the generated files of a conversation. */
 export const artifactsOf = (id: string): ChatArtifact[] =>
   readArtifacts(getSetting(SETTING)).filter(({ conversationId }) => conversationId === id)
+
+/** Removes the generated files of deleted conversations from the list. Each entry contains the text of the file. */
+export async function forgetArtifactsOf(conversationIds: string[]): Promise<void> {
+  const gone = new Set<string | undefined>(conversationIds)
+  const isGone = ({ conversationId }: ChatArtifact) => gone.has(conversationId)
+  await hydrateSettings()
+  if (!readArtifacts(getSetting(SETTING)).some(isGone)) return
+  await changeSetting(SETTING, (stored) =>
+    JSON.stringify(readArtifacts(stored).filter((artifact) => !isGone(artifact))),
+  )
+}
 
 export function withArtifact(artifacts: ChatArtifact[], info: ArtifactInfo): ChatArtifact[] {
   if (!info.path && info.type !== 'image') return artifacts

@@ -13,6 +13,7 @@ import { fetchRemoteConversations } from '../../services/hostedChat/fetchRemoteC
 import { currentUserKey } from '../../services/session/currentUserKey'
 import { storeWithRetry } from '../../storage/storeWithRetry'
 import { removeSetting } from '../../storage/settingsDb'
+import { forgetArtifactsOf } from '../artifacts/artifacts'
 import { unloadTasksOf, updateEndedTasks } from '../tasks/useTaskStore'
 import { browserList } from './browserListClient'
 import { exchangeWithBrowser, onlyInBrowser } from './exchange'
@@ -258,6 +259,7 @@ async function withStoredMessages(
 async function deleteAll(userKey: string, ids: string[]): Promise<void> {
   await hostApi.conversations.delete(userKey, ids)
   void browserList.remove(userKey, ids).catch(() => {})
+  void forgetArtifactsOf(ids)
   forget(ids)
   notifyWindows({ userKey, deleted: ids })
 }

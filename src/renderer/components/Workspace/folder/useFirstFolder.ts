@@ -2,11 +2,13 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { parseRecord } from '../../../../shared/record'
 import { isEditorWindow } from '../../../editorWindow'
+import { currentUserKey } from '../../../services/session/currentUserKey'
 import { getSetting, hydrateSettings, removeSetting, setSetting } from '../../../storage/settingsDb'
 import { pathExists } from '../../controls/files/pathExists'
 import { folderPath, openFolder, useFolder } from './useFolder'
 
-const SETTING = 'editor.folder'
+/** The user is part of the setting's key, so that nobody gets the folder of another user. */
+const settingOfUser = () => `editor.folder:${currentUserKey()}`
 
 interface FirstFolder {
   isShown: boolean
@@ -40,14 +42,14 @@ export function useFirstFolder({ isShown, unsaved, chatFolder }: FirstFolder): v
   useEffect(() => {
     if (isEditorWindow()) return
     return useFolder.subscribe(({ folder }) =>
-      folder ? setSetting(SETTING, JSON.stringify(folder)) : removeSetting(SETTING),
+      folder ? setSetting(settingOfUser(), JSON.stringify(folder)) : removeSetting(settingOfUser()),
     )
   }, [])
 }
 
 async function lastFolder(): Promise<Workspace | null> {
   await hydrateSettings()
-  const { path, name } = parseRecord(getSetting(SETTING)) ?? {}
+  const { path, name } = parseRecord(getSetting(settingOfUser())) ?? {}
   if (typeof path !== 'string' || typeof name !== 'string') return null
   return (await pathExists(path)) ? { path, name } : null
 }

@@ -1,5 +1,6 @@
 import type { Workspace } from '../../../../../shared/hostApi/workspace'
 import { parseRecord } from '../../../../../shared/record'
+import { currentUserKey } from '../../../../services/session/currentUserKey'
 import { languageForFileName } from '../../../../fileTypes/fileTypes'
 import { openUntitledTab } from '../newFile'
 import { tabFor } from '../openFile'
@@ -23,8 +24,8 @@ interface RestoredTexts {
 }
 
 /**
- * Restores unsaved text of pages that were closed, crashed
- * or killed. A lock lets only one page do so at a time.
+ * Restores the user's unsaved text of pages that were closed,
+ * crashed or killed. A lock lets only one page do so at a time.
  */
 export const restoreUnsavedTexts = (): Promise<RestoredTexts> =>
   navigator.locks.request('unsaved texts', async () => {
@@ -32,6 +33,7 @@ export const restoreUnsavedTexts = (): Promise<RestoredTexts> =>
     const { items } = await hostApi.database.findAll(RECORDS)
     const left = [...items, ...allClosingTexts()]
       .filter(isUnsavedTab)
+      .filter(({ userKey }) => userKey === undefined || userKey === currentUserKey())
       .filter(({ page }) => !held.some(({ name }) => name === page))
     const tabIds: string[] = []
     for (const tabId of new Set(left.map(({ id }) => id)))

@@ -1,5 +1,6 @@
 import type { StoredRecord } from '../../../../../shared/hostApi/database'
 import type { Workspace } from '../../../../../shared/hostApi/workspace'
+import { currentUserKey } from '../../../../services/session/currentUserKey'
 import { storeWithRetry } from '../../../../storage/storeWithRetry'
 import { monaco } from '../../../CodeEditor/monaco'
 import { useFolder } from '../../folder/useFolder'
@@ -28,6 +29,8 @@ export interface UnsavedTab extends StoredRecord {
   folder: Workspace | null
   /** The name of the lock that the page holds while it has the tab open. */
   page: string
+  /** The user who typed the text; undefined in records of earlier versions. */
+  userKey?: string
 }
 
 export type TextRecord = UnsavedTab & StoredText
@@ -100,6 +103,7 @@ const recordOf = ({ id, name, path }: EditorTab): UnsavedTab => ({
   fileVersion: fileVersionOf(id),
   folder: useFolder.getState().folder,
   page: pageLock,
+  userKey: currentUserKey(),
 })
 
 /** Stores a tab's current text. */
