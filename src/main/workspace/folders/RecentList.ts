@@ -22,7 +22,7 @@ export class RecentList {
 
   async all(): Promise<RecentWorkspace[]> {
     const userId = await this.signedInUser()
-    return (await this.entries.all()).filter(ownedBy(userId)).map(({ userId: _, ...entry }) => entry)
+    return (await this.entries.all()).filter(ownedBy(userId))
   }
 
   add(path: string, name = basename(path)): Promise<void> {
