@@ -38,7 +38,7 @@ interface CellInPart {
 export class ChangedDocument {
   private readonly parts: Map<string, XmlEdits>
   private readonly texts = new Map<Paragraph, { part: string; changes: TextChange[] }>()
-  private readonly removedLines = new Map<Paragraph, number>()
+  private readonly removedLines = new Set<ShownLine>()
   /** The number of paragraphs removed from each cell or text box. */
   private readonly removedParagraphs = new Map<object, number>()
   private readonly removedRows = new Map<Table, { part: string; rows: Row[] }>()
@@ -112,8 +112,7 @@ export class ChangedDocument {
       this.changeText(paragraph, line.part, changes)
       if (isHeading) this.changeContents(before, words, line.part)
     } else if (row) this.changeRow(row, text, line.part)
-    else if (!isRule(text) || !isRule(line.text))
-      throw new Error(`没有写入：“${line.text}” 是读取时加上的，文件里没有这段文字`)
+    else if (!isRule(text)) rejectAddedLine(line)
   }
 
   /** Updates the heading in the table of contents, because Word only regenerates the table on request. */
@@ -150,21 +149,23 @@ export class ChangedDocument {
 
   private removeLine(lines: readonly ShownLine[], at: number): void {
     const line = lines[at]!
+    this.removedLines.add(line)
     const row = rowIn(line)
     if (row) {
       const rows = this.removedRows.get(row.table)?.rows ?? []
       this.removedRows.set(row.table, { part: line.part, rows: [...rows, row.row] })
     }
     const shown = textIn(line)
-    if (!shown) return // the line is removed together with its table
+    if (!shown) return row ? undefined : rejectAddedLine(line)
     const { paragraph, from, to } = shown
-    const gone = (this.removedLines.get(paragraph) ?? 0) + 1
-    this.removedLines.set(paragraph, gone)
-    const all = lines.filter((other) => textIn(other)?.paragraph === paragraph)
+    // The lines of the text boxes that are anchored in a paragraph come before its own lines.
+    const inside = lines.filter((other) => other.part === line.part && isWithin(other, paragraph))
+    const all = inside.filter((other) => textIn(other)?.paragraph === paragraph)
     const { source } = this.xmlOf(line.part)
     const { holder } = paragraph
     const left = holder ? holder.paragraphs - (this.removedParagraphs.get(holder) ?? 0) : Infinity
-    if (all.length === gone && left > 1 && canRemoveParagraph(paragraph, source)) {
+    const isEmpty = inside.every((other) => this.removedLines.has(other))
+    if (isEmpty && left > 1 && canRemoveParagraph(paragraph, source)) {
       if (holder) this.removedParagraphs.set(holder, (this.removedParagraphs.get(holder) ?? 0) + 1)
       this.texts.delete(paragraph)
       this.xmlOf(line.part).replace(paragraph, unpairedMarks(source.slice(paragraph.start, paragraph.end)))
@@ -275,6 +276,14 @@ export class ChangedDocument {
   }
 }
 
+/** Throws if a line that was only added for display is changed. A table's rule is removed together with its table. */
+function rejectAddedLine({ text }: ShownLine): void {
+  if (!isRule(text))
+    throw new Error(
+      `没有写入：“${text}” 是读取时加上的，不是文件里的文字。要删改图片或整页，请用 code-exec（可加载 jszip）`,
+    )
+}
+
 /** Joins lines that were written for one table cell into a single row with `<br>`. */
 function joinedRows(old: readonly ShownLine[], fresh: readonly string[]): readonly string[] {
   const columns = old.length === 1 ? rowIn(old[0]!)?.columns.length : undefined
@@ -288,6 +297,12 @@ function offsetOf(line: ShownLine | undefined, side: 'start' | 'end' = 'end'): n
   const source = line?.source
   if (!source) return undefined
   return 'paragraph' in source ? source.paragraph[side] : source.table[side]
+}
+
+function isWithin({ source }: ShownLine, { start, end }: Paragraph): boolean {
+  if (!source) return false
+  const place = 'paragraph' in source ? source.paragraph : source.row
+  return place.start >= start && place.end <= end
 }
 
 /** Whether a paragraph can be removed: not if it ends a section. Throws if it contains only half of a field. */

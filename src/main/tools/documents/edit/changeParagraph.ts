@@ -49,7 +49,10 @@ export function changeParagraph(paragraph: Paragraph, changes: TextChange[], xml
     const touched = pieces.filter(({ from, to }) => from < change.to && to > change.from)
     if (!paragraph.isContents) rejectCrossedBounds(touched, pieces)
     const owner = findReceivingPiece(change, touched, pieces, paragraph.isContents)
-    if (!owner) return fillParagraph(paragraph, change.text, xml)
+    if (!owner) {
+      insertRun(paragraph, change, xml)
+      continue
+    }
     for (const piece of new Set([...touched, owner])) {
       const own = piece === owner ? change.text : ''
       if (piece.kind !== 'text') {
@@ -124,14 +127,21 @@ function rejectCrossedBounds(touched: PlacedPiece[], pieces: PlacedPiece[]): voi
 
 const codeExecHint = '需要时请用 code-exec（可加载 jszip）直接修改文件里的 XML'
 
-/** Adds a first text to an empty paragraph. */
-function fillParagraph({ start, end, formatting }: Paragraph, text: string, xml: XmlEdits): void {
+/** Adds a run to a paragraph that is empty or has only text that can't be changed, such as a page number. */
+function insertRun(
+  { start, end, formatting, text: own }: Paragraph,
+  { from, text }: TextChange,
+  xml: XmlEdits,
+): void {
   const source = xml.source.slice(start, end)
   const prefix = source.startsWith('<a:') ? 'a' : 'w'
   const run = newRun(text, formatting, prefix)
   if (source.endsWith('/>')) return xml.replace({ start, end }, `${source.slice(0, -2)}>${run}</${prefix}:p>`)
+  if (from > 0 && from < own.length)
+    throw new Error(`没有写入：“${text}” 要加在自动更新的文字中间。${codeExecHint}`)
   const last = prefix === 'a' ? source.lastIndexOf('<a:endParaRPr') : -1
-  xml.insert(start + (last >= 0 ? last : source.lastIndexOf('</')), run)
+  const first = /^<[^>]*>\s*(?:<([wa]:pPr)\b(?:[^>]*\/>|[^]*?<\/\1>))?/.exec(source)![0].length
+  xml.insert(start + (own && from === 0 ? first : last >= 0 ? last : source.lastIndexOf('</')), run)
 }
 
 /**

@@ -117,11 +117,27 @@ test.each([
   ['[目录]', '目次', '读取时加上的'],
   ['付款方式', '支付', '未找到 oldString'],
   ['| 一 |  |', '| 一 | 30% | 五月 |', '有 2 列'],
+  ['| 一 |  |', '| 一 |  |，其余再议', '有 2 列'],
+  ['[目录]\n', '', '读取时加上的'],
   ['# 付款', '## 付款', '标题级别'],
 ])('refuses to change %j to %j', async (old, fresh, reason) => {
   const before = await put('合同.docx', contract)
   await expect(replace('合同.docx', old, fresh)).rejects.toThrow(reason)
   expect(readFileSync(inside('合同.docx')).equals(before)).toBe(true)
+})
+
+test('text goes around a page number, and a removed paragraph leaves its text box', async () => {
+  const page = `${field('begin')}<w:r><w:instrText> PAGE </w:instrText></w:r>${field('separate')}${run('3')}${field('end')}`
+  const box = `<w:r><w:pict><v:shape><v:textbox><w:txbxContent>${paragraph(run('附注'))}</w:txbxContent></v:textbox></v:shape></w:pict></w:r>`
+  await put('信.docx', {
+    'word/document.xml': `<w:document><w:body>${paragraph(run('日期') + box)}${paragraph(run('正文'))}</w:body></w:document>`,
+    'word/footer1.xml': `<w:ftr>${paragraph(page, '<w:jc/>')}</w:ftr>`,
+  })
+  await replace('信.docx', '页脚：3', '页脚：第 3 页')
+  await replace('信.docx', '日期\n', '')
+  const text = await readWord(readFileSync(inside('信.docx')))
+  expect(text).toBe('附注\n\n正文\n\n页脚：第 3 页')
+  await replace('信.docx', '附注\n正文', '正文')
 })
 
 const shape = (...texts: string[]) =>

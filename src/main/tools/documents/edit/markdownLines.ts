@@ -7,7 +7,8 @@ import type { ShownLine } from '../../../base/documents/shownLines'
 export const isOnlyPrefix = (text: string, { prefix }: ShownLine) =>
   prefix !== '' && text.trim() === prefix.trim()
 
-export const isTableRow = (text: string) => /^\s*\|.*\|\s*$/.test(text)
+/** Whether a line is a table row. Text after the last bar counts as a cell, too. */
+export const isTableRow = (text: string) => /^\s*\|.*\|/.test(text)
 export const isRule = (text: string) => /^\s*\|(?:\s*:?-+:?\s*\|)+\s*$/.test(text)
 export const levelOf = (text: string) => /^(#+) /.exec(text)?.[1]?.length ?? 0
 
@@ -41,9 +42,10 @@ export function withoutPrefix(text: string, { prefix }: ShownLine): string {
   if (level > 0 && level !== levelOf(prefix))
     throw new Error(`没有写入：标题级别不能这样改。请用 code-exec（可加载 jszip）改这一段的样式：${text}`)
   const words = withoutHeadingMarks(text)
-  const number = prefix.replace(/^#+ /, '').trim()
-  if (!number) return words
-  if (words.trimStart().startsWith(`${number} `)) return words.trimStart().slice(number.length + 1)
+  const label = prefix.replace(/^#+ /, '').trimStart()
+  if (!label) return words
+  if (words.trimStart().startsWith(label)) return words.trimStart().slice(label.length)
+  const number = label.trim()
   // A number without punctuation could also be the beginning of the text itself.
   if (new RegExp(`^[A-Za-z\\d${numerals}]+$`).test(number)) return words
   const pattern = number
