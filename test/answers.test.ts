@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { models, newChat, page, press, program, restart, say, shown, startChat } from './startChat'
+import { reload } from './user'
 
 startChat()
 
@@ -20,7 +21,7 @@ test('an answer that was interrupted by a kill or reload keeps its text and can 
   await press('重新回答')
   await shown('第二次，')
   await page.waitForSelector('.chat ::-p-text(没有写完)', { hidden: true })
-  await page.reload()
+  await reload(page)
   await shown('没有写完')
 
   models.play([{ text: '这次写完了。' }])

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { folder, models, page, press, program, restart, startChat } from './startChat'
-import { shownIn } from './user'
+import { reload, shownIn } from './user'
 
 startChat()
 
@@ -34,7 +34,7 @@ async function plan(names: string[], workspace: string | undefined = folder): Pr
   }))
   const record = { id: 'quorvel_automations', value: JSON.stringify(automations), changedAt: Date.now() }
   await page.evaluate((record) => hostApi.database.create('settings', record), record)
-  await page.reload()
+  await reload(page)
   await openAutomations()
 }
 
@@ -113,7 +113,7 @@ test('an unattended run does only what can be undone or was allowed before', asy
     const value = JSON.stringify([{ ...automation, lastRun: 0 }]) // makes it due again
     await hostApi.database.create(collection, { id, value, changedAt: Date.now() })
   })
-  await page.reload()
+  await reload(page)
   await expect.poll(() => existsSync(done), { timeout: 20_000 }).toBe(true)
   await openAutomations()
   await page.locator('.automation-card ::-p-text(收回)').click()

@@ -7,7 +7,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { openPackage, textOf } from '../src/main/tools/documents/testPackage'
 import { folder, models, newChat, page, say, startChat } from './startChat'
-import { chooseMode, openEditorWindow, refuseTrust } from './user'
+import { chooseMode, openEditorWindow, refuseTrust, reload } from './user'
 
 /** A server outside the program, which counts its requests. */
 let calls = 0
@@ -132,7 +132,7 @@ test('workbooks and presentations are shown, too, and a Word file in its current
 test('a document without a stored preview is shown from its Markdown copy', async () => {
   const forgotten = { id: 'pending_artifacts_v1', value: null, changedAt: Date.now() + 1000 }
   await page.evaluate((record) => hostApi.database.create('settings', record), forgotten)
-  await page.reload()
+  await reload(page)
   await page.locator('.run-files ::-p-text(劳动合同.docx)').click()
   await page.waitForSelector('article.docx-preview-sheet ::-p-text(为期三年)')
 })

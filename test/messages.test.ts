@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ended, folder, models, newChat, page, program, say, startChat } from './startChat'
-import { shownIn } from './user'
+import { reload, shownIn } from './user'
 
 startChat()
 
@@ -54,7 +54,7 @@ test('the old answer is restored when regenerating fails, or on request', async 
   await shown('丙。')
   // One of them is the question's former text.
   expect(await page.$$eval('.row-withdrawn', ({ length }) => length)).toBe(2)
-  await page.reload()
+  await reload(page)
   await shown('丙。')
   await (await page.$$('.row-withdrawn button')).at(-1)?.click()
   await shown('乙。')
@@ -84,7 +84,7 @@ test('removing messages undoes their file changes, and they stay removed after a
   expect(existsSync(fresh)).toBe(false)
   expect(await page.$eval('.composer textarea', ({ value }) => value)).toBe('第一步')
 
-  await page.reload()
+  await reload(page)
   await page.waitForSelector('.sidebar ::-p-text(第一步)')
   await page.waitForSelector('.composer')
   expect(await said()).toEqual([])

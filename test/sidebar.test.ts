@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { Program } from './program'
-import { register } from './user'
+import { register, reload } from './user'
 
 let program: Program
 
@@ -20,7 +20,7 @@ const rows = (text: string) =>
 test('all conversations are listed, and deleting a folder deletes only its own conversations', async () => {
   const { page } = program
   await keepConversations({ loose: 25, inFolder: 2 })
-  await page.reload()
+  await reload(page)
   await page.locator('.sidebar ::-p-text(更早的 5 个任务)').wait()
   expect(await rows('散落')).toBe(20)
   await page.locator('.sidebar ::-p-text(更早的 5 个任务)').click()

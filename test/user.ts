@@ -20,6 +20,14 @@ async function enter(page: Page, username: string, passwordField: string): Promi
   await page.waitForSelector('.app-container')
 }
 
+/**
+ * Reloads the page from within. When the browser reloads it on request of puppeteer, the page can't tell that from
+ * being closed, and asks before a running task would end.
+ */
+export async function reload(page: Page): Promise<void> {
+  await Promise.all([page.waitForNavigation(), page.evaluate(() => void setTimeout(() => location.reload()))])
+}
+
 export async function signOut(page: Page): Promise<void> {
   await page.locator('.user-block').click()
   await page.locator('.popup-menu:popover-open ::-p-text(退出登录)').click()

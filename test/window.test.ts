@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { Program } from './program'
-import { register } from './user'
+import { register, reload } from './user'
 
 const folder = mkdtempSync(join(tmpdir(), 'opened-'))
 const opened = join(folder, 'addresses')
@@ -76,7 +76,7 @@ test('the menu’s shortcuts zoom the window, and interface settings are kept', 
   await page.keyboard.press('=')
   await page.keyboard.up('Control')
   await zoomIs(1.2)
-  await page.reload()
+  await reload(page)
   await zoomIs(1)
 })
 
@@ -105,7 +105,7 @@ test('a save dialog survives a reload of the page, and asks before replacing a f
   writeFileSync(file, 'old')
   await page.evaluate(() => void hostApi.file.saveAs('new').catch(() => {})) // the reload cancels the call
   await page.waitForSelector('.host-dialog')
-  await page.reload()
+  await reload(page)
   const save = page.locator('.host-dialog .primary')
   await save.click()
   await page.locator('.host-dialog ::-p-text(已有同名文件)').wait()

@@ -3,7 +3,7 @@ import type { HostApi } from '../shared/hostApi/hostApi'
 
 /**
  * Makes the browser ask before it closes the last window while a task is running. The main process shows its own
- * question instead.
+ * question instead. A reload doesn't end the task, so it needs no question.
  */
 export function askBeforeClosing(hostApi: HostApi): void {
   let isHeld = false
@@ -17,7 +17,12 @@ export function askBeforeClosing(hostApi: HostApi): void {
     isReloading = (ctrlKey || metaKey) && code === 'KeyR'
   })
   window.addEventListener('keyup', () => (isReloading = false))
+  // Only announces reloads by the page itself, not those by the browser.
+  navigation.addEventListener('navigate', ({ navigationType }) => {
+    if (navigationType === 'reload') isReloading = true
+  })
   window.addEventListener('beforeunload', (event) => {
     if (isHeld && !isReloading) event.preventDefault()
+    isReloading = false
   })
 }

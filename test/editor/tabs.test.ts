@@ -10,6 +10,7 @@ import {
   openInEditor,
   pressKeys,
   refuseTrust,
+  reload,
   showEditor,
 } from '../user'
 
@@ -116,7 +117,7 @@ test('the unsaved texts of the same file from two windows are both restored', as
   await openFile(second, 'other.md')
   await typeAtEnd('there', second)
   await second.close({ runBeforeUnload: true })
-  await page.reload()
+  await reload(page)
   await showEditor(page)
   await page.waitForSelector('.app-toast::-p-text(已恢复)')
   for (const [title, text] of [
@@ -130,7 +131,7 @@ test('the unsaved texts of the same file from two windows are both restored', as
 
 test('text that the user does not want to save is not written to its file, however the tab is closed', async () => {
   await page.evaluate(() => localStorage.setItem('editor.autoSave', '1'))
-  await page.reload()
+  await reload(page)
   await showEditor(page)
   const ways = [
     () => pressKeys(page, 'Control', 'w'),

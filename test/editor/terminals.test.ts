@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folder, models, page, program, say, shown, startChat } from '../startChat'
-import { openFile, openInEditor, pressKeys } from '../user'
+import { openFile, openInEditor, pressKeys, reload } from '../user'
 
 startChat()
 
@@ -110,7 +110,7 @@ test('all shells end with their page or with the program', async () => {
   const isGone = (pid: number) => soon(() => expect(() => process.kill(pid, 0)).toThrow())
   await type('echo $$ > first')
   const first = await idOf('first')
-  await page.reload()
+  await reload(page)
   await isGone(first)
   await page.evaluate(async (folder) => {
     const { id } = await hostApi.pty.create(folder)

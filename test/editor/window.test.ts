@@ -10,8 +10,9 @@ import {
   openEditorWindow,
   refuseTrust,
   register,
-  shownIn,
+  reload,
   showEditor,
+  shownIn,
   signIn,
   signOut,
 } from '../user'
@@ -57,7 +58,7 @@ test('the editor opens in a separate window with the chat’s folder, and later 
   await editor.waitForFunction(() => document.title === '编辑器 - garden')
   await refuseTrust(editor)
   expect(editorWindows(page)).toHaveLength(1)
-  await editor.reload()
+  await reload(editor)
   await editor.waitForFunction(() => document.title === '编辑器 - garden')
   await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'shop 100%'), folder)
   await editor.waitForFunction(() => document.title === '编辑器 - shop 100%')
@@ -106,9 +107,11 @@ test('two windows show the same running task, which continues when one of them i
   writeFileSync(join(folder, 'first'), '')
   await shown('第一个信号到了。')
   await editor.close()
+  await reload(page) // asks nothing, because the task continues
+  await shown('第一个信号到了。')
   writeFileSync(join(folder, 'second'), '')
   await shown('第二个信号也到了。')
-  await page.reload()
+  await reload(page)
   await shown('第二个信号也到了。')
 })
 
@@ -149,7 +152,7 @@ test('open tasks are kept as tabs, and closing one activates its neighbour', asy
   await editor.locator('[data-active] [title="关闭标签"]').click()
   const left = [`${others[0]} ←`, ...others.slice(1)]
   await expect.poll(tabs).toEqual(left)
-  await editor.reload()
+  await reload(editor)
   await expect.poll(tabs).toEqual(left)
   await editor.locator('.task-bar [title="历史任务"]').click()
   await editor.locator('.task-history ::-p-text(这段代码做什么？)').click()
