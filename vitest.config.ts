@@ -24,6 +24,7 @@ export default defineConfig({
           ...limits,
           name: 'program',
           include: ['test/**/*.test.ts'],
+          setupFiles: ['test/endPrograms.ts'],
           // A busy machine takes its time. Each single step has its own limit, and says what it waited for.
           testTimeout: 240_000,
           expect: { poll: { timeout: 10_000 } },

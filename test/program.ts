@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { connect, type Browser, type Page } from 'puppeteer-core'
 
 const main = resolve('out/main/index.js')
+const running = new Set<ChildProcess>()
 
 export interface ProgramOptions {
   /** The home folder of an earlier start, to continue with its data. */
@@ -103,10 +104,17 @@ export function launch(home: string, environment?: Record<string, string>) {
     },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
+  running.add(child)
+  child.once('exit', () => running.delete(child))
   let text = ''
   for (const stream of [child.stdout, child.stderr])
     stream.setEncoding('utf8').on('data', (piece: string) => (text += piece))
   return { child, output: () => text }
+}
+
+/** Kills all programs that were started here and are still running. */
+export function killPrograms(): void {
+  for (const child of running) child.kill('SIGKILL')
 }
 
 async function connectTo(portFile: string, child: ChildProcess): Promise<Browser> {
@@ -118,6 +126,7 @@ async function connectTo(portFile: string, child: ChildProcess): Promise<Browser
         browserURL: `http://127.0.0.1:${port}`,
         defaultViewport: null,
         networkEnabled: false,
+        protocolTimeout: 60_000,
       })
     await wait(50)
   }
