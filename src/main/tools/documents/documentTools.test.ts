@@ -102,6 +102,7 @@ it('reads the Markdown copy of a Word file only where the program has created it
     await writeWordFile({ title: '合同', markdown: '正文', path })
     await writeFile(join(folder, place, '合同.md'), '副本')
     expect(await readDocumentOrCopy(path)).toContain(text)
+    expect(await readDocumentOrCopy(join(folder, place, '合同.md'))).toBe('副本')
   }
 })
 

@@ -5,10 +5,12 @@ import { readText } from '../../workspace/files/readText'
 import { outputFolderName } from '../../workspace/folders/skippedFolders'
 
 /**
- * Returns the text of a document. The Word files in output folders have a Markdown copy, which is read instead, because
- * it also contains pictures and diagrams. If the Word file is newer than its copy, it was changed, and is read itself.
+ * Returns the text of a document or Markdown file. The Word files in output folders have a Markdown copy, which is read
+ * instead, because it also contains pictures and diagrams. If the Word file is newer than its copy, it was changed, and
+ * is read itself.
  */
 export async function readDocumentOrCopy(path: string): Promise<string> {
+  if (/\.md$/i.test(path)) return (await readText(path)).content
   const copy = path.replace(/\.docx$/i, '.md')
   const isCopied = copy !== path && path.split(sep).includes(outputFolderName)
   const copied = isCopied ? entryAt(copy) : undefined
