@@ -47,21 +47,16 @@ async function jsonErrors(path: string, text: string): Promise<FileError[]> {
 }
 
 async function vueErrors(text: string): Promise<FileError[]> {
-  const has = (tag: string) => new RegExp(`^<${tag}[\\s>]`, 'm').test(text)
-  const isOpen = (tag: string) => has(tag) !== text.includes(`</${tag}>`)
+  const isUnpaired = (tag: string) => {
+    const opening = new RegExp(`^<${tag}(?:\\s[^>]*)?(?<!/)>`, 'm') // not a tag such as <template src="a.html" />
+    return opening.test(text) !== text.includes(`</${tag}>`)
+  }
   const problems = [
-    !has('template') &&
-      !has('script') &&
+    !/^<(?:template|script)\b/m.test(text) &&
       '缺少 <template> 或 <script> 根标签（Vue 单文件组件至少需要其中一个）',
-    ...['template', 'script', 'style'].map((tag) => isOpen(tag) && `<${tag}> 标签未成对闭合`),
+    ...['template', 'script', 'style'].map((tag) => isUnpaired(tag) && `<${tag}> 标签未成对闭合`),
   ].filter(Boolean)
-  if (problems.length > 0)
-    return [
-      {
-        kind: 'syntax',
-        text: `Vue 组件结构错误：${problems.join('；')}。请包含完整的 <template>...</template> 与 <script>...</script>（<style> 可选）结构，否则 vite 会报 "does not contain a template or script"——之前反复重写仍失败就是漏了这些根标签。`,
-      },
-    ]
+  if (problems.length > 0) return [{ kind: 'syntax', text: `Vue 组件结构错误：${problems.join('；')}` }]
   const scripts = [...text.matchAll(/^<script\b([^>]*)>([^]*?)^<\/script>/gm)]
   for (const [, attributes = '', code = ''] of scripts) {
     const language = /lang=["']?(\w+)/.exec(attributes)?.[1] ?? 'js'

@@ -45,6 +45,10 @@ it.each([
   expect(await faultsIn(name, name === 'a.py' ? python.replace('):', ':') : cut)).not.toEqual([])
 })
 
+it('accepts a Vue component whose parts are in other files', async () => {
+  expect(await faultsIn('a.vue', '<template src="./a.html" />\n<script src="./a.ts" />\n')).toEqual([])
+})
+
 it.each([
   ['a.json', '{"a": 1,}', 'JSON 语法错误'],
   ['a.vue', '<div>hi</div>\n', '缺少 <template> 或 <script> 根标签'],
