@@ -29,7 +29,7 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   for (const path of missingFiles(toolExecutions))
     stream.emitOperation(`⚠️ 警告: 工具声称已创建文件但磁盘上不存在: ${path}`)
   const plan = finalPlan(state, ending)
-  const result = await buildFinalResultText(state, ending)
+  const result = buildFinalResultText(state, ending)
   currentTask()?.signal.throwIfAborted()
 
   const verdict = describeEnding(ending)

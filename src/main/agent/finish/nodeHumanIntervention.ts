@@ -17,7 +17,7 @@ export const nodeHumanIntervention: AgentNode = async (state, { stream, decision
   if (isTried) stream.emitOperation(`🛟 自动重试 ${requirementRetryCount} 次仍未通过，请求人工干预`)
   const tried = isTried ? ['已按验收标准自动重试多轮'] : []
   try {
-    const answer = await reportErrorToUser(decisionMgr, problem, tried, label, {})
+    const answer = await reportErrorToUser(decisionMgr, problem, label, tried)
     const reset = { requirementRetryCount: 0 }
     switch (answer.action) {
       case 'retry':

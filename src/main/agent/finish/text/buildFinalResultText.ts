@@ -1,18 +1,19 @@
+import { dirname } from 'node:path'
 import type { TurnEnding } from '../../../../shared/agent/ending'
 import type { GateResult } from '../../../../shared/agent/work'
 import type { AgentState } from '../../task/state/AgentState'
 import { answerOfTurn } from '../../task/state/dialog'
-import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
 import { errorExcerpt } from '../../verify/checks/errorExcerpt'
+import { generatedFilesOf } from '../../work/generatedFilesOf'
 
 /** Builds the final text of a task: the model's answer, followed by open problems and notes for the user. */
-export async function buildFinalResultText(state: AgentState, ending: TurnEnding): Promise<string> {
+export function buildFinalResultText(state: AgentState, ending: TurnEnding): string {
   const body = answerOfTurn(state)
   const parts = [
     body,
     describeOpenWork(ending, state.gateResults, body),
     checkNotes(state.gateResults),
-    await buildLeftoverHint(state),
+    describeScratchFiles(state),
   ]
   return parts.filter(Boolean).join('\n\n') || '任务执行完成'
 }
@@ -33,8 +34,15 @@ function checkNotes(gates: Record<string, GateResult>): string {
     .join('\n')
 }
 
-async function buildLeftoverHint({ workspacePath, taskStartedAt }: AgentState): Promise<string> {
-  const names = (await findLeftoverTempFiles(workspacePath, taskStartedAt)).map(({ name }) => name)
+const scratchFileName = /^_[a-z0-9_-]{0,12}\.(?:txt|log|tmp)$/i
+const maxScratchFiles = 5
+
+/** Names the scratch files that the task has created in the root of its workspace and not deleted. */
+function describeScratchFiles({ workspacePath, toolExecutions }: AgentState): string {
+  const names = generatedFilesOf(toolExecutions)
+    .filter(({ path, changeType }) => changeType === 'added' && dirname(path) === workspacePath)
+    .flatMap(({ name }) => (scratchFileName.test(name) ? name : []))
   if (names.length === 0) return ''
-  return `🧹 提示：工作区根目录还留有本次任务产生的临时文件：${names.join('、')}。它们不属于交付内容，可自行删除（或让我删掉）。`
+  const shown = names.slice(0, maxScratchFiles).join('、')
+  return `🧹 提示：工作区根目录还留有本次任务产生的临时文件：${shown}。它们不属于交付内容，可自行删除（或让我删掉）。`
 }

@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { TurnEnding } from '../../../../shared/agent/ending'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
@@ -8,14 +11,15 @@ const said = (content: string) => [{ role: 'assistant' as const, content }]
 const text = (state: Partial<AgentState>, ending: TurnEnding = { kind: 'done' }) =>
   buildFinalResultText({ ...emptyState(), messages: said('做好了。'), ...state }, ending)
 
-it('returns only the answer, without markers', async () => {
-  expect(await text({ messages: said('【思考过程】嗯【/思考过程】【回答】42【/回答】') })).toBe('42')
+it('returns the answer as the model has written it', () => {
+  const answer = '【问题】六乘七？\n【回答】42'
+  expect(text({ messages: said(answer) })).toBe(answer)
 })
 
-it('unfinished work names each reason, and quotes the check that fails', async () => {
+it('unfinished work names each reason, and quotes the check that fails', () => {
   const reasons = ['readme.md 没有改成', '构建没有通过：TS2304']
   const gateResults = { build: { ok: false, detail: 'a.ts(1): error TS2304: x', calls: 2 } }
-  const reported = await text({ gateResults }, { kind: 'unfinished', reasons })
+  const reported = text({ gateResults }, { kind: 'unfinished', reasons })
   expect(reported).toBe(`做好了。
 
 ⚠️ 任务未完成：readme.md 没有改成；构建没有通过：TS2304
@@ -25,10 +29,10 @@ a.ts(1): error TS2304: x
 \`\`\``)
 })
 
-it('a question to the user is not repeated', async () => {
+it('a question to the user is not repeated', () => {
   const waiting = (need: string) => text({ messages: said('端口用哪个？') }, { kind: 'waiting', need })
-  expect(await waiting('端口用哪个？')).toBe('端口用哪个？')
-  expect(await waiting('请给出端口')).toBe('端口用哪个？\n\n请给出端口')
+  expect(waiting('端口用哪个？')).toBe('端口用哪个？')
+  expect(waiting('请给出端口')).toBe('端口用哪个？\n\n请给出端口')
 })
 
 const write: ToolExecutionRecord = {
@@ -40,15 +44,25 @@ const write: ToolExecutionRecord = {
   timestamp: 1,
 }
 
-it("the model's reply to failed checks is appended to its answer, unless it has made further changes", async () => {
+it("the model's reply to failed checks is appended to its answer, unless it has made further changes", () => {
   const reported = {
     messages: said('这些失败与改动无关。'),
     answerAtLastReport: '标题改好了。',
     callsAtLastReport: 1,
   }
   const answered: TurnEnding = { kind: 'answered' }
-  expect(await text({ ...reported, toolExecutions: [write] }, answered)).toBe(
+  expect(text({ ...reported, toolExecutions: [write] }, answered)).toBe(
     '标题改好了。\n\n这些失败与改动无关。',
   )
-  expect(await text({ ...reported, toolExecutions: [write, write] }, answered)).toBe('这些失败与改动无关。')
+  expect(text({ ...reported, toolExecutions: [write, write] }, answered)).toBe('这些失败与改动无关。')
+})
+
+it('names the scratch files of the task, but not those of the user', () => {
+  const workspacePath = mkdtempSync(join(tmpdir(), 'scratch-'))
+  const at = (name: string) => join(workspacePath, name)
+  for (const name of ['_out.log', '_notes.txt']) writeFileSync(at(name), '')
+  const toolExecutions = [{ ...write, changedFiles: [at('_out.log')], addedFiles: [at('_out.log')] }]
+  const shown = text({ workspacePath, toolExecutions, taskStartedAt: 1 })
+  rmSync(workspacePath, { recursive: true })
+  expect(shown).toContain('临时文件：_out.log。')
 })

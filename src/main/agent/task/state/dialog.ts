@@ -30,7 +30,5 @@ export function answerOfTurn(state: AgentState): string {
   const last = lastAnswer(messages)
   const hasWorked = actionsOf(toolExecutions.slice(callsAtLastReport)).length > 0
   const isApart = answerAtLastReport && !hasWorked && answerAtLastReport !== last
-  return (isApart ? `${answerAtLastReport}\n\n${last}` : last)
-    .replace(/【思考过程】[^]*?【\/思考过程】|【\/?回答】/g, '')
-    .trim()
+  return (isApart ? `${answerAtLastReport}\n\n${last}` : last).trim()
 }
