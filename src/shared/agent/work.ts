@@ -8,7 +8,7 @@ export interface Requirement {
   /** Positions of earlier requirements in the list, from 0. */
   dependencies: number[]
   status: WorkStatus
-  steps?: { action: string; verification?: string; targetFiles?: string[] }[]
+  steps?: { action: string; verification?: string }[]
   /** Why the requirement hasn't been completed. */
   reason?: string
   /** What the user has to provide or decide before the work can continue. */
@@ -18,9 +18,7 @@ export interface Requirement {
 export interface PlanStep {
   description: string
   status: WorkStatus
-  actions?: string[]
   verification?: string
-  targetFiles?: string[]
   reason?: string
 }
 

@@ -44,11 +44,11 @@ test.each([
 })
 
 test('the plan has one step for each step of a requirement, or one for a requirement without steps', () => {
-  const steps = [{ step: '建目录', targetFiles: ['a.ts', 1] }, '写页面']
+  const steps = [{ step: '建目录', verification: '目录存在' }, '写页面']
   const { requirements } = read({ title: '首页', steps }, { title: '登录', description: '能登录' })
   expect(buildPlanFromRequirements(requirements)).toEqual([
-    { description: '[medium] 首页 · 建目录', status: 'pending', actions: ['建目录'], targetFiles: ['a.ts'] },
-    { description: '[medium] 首页 · 写页面', status: 'pending', actions: ['写页面'] },
+    { description: '[medium] 首页 · 建目录', status: 'pending', verification: '目录存在' },
+    { description: '[medium] 首页 · 写页面', status: 'pending' },
     { description: '[medium] 登录：能登录', status: 'pending' },
   ])
 })

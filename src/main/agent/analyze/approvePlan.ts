@@ -23,7 +23,7 @@ export async function approvePlan(
   if (plan.length < 2 && !isChanged) return analysis // a single step needs no approval
   // Omit the priority, because there is only one requirement.
   const steps = plan.map((step) => ({ ...step, description: step.description.replace(/^\[\w+\] /, '') }))
-  const answer = await requestPlanApproval(decisionMgr, steps, 'medium')
+  const answer = await requestPlanApproval(decisionMgr, steps)
   if (answer.approved) return analysis
   const changeRequest = describeWish(requirements, answer.modification)
   return approvePlan(await analyzeAgain(changeRequest), decisionMgr, analyzeAgain, true)

@@ -4,12 +4,10 @@ import type { PlanStep, Requirement } from '../../../shared/agent/work'
 export function buildPlanFromRequirements(requirements: Requirement[]): PlanStep[] {
   return requirements.flatMap(({ priority, title, description, steps = [] }): PlanStep[] =>
     steps.length > 0
-      ? steps.map(({ action, verification, targetFiles }) => ({
+      ? steps.map(({ action, verification }) => ({
           description: `[${priority}] ${title} · ${action}`,
           status: 'pending',
-          actions: [action],
           ...(verification && { verification }),
-          ...(targetFiles && { targetFiles }),
         }))
       : [{ description: `[${priority}] ${title}：${description}`, status: 'pending' }],
   )

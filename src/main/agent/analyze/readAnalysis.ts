@@ -70,9 +70,7 @@ function stepOf(step: unknown): NonNullable<Requirement['steps']> {
   const action = textOf(fields.action) || textOf(fields.step) || textOf(fields.description)
   if (!action) return []
   const verification = textOf(fields.verification)
-  const { targetFiles: given } = fields
-  const targetFiles = Array.isArray(given) ? given.filter((file) => typeof file === 'string') : []
-  return [{ action, ...(verification && { verification }), ...(targetFiles.length > 0 && { targetFiles }) }]
+  return [{ action, ...(verification && { verification }) }]
 }
 
 const priorities: Requirement['priority'][] = ['high', 'medium', 'low']

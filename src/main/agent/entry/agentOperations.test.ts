@@ -35,7 +35,7 @@ test('answers reach the right one of four parallel tasks with open questions', a
   const answers: string[] = []
   const { start, call, questions } = startTestProgram(workspace, {
     async execute(state, { decisionMgr }) {
-      const answer = await reportErrorToUser(decisionMgr, 'boom', [], 'requirement', {})
+      const answer = await reportErrorToUser(decisionMgr, 'boom', 'requirement')
       answers.push(`${state.taskId}: ${answer.action === 'modify' ? answer.choiceText : answer.action}`)
       for (const step of state.plan) step.status = 'done'
       return { iterationCount: 1 }

@@ -82,7 +82,7 @@ async function askHowToContinue(
   const { stream, decisionMgr } = context
   stream.emitOperation(`❌ 需求 ${at + 1} 执行异常：${reason}`)
   const title = requirements[at]?.title ?? ''
-  const answer = await reportErrorToUser(decisionMgr, reason, [], `需求「${title}」`, {})
+  const answer = await reportErrorToUser(decisionMgr, reason, `需求「${title}」`)
   if (answer.action === 'skip') return skipRequirement(requirements, at, { reason }, context)
   if (answer.action === 'abort')
     return {

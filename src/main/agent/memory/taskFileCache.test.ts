@@ -25,8 +25,6 @@ test('a conversation keeps its snapshots, except those of changed or deleted fil
   await utimes(file('a.ts'), 1, 1)
   expect(await taskFileCache.get('c')).toBe(map)
   expect([...map.keys()]).toEqual([file('b.ts')])
-  taskFileCache.invalidate('c', 'b.ts', folder)
-  expect(map.size).toBe(0)
 })
 
 test('the cache drops the oldest snapshots and the least recently used conversations', async () => {

@@ -1,5 +1,4 @@
 import { stat } from 'node:fs/promises'
-import { isAbsolute, relative, resolve } from 'node:path'
 
 /** The state of a file when the agent last read or wrote it. */
 export interface FileReadSnapshot {
@@ -44,15 +43,6 @@ class TaskFileCache {
     const snapshots = this.use(id)
     snapshots.set(path, snapshot)
     dropOldest(snapshots, MAX_SNAPSHOTS)
-  }
-
-  /** Removes the snapshot of a file, stored under its full path or its path relative to the workspace. */
-  invalidate(id: string, path: string, workspace?: string): void {
-    const snapshots = this.conversations.get(id)
-    if (!snapshots) return
-    const full = isAbsolute(path) ? path : resolve(workspace || process.cwd(), path)
-    snapshots.delete(full)
-    if (workspace) snapshots.delete(relative(workspace, full))
   }
 
   private use(id: string): Snapshots {

@@ -13,8 +13,7 @@ export const ANALYSIS_PROMPT = `在动手之前，把用户的目标拆成可以
       "steps": [
         {
           "action": "做什么，以动词开头",
-          "verification": "怎样客观判断已经做完",
-          "targetFiles": ["会创建或修改的文件的相对路径"]
+          "verification": "怎样客观判断已经做完"
         }
       ]
     }

@@ -143,7 +143,7 @@ test('a nested task asks questions under its parent’s id, and stops with it', 
     const role = start(
       {
         async execute(_state, { decisionMgr }) {
-          const answer = await reportErrorToUser(decisionMgr, 'boom', [], 'requirement', {})
+          const answer = await reportErrorToUser(decisionMgr, 'boom', 'requirement')
           expect(answer).toEqual({ action: 'retry' })
           return untilTaskStops()
         },

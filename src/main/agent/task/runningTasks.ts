@@ -47,10 +47,6 @@ export function pageTaskId(taskId: string): string {
   return running.get(taskId)?.pageTaskId ?? taskId
 }
 
-export function pageOf(taskId: string): Task['page'] {
-  return running.get(taskId)?.page
-}
-
 /** Registers the function that skips the current step. Without one, the step has ended. */
 export function registerStepAbort(taskId: string, abort?: () => void): void {
   const task = running.get(taskId)

@@ -115,7 +115,7 @@ test('questions of a role are sent with the task id of its team', async () => {
       const toolName = 'file-delete'
       const wish = { toolName, args: { path: 'a' }, reason: '', subject: 'a', isDestructive: true }
       answers.push(await awaitToolApproval({ taskId, toolCallId: 'x', ...wish }))
-      answers.push(await reportErrorToUser(decisionMgr, 'boom', [], 'shell-exec', {}))
+      answers.push(await reportErrorToUser(decisionMgr, 'boom', 'requirement'))
       return done(state)
     },
   })

@@ -20,11 +20,10 @@ function user({ isUnattended = false } = {}) {
 
 type Ask = (decisions: HumanDecisionManager) => Promise<unknown>
 const error: Ask = (decisions) =>
-  reportErrorToUser(decisions, 'npm ERR! EACCES: no', ['重装'], 'shell-exec', {})
+  reportErrorToUser(decisions, 'npm ERR! EACCES: no', '需求「首页」', ['重装'])
 const call = { toolName: 'file-write', args: { path: 'a', content: 'x'.repeat(2000) } }
 const step: Ask = (decisions) => requestStepConfirmation(decisions, '写文件', call)
-const plan: Ask = (decisions) =>
-  requestPlanApproval(decisions, [{ description: 'one', status: 'pending' }], 'low')
+const plan: Ask = (decisions) => requestPlanApproval(decisions, [{ description: 'one', status: 'pending' }])
 
 test.each<[string, Ask, string, number | undefined, object]>([
   ['error', error, '', 0, { action: 'retry' }],
@@ -51,7 +50,7 @@ test('a question contains the problem and the attempted solutions', async () => 
   const { decisions, asked } = user()
   void error(decisions)
   await vi.waitFor(() => expect(asked).toHaveLength(1))
-  expect(asked[0]?.question).toContain('操作：执行命令\n问题：没有权限')
+  expect(asked[0]?.question).toContain('操作：需求「首页」\n问题：没有权限')
   expect(asked[0]?.question).toContain('已尝试解决：重装')
   expect(asked[0]?.suggestions).toContain('换一个有权限的目录')
 })

@@ -1,6 +1,5 @@
 import type { DecisionPrompt, DecisionResult } from '../../../../shared/agent/events'
 import type { PlanStep } from '../../../../shared/agent/work'
-import { SHELL_TOOL } from '../../../tools/registry/toolNames'
 import type { HumanDecisionManager } from './HumanDecisionManager'
 import { problemOf } from './problemOf'
 
@@ -13,22 +12,19 @@ const errorChoices = [
   '🛑 终止任务 → 完全停止当前任务',
 ]
 
-/** Asks the user how to continue after an error that the agent can't solve. */
+/** Asks the user how to continue after an error that the agent can't solve. `subject` names the work that has failed. */
 export async function reportErrorToUser(
   decisionMgr: HumanDecisionManager,
   errorMessage: string,
-  attemptedSolutions: string[],
-  toolName: string,
-  toolArgs: Record<string, unknown>,
+  subject: string,
+  attemptedSolutions: string[] = [],
 ): Promise<ErrorAnswer> {
   const problem = problemOf(errorMessage)
-  const command = toolName === SHELL_TOOL ? toolArgs.command : undefined
   const answer = await decisionMgr.requestDecision({
     type: 'error_recovery',
     question: [
       '❌ AI 执行操作时遇到了问题',
-      `操作：${toolName === SHELL_TOOL ? '执行命令' : toolName}`,
-      ...(typeof command === 'string' ? [`命令：${command.slice(0, 200)}`] : []),
+      `操作：${subject}`,
       `问题：${problem.summary}`,
       '',
       ...(attemptedSolutions.length > 0 ? [`已尝试解决：${attemptedSolutions.join(' → ')}`] : []),
@@ -47,20 +43,15 @@ export async function reportErrorToUser(
 
 type PlanAnswer = { approved: true } | { approved: false; modification?: string }
 
-const riskLabels = { high: '🔴 高风险', medium: '🟡 中风险', low: '🟢 低风险' }
-
 export async function requestPlanApproval(
   decisionMgr: HumanDecisionManager,
   planSteps: PlanStep[],
-  riskLevel: keyof typeof riskLabels,
-  fileDiff = '',
 ): Promise<PlanAnswer> {
   const answer = await decisionMgr.requestDecision({
     type: 'plan_approval',
     question: [
-      `📋 执行计划 — ${riskLabels[riskLevel]}`,
+      '📋 执行计划',
       ...planSteps.map(({ description }, index) => `${index + 1}. ${description}`),
-      ...(fileDiff ? ['---', fileDiff, '---'] : []),
       '请确认是否按此计划执行：',
     ].join('\n'),
     options: ['✅ 批准执行', '✏️ 修改计划', '❌ 拒绝，重新规划'],
