@@ -12,7 +12,7 @@ const stampFile = join(root, 'out/build.txt')
 export const isBuilt = () => existsSync(stampFile) && readFileSync(stampFile, 'utf8') === sourceStamp()
 
 /** Builds if the source has changed. Returns whether it did. */
-export async function buildIfChanged() {
+async function buildIfChanged() {
   if (isBuilt()) return false
   const stamp = sourceStamp()
   rmSync(stampFile, { force: true })
@@ -32,7 +32,7 @@ export async function buildOnChange(onBuilt) {
   }
 }
 
-export async function targets() {
+async function targets() {
   const { default: react } = await import('@vitejs/plugin-react')
   const shared = { root, configFile: false, logLevel: 'warn' }
   const page = {

@@ -5,9 +5,8 @@ import { rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { root } from './build.js'
 
-const root = fileURLToPath(new URL('..', import.meta.url))
 const name = `quorvel-source-${createHash('sha256').update(root).digest('hex').slice(0, 16)}`
 const isFile = process.platform !== 'linux' && process.platform !== 'win32'
 const address = isFile

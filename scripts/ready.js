@@ -1,14 +1,11 @@
 // Sets up a new machine using only Node: installs a browser and packages, and builds the program.
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import './nodeVersion.js'
-import { isBuilt } from './build.js'
+import { isBuilt, root } from './build.js'
 import { lockForChanges } from './checkoutLock.js'
 import { hasBrowser, installBrowser } from './installBrowser.js'
 import { arePackagesInstalled, installPackages } from './installPackages.js'
 import { run, tellFailure } from './run.js'
-
-const root = fileURLToPath(new URL('..', import.meta.url))
 
 /** With `forDevelopment`, also installs the packages for tests, lint and measurements. */
 export async function makeReady({ forDevelopment = false, needsBuild = true } = {}) {

@@ -8,7 +8,7 @@ import { connect, type Browser, type Page } from 'puppeteer-core'
 const main = resolve('out/main/index.js')
 const running = new Set<ChildProcess>()
 
-export interface ProgramOptions {
+interface ProgramOptions {
   /** The home folder of an earlier start, to continue with its data. */
   home?: string
   environment?: Record<string, string>

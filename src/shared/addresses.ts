@@ -8,3 +8,8 @@ export function isLoopbackAddress(url: string): boolean {
 export function isSafeForSecrets(url: string): boolean {
   return new URL(url).protocol === 'https:' || isLoopbackAddress(url)
 }
+
+/** Whether two addresses lead to the same server. False if one isn't a valid address. */
+export function sameOrigin(one: string, other: string): boolean {
+  return URL.canParse(one) && URL.canParse(other) && new URL(one).origin === new URL(other).origin
+}

@@ -4,7 +4,7 @@ import { parseRecord } from './record'
 /** The key of the setting that stores which folders the user trusts, as a JSON object of paths and decisions. */
 export const TRUSTED_FOLDERS = 'quorvel_trusted_folders'
 
-export interface TrustDecision {
+interface TrustDecision {
   folder: string
   isTrusted: boolean
 }

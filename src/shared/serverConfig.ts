@@ -1,3 +1,5 @@
+import { sameOrigin } from './addresses'
+
 /**
  * The address of the cloud service, and the key of this installation. Set at the program's start, so read the values
  * only when you need them.
@@ -13,10 +15,4 @@ export const serverConfig = {
 }
 
 /** Returns whether an address belongs to the cloud service. Only then may the token and key be sent to it. */
-export function isCloudAddress(url: string): boolean {
-  try {
-    return serverConfig.SERVER_URL !== '' && new URL(url).origin === new URL(serverConfig.SERVER_URL).origin
-  } catch {
-    return false
-  }
-}
+export const isCloudAddress = (url: string): boolean => sameOrigin(url, serverConfig.SERVER_URL)

@@ -19,7 +19,7 @@ export interface JsonSchema {
 }
 
 /** The icons that tools can use. The page defines them in `theme/icons.ts`. */
-export type ToolIcon =
+type ToolIcon =
   | 'BookOpen'
   | 'FileSpreadsheet'
   | 'FileText'

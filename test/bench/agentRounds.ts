@@ -10,7 +10,7 @@ import { median, report } from './figures'
 const rounds = 80
 const compared = 20
 
-export interface AgentRounds {
+interface AgentRounds {
   /** The program's own time for a round, without the model and the tools: for the first rounds and the last ones. */
   firstRoundsMs: number
   lastRoundsMs: number
@@ -29,7 +29,7 @@ export async function measureAgentRounds(): Promise<boolean> {
 }
 
 /** Runs a task with many scripted rounds and file tools in the real program. */
-export async function runAgentRounds(): Promise<AgentRounds> {
+async function runAgentRounds(): Promise<AgentRounds> {
   const model = await ModelService.start()
   const program = await Program.start()
   try {

@@ -5,6 +5,7 @@ import type { FileChange } from '../../shared/hostApi/workspace'
 import { resultWith, failure, operationResult } from '../../shared/result'
 import type { PartOf } from '../../shared/hostApi/hostApi'
 import type { WorkspaceApi } from '../../shared/hostApi/workspace'
+import { ignoreMissing } from '../base/files/fileEntry'
 import type { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
 import type { DesktopShell } from '../desktop/DesktopShell'
@@ -96,9 +97,8 @@ function files({ workspaces, withFolderGrantRetry }: Services) {
     },
     readNote: async (folder, name) => {
       const path = notePath(absolutePath(folder), notes, basename(name))
-      const read = () => readText(path)
-      const { content } = await withFolderGrantRetry('读取文件时需要访问该文件夹', path, read)
-      return content
+      const read = () => readText(path).catch(ignoreMissing)
+      return (await withFolderGrantRetry('读取文件时需要访问该文件夹', path, read))?.content ?? ''
     },
     writeNote: (folder, name, text) =>
       operationResult(() => {

@@ -5,7 +5,7 @@ import {
   setProtected,
 } from '../storage/protectedStorage'
 import { cloudPaths } from '../../shared/deployment'
-import { sameOrigin } from '../../shared/models/services'
+import { sameOrigin } from '../../shared/addresses'
 import { readReply, type CloudReply } from './cloudReply'
 
 const DEVICE_ID = 'server_device_id'

@@ -4,7 +4,7 @@ import type { Failure, OperationResult, Subscribe } from '../result'
 export const FileTypeCode = { unknown: 0, file: 1, directory: 2, symbolicLink: 64 } as const
 export type FileTypeCode = (typeof FileTypeCode)[keyof typeof FileTypeCode]
 
-export interface FileStat {
+interface FileStat {
   type: FileTypeCode
   /** In bytes. */
   size: number
@@ -13,7 +13,7 @@ export interface FileStat {
   mtime: number
 }
 
-export interface FileChangedEvent {
+interface FileChangedEvent {
   path: string
   type: 'add' | 'change' | 'delete'
   /** The operating system's name of the event. */

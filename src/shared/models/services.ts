@@ -1,3 +1,4 @@
+import { sameOrigin } from '../addresses'
 import { cloudPaths } from '../deployment'
 
 /** The protocol of a service. The clients are in `main/models/protocols`. */
@@ -159,8 +160,4 @@ export function serviceAt(address: string): ModelService | undefined {
 /** Returns the service whose models the cloud service offers under such a name. */
 export function hostedServiceOf(model: string): ModelService | undefined {
   return modelServices.find(({ id, hostedPath }) => hostedPath && model.toLowerCase().startsWith(`${id}-`))
-}
-
-export function sameOrigin(one: string, other: string): boolean {
-  return URL.canParse(one) && URL.canParse(other) && new URL(one).origin === new URL(other).origin
 }

@@ -1,6 +1,6 @@
 import { splitFences } from './splitFences'
 
-export interface AnsweredDocument {
+interface AnsweredDocument {
   /** The text of the first heading, without formatting. */
   title: string
   /** The level of that heading, 1 to 6. */

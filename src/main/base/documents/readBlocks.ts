@@ -1,7 +1,7 @@
 import { readXml, type Span } from './readXml'
 
 /** An element around a text that restricts edits: they may not cross its limits, or not change it at all. */
-export interface Restriction {
+interface Restriction {
   reason: string
   /** Whether the text can't be edited because the office program generates it. */
   isFixed?: boolean

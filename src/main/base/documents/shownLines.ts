@@ -28,7 +28,7 @@ export interface ShownRow {
   columns: (ShownCell | undefined)[]
 }
 
-export interface ShownCell {
+interface ShownCell {
   cell: Cell
   lines: ShownLine[]
 }
@@ -36,7 +36,7 @@ export interface ShownCell {
 /** The lines of one paragraph or table. */
 export type ShownBlock = ShownLine[]
 
-export interface ShowOptions {
+interface ShowOptions {
   part: string
   /** Returns the prefix of a paragraph. Must be called once for each paragraph in order, because some are numbered. */
   prefixOf(paragraph: Paragraph): string

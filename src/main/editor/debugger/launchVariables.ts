@@ -1,6 +1,7 @@
 import { basename, dirname, extname, relative } from 'node:path'
 import type { LaunchConfig } from '../../../shared/hostApi/debug'
 import { environmentFor } from '../../base/processes/environmentFor'
+import { mapTexts } from '../../base/text/mapTexts'
 
 interface Place {
   folder: string
@@ -31,16 +32,9 @@ export function fillVariables(config: LaunchConfig, { folder, file }: Place): La
       const isKnown = Object.hasOwn(variables, name) && (file !== undefined || !fileVariable.test(written))
       return isKnown ? variables[name]!(folder, file ?? '') : written
     })
-  return mapTexts(config, fill) as LaunchConfig
+  return mapTexts(config, fill)
 }
 
 /** Returns the first variable that needs an open file. */
 export const missingFile = (config: LaunchConfig): string | undefined =>
   fileVariable.exec(JSON.stringify(config))?.[0]
-
-function mapTexts(value: unknown, change: (text: string) => string): unknown {
-  if (typeof value === 'string') return change(value)
-  if (Array.isArray(value)) return value.map((item) => mapTexts(item, change))
-  if (typeof value !== 'object' || value === null) return value
-  return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, mapTexts(item, change)]))
-}

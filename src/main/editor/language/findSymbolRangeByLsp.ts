@@ -3,7 +3,7 @@ import { fileUriForPath } from '../../../shared/language/fileUri'
 import { askPrivateServer } from './askPrivateServer'
 
 /** The range of a symbol in a text, as string indexes. */
-export interface SymbolRange {
+interface SymbolRange {
   startByte: number
   endByte: number
   /** The number of declarations with this name in the file. The range is that of the first one. */

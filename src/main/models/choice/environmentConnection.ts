@@ -1,5 +1,6 @@
 import { readAddress, readKey } from '../../../shared/models/address'
-import { sameOrigin, serviceById } from '../../../shared/models/services'
+import { sameOrigin } from '../../../shared/addresses'
+import { serviceById } from '../../../shared/models/services'
 
 /** Returns the connection that is set by environment variables. */
 export function environmentConnection(): { baseUrl: string; apiKey: string } | undefined {

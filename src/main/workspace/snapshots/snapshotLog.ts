@@ -25,13 +25,13 @@ export interface LinkEntry {
   link: string
 }
 
-export interface FolderEntry {
+interface FolderEntry {
   /** The access permissions. */
   folder: number
 }
 
 /** A folder whose content is not recorded. */
-export interface ClosedFolder {
+interface ClosedFolder {
   closed: true
 }
 

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { DetectedConnection } from '../../../shared/hostApi/models'
-import { modelServices, sameOrigin, serviceAt } from '../../../shared/models/services'
+import { sameOrigin } from '../../../shared/addresses'
+import { modelServices, serviceAt } from '../../../shared/models/services'
 import { hasHostedModel, hostedModel } from '../../services/models/aiConfig'
 import { SERVER_URL } from '../../services/serverApi'
 import { TextField } from '../controls/Fields'

@@ -1,6 +1,7 @@
 import type { ConnectionProblem } from '../../../shared/hostApi/models'
 import { readAddress, readKey } from '../../../shared/models/address'
-import { sameOrigin, serviceAt, serviceOfKey } from '../../../shared/models/services'
+import { sameOrigin } from '../../../shared/addresses'
+import { serviceAt, serviceOfKey } from '../../../shared/models/services'
 import { originOf } from '../../services/models/aiConfig'
 
 /** A connection that is being entered. */

@@ -2,7 +2,8 @@ import { useEffect, useState, type Dispatch, type SetStateAction } from 'react'
 import type { DetectedConnection } from '../../../shared/hostApi/models'
 import { readAddress, readKey } from '../../../shared/models/address'
 import { defaultModel } from '../../../shared/models/modelMenu'
-import { sameOrigin, serviceAt } from '../../../shared/models/services'
+import { sameOrigin } from '../../../shared/addresses'
+import { serviceAt } from '../../../shared/models/services'
 import type { ConnectionRequest } from '../../pageEvents'
 import {
   apiKeyFor,

@@ -1,7 +1,8 @@
 import { useSyncExternalStore } from 'react'
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import { builtInModels, type ModelPreset } from '../../../shared/models/modelMenu'
-import { sameOrigin, serviceById } from '../../../shared/models/services'
+import { sameOrigin } from '../../../shared/addresses'
+import { serviceById } from '../../../shared/models/services'
 import {
   apiKeyFor,
   hasHostedModel,

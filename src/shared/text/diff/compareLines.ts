@@ -1,5 +1,5 @@
 /** Lines `from` to `to` of a text (the last one excluded) became lines `newFrom` to `newTo` of the other. */
-export interface LineEdit {
+interface LineEdit {
   from: number
   to: number
   newFrom: number

@@ -1,5 +1,17 @@
 import { expect, it } from 'vitest'
-import { applyDiff, computeDiff, formatUnifiedDiff } from './computeDiff'
+import { computeDiff, type Diff, formatUnifiedDiff } from './computeDiff'
+
+/** Applies the changes to the old text and returns the new one. */
+function applyDiff(text: string, { hunks }: Diff): string {
+  const old = text.split('\n')
+  let at = 0
+  const lines = hunks.flatMap((hunk) => {
+    const before = old.slice(at, hunk.oldStart - 1)
+    at = hunk.oldStart - 1 + hunk.oldLines
+    return [...before, ...hunk.lines.filter(({ type }) => type !== 'removed').map(({ content }) => content)]
+  })
+  return [...lines, ...old.slice(at)].join('\n')
+}
 
 it.each([
   ['a\nb', 'a\nb', [0, 0, 2], ''],

@@ -6,7 +6,7 @@ export interface Diff {
   stats: { additions: number; deletions: number; unchanged: number }
 }
 
-export interface DiffHunk {
+interface DiffHunk {
   /** Lines are counted from 1. */
   oldStart: number
   oldLines: number
@@ -15,7 +15,7 @@ export interface DiffHunk {
   lines: DiffHunkLine[]
 }
 
-export interface DiffHunkLine {
+interface DiffHunkLine {
   type: 'added' | 'removed' | 'unchanged'
   oldLineNumber?: number
   newLineNumber?: number
@@ -61,16 +61,4 @@ export function formatUnifiedDiff({ hunks }: Diff): string {
       ...lines.map(({ type, content }) => prefixes[type] + content),
     ])
     .join('\n')
-}
-
-/** Applies the changes to the old text and returns the new one. */
-export function applyDiff(text: string, { hunks }: Diff): string {
-  const old = text.split('\n')
-  let at = 0
-  const lines = hunks.flatMap((hunk) => {
-    const before = old.slice(at, hunk.oldStart - 1)
-    at = hunk.oldStart - 1 + hunk.oldLines
-    return [...before, ...hunk.lines.filter(({ type }) => type !== 'removed').map(({ content }) => content)]
-  })
-  return [...lines, ...old.slice(at)].join('\n')
 }

@@ -41,7 +41,7 @@ export function useListedArtifacts(id: string, folder: string | undefined): Entr
   useEffect(() => {
     let isWanted = true
     const read = async () => {
-      const all = folder ? entriesIn(await readNote(folder), folder) : []
+      const all = folder ? entriesIn(await hostApi.workspace.readNote(folder, FILE), folder) : []
       const own = await existingFiles(all.filter(({ conversationId }) => conversationId === id))
       if (isWanted) setNoted(own)
     }
@@ -51,10 +51,8 @@ export function useListedArtifacts(id: string, folder: string | undefined): Entr
   return noted
 }
 
-const readNote = (folder: string) => hostApi.workspace.readNote(folder, FILE).catch(() => '')
-
 async function writeIndex(folder: string, id: string, entries: Entry[]): Promise<void> {
-  const before = await readNote(folder)
+  const before = await hostApi.workspace.readNote(folder, FILE)
   const others = entriesIn(before, folder).filter(({ conversationId }) => conversationId !== id)
   const text = JSON.stringify([...others, ...entries].slice(-MAX_ENTRIES), null, 2)
   if (text !== before) await hostApi.workspace.writeNote(folder, FILE, text)
