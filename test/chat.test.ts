@@ -134,7 +134,6 @@ test('a task deletes files only with consent, and each of its changes can be und
   expect(existsSync(old)).toBe(false)
   expect(readFileSync(page1, 'utf8')).toBe('<h1>小店</h1>\n')
   await page.waitForSelector('.run-files') // reported shortly after the end
-  await page.waitForSelector('.run-files')
   expect(await page.$$eval('.run-files span', (names) => names.map((name) => name.textContent))).toEqual([
     'index.html',
   ])

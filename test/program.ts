@@ -39,7 +39,7 @@ export class Program {
 
   /** Saves a screenshot of the window, for inspection. */
   async screenshot(path: string): Promise<void> {
-    await this.page.screenshot({ path: path })
+    await this.page.screenshot({ path })
   }
 
   /** Kills the program and deletes its home folder. */

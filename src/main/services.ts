@@ -65,45 +65,42 @@ interface CoreServices {
   window: Promise<unknown>
 }
 
-/** Makes every service and lets it answer its part of the bridge. Answers how to end them, in order. */
+/**
+ * Starts all services and registers their bridge operations. Returns the steps that end them, in the order in which
+ * they must run.
+ */
 export async function startServices(core: CoreServices): Promise<Record<string, () => unknown>> {
   const { bridge, shell, secrets, accounts, folder } = core
   const hiddenPages = new HiddenPages(join(folder, 'hidden-browser'))
-  const leftEnded = endLeftoverPrograms(join(folder, 'running')).catch((error: unknown) =>
+  const leftoversEnded = endLeftoverPrograms(join(folder, 'running')).catch((error: unknown) =>
     writeStartupLog('LEFT_RUNNING', error),
   )
   applyProxy(undefined)
-  await applyLoginSearchPath() // of the commands that the services run
+  await applyLoginSearchPath() // before any service starts a program
 
   registerAccountOperations(bridge, { accounts, secrets })
   registerBillingOperations(bridge, new TokenMeter(folder))
   const withFolderGrantRetry = createFolderGrant(shell)
-  const { workspaces, menus, endSearch } = serveWorkspaces(core, withFolderGrantRetry)
+  const { workspaces, menus, endSearch } = startWorkspaces(core, withFolderGrantRetry)
   registerDesktopOperations(bridge, {
     shell,
     appVersion: packageFile.version,
     readSiteIcon,
     sandbox: { getSandbox: sandboxState, setSandbox: switchSandbox },
   })
-  registerFsBridge(bridge)
-  registerExtensionOperations(bridge, join(folder, 'extensions'))
-  const endDebugging = registerDebugOperations(bridge)
-  const endTerminals = registerTerminalOperations(bridge)
-  registerGitOperations(bridge, shell)
-
-  const languages = registerLanguageOperations(bridge)
+  const editor = startEditor(core)
   const tools = startTools({
     bridge,
     shell,
     withFolderGrantRetry,
     hiddenPages,
-    languageServers: languages.servers,
+    languageServers: editor.languageServers,
   })
-  const { toolRegistry, tracker, painters, devServers, ends } = tools
+  const { toolRegistry, painters, devServers } = tools
   registerPreviewBrowser(bridge, shell, hiddenPages, new ServedPages(devServers))
   registerPluginOperations(bridge, { shell, toolRegistry, folder: join(folder, 'plugins') })
   registerModelOperations(bridge)
-  hideStoredKeys(secrets).catch(() => {}) // a locked store: those in use are hidden all the same
+  hideStoredKeys(secrets).catch(() => {}) // if the store is locked, keys are still hidden once they are used
   registerChatOperations(bridge, {
     sendFeedback,
     outputFolder: ownOutputFolder,
@@ -112,7 +109,43 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerWorkflowOperations(bridge, { shell, toolRegistry, createProvider: modelRegistry.createProvider })
   registerMemoryOperations(bridge)
   registerKnowledgeOperations(bridge, folder)
-  const { store, conversations } = await core.records // which brings agents of earlier versions up to date, too
+  const endAgent = await startAgent(core, tools, workspaces, leftoversEnded)
+  await core.window
+  void menus.drawAll()
+  bridge.complete()
+
+  return {
+    ...endAgent,
+    ...tools.ends,
+    ...editor.ends,
+    workspaceSearch: endSearch,
+    hiddenPages: () => hiddenPages.close(),
+  }
+}
+
+function startEditor({ bridge, shell, folder }: CoreServices) {
+  registerFsBridge(bridge)
+  registerExtensionOperations(bridge, join(folder, 'extensions'))
+  registerGitOperations(bridge, shell)
+  const languages = registerLanguageOperations(bridge)
+  return {
+    languageServers: languages.servers,
+    ends: {
+      debugging: registerDebugOperations(bridge),
+      languageServers: languages.end,
+      terminals: registerTerminalOperations(bridge),
+    },
+  }
+}
+
+/** Starts the agent and connects it with the conversations, whose deletion also deletes the data of their tasks. */
+async function startAgent(
+  { bridge, shell, secrets, records }: CoreServices,
+  { toolRegistry, tracker, devServers }: ReturnType<typeof startTools>,
+  workspaces: RecentWorkspaces,
+  leftoversEnded: Promise<void>,
+) {
+  const { store, conversations } = await records // this also migrates the agents of earlier versions
   registerAgentFiles(bridge, registerAgentManager(bridge, shell.windows))
   const turns = new TurnFiles(join(store.folder, 'turns'))
   const agent = {
@@ -120,7 +153,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     watchFolders: (folders: string[]) => tracker.prepare(folders),
     releaseChanges: (backupIds: readonly string[]) => tracker.release(backupIds),
     recoverChanges: (tell: Parameters<typeof tracker.recover>[0]) =>
-      leftEnded.then(() => tracker.recover(tell)).finally(() => tracker.startPruning()),
+      leftoversEnded.then(() => tracker.recover(tell)).finally(() => tracker.startPruning()),
     nodes: { ...agentNodes, verify: nodeVerify(devServers) },
     createProvider: modelRegistry.createProvider,
     slots: { acquire: acquireTaskSlot, release: releaseTaskSlot, settle: settleAgentTask },
@@ -141,24 +174,10 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
       ]),
   })
   onTasksRunning((running) => shell.setTaskRunning(running))
-  await core.window
-  void menus.drawAll()
-  bridge.complete()
-
-  return {
-    changes: () => tracker.close(),
-    tasks: () => stopAllTasks(agent),
-    copies: finishExports,
-    ...ends,
-    debugging: endDebugging,
-    languageServers: languages.end,
-    terminals: endTerminals,
-    workspaceSearch: endSearch,
-    hiddenPages: () => hiddenPages.close(),
-  }
+  return { changes: () => tracker.close(), tasks: () => stopAllTasks(agent), copies: finishExports }
 }
 
-function serveWorkspaces(
+function startWorkspaces(
   { bridge, shell, secrets }: CoreServices,
   withFolderGrantRetry: WithFolderGrantRetry,
 ) {

@@ -3,7 +3,7 @@ import { TIMED_OUT, withTimeout } from './base/processes/withTimeout'
 
 const longestStep = 3000
 
-/** Ends what the program runs, one after the other, each within its time. */
+/** Runs the steps one after another. A step that fails or takes too long is logged, and the next one begins. */
 export async function endAll(steps: Record<string, () => unknown>): Promise<void> {
   for (const [name, end] of Object.entries(steps)) {
     try {

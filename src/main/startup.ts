@@ -26,14 +26,17 @@ const built = fileURLToPath(new URL('..', import.meta.url))
 const say = (text: string) => void process.stdout.write(`${text}\n`)
 const longestDrawingMs = 2000
 
-/** From the first line to the usable window. What the window needs later loads when its page first asks for it. */
+/**
+ * Opens the main window, and then starts the services. Only what the window needs for its first picture is loaded
+ * before it opens.
+ */
 export async function startProgram(): Promise<void> {
   let shell: DesktopShell | undefined
-  process.on('SIGUSR1', () => {}) // else any program of this user could have the runtime open its debugger
+  process.on('SIGUSR1', () => {}) // by default, Node opens its debugger, which any program of this user could then use
   const instance = await claimInstance(() => {
     if (shell && shell.windows().length > 0) void showMainWindow(shell)
     return `Quorvel 已经在运行。${shell?.isInTab() ? whereAddressIs() : '已为你显示它的窗口。'}`
-  }, say).catch(tellUnusable)
+  }, say).catch(reportUnusableFolder)
   if (!instance) return
   captureErrors()
 
@@ -76,11 +79,12 @@ export async function startProgram(): Promise<void> {
       simulatedPayment: process.env.QUORVEL_SIMULATED_PAYMENT === '1',
     }),
   )
-  cloudService.catch(() => {}) // told by the window, which waits for it
+  cloudService.catch(() => {}) // the window waits for it too, and reports the error
   const core = { bridge, shell, secrets, accounts, folder, records, window }
-  /** How they end: with nothing to do, as long as no page has wanted them. */
+  /** The steps that end the services; none until they are started. */
   let services: Promise<EndSteps> = Promise.resolve({})
-  // Loading them keeps this process busy, so it waits until the page has been drawn.
+  // The page's first call that needs a service starts all of them. Loading them keeps this process busy, so it waits
+  // until the page has been drawn.
   const started = bridge.unhandledCall
     .then(() => withTimeout(core.shell.pageShown, longestDrawingMs))
     .then(() => (services = import('./services').then(({ startServices }) => startServices(core))))
@@ -92,14 +96,16 @@ export async function startProgram(): Promise<void> {
     async () => (await cloudService).close(),
   )
   try {
-    await window
-    await started
+    await Promise.all([window, started])
   } catch (error) {
     await end(error)
   }
 }
 
-/** The address lets whoever has it consent to what the agent asks: a second start may be the agent's. */
+/**
+ * Returns where the address was printed, but not the address itself: the agent may have started the program again, and
+ * with the address it could answer its own questions to the user.
+ */
 function whereAddressIs(): string {
   const place = standardOutputPath()
   return `它的地址只在启动它的地方显示过${place ? `：${place}` : '。'}
@@ -109,14 +115,14 @@ function whereAddressIs(): string {
 `
 }
 
-/** Nothing works without the user-data folder, not even the log. */
-function tellUnusable(error: unknown): void {
+/** Reports the error only in the terminal, because the log is in the same folder. */
+function reportUnusableFolder(error: unknown): void {
   console.error(`无法使用数据文件夹 ${userDataFolder()}：${messageOf(error)}
 请检查它的权限，或用环境变量 QUORVEL_USER_DATA 指定另一个文件夹。`)
   process.exitCode = 1
 }
 
-function tellFailure(error: unknown): void {
+function reportFailure(error: unknown): void {
   writeStartupLog('START', error)
   console.error(messageOf(error))
   process.exitCode = 1
@@ -130,7 +136,10 @@ function captureErrors(): void {
 
 type EndSteps = Record<string, () => unknown>
 
-/** Ends the program after its last window, when it is told to, or for what has failed. */
+/**
+ * Ends the program when its last window is closed, or when the system asks it to. Returns a function that ends it
+ * because of an error.
+ */
 function endOnce(
   shell: DesktopShell,
   instance: Instance,
@@ -139,18 +148,19 @@ function endOnce(
 ): (failure: unknown) => Promise<void> {
   let isEnding = false
   const end = async (failure?: unknown) => {
-    if (isEnding) return // what fails now was ended on purpose
+    if (isEnding) return // an error now is a result of ending
     isEnding = true
-    if (failure !== undefined) tellFailure(failure)
+    if (failure !== undefined) reportFailure(failure)
     instance.beginEnding()
-    const begun = await withTimeout(
+    // The services are not complete before the window is open, and the browser may first ask the user something.
+    const started = await withTimeout(
       services().catch(() => ({})),
       1000,
-    ) // a browser may ask something before it opens
+    )
     await endAll({
-      ...(begun === TIMED_OUT ? {} : begun),
+      ...(started === TIMED_OUT ? {} : started),
       window: () => shell.close(),
-      writes: finishWrites, // also of what the page stored last
+      writes: finishWrites, // after the window, whose page stores its last changes
       cloud: closeCloud,
       instance: () => instance.release(),
     })

@@ -15,7 +15,6 @@ export interface ShellWindow {
   load(url: string): Promise<void>
   /** Changes the page's address without reloading it. The page reacts to the new address. */
   goTo(url: string): Promise<void>
-  focus(): Promise<void>
   /** Runs an editing command on the text field that has the focus. */
   edit(command: EditCommand): Promise<void>
   /** Returns the path of a file that the page holds under this number; null if the browser doesn't provide it. */

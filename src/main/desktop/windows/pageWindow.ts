@@ -148,20 +148,16 @@ export class PageWindow implements ShellWindow {
     await this.session.send('Runtime.evaluate', { expression })
   }
 
-  async focus(): Promise<void> {
-    await this.session?.send('Page.bringToFront')
-  }
-
   async edit(command: EditCommand): Promise<void> {
     if (!this.session) return this.sendTask({ kind: 'edit', command })
-    await this.session?.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
-    await this.session?.send('Input.dispatchKeyEvent', { type: 'keyUp' })
+    await this.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
+    await this.session.send('Input.dispatchKeyEvent', { type: 'keyUp' })
   }
 
   async restore(): Promise<void> {
     const place = await this.place()
     if (place?.windowState === 'minimized') await this.setPlace({ windowState: 'normal' })
-    await this.focus()
+    await this.session?.send('Page.bringToFront')
   }
 
   async setFullscreen(on: boolean): Promise<void> {

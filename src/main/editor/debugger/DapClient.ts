@@ -204,7 +204,7 @@ export class DapClient {
         this.requests.delete(id)
         reject(new Error(`V8 Inspector 请求超时: ${method}`))
       }, answerMs)
-      this.requests.set(id, { resolve: resolve, reject, timer })
+      this.requests.set(id, { resolve, reject, timer })
       this.socket.send(JSON.stringify({ id, method, params: params ?? {} }))
     })
   }

@@ -46,7 +46,7 @@ export class ConversationRecords {
   private readonly queue = new KeyedQueue()
   private readonly deletions
   private readonly indexes: Promise<Map<string, Index>>
-  private resolveListener: (follower: ConversationListener) => void = () => {}
+  private resolveListener: (listener: ConversationListener) => void = () => {}
   private readonly listener = new Promise<ConversationListener>((resolve) => (this.resolveListener = resolve))
 
   constructor(private readonly store: RecordStore) {
@@ -59,8 +59,8 @@ export class ConversationRecords {
   }
 
   /** Called once with the listener. Deletions wait for it, including those that an earlier run has started. */
-  async setListener(follower: ConversationListener): Promise<void> {
-    this.resolveListener(follower)
+  async setListener(listener: ConversationListener): Promise<void> {
+    this.resolveListener(listener)
     for (const [userId, { summaries, deleted }] of await this.indexes) {
       const left = [...deleted].filter((id) => summaries.has(id))
       await this.cleanUp(userId, left)

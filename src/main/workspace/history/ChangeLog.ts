@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { constants } from 'node:fs'
-import { createReadStream } from 'node:fs'
+import { constants, createReadStream } from 'node:fs'
 import { appendFile, chmod, copyFile, link, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { KeyedQueue } from '../../../shared/KeyedQueue'

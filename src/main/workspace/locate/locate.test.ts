@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, utimesSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { dependencyBlocks, formatDependencyPreview } from './buildDependencyPreview'
+import { dependencyBlocks, formatDependencyPreview } from './dependencyPreview'
 import { FileLocatingMemory, normalizeQuery } from './FileLocatingMemory'
 
 let folder: string

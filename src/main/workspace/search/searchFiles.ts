@@ -25,7 +25,7 @@ export async function searchFiles(
   const request: SearchRequest = {
     folder,
     audience: 'user',
-    scope: scope,
+    scope,
     include: include.length > 0 ? include : undefined,
     exclude,
     line,

@@ -1,4 +1,4 @@
-import { dependencyBlocks, formatDependencyPreview } from '../../../workspace/locate/buildDependencyPreview'
+import { dependencyBlocks, formatDependencyPreview } from '../../../workspace/locate/dependencyPreview'
 import { textOf } from '../../../models/request/messageContent'
 import { getFileMtimeMs } from '../../memory/taskFileCache'
 import type { BatchEnvironment } from '../BatchEnvironment'

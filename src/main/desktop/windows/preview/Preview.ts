@@ -65,6 +65,11 @@ export class Preview {
   /** The last requested address. `workFolder` is the user's workspace. */
   address = ''
   workFolder: string | undefined
+  /** Also true before the first address was requested. */
+  private isNavigating = true
+  private requestedLoaderId: string | undefined
+  private shownLoaderId = ''
+  private messages = 0
 
   constructor(
     private readonly bridge: Bridge,
@@ -74,8 +79,6 @@ export class Preview {
     this.page = this.start(services.pages)
     this.page.catch(() => {}) // reported to the callers that use the page
   }
-
-  private messages = 0
 
   /** Shows a dialog of the page, such as `alert`, to the user and returns the answer. */
   private async ask({ type, message, defaultPrompt = '' }: PageQuestion): Promise<boolean | string> {
@@ -149,16 +152,10 @@ export class Preview {
     })
   }
 
-  private shownLoaderId = ''
-  private requestedLoaderId: string | undefined
-
   /** Whether the last requested page has replaced the previous one, even if it is still loading. */
   hasLeftPreviousPage(): boolean {
     return !this.isNavigating && (!this.requestedLoaderId || this.requestedLoaderId === this.shownLoaderId)
   }
-
-  /** Also true before the first address was requested. */
-  private isNavigating = true
 
   async navigate(address: string, workFolder?: string): Promise<void> {
     this.isNavigating = true

@@ -17,7 +17,17 @@ export function registerPreviewBrowser(
 ): void {
   const open = new Map<ShellWindow, Preview>()
   const sites = new WeakMap<ShellWindow, Site>()
-  const current = () => open.get(callingWindow(bridge))
+  /** Runs an action on the window's page. It is no error if the page is closed meanwhile. */
+  const onPage = async <Answer>(action: (preview: Preview) => Promise<Answer>) => {
+    const window = callingWindow(bridge)
+    const preview = open.get(window)
+    try {
+      return preview && (await action(preview))
+    } catch (error) {
+      if (open.get(window) === preview) throw error
+      return undefined
+    }
+  }
   const close = async (window: ShellWindow) => {
     const preview = open.get(window)
     open.delete(window)
@@ -53,8 +63,8 @@ export function registerPreviewBrowser(
       return result
     },
     findServer: (folder) => servers.inFolder(folder),
-    back: () => current()?.move(-1),
-    forward: () => current()?.move(1),
+    back: () => onPage((preview) => preview.move(-1)),
+    forward: () => onPage((preview) => preview.move(1)),
     async reload() {
       const window = callingWindow(bridge)
       const preview = open.get(window)
@@ -63,9 +73,9 @@ export function registerPreviewBrowser(
       if (hangs) await begin(window, preview.address, preview.size, preview.workFolder)
       else await preview.reload()
     },
-    input: (input) => current()?.input(input),
-    selectedText: async () => (await current()?.selectedText()) ?? '',
-    resize: (size) => current()?.resize(size),
+    input: (input) => onPage((preview) => preview.input(input)),
+    selectedText: async () => (await onPage((preview) => preview.selectedText())) ?? '',
+    resize: (size) => onPage((preview) => preview.resize(size)),
     close: () => close(callingWindow(bridge)),
   })
 }

@@ -103,7 +103,7 @@ async function nearImports(file: string): Promise<string> {
   if (!found) return ''
   const known = readImports.get(file)
   if (known && isUnchanged(known.entry, found)) return known.imports
-  const text = (await readBeginning(file, searchedLength)) ?? ''
+  const text = await readBeginning(file, searchedLength)
   const imports = (text.match(/(["'])\.{1,2}\/[^"']*["']/g) ?? []).join('\n')
   if (readImports.size >= mostRemembered) readImports.clear()
   readImports.set(file, { entry: entryOf(found), imports })
