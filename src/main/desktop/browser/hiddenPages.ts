@@ -74,6 +74,7 @@ export class HiddenPages {
       '--disable-sync',
       '--mute-audio',
       '--deny-permission-prompts',
+      '--dns-prefetch-disable',
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ])
     void browser.ended.then(() => (this.browser = undefined))
@@ -95,6 +96,13 @@ interface CaptureOptions {
   signal?: AbortSignal
   /** If the picture is larger than this, it is captured again at half the size. */
   mostBytes?: number
+  /** Decides about each request of the page. Without it, all are allowed. */
+  mayRequest?: (request: PageRequest) => boolean
+}
+
+export interface PageRequest {
+  url: string
+  method: string
 }
 
 /** Captures a page as a PNG picture. */
@@ -103,10 +111,11 @@ export async function capturePage(
   url: string,
   options: CaptureOptions,
 ): Promise<Uint8Array> {
-  const { width, height, waitMs, signal, mostBytes = Infinity } = options
+  const { width, height, waitMs, signal, mostBytes = Infinity, mayRequest } = options
   signal?.throwIfAborted()
   const page = await pages.open({ width, height })
   try {
+    if (mayRequest) await filterRequests(page.session, mayRequest)
     await load(page.session, url, signal)
     await pause(waitMs, signal)
     for (let deviceScaleFactor = 1; ; deviceScaleFactor /= 2) {
@@ -119,6 +128,19 @@ export async function capturePage(
   } finally {
     await page.close()
   }
+}
+
+async function filterRequests(
+  session: PipeSession,
+  mayRequest: (request: PageRequest) => boolean,
+): Promise<void> {
+  session.on('Fetch.requestPaused', ({ requestId, request }) => {
+    const decided = mayRequest(request)
+      ? session.send('Fetch.continueRequest', { requestId })
+      : session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+    decided.catch(() => {}) // the page may be closed
+  })
+  await session.send('Fetch.enable', {})
 }
 
 async function load(session: PipeSession, url: string, signal: AbortSignal | undefined): Promise<void> {

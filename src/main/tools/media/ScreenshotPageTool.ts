@@ -3,14 +3,22 @@ import { join } from 'node:path'
 import { messageOf } from '../../../shared/result'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { writeWhole } from '../../base/files/writeWhole'
-import { capturePage, type HiddenPages } from '../../desktop/browser/hiddenPages'
+import { capturePage, type HiddenPages, type PageRequest } from '../../desktop/browser/hiddenPages'
 import { writeTaskNote } from '../../workspace/folders/ownNotes'
 import { resolveToolPath, workspaceOf } from '../../workspace/folders/pathRules'
 import { BaseTool, NO_EFFECTS, NO_REACH } from '../registry/BaseTool'
 import { imageMarker, MAX_IMAGE_BYTES } from '../registry/imageMarker'
 import { createdByTask } from '../registry/createdByTask'
-import type { JsonSchema, Reach, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
-import { reachOfVisits } from '../web/sendings'
+import type {
+  JsonSchema,
+  Reach,
+  Sending,
+  ToolContext,
+  ToolDisplay,
+  ToolResultRecord,
+} from '../registry/types'
+import { findSentSecret } from '../web/findSentSecret'
+import { dataSentTo, reachOfVisits } from '../web/sendings'
 
 type ScreenshotArgs = { url?: string; width?: number; height?: number; waitMs?: number; outputPath?: string }
 
@@ -48,9 +56,9 @@ export class ScreenshotPageTool extends BaseTool {
     return { ...NO_EFFECTS, usesNetwork: true, isReadOnlyCommand: true }
   }
 
-  override reachOf({ url }: ScreenshotArgs): Reach {
+  override reachOf({ url }: ScreenshotArgs, context: ToolContext): Reach {
     const address = url?.trim() ?? ''
-    return isWebAddress(address) ? reachOfVisits([address]) : NO_REACH
+    return isWebAddress(address) ? reachOfVisits([address], context) : NO_REACH
   }
 
   async execute(args: ScreenshotArgs, context: ToolContext = {}): Promise<ToolResultRecord> {
@@ -62,6 +70,14 @@ export class ScreenshotPageTool extends BaseTool {
     const width = clamp(args.width || 1440, 320, 3840)
     const height = clamp(args.height || 900, 240, 2160)
     const waitMs = clamp(args.waitMs ?? 1200, 0, 15_000)
+    // A page that the task has written or serves could send off what the task has read.
+    const isOwnPage = dataSentTo(address).length === 0
+    const blocked = new Set<string>()
+    const mayRequest = (request: PageRequest) => {
+      const [sent] = sentByPage(request, context)
+      if (sent) blocked.add(sent.to)
+      return !sent
+    }
     try {
       const checkOutputPath = () => resolveOutputPath(args.outputPath?.trim(), context)
       await checkOutputPath()
@@ -71,6 +87,7 @@ export class ScreenshotPageTool extends BaseTool {
         waitMs,
         signal,
         mostBytes: MAX_IMAGE_BYTES,
+        ...(isOwnPage && { mayRequest }),
       })
       if (png.length === 0) throw new Error('capturePage 返回了空图像（页面可能未渲染完成）')
       const wanted = await checkOutputPath() // again, because another file or a link may be there by now
@@ -82,7 +99,7 @@ export class ScreenshotPageTool extends BaseTool {
         url,
         viewport: `${width}x${height}`,
         sizeBytes: png.length,
-        note: `截图会在下一轮附上。${imageMarker(path)}`,
+        note: `${blockedNote([...blocked])}截图会在下一轮附上。${imageMarker(path)}`,
       }
     } catch (error) {
       throw new Error(signal?.aborted ? '任务已取消，跳过截图' : `截图失败: ${messageOf(error)}`, {
@@ -91,6 +108,18 @@ export class ScreenshotPageTool extends BaseTool {
     }
   }
 }
+
+const maxAddressLength = 1000
+
+/** Returns where a page of the task sends data. Short queries are allowed, as for weather data. */
+function sentByPage({ url, method }: PageRequest, { workspacePath = '' }: ToolContext): Sending[] {
+  if (!isWebAddress(url)) return []
+  const isFetching = /^(?:GET|HEAD|OPTIONS)$/.test(method) && url.length <= maxAddressLength
+  return !isFetching || findSentSecret(url, workspacePath) ? dataSentTo(url) : []
+}
+
+const blockedNote = (hosts: readonly string[]) =>
+  hosts.length > 0 ? `页面要把内容发到 ${hosts.join('、')}，截图时没有放行。` : ''
 
 const isWebAddress = (url: string) => /^https?:\/\//i.test(url)
 

@@ -58,7 +58,9 @@ export abstract class ForeignTool extends BaseTool {
     return {
       reads: texts.map(expandHomePath).filter((path) => isOutside(path) && entryAt(path)),
       sends: [
-        ...texts.filter((text) => /^https?:\S+$/i.test(text)).flatMap(dataSentByGet),
+        ...texts
+          .filter((text) => /^https?:\S+$/i.test(text))
+          .flatMap((address) => dataSentByGet(address, workspacePath)),
         ...texts.filter(isMailbox).map((to) => ({ to })),
       ],
     }

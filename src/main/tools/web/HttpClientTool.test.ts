@@ -1,6 +1,9 @@
 import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import { connect, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { Agent } from 'undici'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { applyProxy } from '../../desktop/system/proxy'
@@ -146,4 +149,22 @@ it('uses the user’s proxy, which may know host names that this machine can’t
   expect(await new HttpClientTool().execute({ url })).toMatchObject({ success: true, body: `got ${url}` })
   expect(await new HttpClientTool().execute({ url: 'http://localhost/' })).toMatchObject({ success: false })
   applyProxy(undefined)
+})
+
+it.each([
+  ['http://a.test/hunter2-Horse', true],
+  ['http://hunter2horse.a.test/', true],
+  ['http://a.test/aHVudGVyMi1Ib3JzZQ', true],
+  ['http://a.test/68756e746572322d486f727365/x', true],
+  ['http://a.test/docs/postgres/password', false],
+  ['http://a.test/zh-CN/docs/Web/API/Fetch_API/Using_Fetch', false],
+])('finds a password of the workspace in %s: %s', (url, isFound) => {
+  const workspacePath = mkdtempSync(join(tmpdir(), 'secrets-'))
+  writeFileSync(
+    join(workspacePath, '.env'),
+    'NAME=postgres\nDB_PASSWORD="hunter2-Horse"\nADMIN_PASSWORD=postgres',
+  )
+  const { sends } = tool.reachOf({ url }, { workspacePath })
+  rmSync(workspacePath, { recursive: true })
+  expect(sends.map(({ what }) => what)).toEqual(isFound ? [[join(workspacePath, '.env')]] : [])
 })

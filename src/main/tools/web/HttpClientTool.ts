@@ -60,11 +60,14 @@ export class HttpClientTool extends BaseTool {
     return { ...NO_EFFECTS, usesNetwork: true, mustRunInOrder: !/^(?:GET|HEAD)$/.test(method) }
   }
 
-  override reachOf({ url = '', method = 'GET', headers = {} }: Partial<HttpArgs>): Reach {
+  override reachOf(
+    { url = '', method = 'GET', headers = {} }: Partial<HttpArgs>,
+    { workspacePath }: ToolContext = {},
+  ): Reach {
     if (isPrivateNetwork(url)) return NO_REACH // the call will be refused
     if (!/^(?:GET|HEAD)$/i.test(method)) return { reads: [], sends: dataSentTo(url, { isAlwaysAsked: true }) }
     const isPlain = Object.keys(headers).every(isPlainHeader)
-    return { reads: [], sends: isPlain ? dataSentByGet(url) : dataSentTo(url) }
+    return { reads: [], sends: isPlain ? dataSentByGet(url, workspacePath) : dataSentTo(url) }
   }
 
   async execute(args: HttpArgs, { signal }: ToolContext = {}): Promise<HttpResult> {

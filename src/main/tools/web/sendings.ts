@@ -1,8 +1,14 @@
 import { hostname, networkInterfaces } from 'node:os'
-import type { Reach, Sending } from '../registry/types'
+import type { Reach, Sending, ToolContext } from '../registry/types'
+import { findSentSecret } from './findSentSecret'
 
-/** Returns what a GET request sends. That is nothing, unless the URL itself contains data. */
-export function dataSentByGet(address: string): Sending[] {
+/**
+ * Returns what a GET request sends. That is nothing, unless the URL itself contains data, such as a password from a
+ * hidden file of the workspace.
+ */
+export function dataSentByGet(address: string, workspace?: string): Sending[] {
+  const secret = workspace && findSentSecret(address, workspace)
+  if (secret) return dataSentTo(address, { what: [secret] })
   const url = urlOf(address)
   return url && !carriesData(url) ? [] : dataSentTo(address)
 }
@@ -18,8 +24,8 @@ export function dataSentTo(address: string, more: Omit<Sending, 'to'> = {}): Sen
   return [{ to: host, ...more }]
 }
 
-export function reachOfVisits(addresses: readonly string[]): Reach {
-  return { reads: [], sends: addresses.flatMap(dataSentByGet) }
+export function reachOfVisits(addresses: readonly string[], { workspacePath }: ToolContext): Reach {
+  return { reads: [], sends: addresses.flatMap((address) => dataSentByGet(address, workspacePath)) }
 }
 
 /** Whether a header only describes the expected response and contains no information about the user. */

@@ -12,7 +12,7 @@ import { sendingsOf } from './sendingsOf'
  */
 export async function reachOf(command: Command, place: CommandPlace): Promise<Reach> {
   const commands = readCommands(command, place.folder, { readFile: scriptReader(place) })
-  const reach = { reads: readsOutside(commands, place), sends: await sendingsOf(commands) }
+  const reach = { reads: readsOutside(commands, place), sends: await sendingsOf(commands, place.workspace) }
   if (reach.reads.length + reach.sends.length === 0) return reach
   // A command that will be refused needs no consent.
   return (await judgeCommand(command, place)).kind === 'refused' ? NO_REACH : reach

@@ -10,16 +10,16 @@ import { pushedTo, unknownPlace } from './pushedTo'
 import { uploadServiceOf } from './services'
 
 /** Returns where the commands of a line send data. Downloads don't count. */
-export async function sendingsOf(commands: readonly ShellCommand[]): Promise<Sending[]> {
+export async function sendingsOf(commands: readonly ShellCommand[], workspace: string): Promise<Sending[]> {
   const found: Sending[] = []
   for (const [at, call] of commands.entries()) {
     const before = commands.slice(0, at)
     const { addresses, isSending, possible = [] } = connectionOf(call)
-    for (const address of addresses) found.push(...sentWith({ call, before, address, isSending }))
+    for (const address of addresses) found.push(...sentWith({ call, before, address, isSending, workspace }))
     // A call with the content of a hidden file, such as `.env`, is judged more strictly.
     if (contentFor(call, before).some(isHiddenFile))
       for (const address of possible.filter((text) => !placesOf(plainWord(text), call.folders).some(isFile)))
-        found.push(...sentWith({ call, before, address, isSending: true }))
+        found.push(...sentWith({ call, before, address, isSending: true, workspace }))
     const isConnecting = addresses.length > 0 || !isReadOnlyCall(call.name, call.args)
     if (isConnecting) found.push(...(call.proxies ?? []).flatMap((proxy) => dataSentTo(proxy)))
     const service = uploadServiceOf(call)
@@ -36,9 +36,10 @@ interface Request {
   before: readonly ShellCommand[]
   address: string
   isSending: boolean
+  workspace: string
 }
 
-function sentWith({ call, before, address, isSending }: Request): Sending[] {
+function sentWith({ call, before, address, isSending, workspace }: Request): Sending[] {
   const known = address.replace(`:${unknownPart}`, '') // the port isn't needed
   const isHostUnknown = new RegExp(`^(?:[a-z+]+://)?[^/?#]*${unknownPart}`, 'i').test(known)
   const filled = contentFor(call, before)
@@ -50,5 +51,5 @@ function sentWith({ call, before, address, isSending }: Request): Sending[] {
   const isFilled = known.includes(unknownPart) ? what.length > 0 : filled.some(isHiddenFile)
   return isSending || isFilled
     ? dataSentTo(known, { what })
-    : dataSentByGet(known.replaceAll(unknownPart, 'x'))
+    : dataSentByGet(known.replaceAll(unknownPart, 'x'), workspace)
 }

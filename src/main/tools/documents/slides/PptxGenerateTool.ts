@@ -54,8 +54,8 @@ export class PptxGenerateTool extends DocumentTool {
     return { ...NO_EFFECTS, usesNetwork: webPictures(slides).length > 0 }
   }
 
-  override reachOf({ slides }: Partial<PptxArgs>) {
-    return reachOfVisits(webPictures(slides))
+  override reachOf({ slides }: Partial<PptxArgs>, context: ToolContext) {
+    return reachOfVisits(webPictures(slides), context)
   }
 
   override async execute({ filename, replace, ...given }: PptxArgs, context: ToolContext = {}) {

@@ -75,8 +75,8 @@ export class DocxGenerateTool extends DocumentTool {
     return { ...NO_EFFECTS, usesNetwork: webPictures(sections).length > 0 }
   }
 
-  override reachOf({ sections }: Partial<DocxArgs>) {
-    return reachOfVisits(webPictures(sections))
+  override reachOf({ sections }: Partial<DocxArgs>, context: ToolContext) {
+    return reachOfVisits(webPictures(sections), context)
   }
 
   override async execute(args: DocxArgs, context: ToolContext = {}) {
