@@ -84,6 +84,21 @@ function utf8Locale({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.Proce
   return { LC_ALL: '', LANG: LC_ALL || LANG, LC_CTYPE: 'C.UTF-8' } // LC_ALL would override the others
 }
 
+/** Features of the browser that send requests of its own. */
+const reportingFeatures = ['OptimizationHints', 'NetworkTimeServiceQuerying']
+const nowhere = 'http://127.0.0.1:9'
+
+/** Returns switches that keep the browser from contacting its vendor, and disable further features. */
+export const quietArguments = (...disabledFeatures: string[]): string[] => [
+  '--no-first-run',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  `--component-updater=url-source=${nowhere}`,
+  `--gaia-url=${nowhere}`,
+  `--disable-features=${[...reportingFeatures, ...disabledFeatures].join(',')}`,
+]
+
 export function browserArguments(
   profile: string,
   port: number,
@@ -100,12 +115,8 @@ export function browserArguments(
     ...(left === undefined ? [] : [`--window-position=${left},${top}`]),
     ...(windowState === 'maximized' ? ['--start-maximized'] : []),
     '--test-type', // otherwise, each window shows a warning about the rule above
-    '--no-first-run',
+    ...quietArguments('Translate', 'MediaRouter'),
     '--no-default-browser-check',
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--disable-sync',
-    '--disable-features=Translate,MediaRouter',
     '--disable-search-engine-choice-screen',
     '--disable-background-timer-throttling', // a task continues to stream while its window is covered
     '--disable-backgrounding-occluded-windows',

@@ -1,6 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { BrowserPipe, type PipeSession } from './browserPipe'
-import { browserFolder, findBrowser } from './browser'
+import { browserFolder, findBrowser, quietArguments } from './browser'
 import { clearProfileLock } from './clearProfileLock'
 
 const loadMs = 30_000
@@ -65,16 +68,13 @@ export class HiddenPages {
     if (!program) throw new Error('没有找到浏览器')
     const profile = browserFolder(program, this.profile)
     await clearProfileLock(profile)
+    await disablePreconnecting(profile)
     const browser = BrowserPipe.start(program, [
       '--headless=new',
       `--user-data-dir=${profile}`,
-      '--no-first-run',
-      '--disable-background-networking',
-      '--disable-component-update',
-      '--disable-sync',
+      ...quietArguments(),
       '--mute-audio',
       '--deny-permission-prompts',
-      '--dns-prefetch-disable',
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ])
     void browser.ended.then(() => (this.browser = undefined))
@@ -86,6 +86,14 @@ export class HiddenPages {
     await browser.send('Target.setDiscoverTargets', { discover: true })
     return browser
   }
+}
+
+/** Keeps pages from looking up hosts in advance, because `mayRequest` couldn't prevent that. */
+async function disablePreconnecting(profile: string): Promise<void> {
+  const file = join(profile, 'Default', 'Preferences')
+  if (existsSync(file)) return
+  await mkdir(dirname(file), { recursive: true })
+  await writeFile(file, JSON.stringify({ net: { network_prediction_options: 2 } }))
 }
 
 interface CaptureOptions {
