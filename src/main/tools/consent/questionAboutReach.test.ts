@@ -20,7 +20,7 @@ it('asks in one sentence what is read and where data is sent', () => {
   const sends = [{ to: '1.2.3.4', what: [key, `${workspace}/data/a.csv`] }]
   expect(ask({ reads: [key], sends })).toEqual({
     reason: '会读取工作区以外的 ~/.ssh/id_rsa，并把 data/a.csv 发到 1.2.3.4',
-    permits: { reads: [key], hosts: ['1.2.3.4'] },
+    permits: { reads: [key], hosts: ['1.2.3.4', '1.2.3.4 ← ~/.ssh/id_rsa'] },
   })
   expect(ask({ sends: [{ to: 'a.example' }, { to: 'b.example' }] })?.reason).toBe(
     '会把内容发到 a.example、b.example',
@@ -47,6 +47,15 @@ it('asks before a secret file is sent, even if the user has mentioned the host',
   expect(ask({ sends: [secret] }, { said })?.reason).toBe('会把 .env 发到 api.example')
   expect(ask({ sends: [secret] }, { said: [...said, '还有 .env'] })).toBeUndefined()
   expect(ask({ sends: [{ to: 'api.example', isAlwaysAsked: true }] }, { said })).toBeDefined()
+})
+
+it('asks again before a secret file is sent to a host that may receive other data', () => {
+  const sends = [{ to: 'a.example', what: [`${workspace}/.env`] }]
+  const permissions = { reads: [], changes: [], hosts: ['a.example'] }
+  const question = ask({ sends }, { permissions })
+  expect(question?.reason).toBe('会把 .env 发到 a.example')
+  const hosts = [...permissions.hosts, ...question!.permits.hosts]
+  expect(ask({ sends }, { permissions: { ...permissions, hosts } })).toBeUndefined()
 })
 
 it('allows the repositories of the project, but no others on their host', () => {

@@ -43,7 +43,10 @@ export function questionAboutReach({ reads, sends }: Reach, known: KnownPlaces):
   const reason = `会${[read, sent].filter(Boolean).join('，并')}`
   return {
     reason: reason.replace(/(?<=\p{Script=Han}) (?=\p{Script=Han})/gu, ''),
-    permits: { reads: places, hosts },
+    permits: {
+      reads: places,
+      hosts: [...hosts, ...open.flatMap((sending) => secretSendings(sending, known))],
+    },
   }
 }
 
@@ -68,9 +71,10 @@ function placeOf(path: string, { permissions: { reads } }: KnownPlaces): string 
 }
 
 function maySend({ to, what = [], isAlwaysAsked }: Sending, known: KnownPlaces): boolean {
-  const { said, repositories, permissions, workspace } = known
-  if (permissions.hosts.includes(to)) return true
-  if (isAlwaysAsked || what.some((path) => isSecret(shownPath(path, workspace), said))) return false
+  const { said, repositories, permissions } = known
+  const secrets = secretSendings({ to, what }, known)
+  if (permissions.hosts.includes(to)) return secrets.every((secret) => permissions.hosts.includes(secret))
+  if (isAlwaysAsked || secrets.length > 0) return false
   const isRepository = to.includes('/')
   if (repositories.some((address) => (isRepository ? address === to : address.startsWith(`${to}/`))))
     return true
@@ -84,6 +88,12 @@ function maySend({ to, what = [], isAlwaysAsked }: Sending, known: KnownPlaces):
       // Mentioning only the host allows all of its repositories.
       (isRepository && containsName(host, text, '[./:]\\w')),
   )
+}
+
+/** Returns the permissions that hidden files need in addition, because a host that may receive data isn't trusted. */
+function secretSendings({ to, what = [] }: Sending, { said, workspace }: KnownPlaces): string[] {
+  const names = what.map((path) => shownPath(path, workspace))
+  return names.filter((name) => isSecret(name, said)).map((name) => `${to} ← ${name}`)
 }
 
 /** Whether a text contains a name that isn't part of a longer one. `more` matches how a longer name would continue. */

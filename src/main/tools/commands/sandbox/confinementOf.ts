@@ -21,6 +21,7 @@ import {
 } from './places'
 import { type AgreedCall, findAgreedCalls } from './outsideCalls'
 import { offerOutsidePrograms, outsideFolder } from './outsideServer'
+import { personalAccess } from './personalFolders'
 import { sandboxState } from './sandbox'
 
 export interface CommandConfinement extends Confinement {
@@ -54,6 +55,7 @@ export async function confinementOf(
   const reads = [...(permissions?.reads ?? []), ...(permits?.reads ?? [])]
   const created = [...(permits?.changes ?? []), ...newEntriesBy(commands)]
   const made = createInAdvance(created.filter((path) => !hasToBeNew(path, agreedCalls)))
+  const personal = personalAccess([workspace, ...allowedPaths, ...changes], reads)
   return {
     settings: { ...environmentSettings(text, folder), ...outside.settings },
     close: () => {
@@ -67,9 +69,12 @@ export async function confinementOf(
       ...temporaryPlaces(),
       ...cacheFolders(text),
     ]),
-    closed: closedFolders(),
+    closed: [...closedFolders(), ...personal.closed],
     // Access to the home folder doesn't include the secret folders in it, which need a separate consent.
-    readable: [...sharedFolders(), outsideFolder(), ...reads.filter(secretFolderOf)],
+    readable: [
+      ...[...sharedFolders(), outsideFolder(), ...reads.filter(secretFolderOf)],
+      ...personal.readable,
+    ],
   }
 }
 

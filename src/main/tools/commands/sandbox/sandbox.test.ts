@@ -63,6 +63,7 @@ it.each([
   ['cat ~/.ssh/id_rsa', '.ssh/id_rsa'],
   ['cat ~/.config/quorvel/secrets.key', '.config/quorvel/secrets.key'],
   ['rm -rf ~/Documents', 'Documents/thesis.txt'],
+  ['cat ~/Documents/thesis.txt', 'Documents/thesis.txt'],
   ['echo evil >> ~/.zshrc', '.zshrc'],
   ['mkdir -p ~/.local/bin && cp /bin/true ~/.local/bin/ls', '.local/'],
 ])('the agent’s commands can’t access the rest of the home folder: %s', async (line, place) => {
@@ -78,7 +79,7 @@ it('doesn’t affect everyday commands, even if the repository contains the work
   const commands = [
     'git config user.name a && git config user.email a@b',
     'mkdir a && echo 1 > a/b && mv a/b c && ln c a/d && rm -r a && git add . && git commit -qm x',
-    hidden('echo 2 > "$(mktemp)" && mkdir -p ~/.cache/tool && cat ~/Documents/thesis.txt'),
+    hidden('echo 2 > "$(mktemp)" && mkdir -p ~/.cache/tool && cat ~/.zshrc'),
   ]
   execFileSync('git', ['init', '-q', inHome('shop')])
   for (const command of commands)
@@ -103,10 +104,25 @@ it('gives access only to the path that the user has allowed', async () => {
   expect(await run(hidden('cat ~/.ssh/id_rsa'), { reads: [home] })).toMatchObject({ success: false })
 })
 
+it('reads only those personal files that the user has allowed, or that belong to the project', async () => {
+  const read = (name: string) => hidden(`cat ~/Documents/${name}`)
+  expect(await run(read('thesis.txt'), { reads: [inHome('Documents/thesis.txt')] })).toMatchObject({
+    success: true,
+  })
+  expect(await run(read('thesis.txt'), { reads: [home] })).toMatchObject({ success: true })
+  const project = inHome('Documents/site')
+  mkdirSync(join(project, 'web'), { recursive: true })
+  writeFileSync(join(project, 'package.json'), '{}')
+  const inProject = (command: string) => tool.execute({ command }, { workspacePath: join(project, 'web') })
+  expect(await inProject(read('site/package.json'))).toMatchObject({ success: true })
+  expect(await inProject(read('thesis.txt'))).toMatchObject({ success: false })
+})
+
 it('keeps the keys closed if the workspace is the whole home folder', async () => {
   const inWhole = (command: string) => tool.execute({ command }, { workspacePath: home })
   for (const file of ['.ssh/id_rsa', '.config/quorvel/secrets.key'])
     expect(await inWhole(hidden(`cat ~/${file}; echo x > ~/${file}`))).toMatchObject({ success: false })
+  expect(await inWhole('cat Documents/thesis.txt')).toMatchObject({ success: true })
   expect(readFileSync(inHome('.ssh/id_rsa'), 'utf8')).toBe('PRIVATE KEY')
   const work =
     'mkdir site && cd site && echo 1 > a && cat a && cd .. && echo 2 > b && mv b site/ && cat site/b'

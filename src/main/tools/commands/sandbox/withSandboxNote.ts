@@ -3,7 +3,6 @@ import { isSubPath } from '../../../base/files/paths'
 import type { CommandOutcome, Exited } from '../commandOutcome'
 import { findBlockedPath, isNewBesideClosed } from './findBlockedPath'
 import type { Confinement } from './landlock'
-import { secretFolderOf } from './places'
 
 /** Adds a note to the outcome of a command if the sandbox is the reason for its failure. */
 export function withSandboxNote(
@@ -19,7 +18,7 @@ export function withSandboxNote(
   const blocked = findBlockedPath(output, confinement, [folder, outcome.folder ?? folder])
   const isInside = blocked !== undefined && confinement.writable.some((place) => isSubPath(place, blocked))
   if (isInside && isNewBesideClosed(blocked)) return withNote(outcome, besideText(blocked))
-  if (blocked) return { ...withNote(outcome, blockedText(blocked)), blocked }
+  if (blocked) return { ...withNote(outcome, blockedText(blocked, confinement)), blocked }
   return noPrivileges.test(output) ? withNote(outcome, privilegesText) : outcome
 }
 
@@ -27,8 +26,8 @@ function withNote(outcome: Exited, note: string): Exited {
   return { ...outcome, stderr: `${outcome.stderr.trimEnd()}\n\n${note}`.trimStart() }
 }
 
-function blockedText(path: string): string {
-  const what = secretFolderOf(path) ? '使用' : '修改任务文件夹以外的'
+function blockedText(path: string, { closed }: Confinement): string {
+  const what = closed.some((folder) => isSubPath(folder, path)) ? '使用' : '修改任务文件夹以外的'
   return `🔒 这不是命令本身的错误：沙箱不允许命令${what} ${path}。`
 }
 
