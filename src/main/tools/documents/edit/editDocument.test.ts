@@ -85,6 +85,7 @@ test.each([
     '| 品名 | 数量 | 单价 |\n| --- | --- | --- |\n| 纸 | 2 | 9 |\n\n日期：',
     '| 纸 | 2 | 9 |\n\n日期：今年',
   ],
+  ['日期：今年', '|x| 是绝对值。\n\n日期：今年', '|x| 是绝对值。\n\n日期：今年'],
   ['HT-18', 'HT-19', '页眉：编号 HT-19'],
 ])('replaces %j by %j in a contract and keeps everything else', async (old, fresh, shown) => {
   await put('合同.docx', contract)

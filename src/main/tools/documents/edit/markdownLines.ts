@@ -7,8 +7,7 @@ import type { ShownLine } from '../../../base/documents/shownLines'
 export const isOnlyPrefix = (text: string, { prefix }: ShownLine) =>
   prefix !== '' && text.trim() === prefix.trim()
 
-/** Whether a line is a table row. Text after the last bar counts as a cell, too. */
-export const isTableRow = (text: string) => /^\s*\|.*\|/.test(text)
+export const isTableRow = (text: string) => /^\s*\|.*\|\s*$/.test(text)
 export const isRule = (text: string) => /^\s*\|(?:\s*:?-+:?\s*\|)+\s*$/.test(text)
 export const levelOf = (text: string) => /^(#+) /.exec(text)?.[1]?.length ?? 0
 

@@ -12,17 +12,16 @@ interface LinePair {
 /** The maximum number of line pairs to compare. Longer lists are paired by position. */
 const maxComparisons = 250_000
 
-/**
- * Pairs old and new lines in order: as many as possible, preferring similar ones. Table rows are only paired with
- * table rows.
- */
+/** Whether a new line may replace an old one: a table row only replaces a row, even with text after its last bar. */
+const canReplace = (old: string, fresh: string) =>
+  isTableRow(old) ? /^\s*\|.*\|/.test(fresh) : !isTableRow(fresh)
+
+/** Pairs old and new lines in order: as many as possible, preferring similar ones. */
 export function pairLines(old: readonly string[], fresh: readonly string[]): LinePair[] {
   if (old.length * fresh.length > maxComparisons) return pairByPosition(old.length, fresh.length)
   const [oldPairs, freshPairs] = [old.map(letterPairs), fresh.map(letterPairs)]
   const scoreOf = (at: number, newAt: number) =>
-    isTableRow(old[at]!) === isTableRow(fresh[newAt]!)
-      ? 1 + similarity(oldPairs[at]!, freshPairs[newAt]!)
-      : -1
+    canReplace(old[at]!, fresh[newAt]!) ? 1 + similarity(oldPairs[at]!, freshPairs[newAt]!) : -1
   const best = Array.from({ length: old.length + 1 }, () => new Float64Array(fresh.length + 1))
   for (let at = old.length - 1; at >= 0; at--)
     for (let newAt = fresh.length - 1; newAt >= 0; newAt--)

@@ -11,6 +11,7 @@ import {
   textOf,
   truthOf,
   valueOf,
+  type Content,
   type Matrix,
   type Operand,
   type Value,
@@ -32,7 +33,7 @@ interface Place {
 export class Calculation {
   private reads = 0
   private readonly running = new Set<Cell>()
-  private readonly results = new Map<Cell, Value | Error>()
+  private readonly results = new Map<Cell, Content>()
   private readonly widths: Map<string, number>
 
   constructor(private readonly book: Map<string, Cell[][]>) {
@@ -46,28 +47,24 @@ export class Calculation {
 
   /** Returns the result of a formula, or undefined if it can't be calculated reliably. */
   resultOf(cell: Cell, place: Place): Cell['result'] {
-    try {
-      return this.calculated(cell, place) ?? 0 // a reference to an empty cell shows 0
-    } catch (error) {
-      return error instanceof CellError ? { error: error.message } : undefined
-    }
+    const content = this.contentOf(cell, place)
+    if (content instanceof CellError) return { error: content.message }
+    return content instanceof Error ? undefined : content
   }
 
-  private calculated(cell: Cell, place: Place): Value {
+  private contentOf(cell: Cell, place: Place): Content {
     if (cell.formula === undefined) return cell.value
     if (!this.results.has(cell)) this.results.set(cell, this.calculate(cell, place))
-    const result = this.results.get(cell)
-    if (result instanceof Error) throw result
-    return result
+    return this.results.get(cell)
   }
 
-  private calculate(cell: Cell, place: Place): Value | Error {
+  private calculate(cell: Cell, place: Place): Content {
     if (this.running.has(cell)) return new UncertainResult() // a circular reference
     this.running.add(cell)
     try {
       const expression = parseFormula(cell.formula!)
       if (!expression) return new UncertainResult()
-      const result = valueOf(this.evaluate(expression, place))
+      const result = valueOf(this.evaluate(expression, place)) ?? 0 // a reference to an empty cell shows 0
       if (typeof result !== 'number') return result
       return Number.isFinite(result) ? roundToPrecision(result) : new CellError('#NUM!')
     } catch (error) {
@@ -129,7 +126,7 @@ export class Calculation {
     }
     const calculator = Object.hasOwn(calculators, name) ? calculators[name] : undefined
     if (!calculator || args.includes(undefined)) throw new UncertainResult()
-    return calculator(...args.map((arg) => this.evaluate(arg!, place)))
+    return calculator(...args.map((arg) => attempt(() => this.evaluate(arg!, place))))
   }
 
   /** Calculates SUBTOTAL, which ignores other subtotals in its ranges. */
@@ -161,11 +158,11 @@ export class Calculation {
     if (this.reads > maxReads) throw new UncertainResult()
     const values: Matrix = []
     for (let row = top; row <= bottom; row++) {
-      const line: Value[] = []
+      const line: Content[] = []
       for (let column = left; column <= right; column++) {
         const cell = rows[row - 1]?.[column - 1]
         const isRead = cell && isWanted(cell)
-        line.push(isRead ? this.calculated(cell, { sheet: name, row, column }) : undefined)
+        line.push(isRead ? this.contentOf(cell, { sheet: name, row, column }) : undefined)
       }
       values.push(line)
     }
@@ -203,6 +200,15 @@ function operate(operator: string, left: Value, right: Value): Value {
   }
 }
 
+/** Returns an error as a value, because some functions accept errors. */
+function attempt<Result extends Operand>(calculate: () => Result): Result | Error {
+  try {
+    return calculate()
+  } catch (error) {
+    return error as Error
+  }
+}
+
 /** Calculates with single values, or element by element with the values of ranges. */
 function mapValues(operands: Operand[], calculate: (values: Value[]) => Value): Operand {
   const matrices = operands.filter(isMatrix).filter((matrix) => matrix.length > 1 || matrix[0]!.length > 1)
@@ -212,9 +218,11 @@ function mapValues(operands: Operand[], calculate: (values: Value[]) => Value): 
     throw new UncertainResult()
   return first.map((cells, row) =>
     cells.map((_, column) =>
-      calculate(
-        operands.map((operand) =>
-          isMatrix(operand) && matrices.includes(operand) ? operand[row]![column] : valueOf(operand),
+      attempt(() =>
+        calculate(
+          operands.map((operand) =>
+            valueOf(isMatrix(operand) && matrices.includes(operand) ? operand[row]![column] : operand),
+          ),
         ),
       ),
     ),

@@ -9,6 +9,8 @@ import {
   textOf,
   truthOf,
   valueOf,
+  valueOrError,
+  type Content,
   type Matrix,
   type Operand,
   type Value,
@@ -25,9 +27,9 @@ export const calculators: Record<string, Calculator> = {
   AVERAGE: (...args) => average(numbersIn(args)),
   MIN: (...args) => extreme(numbersIn(args), Math.min),
   MAX: (...args) => extreme(numbersIn(args), Math.max),
-  COUNT: (...args) => numbersIn(args).length,
-  COUNTA: (...args) => args.flatMap(valuesIn).filter((value) => value !== undefined).length,
-  COUNTBLANK: (range) => valuesIn(range).filter((value) => (value ?? '') === '').length,
+  COUNT: (...args) => args.flatMap(contentsOf).filter(isNumber).length,
+  COUNTA: (...args) => args.flatMap(contentsOf).filter((content) => content !== undefined).length,
+  COUNTBLANK: (range) => contentsOf(range).filter((content) => (valueOrError(content) ?? '') === '').length,
   PRODUCT: (...args) => numbersIn(args).reduce((product, value) => product * value, 1),
   MEDIAN: (...args) => median(numbersIn(args)),
   SUMPRODUCT: (...args) => sumProduct(args.map(matrixOf)),
@@ -52,13 +54,18 @@ export const calculators: Record<string, Calculator> = {
   },
   PMT: payment,
 
-  AND: (...args) => args.every((arg) => truthOf(arg)),
-  OR: (...args) => args.some((arg) => truthOf(arg)),
+  AND: (...args) => args.map(truthOf).every(Boolean),
+  OR: (...args) => args.map(truthOf).some(Boolean),
   NOT: (value) => !truthOf(value),
 
-  ISBLANK: (value) => valueOf(value) === undefined,
-  ISNUMBER: (value) => typeof valueOf(value) === 'number',
-  ISTEXT: (value) => typeof valueOf(value) === 'string',
+  ISBLANK: (value) => valueOrError(value) === undefined,
+  ISNUMBER: isNumber,
+  ISTEXT: (value) => typeof valueOrError(value) === 'string',
+  ISERROR: (value) => valueOrError(value) instanceof CellError,
+  ISNA: (value) => {
+    const content = valueOrError(value)
+    return content instanceof CellError && content.message === '#N/A'
+  },
 
   SUMIF: (range, criterion, summed = range) => sum(matching(summed, [range, criterion])),
   COUNTIF: (range, criterion) => rowsMatching([range, criterion]).length,
@@ -81,17 +88,17 @@ export const calculators: Record<string, Calculator> = {
   XLOOKUP: (key, range, results, otherwise, ...more) => {
     if (more.length > 0) throw new UncertainResult()
     try {
-      return valuesIn(results)[findPosition(valueOf(key), valuesIn(range), false)]
+      return contentsOf(results)[findPosition(valueOf(key), contentsOf(range), false)]
     } catch (error) {
       if (otherwise === undefined || !(error instanceof CellError)) throw error
       return otherwise
     }
   },
   LOOKUP: (key, range, results = range) =>
-    valuesIn(results)[findPosition(valueOf(key), valuesIn(range), true)],
+    contentsOf(results)[findPosition(valueOf(key), contentsOf(range), true)],
   MATCH: (key, range, way = 1) => {
     if (numberOf(way) < 0) throw new UncertainResult()
-    return findPosition(valueOf(key), valuesIn(range), numberOf(way) !== 0) + 1
+    return findPosition(valueOf(key), contentsOf(range), numberOf(way) !== 0) + 1
   },
   INDEX: (range, row, column) => {
     const rows = matrixOf(range)
@@ -102,7 +109,7 @@ export const calculators: Record<string, Calculator> = {
   },
 
   CONCATENATE: (...args) => args.map(textOf).join(''),
-  CONCAT: (...args) => args.flatMap(valuesIn).map(textOf).join(''),
+  CONCAT: (...args) => args.flatMap(contentsOf).map(textOf).join(''),
   TEXT: formatted,
   LEN: (text) => textOf(text).length,
   LEFT: (text, length = 1) => textOf(text).slice(0, numberOf(length)),
@@ -114,13 +121,22 @@ export const calculators: Record<string, Calculator> = {
   TRIM: (text) => textOf(text).trim().replace(/ +/g, ' '),
 }
 
-const valuesIn = (operand: Operand): Value[] => (isMatrix(operand) ? operand.flat() : [operand])
+const contentsOf = (operand: Operand): Content[] => (isMatrix(operand) ? operand.flat() : [operand])
 const matrixOf = (operand: Operand): Matrix => (isMatrix(operand) ? operand : [[operand]])
+
+function isNumber(operand: Operand): boolean {
+  return typeof valueOrError(operand) === 'number'
+}
 
 /** Returns the numbers of all arguments. Texts in ranges are ignored; texts given directly are converted. */
 function numbersIn(args: Operand[]): number[] {
   return args.flatMap((arg) =>
-    isMatrix(arg) ? arg.flat().filter((value) => typeof value === 'number') : [numberOf(arg)],
+    isMatrix(arg)
+      ? arg
+          .flat()
+          .map(valueOf)
+          .filter((value) => typeof value === 'number')
+      : [numberOf(arg)],
   )
 }
 
@@ -147,7 +163,7 @@ function sumProduct(factors: Matrix[]): number {
     length === first!.length && row?.length === first![0]?.length
   if (!factors.every(isAlike)) throw new CellError('#VALUE!')
   const numberAt = (factor: Matrix, row: number, column: number) => {
-    const value = factor[row]![column]
+    const value = valueOf(factor[row]![column])
     return typeof value === 'number' ? value : 0
   }
   const products = first!.flatMap((cells, row) =>
@@ -156,10 +172,12 @@ function sumProduct(factors: Matrix[]): number {
   return sum(products)
 }
 
-/** Formats a number. Only formats that are the same in all regions are supported. */
+/** Formats a number; other text stays as it is. Only formats that are the same in all regions are supported. */
 function formatted(value: Operand, format: Operand): string {
   const [, thousands, decimals = '', percent] = /^(#,##)?0(?:\.(0+))?(%?)$/.exec(textOf(format)) ?? []
   if (percent === undefined) throw new UncertainResult()
+  const text = valueOf(value)
+  if (typeof text === 'string' && !/\d/.test(text)) return text
   const number = round(numberOf(value) * (percent ? 100 : 1), decimals.length)
   const digits = { minimumFractionDigits: decimals.length, maximumFractionDigits: decimals.length }
   return number.toLocaleString('en-US', { ...digits, useGrouping: Boolean(thousands) }) + percent
@@ -199,10 +217,10 @@ function payment(
 
 /** Returns the numbers of a range at the positions where all conditions hold. */
 function matching(range: Operand, conditions: Operand[]): number[] {
-  const values = valuesIn(range)
-  if (values.length !== valuesIn(conditions[0]).length) throw new UncertainResult()
+  const values = contentsOf(range)
+  if (values.length !== contentsOf(conditions[0]).length) throw new UncertainResult()
   return rowsMatching(conditions).flatMap((place) => {
-    const value = values[place]
+    const value = valueOf(values[place])
     return typeof value === 'number' ? [value] : []
   })
 }
@@ -210,19 +228,21 @@ function matching(range: Operand, conditions: Operand[]): number[] {
 /** Returns the positions where all conditions hold. Conditions come in pairs: a range and its criterion. */
 function rowsMatching(conditions: Operand[]): number[] {
   const pairs = Array.from({ length: conditions.length / 2 }, (_, pair) => ({
-    values: valuesIn(conditions[2 * pair]),
+    values: contentsOf(conditions[2 * pair]),
     fits: criterion(valueOf(conditions[2 * pair + 1])),
   }))
   const places = [...pairs[0]!.values.keys()]
-  return places.filter((place) => pairs.every(({ values, fits }) => fits(values[place])))
+  return places.filter((place) => pairs.every(({ values, fits }) => fits(valueOrError(values[place]))))
 }
 
-function criterion(wanted: Value): (value: Value) => boolean {
+function criterion(wanted: Value): (value: Value | CellError) => boolean {
   const [, operator = '', operand = ''] = /^(<=|>=|<>|=|<|>)?(.*)$/s.exec(String(wanted ?? 0)) ?? []
-  if (/[*?~]/.test(operand) || (operator && !operand)) throw new UncertainResult()
+  if (typeof wanted === 'boolean' || /[*?~]/.test(operand) || (operator && !operand))
+    throw new UncertainResult()
+  if (!operand) return (value) => (value ?? '') === ''
   const number = operand.trim() !== '' && Number.isFinite(Number(operand)) ? Number(operand) : undefined
   if (number === undefined && /^\d|%$/.test(operand)) throw new UncertainResult() // could be a date
-  const isLike = (value: Value) => {
+  const isLike = (value: Value | CellError): value is string | number => {
     if (number !== undefined && typeof value === 'string' && /^\s*\d/.test(value)) throw new UncertainResult()
     return typeof value === (number === undefined ? 'string' : 'number')
   }
@@ -247,19 +267,25 @@ function criterion(wanted: Value): (value: Value) => boolean {
  * Returns the position of a value in a list. With `isNear`, finds the nearest smaller value, which needs a sorted
  * list.
  */
-function findPosition(key: Value, list: Value[], isNear: boolean): number {
-  if (typeof key === 'string' && /[*?~]/.test(key)) throw new UncertainResult()
-  const filled = list.filter((value) => value !== undefined)
-  const ascends = filled.every((value, index) => index === 0 || compare(filled[index - 1], value) <= 0)
-  if (isNear && !ascends) throw new UncertainResult()
+function findPosition(key: Value, list: Content[], isNear: boolean): number {
+  const isUncertain = typeof key === 'string' ? /[*?~]/.test(key) : isNear && key === undefined
+  if (isUncertain) throw new UncertainResult()
+  const isLike = (value: Value | CellError): value is Value => typeof value === typeof (key ?? 0)
+  const alike = isNear ? list.map(valueOrError).filter(isLike) : []
+  if (alike.some((value, index) => index > 0 && compare(alike[index - 1], value) > 0))
+    throw new UncertainResult()
+  const difference = (content: Content) => {
+    const value = valueOrError(content)
+    return isLike(value) ? compare(value, key) : undefined
+  }
   const found = isNear
-    ? list.findLastIndex((value) => typeof value === typeof key && compare(value, key) <= 0)
-    : list.findIndex((value) => value !== undefined && compare(value, key) === 0)
+    ? list.findLastIndex((content) => (difference(content) ?? 1) <= 0)
+    : list.findIndex((content) => difference(content) === 0)
   if (found < 0) throw new CellError('#N/A')
   return found
 }
 
-function cellAt(rows: Matrix, row: number, column: number): Value {
+function cellAt(rows: Matrix, row: number, column: number): Content {
   if (row >= rows.length || column < 0 || column >= rows[0]!.length) throw new CellError('#REF!')
   return rows[row]![column]
 }

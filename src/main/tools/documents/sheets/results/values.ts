@@ -1,8 +1,10 @@
 /** The value of a cell or of a part of a formula. An empty cell is undefined. */
 export type Value = number | string | boolean | undefined
-/** The values of a range by row. */
-export type Matrix = Value[][]
-export type Operand = Value | Matrix
+/** A value, or the reason why there is none. The error is only thrown when the value is used. */
+export type Content = Value | Error
+/** The contents of a range by row. */
+export type Matrix = Content[][]
+export type Operand = Content | Matrix
 
 /** An error that Excel shows in the cell, such as "#DIV/0!". */
 export class CellError extends Error {}
@@ -12,11 +14,19 @@ export class UncertainResult extends Error {}
 
 export const isMatrix = (operand: Operand): operand is Matrix => Array.isArray(operand)
 
-/** Returns the value of an operand that is a single cell or value. */
+/** Returns the value of an operand that is a single cell or value. Throws if it is an error. */
 export function valueOf(operand: Operand): Value {
-  if (!isMatrix(operand)) return operand
-  if (operand.length !== 1 || operand[0]!.length !== 1) throw new UncertainResult()
-  return operand[0]![0]
+  const content = valueOrError(operand)
+  if (content instanceof CellError) throw content
+  return content
+}
+
+/** Returns the value of a single cell or value, or the error that Excel shows there. */
+export function valueOrError(operand: Operand): Value | CellError {
+  if (isMatrix(operand) && (operand.length !== 1 || operand[0]!.length !== 1)) throw new UncertainResult()
+  const content = isMatrix(operand) ? operand[0]![0] : operand
+  if (content instanceof Error && !(content instanceof CellError)) throw content
+  return content
 }
 
 export function numberOf(operand: Operand): number {
