@@ -1,4 +1,3 @@
-import type { TokenUsage } from './usage'
 import type { MissedChange, PlanStep, Requirement } from './work'
 
 /** A snapshot from which a task can be resumed. The page keeps it in the record store. */
@@ -12,10 +11,7 @@ export interface TaskCheckpoint {
   plan: PlanStep[]
   requirements: Requirement[]
   currentRequirementIndex: number
-  requirementExecuted: boolean
   requirementRetryCount: number
-  tokenUsage: TokenUsage
-  iteration: number
   toolExecutions: StoredToolExecution[]
   savedAt: number
 }

@@ -11,7 +11,7 @@ import { SlotRefusedError } from '../../cloud/client/taskSlots'
 import { changeFile } from '../../workspace/history/changeFile'
 import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
 import { awaitToolApproval } from '../task/questions/approvals'
-import { runningTask, saveCheckpoint } from '../task/runningTasks'
+import { runningTask } from '../task/runningTasks'
 import { reportErrorToUser } from '../task/questions/questions'
 import { endEvents, scriptedProvider, untilTaskStops } from '../testAgent'
 import type { AgentState } from '../task/state/AgentState'
@@ -111,12 +111,11 @@ test('a task interrupted by a crash resumes with its goal, plan, requirements an
     analyze: async () => ({ requirements, plan, currentRequirementIndex: 1 }),
     async execute(state) {
       runningTask()?.turn?.save([...state.messages, { role: 'assistant', content: 'round 2' }])
-      saveCheckpoint({ taskId: state.taskId, plan: [], iteration: 2 })
       return untilTaskStops()
     },
   })
   const first = crashed.start({ mode: 'plan', goal: '做一个网站' })
-  await until(() => expect(crashed.kept.get('task-1')?.iteration).toBe(2))
+  await until(() => expect(crashed.kept.get('task-1')).toBeDefined())
   await crashed.call('cancel', 'task-1')
   await first
   const checkpoint = crashed.kept.get('task-1')

@@ -51,7 +51,7 @@ export function registerAgentOperations(
     const page = new TaskPage(bridge, window, windows)
     const stopWatching = window?.onClosed(() => page.send('agent', 'onTaskMoved', request.taskId))
     try {
-      return await executeRequest(request, work, page, services, trajectories)
+      return await executeRequest(request, { work, page, services, trajectories })
     } finally {
       stopWatching?.()
     }

@@ -48,21 +48,25 @@ export interface EntryServices extends AgentServices {
 /** Carries out an accepted request and returns its result. */
 export type Work<Answer> = (run: TaskRun) => Promise<Answer | Failure>
 
+interface Entry<Answer> {
+  work: Work<Answer>
+  page: TaskPage
+  services: EntryServices
+  trajectories: TrajectoryFiles
+}
+
 /** Runs a task for a page and returns its result. */
 export async function executeRequest<Answer>(
   value: TaskRequest,
-  work: Work<Answer>,
-  page: TaskPage,
-  services: EntryServices,
-  trajectories: TrajectoryFiles,
+  entry: Entry<Answer>,
 ): Promise<Answer | Failure> {
   const { data, error } = taskRequest.safeParse(value)
   if (!data) return failure(`任务请求不完整：${error.issues.map(({ path }) => path.join('.')).join('、')}`)
   const { taskId, context, roleIds } = data
   if (runningTask(taskId)) return failure('这个任务已经在运行')
   const { conversationId } = context
-  const turn = conversationId ? new TurnWriter(services.turns, conversationId, taskId) : undefined
-  const answer = await runAccepted(data, turn, work, page, services, trajectories)
+  const turn = conversationId ? new TurnWriter(entry.services.turns, conversationId, taskId) : undefined
+  const answer = await runAccepted(data, turn, entry)
   // Don't store the question if the page will send the task again because no slot was free, or for a team, whose turns
   // aren't stored.
   const isSentAgain = 'slotRefused' in Object(answer)
@@ -73,10 +77,7 @@ export async function executeRequest<Answer>(
 async function runAccepted<Answer>(
   value: TaskRequest,
   turn: TurnWriter | undefined,
-  work: Work<Answer>,
-  page: TaskPage,
-  services: EntryServices,
-  trajectories: TrajectoryFiles,
+  { work, page, services, trajectories }: Entry<Answer>,
 ): Promise<Answer | Failure> {
   let accepted: ValidatedRequest
   try {

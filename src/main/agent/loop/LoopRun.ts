@@ -1,6 +1,5 @@
 import type { NodeContext } from '../task/nodes'
-import { runningTask, saveCheckpoint } from '../task/runningTasks'
-import { storedExecution } from '../task/checkpoint/checkpointRecord'
+import { runningTask } from '../task/runningTasks'
 import type { AgentState } from '../task/state/AgentState'
 import type { LoopState } from './LoopState'
 
@@ -28,17 +27,11 @@ export function withOpenFolders(
 
 /** Saves the state immediately, so that nothing is repeated after a crash. */
 export function saveProgress(state: LoopState, run: LoopRun): LoopState {
-  const { task } = withOpenFolders(run, state)
-  const running = runningTask(task.taskId)
-  if (running) running.calls = state.records
-  running?.turn?.save([...state.earlier, ...state.messages])
-  saveCheckpoint({
-    taskId: task.taskId,
-    workspacePath: task.workspacePath,
-    allowedPaths: task.allowedPaths,
-    toolExecutions: state.records.map(storedExecution),
-    tokenUsage: state.tokenUsage,
-    iteration: state.round,
-  })
+  const { taskId, workspacePath, allowedPaths } = withOpenFolders(run, state).task
+  const task = runningTask(taskId)
+  if (!task) return state
+  task.calls = state.records
+  task.turn?.save([...state.earlier, ...state.messages])
+  task.checkpoint.save({ workspacePath, allowedPaths })
   return state
 }

@@ -32,7 +32,8 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     analysisOnly,
     onNode(name, state) {
       task.state = state
-      if (name === 'execute') checkpoint.save({ taskId: task.taskId })
+      task.calls = []
+      if (name === 'execute') checkpoint.save()
     },
     onResult(state, { ending = { kind: 'answered' }, finalResult = '' }) {
       closed ??= closeTurn(task, state) // later changes by the user are reported to the next turn

@@ -39,11 +39,12 @@ export async function answerDirectly(
     tool_choice: 'none',
     signal,
   })
-  const answer = await answering.catch((failure: unknown) => {
-    turn?.saveIncompleteAnswer(messages, answerStream.shown)
-    throw failure
-  })
-  answerStream.end()
+  const answer = await answering
+    .catch((failure: unknown) => {
+      turn?.saveIncompleteAnswer(messages, answerStream.shown)
+      throw failure
+    })
+    .finally(() => answerStream.end())
   if (answer.tokenUsage) stream.accumulateTokenUsage(answer.tokenUsage)
   if (!answer.content.trim()) throw new Error('模型没有给出回答')
   turn?.save([...messages, { role: 'assistant', content: answer.content }])

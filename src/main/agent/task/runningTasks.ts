@@ -1,5 +1,4 @@
 import { currentTask, enterTask } from '../../base/program/taskContext'
-import type { CheckpointPart } from './checkpoint/checkpointRecord'
 import { Task, type TaskParts } from './Task'
 
 /** All running tasks, including nested ones. */
@@ -65,9 +64,4 @@ export function triggerStepAbort(taskId: string): boolean {
 /** Answers a question of a task or of its nested tasks. Returns false if there is no such open question. */
 export function answerDecision(taskId: string, text: string, index?: number, promptId?: string): boolean {
   return tasksOfPage(taskId).some(({ decisionMgr }) => decisionMgr.answer(text, index, promptId))
-}
-
-/** Saves a checkpoint, from which the task can resume after a crash. */
-export function saveCheckpoint(part: CheckpointPart): void {
-  running.get(part.taskId)?.checkpoint.save(part)
 }

@@ -7,7 +7,7 @@ const descriptionPrompt =
   '请把这些参考图写成一份可以照着实现的设计说明：整体布局、组件层级、尺寸与间距、颜色（十六进制）、字体与字号、圆角、边框、阴影、图标和全部可见文字。只写看得见的内容。'
 
 /**
- * Replaces reference images by a description for models that get images as attachments of a request. These would
+ * Adds a description of the reference images for models that get images as attachments of a request. The images would
  * otherwise have to be uploaded again in every round.
  */
 export async function withDesignSpec({ task, llmProvider }: TaskRun, state: AgentState): Promise<AgentState> {

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
-import { completeRecord, restoreCheckpoint } from '../task/checkpoint/checkpointRecord'
+import { checkpointOf, restoreCheckpoint } from '../task/checkpoint/checkpointRecord'
 import { emptyState } from '../task/state/AgentState'
 import { generatedFilesOf } from './generatedFilesOf'
 
@@ -32,7 +32,7 @@ it('returns the written files that still exist, without duplicates, also after a
   ])
 
   const messages = [{ role: 'user' as const, content: '写' }]
-  const stored = completeRecord({ taskId: 't' }, { ...emptyState(), messages, toolExecutions: records })
+  const stored = checkpointOf({ ...emptyState(), messages, toolExecutions: records })
   const restored = restoreCheckpoint(JSON.parse(JSON.stringify(stored)))?.toolExecutions ?? []
   expect(generatedFilesOf(restored)).toEqual(generatedFilesOf(records))
 })

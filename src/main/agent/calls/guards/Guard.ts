@@ -10,6 +10,8 @@ export interface Refusal {
   status: string
   /** A line for the user. */
   notice?: string
+  /** Whether the user has refused the call. Otherwise its change counts as missed. */
+  isDeclined?: true
 }
 
 export interface Question extends ConsentRequest {

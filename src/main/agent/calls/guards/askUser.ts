@@ -21,7 +21,7 @@ export async function askConsent(
   const answer = isDestructive
     ? `⛔ ${reason}，${why}：${subject.slice(0, 120)}`
     : `用户拒绝了工具 ${name} 的调用`
-  return { kind: 'refuse', answer, status: 'rejected' }
+  return { kind: 'refuse', answer, status: 'rejected', isDeclined: true }
 }
 
 /** Asks the user to confirm a call, if step-by-step mode is on. */
@@ -42,7 +42,8 @@ export async function confirmStep(
   if (!answer.confirmed)
     return {
       kind: 'refuse',
-      status: 'skipped_by_user',
+      status: 'skipped-by-user',
+      isDeclined: true,
       notice: `⏭️ 用户跳过: ${name}`,
       answer: `⏭️ 用户跳过了步骤: [${name}] ${description}`,
     }

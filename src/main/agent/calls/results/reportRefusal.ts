@@ -17,13 +17,12 @@ export interface CallReport {
  * refused it.
  */
 export function reportRefusal(call: PreparedCall, refusal: Refusal, env: CallEnvironment): CallReport {
-  const { answer, status, notice } = refusal
+  const { answer, status, notice, isDeclined } = refusal
   if (notice) env.stream.emitOperation(notice)
   sendCall(call, env, { result: answer, status })
   const { name, args, isWhole } = call
   const record = { name, args, result: answer, success: false, duration: 0, timestamp: Date.now() }
-  if (status === 'rejected' || status === 'skipped_by_user')
-    return { answer, success: false, record: { ...record, ...readOnlyFlag(call), isDeclined: true } }
+  if (isDeclined) return { answer, success: false, record: { ...record, ...readOnlyFlag(call), isDeclined } }
   const missed = status === 'user_modified' ? undefined : missedChange({ ...call, hasRun: false })
   if (!missed || (isWhole && !missed.files)) return { answer, success: false }
   // Only for an incomplete call is the target file certain.

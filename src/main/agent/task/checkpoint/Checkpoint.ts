@@ -1,8 +1,9 @@
 import type { TurnEnding } from '../../../../shared/agent/ending'
 import type { TaskCheckpoint } from '../../../../shared/agent/records'
 import type { RecordPage, RecordQuery } from '../../../../shared/hostApi/database'
-import { type CheckpointPart, completeRecord } from './checkpointRecord'
+import type { AgentState } from '../state/AgentState'
 import type { Task } from '../Task'
+import { checkpointOf } from './checkpointRecord'
 
 /** The storage for checkpoints, with the task ids as keys. */
 export interface CheckpointRecords {
@@ -28,11 +29,13 @@ export class Checkpoint {
     return this.writing ?? Promise.resolve()
   }
 
-  save(part: CheckpointPart): void {
-    const { state, parent, signal } = this.task
+  /** Stores the task's state with the calls of the current loop, and with the folders if the user has changed them. */
+  save(folders?: Pick<AgentState, 'workspacePath' | 'allowedPaths'>): void {
+    const { state, calls, parent, signal } = this.task
     // A nested task can't be resumed without its parent.
     if (!state || parent || signal.aborted) return
-    this.next = () => completeRecord(part, state)
+    const toolExecutions = [...state.toolExecutions, ...calls]
+    this.next = () => checkpointOf({ ...state, ...folders, toolExecutions })
     this.writing ??= this.write()
   }
 
@@ -42,11 +45,11 @@ export class Checkpoint {
    */
   settle({ kind }: TurnEnding, isOver: boolean): void {
     const { taskId, state, parent } = this.task
-    if (!isOver) return this.save({ taskId })
+    if (!isOver) return this.save()
     this.next = undefined
     if (parent) return
     for (const key of [taskId, this.replaces]) if (key) this.clear(key)
-    if (kind === 'done' && state?.conversationId) void this.clearAll(state.conversationId)
+    if (kind === 'done' && state?.conversationId) this.clearAll(state.conversationId).catch(warn)
   }
 
   async clearAll(conversationId: string): Promise<void> {
@@ -55,15 +58,15 @@ export class Checkpoint {
   }
 
   clear(key: string): void {
-    this.records?.delete(key).catch((error: unknown) => console.warn('[Checkpoint] 清除断点失败:', error))
+    this.records?.delete(key).catch(warn)
   }
 
   /** Writes the latest state. Changes during a write are combined into the next one. */
   private async write(): Promise<void> {
     try {
-      for (let { next } = this; next; { next } = this) {
+      while (this.next) {
+        const record = this.next()
         this.next = undefined
-        const record = next()
         await this.records?.create({ ...record, id: record.taskId })
         if (this.replaces) this.clear(this.replaces)
         this.replaces = undefined
@@ -75,3 +78,5 @@ export class Checkpoint {
     }
   }
 }
+
+const warn = (error: unknown): void => console.warn('[Checkpoint] 清除断点失败:', error)

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import type { WorkStatus } from '../../../../shared/agent/work'
 import { emptyState } from '../state/AgentState'
-import { completeRecord, restoreCheckpoint, storedExecution } from './checkpointRecord'
+import { checkpointOf, restoreCheckpoint } from './checkpointRecord'
+
+const messages = [{ role: 'user' as const, content: '改一下' }]
 
 test.each<[WorkStatus[], number, number, WorkStatus[]]>([
   [['done', 'failed', 'running', 'pending'], 2, 2, ['done', 'failed', 'running', 'pending']],
@@ -19,14 +21,13 @@ test('a file that the task has created still counts as new after resuming', () =
   const toolExecutions = [
     { ...write, changedFiles: ['/w/new'], beforeContent: null },
     { ...write, changedFiles: ['/w/old'], beforeContent: '旧' },
-  ].map(storedExecution)
-  const restored = restoreCheckpoint({ goal: '', toolExecutions })
+  ]
+  const restored = restoreCheckpoint(checkpointOf({ ...emptyState(), messages, toolExecutions }))
   expect(restored?.toolExecutions?.map(({ beforeContent }) => beforeContent)).toEqual([null, undefined])
 })
 
 test('allowed folders are kept when a task resumes', () => {
-  const messages = [{ role: 'user' as const, content: '改一下' }]
-  const record = completeRecord({ taskId: 't', allowedPaths: ['/w/lib'] }, { ...emptyState(), messages })
+  const record = checkpointOf({ ...emptyState(), messages, allowedPaths: ['/w/lib'] })
   expect(restoreCheckpoint(record)?.allowedPaths).toEqual(['/w/lib'])
   expect(restoreCheckpoint({ ...record, allowedPaths: ['/', '/w/lib'] })?.allowedPaths).toEqual(['/w/lib'])
 })

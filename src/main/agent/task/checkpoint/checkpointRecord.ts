@@ -5,9 +5,6 @@ import type { AgentState } from '../state/AgentState'
 import { shortenTexts } from '../../../base/text/shortenTexts'
 import { canBeWorkspace } from '../../../workspace/folders/pathRules'
 
-/** The values that a node passes when it saves a checkpoint. The rest comes from the state of the task. */
-export type CheckpointPart = Partial<TaskCheckpoint> & { taskId: string }
-
 /** Longer texts are cut, because the stored conversation contains them completely. */
 const maxTextLength = 1000
 
@@ -50,38 +47,29 @@ function openRequirements(
   }
 }
 
-/** Builds the complete checkpoint record. */
-export function completeRecord(part: CheckpointPart, state: AgentState): TaskCheckpoint {
+/** Returns the record from which a task in this state can resume. */
+export function checkpointOf(state: AgentState): TaskCheckpoint {
+  const toolExecutions = state.toolExecutions.map(storedExecution)
   return {
-    taskId: part.taskId,
+    taskId: state.taskId,
     conversationId: state.conversationId,
     goal: state.goal,
-    workspacePath: part.workspacePath ?? state.workspacePath,
-    allowedPaths: part.allowedPaths ?? state.allowedPaths,
-    // The loop's plan contains only the steps of the current requirement.
-    plan: state.requirements.length > 0 ? state.plan : (part.plan ?? state.plan),
-    requirements: part.requirements ?? state.requirements,
-    currentRequirementIndex: part.currentRequirementIndex ?? state.currentRequirementIndex,
-    requirementExecuted: part.requirementExecuted ?? state.requirementExecuted,
-    requirementRetryCount: part.requirementRetryCount ?? state.requirementRetryCount,
-    tokenUsage: part.tokenUsage ?? state.tokenUsage,
-    iteration: part.iteration ?? state.iterationCount,
-    // `part` contains only the calls of the current loop.
-    toolExecutions: frozen([...state.toolExecutions.map(storedExecution), ...(part.toolExecutions ?? [])]),
+    workspacePath: state.workspacePath,
+    allowedPaths: state.allowedPaths,
+    plan: state.plan,
+    requirements: state.requirements,
+    currentRequirementIndex: state.currentRequirementIndex,
+    requirementRetryCount: state.requirementRetryCount,
+    // The record storage remembers the JSON of the entries of frozen lists, so each round only serializes new calls.
+    toolExecutions: Object.freeze(toolExecutions) as StoredToolExecution[],
     savedAt: Date.now(),
   }
 }
 
-/**
- * Freezes the entries. The record storage caches the JSON of frozen objects, so that each round only serializes new
- * calls.
- */
-const frozen = <Entry>(entries: Entry[]): Entry[] => Object.freeze(entries) as Entry[]
-
 /** Caches the stored form of each call, because every round stores all calls again. */
 const knownExecutions = new WeakMap<ToolExecutionRecord, StoredToolExecution>()
 
-export function storedExecution(record: ToolExecutionRecord): StoredToolExecution {
+function storedExecution(record: ToolExecutionRecord): StoredToolExecution {
   const known = knownExecutions.get(record)
   if (known) return known
   const stored = toStored(record)

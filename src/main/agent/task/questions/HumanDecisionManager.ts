@@ -80,8 +80,10 @@ export class HumanDecisionManager {
     const answer = decodeDecision(text)
     const choiceText = answer.kind === 'text' ? text : ''
     // The question disappears from the page, so show the typed answer as a message.
-    if (choiceIndex < 0 && choiceText.trim()) this.settings.said?.push(choiceText)
-    if (choiceIndex < 0 && choiceText.trim()) this.stream.emitOperation(`📌 你的回答：${choiceText.trim()}`)
+    if (choiceIndex < 0 && choiceText.trim()) {
+      this.settings.said?.push(choiceText)
+      this.stream.emitOperation(`📌 你的回答：${choiceText.trim()}`)
+    }
     question.resolve({ choiceIndex, choiceText, answer, timedOut: false })
     return true
   }

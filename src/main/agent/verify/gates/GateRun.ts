@@ -25,7 +25,7 @@ import { checkDependencies } from './checkDependencies'
 import { listFailures, describeNewFailures } from './compareFailures'
 import { errorLineOf } from './gateReport'
 import { skippedChecks } from './skippedChecks'
-import { reportedFailures } from './reportedFailures'
+import { markReported } from './markReported'
 
 export interface GateParts extends Pick<NodeContext, 'stream' | 'signal' | 'runCommand'> {
   state: AgentState
@@ -77,8 +77,8 @@ export class GateRun {
       for (const key of ['build', 'test', 'lint'] as const)
         if (!isBlocked()) gates[key] = await this.judge(key)
       if (!this.isUntrusted) return gates
-      const isFirstTime = state.gateResults.trust || reportedFailures.add(this.conversation, folder, 'trust')
-      return isFirstTime ? { ...gates, trust: untrustedResult } : gates
+      const isShown = state.gateResults.trust || markReported(this.conversation, folder, 'trust')
+      return isShown ? { ...gates, trust: untrustedResult } : gates
     } finally {
       for (const copy of this.copies.values()) void copy.then((made) => made?.remove()).catch(() => {}) // the errors were already reported
     }
@@ -188,14 +188,14 @@ export class GateRun {
     const added = describeNewFailures(whole, before)
     const { conversation } = this
     if (added !== undefined && key !== 'lint') {
-      if (before) reportedFailures.add(conversation, folder, key) // the report also names the old failures
+      if (before) markReported(conversation, folder, key) // the report also names the old failures
       return { ...resultOf({ ok: false, output: added }), before }
     }
     const about = errorLineOf(added ?? output)
     const note = added
       ? `${name}有新的问题：${about}`
       : `${name}里有任务开始前就存在的失败${about && `：${about}`}`
-    const isKnown = isSeen || !reportedFailures.add(added ? taskId : conversation, folder, key)
+    const isKnown = isSeen || !markReported(added ? taskId : conversation, folder, key)
     const report = added ?? `${oldFailuresHeading}\n${listFailures(whole)}`
     return {
       ...resultOf({ ok: isKnown, output: report, note }),
@@ -210,19 +210,20 @@ export class GateRun {
    * couldn't run.
    */
   private async runBeforeChanges(key: ProjectCheck, check: Check): Promise<string> {
-    let found = ''
     const name = `任务开始前的${checkNames[key]}`
-    await this.withProgress(name, undefined, async (signal) => {
+    const {
+      ok,
+      output,
+      whole = output,
+    } = await this.withProgress(name, undefined, async (signal) => {
       const copy = await this.copy('before', check.files)
       if (!copy) return passed
       const place = this.placeIn(copy, signal)
       // Tests may need the files that the build creates.
       if (key === 'test' && buildScriptOf(place.folder)) await this.buildCheck().execute(place)
-      const { ok, output, whole = output } = await check.execute(place)
-      if (!ok) found = whole
-      return passed
+      return check.execute(place)
     })
-    return found
+    return ok ? '' : whole
   }
 
   private copy(when: 'now' | 'before', files?: string[]): Promise<ProjectCopy | undefined> {
