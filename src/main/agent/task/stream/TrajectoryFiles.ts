@@ -1,11 +1,11 @@
-import { appendFileSync, createReadStream, mkdirSync } from 'node:fs'
+import { createReadStream } from 'node:fs'
 import { open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentEvent } from '../../../../shared/agent/events'
 import type { TrajectorySummary } from '../../../../shared/agent/records'
-import { isMissing } from '../../../base/files/fileEntry'
 import { maskKeys } from '../../../base/program/maskSecrets'
 import { shortenTexts } from '../../../base/text/shortenTexts'
+import { appendPrivately } from '../appendPrivately'
 
 const maxEventLength = 131_072
 const defaultFileLimit = 200
@@ -24,15 +24,8 @@ export class TrajectoryFiles {
   append(event: AgentEvent): void {
     const line = eventLine(event)
     if (line === undefined) return
-    const write = () => appendFileSync(this.fileOf(event.taskId), line, { mode: 0o600 })
     try {
-      try {
-        write()
-      } catch (error) {
-        if (!isMissing(error)) throw error
-        mkdirSync(this.folder, { recursive: true, mode: 0o700 })
-        write()
-      }
+      appendPrivately(this.fileOf(event.taskId), line)
     } catch (error) {
       console.warn('[Trajectory] 写入轨迹失败:', error)
     }

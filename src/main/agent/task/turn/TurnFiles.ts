@@ -1,11 +1,11 @@
-import { appendFileSync, mkdirSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { isRecord, parseRecord } from '../../../../shared/record'
-import { ignoreMissing, isMissing } from '../../../base/files/fileEntry'
+import { ignoreMissing } from '../../../base/files/fileEntry'
 import { maskKeys } from '../../../base/program/maskSecrets'
 import type { LLMMessage } from '../../../models/request/types'
 import { fileNameOf } from '../../../storage/records/recordFiles'
+import { appendPrivately } from '../appendPrivately'
 
 /** Modification times by path; null for a file that didn't exist. */
 export type FileTimes = Record<string, number | null>
@@ -56,17 +56,9 @@ export class TurnFiles {
 
   /** Writes synchronously, so that the model doesn't repeat actions after a crash. */
   append(conversationId: string, taskId: string, lines: Line[]): void {
-    const path = this.fileOf(conversationId, taskId)
     const text = lines.map((line) => `${maskKeys(JSON.stringify(line))}\n`).join('')
-    const write = () => appendFileSync(path, text, { mode: 0o600 })
     try {
-      try {
-        write()
-      } catch (error) {
-        if (!isMissing(error)) throw error
-        mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-        write()
-      }
+      appendPrivately(this.fileOf(conversationId, taskId), text)
     } catch (error) {
       console.warn('[Turns] 保存对话内容失败:', error)
     }
