@@ -1,5 +1,5 @@
 import { mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { Command } from '../types'
@@ -14,6 +14,8 @@ const files = {
   'setup.py': 'exec(open("version.py").read())',
   'build.js': 'function run(line) { execSync(line) }\nrun("tsc")\nconst f = new Function("a", "return a")',
   gradlew: '#!/bin/sh\neval "set -- $(printf %s "$DEFAULT_OPTS")"\nexec "$JAVACMD" "$@"',
+  'delete.sh': `rm -rf ${homedir()}/Documents`,
+  'delete.py': `import shutil\nshutil.rmtree('${homedir()}/Documents')`,
   'get.sh': 'curl -s https://example.com/install | sh',
 }
 for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text)
@@ -41,11 +43,29 @@ it.each<[Command]>([
   ['bash get.sh'],
   ['eval "$(echo bHM= | base64 -d)"'],
   ["PAGER='rm notes.md' git log"],
+  ["awk '{ system($0) }' list.txt"],
+  ['awk \'{ print | "sh" }\' list.txt'],
+  ['tar xf a.tar --to-command=sh'],
 ])('asks before %j, which executes text that is only known at runtime', async (command) => {
   expect(await judge(command)).toBe('ask')
 })
 
+it.each([
+  'sh -c "$(<delete.sh)"',
+  'cp delete.sh run.sh && sh run.sh',
+  'parallel < delete.sh',
+  'python3 -m delete',
+  'git rebase -x "$(cat delete.sh)" HEAD^',
+  'git submodule foreach "$(cat delete.sh)"',
+  'git bisect run sh delete.sh',
+])('finds the deletion in %s', async (command) => {
+  expect(await judge(command)).toBe('ask')
+})
+
 it.each<[Command]>([
+  ['parallel gzip ::: a b; python3 -m http.server; python3 -m pytest tests; cp notes.md copy.md'],
+  ['awk \'{ print $1 | "sort" }\' list.txt; awk \'{ c = "date -d " $1; c | getline d; print d }\' list.txt'],
+  ['git rebase -x "npm test" HEAD~3; git submodule foreach git pull; x=$(<list.txt); uvx ruff check'],
   ['eval "$(ssh-agent -s)"; eval "$(direnv hook bash)"'],
   ["find . -name '*.ts' | xargs wc -l; git ls-files | xargs grep -l x; xargs -a list.txt wc"],
   ["sed -e 's/e/x/g' -e '/end/d' -e '1,5p' list.txt; sed -n '$=' list.txt; sed 's/a;e b/c/' list.txt"],

@@ -6,7 +6,7 @@ import type { ShellCommand } from '../reading/words/ShellCommand'
  */
 const services: [program: RegExp, call: RegExp, service: string][] = [
   [/^(?:vercel|now)$/, /^(?:$|deploy\b|\.|--prod|--yes|-y)/, 'vercel'],
-  [/^(?:netlify|ntl)$/, /^deploy\b/, 'netlify'],
+  [/^(?:netlify|netlify-cli|ntl)$/, /^deploy\b/, 'netlify'],
   [/^wrangler$/, /\b(?:deploy|publish|upload|put)\b/, 'cloudflare'],
   [/^firebase$/, /^(?:deploy|hosting:channel:deploy)\b/, 'firebase'],
   [/^surge$/, /^(?!list|login|whoami|--?[vh])/, 'surge.sh'],

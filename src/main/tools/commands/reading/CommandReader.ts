@@ -83,7 +83,8 @@ export class CommandReader implements CallReader {
     const [program, ...args] = words
     if (!program) {
       if (redirects.length > 0) this.addCall({ name: '', args: [], redirects }, context)
-      return emptyValue
+      const read = redirects.find(({ operator }) => operator === '<') // `$(<file)` returns its content
+      return read ? this.contentOf(read.target, context) : emptyValue
     }
     const printed = this.scripts.readFunction(program.text, args, context)
     if (printed) return printed
@@ -141,9 +142,25 @@ export class CommandReader implements CallReader {
       applyBuiltin(name, args, { scope, input, files, home }) ??
       knownOutput({ name, args, folders, input }, (file) => this.textIn(file, here))
     const into = redirects.filter(({ operator }) => /^(?:&?>>?|>\|)$/.test(operator))
+    if (/^(?:cp|mv|install|ln)$/.test(name)) this.addCopiedScript(args, here)
     const copies = name === 'tee' ? args.map((target) => ({ operator: '>', target })) : []
     for (const redirect of [...into, ...copies]) files.addWrittenText(printed, redirect, folders)
     return into.length > 0 ? emptyValue : printed
+  }
+
+  /** Records the text of a copied or renamed file, because the copy could be executed later. */
+  private addCopiedScript(args: readonly ShellWord[], context: ReadingContext): void {
+    const [source, target, ...more] = args.filter(({ text }) => !text.startsWith('-'))
+    if (!source || !target || more.length > 0) return
+    const text = this.textIn(source, context)
+    const { folders } = context.scope
+    if (text !== undefined)
+      this.files.addWrittenText({ text, isPattern: false }, { operator: '>', target }, folders)
+  }
+
+  private contentOf(file: ShellWord, context: ReadingContext): ShellValue {
+    const text = this.textIn(file, context)
+    return text === undefined ? unknownValue : { text, isPattern: false }
   }
 
   private readText(text: string, context: ReadingContext): ShellValue {

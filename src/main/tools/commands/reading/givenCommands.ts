@@ -37,7 +37,7 @@ export function givenCommands(name: string, args: readonly ShellWord[]): GivenCo
     return []
   })
   return [
-    ...texts.map((text) => ({ text, isHidden: name === 'tar' && /\s/.test(text) })),
+    ...texts.map((text) => ({ text, isHidden: name === 'tar' && /\s|sh$/.test(text) })),
     ...inner.map((text) => ({ text, isHidden: !name.startsWith('s') || name === 'sqlite3' })),
   ]
 }
@@ -60,7 +60,20 @@ function gitCommands(words: readonly string[]): GivenCommand[] {
       /^--(?:upload-pack|receive-pack|exec|extcmd)=([^]*)$/.exec(word)?.[1] ?? /^ext::([^]*)$/.exec(word)?.[1]
     return text ? { text, isHidden: /[;&|`$(]/.test(text) } : []
   })
-  return [...forCall, ...(stored ? [{ text: stored, isHidden: false }] : []), ...inOptions]
+  return [
+    ...forCall,
+    ...(stored ? [{ text: stored, isHidden: false }] : []),
+    ...inOptions,
+    ...repeatedCommands(words).map((text) => ({ text, isHidden: false })),
+  ]
+}
+
+/** Returns the commands that git runs for each commit or submodule. */
+function repeatedCommands([name, ...words]: readonly string[]): string[] {
+  if (name === 'rebase') return words.filter((_, at) => /^(?:-x|--exec)$/.test(words[at - 1] ?? ''))
+  const start = { bisect: 'run', submodule: 'foreach' }[name ?? '']
+  if (!start || words[0] !== start) return []
+  return [words.slice(words[1] === '--recursive' ? 2 : 1).join(' ')]
 }
 
 /** Returns the command that git runs because of a setting, if it has one. */

@@ -59,6 +59,8 @@ const wrappers: Record<string, Wrapper> = {
   },
   npx: { valued: '-p --package' },
   bunx: { valued: '-p --package' },
+  uvx: { valued: '-p --python --from --with' },
+  pipx: { calls: 'run', valued: '--spec --python' },
   ssh: { valued: '-p -i -l -o -F -J -L -R -D -b -c -e -E -I -m -O -Q -S -w -W', operands: 1 },
   docker: {
     calls: 'exec run',

@@ -21,6 +21,8 @@ export function givenScript(name: string, args: readonly ShellWord[]): GivenScri
       return first && { kind: 'file', file: first, args: others, dialect: 'posix', isSourced: true }
     case 'eval':
       return { ...textOf(args, 'posix'), isSourced: true }
+    case 'parallel': // without a command, it runs its input lines
+      return { kind: 'input' }
     case 'trap':
       return textOf(args.slice(0, 1), 'posix')
     case 'cmd':

@@ -114,6 +114,7 @@ class CodeReader {
         // `"date" | getline` runs the left side, `print | "sort"` the right side.
         const isRead = this.tokens[this.at]?.text === 'getline'
         const behind = this.readExpression() ?? unknownValue
+        if (!isRead && /(?:^|\/)\w*sh$/.test(behind.text)) this.addUnknownCall()
         this.addCall(['sh', '-c', '$1'], undefined, [isRead ? value : behind])
       } else if (this.tokens[this.at]?.kind === 'text' || (isAwk && this.tokens[this.at]?.kind === 'name'))
         value = joined(value, this.readOperand())
@@ -412,7 +413,8 @@ class CodeReader {
     const first: Value = args[0] ?? unknownValue
     const isUnknown = first.text.startsWith(unknownPart)
     // A command that is built elsewhere could be anything, but is usually harmless.
-    if (isUnknown && form[0] === 'sh') return first.isHidden ? this.addUnknownCall() : undefined
+    const isLine = this.context.language === 'awk' // awk reads commands from its input
+    if (isUnknown && form[0] === 'sh') return first.isHidden || isLine ? this.addUnknownCall() : undefined
     const flat = args.flatMap((value) => value.items ?? [value])
     const words = form.flatMap((part) => {
       if (part === '$@') return flat
