@@ -15,6 +15,6 @@ export function privateTempFolder(name: string): string {
   if (!found.isDirectory() || !isOwn) throw new Error(`临时目录属于其他用户，无法使用：${own}`)
   chmodSync(own, 0o700)
   const folder = join(own, name)
-  mkdirSync(folder, { recursive: true })
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
   return folder
 }

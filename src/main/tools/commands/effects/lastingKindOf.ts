@@ -62,6 +62,10 @@ const rules: Partial<Record<LastingKind, string>> = {
     shutdown|reboot|poweroff|halt|stop-computer|restart-computer
     init|telinit 0|1|6
     systemctl|service|rc-service stop|disable|mask|kill|poweroff|reboot|halt|suspend|hibernate|isolate
+    systemctl enable|link|edit|import-environment|set-environment|set-property
+    systemd-run
+    busctl|gdbus call
+    dbus-send
     userdel|deluser|groupdel|delgroup|usermod|passwd|chpasswd|chsh|visudo|remove-localuser
     iptables|ip6tables -F|-X|-P|-D|--flush
     nft flush|delete

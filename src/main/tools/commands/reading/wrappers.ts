@@ -49,6 +49,11 @@ const wrappers: Record<string, Wrapper> = {
   watch: { valued: '-n --interval' },
   flock: { valued: '-w -E', operands: 1 },
   winpty: {},
+  tmux: {
+    calls: 'new new-session neww new-window splitw split-window run run-shell respawn-pane respawn-window',
+    valued: '-s -n -c -t -F -x -y -e -l',
+    folder: '-c',
+  },
   start: {},
   call: {},
   parallel: { valued: '-j -a -n -N -I --jobs --arg-file', inputFile: '-a --arg-file' },

@@ -23,6 +23,7 @@ import { type AgreedCall, findAgreedCalls } from './outsideCalls'
 import { offerOutsidePrograms, outsideFolder } from './outsideServer'
 import { personalAccess } from './personalFolders'
 import { sandboxState } from './sandbox'
+import { agentsOf, closedSockets, containerSockets, openSockets } from './services'
 
 export interface CommandConfinement extends Confinement {
   /** Environment variables for the command. */
@@ -70,10 +71,12 @@ export async function confinementOf(
       ...cacheFolders(text),
     ]),
     closed: [...closedFolders(), ...personal.closed],
+    closedSockets: closedSockets(),
     // Access to the home folder doesn't include the secret folders in it, which need a separate consent.
     readable: [
-      ...[...sharedFolders(), outsideFolder(), ...reads.filter(secretFolderOf)],
-      ...personal.readable,
+      ...[...sharedFolders(), outsideFolder(), ...openSockets(), ...personal.readable],
+      ...[...changes, ...reads].filter(secretFolderOf).flatMap((path) => [path, ...agentsOf(path)]),
+      ...containerSockets().filter((path) => reads.includes(path)),
     ],
   }
 }
@@ -87,11 +90,11 @@ function newEntriesBy(commands: readonly ShellCommand[]): string[] {
   })
 }
 
-/** Whether a path is a copy of a folder, or a link: such a call would fail or do something else if it existed. */
+/** Whether a path is a link, a key or a copy of a folder: such a call would fail or do something else if it existed. */
 function hasToBeNew(path: string, calls: readonly AgreedCall[]): boolean {
   return calls.some(({ name, args, folders, changes }) => {
     const copiesFolder = () => args.some((word) => placesOf(word, folders).some(isFolder))
-    return changes.includes(path) && name !== 'mkdir' && (name === 'ln' || copiesFolder())
+    return changes.includes(path) && name !== 'mkdir' && (/^(?:ln|ssh-keygen)$/.test(name) || copiesFolder())
   })
 }
 

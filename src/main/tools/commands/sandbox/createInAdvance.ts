@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { secretFolderOf } from './places'
 
 interface CreatedEntry {
   path: string
@@ -13,7 +14,7 @@ export function createInAdvance(paths: readonly string[]): CreatedEntry[] {
   return paths.flatMap((path) => {
     if (existsSync(path)) return []
     try {
-      if (path.endsWith('/')) mkdirSync(path, { recursive: true })
+      if (path.endsWith('/')) mkdirSync(path, { recursive: true, mode: secretFolderOf(path) ? 0o700 : 0o777 })
       else writeFileSync(path, '', { flag: 'wx' })
       return [{ path, changedAt: statSync(path).mtimeMs }]
     } catch {

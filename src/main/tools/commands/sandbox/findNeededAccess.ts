@@ -5,13 +5,16 @@ import { outputOf } from '../../../base/processes/outputOf'
 import { homeFolder } from '../../../base/program/appFolders'
 import { runGit } from '../../../workspace/runGit'
 import type { ConsentRequest, Permissions } from '../../registry/types'
-import { readOptions } from '../reading/readOptions'
+import { optionValues, readOptions } from '../reading/readOptions'
 import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
+import { placesOf, plainWord } from '../reading/words/ShellWord'
 import { projectEnvironments, remoteWrappers } from '../reading/wrappers'
 import type { CommandPlace } from '../types'
 import { canWrite } from './findBlockedPath'
 import { secretFolderOf } from './places'
+import { sandboxSupport } from './landlock'
 import { sandboxState } from './sandbox'
+import { containerSockets } from './services'
 
 type Places = (call: ShellCommand) => string[] | Promise<string[]>
 
@@ -20,18 +23,40 @@ const inHome =
   () =>
     [join(homeFolder(), name)].filter((path) => existsSync(path))
 
+/** For access to services, which not every system can prevent. */
+const whileClosed =
+  (places: Places): Places =>
+  async (call) =>
+    (await sandboxSupport()).closesSockets ? places(call) : []
+
 /**
  * Files outside of the task's folders that certain programs need. The user is asked before such a program runs.
  * Everything else is only noticed when the sandbox blocks it.
  */
-const neededFiles: [calls: RegExp, use: 'reads' | 'changes', what: string, places: Places][] = [
-  [/^(?:ssh|scp|sftp|sshfs|autossh|ansible\S*) (?!-V)|^rsync .*[\w.-]:/, 'reads', 'SSH 密钥', inHome('.ssh')],
+const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, places: Places][] = [
+  [
+    /^(?:ssh|scp|sftp|sshfs|autossh|ansible\S*) (?!-V)|^rsync .*[\w.-]:|^ssh-keygen .*\/\.ssh\//,
+    'reads',
+    'SSH 密钥',
+    inHome('.ssh'),
+  ],
   [/^git /, 'reads', 'SSH 密钥', async (call) => ((await usesSsh(call)) ? inHome('.ssh')(call) : [])],
   [/^gpg2? /, 'changes', 'GPG 密钥', inHome('.gnupg')],
+  [/^(?:gh|secret-tool) /, 'reads', '密码库', whileClosed(inHome('.local/share/keyrings'))],
+  [
+    /^(?:docker|docker-compose|podman|nerdctl|act|kind|minikube) (?!-v|--version|version|help)/,
+    ...(['reads', 'Docker', whileClosed(containerSockets)] as const),
+  ],
   [/^(?:aws|sam|cdk|eksctl) /, 'changes', 'AWS 登录信息', inHome('.aws')],
   [/^az /, 'changes', 'Azure 登录信息', inHome('.azure')],
   [/^gcloud /, 'changes', 'Google Cloud 登录信息', inHome('.config/gcloud')],
   [/^(?:kubectl|oc|helm|k9s|minikube|kind|skaffold) /, 'changes', 'Kubernetes 登录信息', inHome('.kube')],
+  [
+    /^(?:docker|podman|nerdctl) (?:container )?(?:run|create) /,
+    'reads',
+    '容器可以改动的文件夹',
+    mountedFolders,
+  ],
   [
     /^npm (?=.* (?:-g|--global|--location=global)\b)(?!ls|list|root|prefix)/,
     'changes',
@@ -64,7 +89,7 @@ export async function findNeededAccess(
   for (const call of commands) {
     const isElsewhere = call.wrappers.some((name) => remoteWrappers.has(name))
     const line = call.wrappers.includes('ssh') ? 'ssh ' : `${isElsewhere ? '' : commandLine(call)} `
-    for (const [calls, use, what, places] of neededFiles) {
+    for (const [calls, use, what, places] of neededAccess) {
       if (!calls.test(line)) continue
       const closed = (await places(call)).filter(
         // Files that the user can't change need no consent either.
@@ -98,6 +123,18 @@ async function usesSsh({ args, folders }: ShellCommand): Promise<boolean> {
   if (addresses.length > 0) return addresses.some((address) => sshAddress.test(address))
   const remotes = await runGit(['remote', '-v'], { folder: folders[0] }).catch(() => '')
   return remotes.split('\n').some((line) => sshAddress.test(line.split(/\s+/)[1] ?? ''))
+}
+
+/** Returns the folders of this machine that a new container can change. */
+function mountedFolders({ args, folders }: ShellCommand): string[] {
+  const given = readOptions(args, { valued: '-v --volume --mount' })
+  const paths = [
+    ...optionValues(given, '-v --volume').map(({ text }) => /^([/.][^:]*):(?!.*:ro\b)/.exec(text)?.[1]),
+    ...optionValues(given, '--mount').map(
+      ({ text }) => /^(?!.*\b(?:ro|readonly)\b).*\b(?:source|src)=([^,]+)/.exec(text)?.[1],
+    ),
+  ]
+  return paths.flatMap((path) => (path ? placesOf(plainWord(path), folders) : []))
 }
 
 async function npmFolders(): Promise<string[]> {

@@ -7,7 +7,9 @@ export interface Confinement {
   writable: readonly string[]
   /** The folders in which files may not be read. */
   closed: readonly string[]
-  /** The parts of the closed folders that may still be read. */
+  /** The sockets, and folders with sockets, to which programs may not connect. Linux supports that since version 7.1. */
+  closedSockets: readonly string[]
+  /** The parts of the closed folders and sockets that may still be used. */
   readable: readonly string[]
 }
 
@@ -24,19 +26,24 @@ const controlCall = { x64: 157, arm64: 167, riscv64: 167, loong64: 167, ppc64: 1
   process.arch as string
 ]
 
-let cachedSupport: Promise<boolean> | undefined
-
-/** Whether this system supports the sandbox. It needs Linux 5.19 or later with Landlock enabled. */
-export function canConfine(): Promise<boolean> {
-  return (cachedSupport ??= checkSupport())
+interface Support {
+  /** Whether this system supports the sandbox. It needs Linux 5.19 or later with Landlock enabled. */
+  isAvailable: boolean
+  /** Whether the sandbox can also close sockets. */
+  closesSockets: boolean
 }
 
-async function checkSupport(): Promise<boolean> {
-  if (process.platform !== 'linux' || !controlCall || !existsSync(perl)) return false
+let cachedSupport: Promise<Support> | undefined
+
+export const sandboxSupport = (): Promise<Support> => (cachedSupport ??= checkSupport())
+
+async function checkSupport(): Promise<Support> {
+  if (process.platform !== 'linux' || !controlCall || !existsSync(perl))
+    return { isAvailable: false, closesSockets: false }
   // The first version of Landlock doesn't allow moving files between folders.
-  const test = `exit(${versionCall} < 2)`
+  const test = `$handled = pack 'Q', 0x10000; exit(${versionCall} < 2 ? 1 : syscall(444, $handled, 8, 0) < 0 ? 2 : 0)`
   const { exitCode } = await runProgram(perl, ['-e', test]).catch(() => ({ exitCode: 1 }))
-  return exitCode === 0
+  return { isAvailable: exitCode === 0 || exitCode === 2, closesSockets: exitCode === 0 }
 }
 
 const versionCall = 'syscall(444, 0, 0, 1)'
@@ -46,8 +53,8 @@ const versionCall = 'syscall(444, 0, 0, 1)'
  * processes. No special permissions are needed, and it also restricts root.
  */
 export function confined({ program, args }: ProgramStart, confinement: Confinement): ProgramStart {
-  const { writable, closed, readable } = confinement
-  const lists = [writable, closed, readable].flatMap((list) => [...list, '--'])
+  const { writable, closed, closedSockets, readable } = confinement
+  const lists = [writable, closed, closedSockets, readable].flatMap((list) => [...list, '--'])
   return { program: perl, args: ['-e', script, '--', ...lists, program, ...args] }
 }
 
@@ -55,39 +62,40 @@ export function confined({ program, args }: ProgramStart, confinement: Confineme
  * Permissions always include all subfolders and can't be revoked there. So everything next to a closed folder, or next
  * to a folder that contains one, gets its own permission. Nothing new can be created beside a closed folder.
  *
- * The numbers are bits of `LANDLOCK_ACCESS_FS_*`: 1 execute, 2 write, 4 read a file, 8 list a folder, 0x4000 truncate.
+ * The numbers are bits of `LANDLOCK_ACCESS_FS_*`: 1 execute, 2 write, 4 read a file, 8 list a folder, 0x4000 truncate,
+ * 0x10000 connect to a socket. Connections to sockets of the same sandbox are always allowed.
  */
 const script = `
-for my $list (0 .. 2) { push @{$lists[$list]}, shift while $ARGV[0] ne '--'; shift }
-($writable, $closed, $readable) = @lists;
+for my $list (0 .. 3) { push @{$lists[$list]}, shift while $ARGV[0] ne '--'; shift }
+($writable, $closed, $closedSockets, $readable) = @lists;
 $all = ${versionCall} > 2 ? 0x7fff : 0x3fff;
-$rules = syscall 444, $handled = pack('Q', $all), 8, 0;
+$connect = 0x10000;
+$rules = syscall 444, $handled = pack('Q', $all | $connect), 8, 0;
+$rules = syscall 444, $handled = pack('Q', $all), 8, $connect = 0 if $rules < 0;
 $rules < 0 and die "sandbox: $!\\n";
 
 sub allow {
   my ($path, $rights, $more) = @_;
   sysopen my $place, $path, ${0x200000 | 0x80000} | $more or return;
-  $rule = pack 'Ql', $rights & $all, fileno $place;
-  syscall(445, $rules, 1, $rule, 0) == 0 or $rights & ~0x4007 && allow($path, $rights & 0x4007, $more);
+  $rule = pack 'Ql', $rights & ($all | $connect), fileno $place;
+  syscall(445, $rules, 1, $rule, 0) == 0 or $rights & ~0x14007 && allow($path, $rights & 0x14007, $more);
 }
 
-$isClosed{$_} = 1 for @$closed;
-for (@$closed) { my $path = $_; $isAround{$path} = 1 while $path =~ s{/[^/]*$}{} }
-sub allowAround {
-  my ($path, $rights) = @_;
+$withheld{$_} = $connect for @$closedSockets;
+$withheld{$_} = ~0 for @$closed;
+for (keys %withheld) { my $path = $_; $isAround{$path} = 1 while $path =~ s{/[^/]*$}{} }
+sub allowIn {
+  my ($path, $rights, $more) = @_;
+  $rights &= ~(0 + $withheld{$path}) or return;
+  $isAround{$path} or return allow($path || '/', $rights, $more);
   opendir my $folder, $path || '/' or return;
-  for (readdir $folder) {
-    next if $_ eq '.' || $_ eq '..';
-    my $entry = "$path/$_";
-    next if $isClosed{$entry};
-    $isAround{$entry} ? allowAround($entry, $rights) : allow($entry, $rights, ${constants.O_NOFOLLOW});
-  }
+  /^\\.\\.?$/ or allowIn("$path/$_", $rights, ${constants.O_NOFOLLOW}) for readdir $folder;
 }
 
 allow('/', 8);
-@$closed ? allowAround('', 5) : allow('/', 5);
-allow($_, 5) for @$readable;
-$isAround{$_} ? allowAround($_, $all) : allow($_, $all) for @$writable;
+allowIn('', 5 | $connect);
+allow($_, 5 | $connect) for @$readable;
+$isAround{$_} ? allowIn($_, $all) : allow($_, $all) for @$writable;
 if (syscall(446, $rules, 0) != 0) {
   syscall ${controlCall}, 38, 1, 0, 0, 0; # without it, only root may confine itself
   syscall(446, $rules, 0) == 0 or die "sandbox: $!\\n";

@@ -15,6 +15,9 @@ const harmless: Rules = {
   ...each('lsof ss netstat pwdx', /^(?!.*-\w*[DF])[^/~]*$/),
   fuser: /^(?:[^/~]|\d\/(?:tcp|udp)\b)*$/,
   crontab: /^-l$/,
+  systemctl:
+    /^(?:--(?:user|no-pager) )*(?:status|is-|list-|show|cat|(?:re)?start|reload|daemon-reload)(?!.*[/~])/,
+  'notify-send': /^/,
   // Shows a page or document in the user's browser.
   'xdg-open':
     /^(?:https?:\/\/(?:localhost|127\.0\.0\.1)(?:[:/]\S*)?|[^-/~:][^:]*\.(?:html?|pdf|png|jpe?g|svg))$/,
@@ -28,7 +31,12 @@ const replacing: Rules = {
   ...each('rm rmdir mv ln mkdir sed', /^/),
   cp: /^-[a-zA-Z]*[aRr]/,
   git: /^config /,
+  'ssh-keygen': /^(?!.*-[Dw] )/,
+  sqlite3: /^(?:-\S+ )*\S+ \S/,
 }
+
+/** Programs that have services of the system do something. */
+const services: Rules = each('systemctl systemd-run', /^/)
 
 /** Programs that start commands later, which they read from their input. */
 const schedulers: Rules = each('crontab at batch', /^/)
@@ -40,7 +48,7 @@ function each(programs: string, words: RegExp): Rules {
 /** The names of the programs that may run outside of the sandbox: some always, the others only after consent. */
 export const outsidePrograms = {
   always: Object.keys(harmless),
-  agreed: Object.keys({ ...replacing, ...schedulers }),
+  agreed: Object.keys({ ...replacing, ...services, ...schedulers }),
 }
 
 /** A program call while the command runs. */
@@ -75,13 +83,15 @@ export function findAgreedCalls(
   )
   return commands.flatMap((call) => {
     if (call.args.some(({ isUnknown }) => isUnknown)) return []
-    const { name } = call
-    const args = call.args.map(({ text }) => text)
-    const changes = effectsOf(call).flatMap((effect) =>
+    const words = { name: call.name, args: call.args.map(({ text }) => text) }
+    const effects = effectsOf(call)
+    const changes = effects.flatMap((effect) =>
       effect.kind === 'write' || effect.kind === 'delete' ? effect.places : [],
     )
-    const isReplacing = fits(replacing, { name, args }) && changes.length > 0 && !changes.some(isInside)
-    return isReplacing || (areAllKnown && fits(schedulers, { name, args })) ? { ...call, changes } : []
+    const isReplacing = fits(replacing, words) && changes.length > 0 && !changes.some(isInside)
+    const isService = fits(services, words) || (areAllKnown && fits(schedulers, words))
+    const isAgreed = isReplacing || (isService && effects.some(({ kind }) => kind === 'system'))
+    return isAgreed ? { ...call, changes } : []
   })
 }
 

@@ -118,8 +118,13 @@ async function respond(socket: Socket): Promise<void> {
 
 /** A program that shows something to the user can run until they close it. */
 const longestWaitMs = 30_000
-/** The folder may exist already, because the sandbox needs it. `sed` could otherwise run other programs. */
-const addedOptions: Record<string, string[]> = { mkdir: ['-p'], sed: ['--sandbox'] }
+const addedOptions: Record<string, string[]> = {
+  // The folder may exist already, because the sandbox needs it.
+  mkdir: ['-p'],
+  // These programs could otherwise run others.
+  sed: ['--sandbox'],
+  sqlite3: ['-safe'],
+}
 
 async function resultOf({ name, args, folder }: RunningCall, input?: string): Promise<string> {
   const { exitCode, stdout, stderr } = await runProgram(name, [...(addedOptions[name] ?? []), ...args], {

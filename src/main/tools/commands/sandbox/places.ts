@@ -22,15 +22,19 @@ const secrets = [
 export const secretFolders = () => inHome(secrets).map(realPathOf)
 
 /** Returns all folders that commands can't read, including those for which the user can't give consent. */
-export const closedFolders = () =>
+export function closedFolders(): string[] {
   // Temporary folders are open, although tests have a home folder there.
-  [...secretFolders(), realPathOf(userDataFolder())].filter(
-    (path) => !temporaryFolders().some((folder) => isSubPath(folder, path)),
+  const open = temporaryFolders().map(realPathOf)
+  return [...secretFolders(), realPathOf(userDataFolder())].filter(
+    (path) => !open.some((folder) => isNamedInside(folder, path)),
   )
+}
 
 /** Whether a folder contains a closed one. Then the sandbox gives access only to the existing files and folders in it. */
-export const containsClosed = (folder: string): boolean =>
-  closedFolders().some((closed) => closed !== folder && isSubPath(folder, closed))
+export function containsClosed(folder: string): boolean {
+  const path = realPathOf(folder)
+  return closedFolders().some((closed) => closed !== path && isNamedInside(path, closed))
+}
 
 /** Returns the parts of closed folders that commands may read. */
 export const sharedFolders = () => [realPathOf(ownOutputFolder())]
@@ -48,7 +52,11 @@ export function accessFor(path: string): { use: 'reads' | 'changes'; place: stri
   if (isOffLimits(path)) return undefined
   const secret = secretFolderOf(path)
   // Commands never get write access to SSH keys, because they could allow others to sign in.
-  if (secret) return { use: basename(secret) === '.ssh' ? 'reads' : 'changes', place: secret }
+  if (secret)
+    return {
+      use: basename(secret) === '.ssh' ? 'reads' : 'changes',
+      place: existsSync(secret) ? secret : `${secret}/`,
+    }
   let place = path
   while (!existsSync(dirname(place))) place = dirname(place)
   if (existsSync(place)) return { use: 'changes', place }
@@ -112,6 +120,8 @@ function makeFolder(path: string): void {
 /** Returns environment variables that make the programs in a command use folders that they have access to. */
 export function environmentSettings(text: string, folder: string): Record<string, string> {
   return {
+    // Sessions of the user would run the commands outside of the sandbox, and the user's sessions could end up in it.
+    ...{ TMUX: '', TMUX_TMPDIR: privateTempFolder('tmux'), STY: '', SCREENDIR: privateTempFolder('screen') },
     ...(/\bpnpm\b/.test(text) && packageStore(folder)),
     // The default profile contains macros, which would run whenever the user opens a document.
     ...(/office/.test(text) && {

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
@@ -7,7 +8,7 @@ import type { Permissions } from '../../registry/types'
 import { DevServers } from '../devServers/DevServers'
 import { runCommand } from '../runCommand'
 import { ShellExecutionTool } from '../ShellExecutionTool'
-import { canConfine } from './landlock'
+import { sandboxSupport } from './landlock'
 import { switchSandbox } from './sandbox'
 
 // Commands can use temporary folders, so this home folder has to be somewhere else.
@@ -33,7 +34,7 @@ beforeAll(() => {
   writeFileSync(inHome('bin/ssh'), '#!/bin/sh\ncat ~/.ssh/id_rsa >&2; exit 1', { mode: 0o755 })
 })
 beforeEach(async (context) => {
-  context.skip(!(await canConfine()), 'this system has no Landlock, or no perl')
+  context.skip(!(await sandboxSupport()).isAvailable, 'this system has no Landlock, or no perl')
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(dirname(inHome(name)), { recursive: true })
     writeFileSync(inHome(name), text)
@@ -161,6 +162,19 @@ it('asks before a command changes something outside, and then allows only that',
   const asked = await tool.consentFor({ command: worktree }, context)
   expect(asked).toMatchObject({ permits: { changes: [`${inHome('beside')}/`] } })
   expect(await run(worktree)).toMatchObject({ stdout: expect.stringContaining('[other]') })
+})
+
+it('closes the sockets of services that would start programs outside', async (context) => {
+  context.skip(!(await sandboxSupport()).closesSockets, 'this version of Linux can’t close sockets')
+  vi.stubEnv('XDG_RUNTIME_DIR', inHome('session'))
+  mkdirSync(inHome('session'))
+  const paths = ['session/bus', 'session/wayland-0', 'shop/web/app.sock'].map(inHome)
+  const servers = paths.map((path) => createServer((socket) => socket.end('connected')).listen(path))
+  const connect = (path: string) =>
+    run(`node -e 'require("net").connect(process.argv[1]).pipe(process.stdout)' ${path}`)
+  const answers = await Promise.all(paths.map(connect))
+  for (const server of servers) server.close()
+  expect(answers.map(({ stdout }) => stdout)).toEqual(['', 'connected', 'connected'])
 })
 
 it('runs programs outside that need the user’s other processes, also if a script calls them', async () => {

@@ -36,7 +36,7 @@ function besideText(path: string): string {
   return `🔒 这不是命令本身的错误：${folder} 里有存放密钥的文件夹，所以沙箱只允许用 mkdir 在里面新建文件夹。请先 mkdir 一个子文件夹，再到其中执行。`
 }
 
-/** Messages of `sudo` in the sandbox, where programs can't get more permissions. */
-const noPrivileges = /no new privileges|must be owned by uid 0 and have the setuid bit set/i
+/** Messages of `sudo` and of programs from the Snap Store in the sandbox, where programs can't get more permissions. */
+const noPrivileges = /no new privileges|must be owned by uid 0 and have the setuid bit set|snap-confine/i
 const privilegesText =
-  '🔒 沙箱里不能用 sudo 取得管理员权限。请用户在终端里自己运行这条命令，或者在 设置 → 系统设置 里关闭沙箱后重试。'
+  '🔒 沙箱里的程序不能取得管理员权限，所以用不了 sudo 和通过 snap 安装的程序。请用户在终端里自己运行这条命令，或者在 设置 → 系统设置 里关闭沙箱后重试。'
