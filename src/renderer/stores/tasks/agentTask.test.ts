@@ -54,6 +54,14 @@ it('streamed text extends its step, and only new steps change the shape', () => 
   ])
 })
 
+it('a tool call that arrives again is counted once', () => {
+  const repeated = after([call('tool_call'), call('tool_result'), call('tool_call')])
+  expect(repeated).toMatchObject({
+    toolCallsCount: 1,
+    steps: [{ type: 'tool_call' }, { type: 'tool_result' }],
+  })
+})
+
 it('a complete text replaces its streamed pieces', () => {
   const whole = piece('a', '做好了。', { isStreaming: false, isDelta: undefined })
   expect(texts(after([piece('a', '做好了。\ntrue'), end('a'), line('写入'), whole]))).toEqual([

@@ -190,9 +190,9 @@ const withNewShape = (task: AgentTask, fields: Partial<AgentTask>): AgentTask =>
  */
 function addStep(task: AgentTask, step: AgentStep): AgentTask {
   const at = task.steps.findLastIndex(({ id, type }) => id === step.id && type === step.type)
-  const steps = at < 0 ? [...task.steps, step] : task.steps.with(at, step)
-  if (step.type === 'tool_call') return withNewShape(task, { steps, toolCallsCount: task.toolCallsCount + 1 })
-  return withNewShape(task, { steps })
+  if (at >= 0) return withNewShape(task, { steps: task.steps.with(at, step) })
+  const toolCallsCount = task.toolCallsCount + (step.type === 'tool_call' ? 1 : 0)
+  return withNewShape(task, { steps: [...task.steps, step], toolCallsCount })
 }
 
 /** Appends streamed text to the step of its group, or starts a new step if others have followed. */
