@@ -14,7 +14,7 @@ export function askBeforeClosing(hostApi: HostApi): void {
   hostApi.desktop.onTaskState(update)
   void hostApi.desktop.taskState().then(update)
   window.addEventListener('keydown', ({ ctrlKey, metaKey, code }) => {
-    isReloading = (ctrlKey || metaKey) && code === 'KeyR'
+    isReloading = code === 'F5' || ((ctrlKey || metaKey) && code === 'KeyR')
   })
   window.addEventListener('keyup', () => (isReloading = false))
   // Only announces reloads by the page itself, not those by the browser.
