@@ -16,6 +16,7 @@ import { chooseFolder } from '../../state/chatStore'
 import { isComposing } from '../../../controls/isComposing'
 import { Icon } from '../../../../theme/Icon'
 import { CallDetails, CommandDetails } from '../tools/CallDetails'
+import { CallTarget } from '../tools/CallTarget'
 import { describeCall, isCommand } from '../tools/toolTexts'
 import { DiffView, LineCounts } from '../files/DiffView'
 import { useKeptState } from '../parts/useKeptState'
@@ -63,14 +64,14 @@ export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt
 /** The tool call that waits for the answer, as it is shown in the transcript. */
 function AskedCall({ id, diff, ...metadata }: { id: string } & NonNullable<DecisionPrompt['call']>) {
   const call: AgentStep = { id, type: 'tool_call', content: '', timestamp: 0, metadata }
-  const { icon, label, object } = describeCall(call)
+  const { icon, label } = describeCall(call)
   const Details = isCommand(call) ? CommandDetails : CallDetails
   return (
     <div className="asked-call">
       <p>
         <Icon name={icon} size={14} />
         <span className="tool-verb">{label}</span>
-        {diff && <span className="tool-object">{object}</span>}
+        {diff && <CallTarget call={call} />}
         {diff && <LineCounts diffs={[diff]} />}
       </p>
       {diff ? <DiffView diff={diff} /> : <Details call={call} />}

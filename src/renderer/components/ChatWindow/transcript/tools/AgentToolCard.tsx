@@ -8,6 +8,7 @@ import { DiffView, LineCounts } from '../files/DiffView'
 import { Fold } from '../parts/Fold'
 import { useStep, type StepPlace } from '../parts/useStep'
 import { CallDetails, CommandDetails } from './CallDetails'
+import { CallTarget } from './CallTarget'
 import { CommandChanges } from './CommandChanges'
 import { DeletedFileBackups } from './DeletedFileBackups'
 import { CommandFixes } from './CommandFixes'
@@ -34,7 +35,7 @@ export function AgentToolCard({ rowKey, taskId, at, call, result, changes }: Age
   const own = result?.metadata.backupId
   const change = changes.find(({ backupId }) => own !== undefined && backupId === own)
   const others = change ? changes.filter((each) => each !== change) : changes
-  const { icon, label, object, purpose } = describeCall(call)
+  const { icon, label, purpose } = describeCall(call)
   const Details = isCommand(call) ? CommandDetails : CallDetails
   return (
     <>
@@ -45,9 +46,7 @@ export function AgentToolCard({ rowKey, taskId, at, call, result, changes }: Age
           <>
             <Icon name={icon} size={14} />
             <span className="tool-verb">{label}</span>
-            <span className="tool-object" title={object}>
-              {object}
-            </span>
+            <CallTarget call={call} />
             {purpose && (
               <span className="tool-purpose" title={purpose}>
                 {purpose}
