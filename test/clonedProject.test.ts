@@ -48,7 +48,7 @@ test('a cloned project starts no programs, and the program writes nothing throug
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=u', '-c', 'user.email=u@example.com', ...args], { stdio: 'pipe' })
   makeTraps(origin)
-  git('init', '-q', origin)
+  git('init', '-q', '-b', 'main', origin)
   git('-C', origin, 'add', '-Af')
   git('-C', origin, 'commit', '-qm', 'first')
   git('clone', '-q', origin, clone)
@@ -77,16 +77,21 @@ test('a cloned project starts no programs, and the program writes nothing throug
     encoding: 'utf8',
   })
   expect(documents.filter((name) => name.endsWith('说明.docx'))).toHaveLength(1)
-  await new Promise((done) => setTimeout(done, 1000)) // the folder's notes are written after a delay
+  const note = await page.evaluate(
+    (folder) => hostApi.workspace.writeNote(folder, 'artifacts.json', '[]'),
+    clone,
+  )
+  expect(note).toMatchObject({ error: expect.stringContaining('指向别处的链接') })
   expect(readFileSync(join(program.home, '.bashrc'), 'utf8')).toBe('mine')
   expect(readdirSync(join(program.home, 'photos'))).toEqual([])
 
   await showEditor(page)
   await refuseTrust(page)
   await openFile(page, 'app.ts')
-  await new Promise((done) => setTimeout(done, 2000)) // time for the editor to read the repository
-  expect(startedPrograms()).toEqual([])
+  await page.waitForSelector('.status-bar ::-p-text(main)') // the editor has read the repository
   await page.locator('.workspace-body ::-p-text(问题)').click()
+  await page.waitForSelector('::-p-text(还没有信任此文件夹)')
+  expect(startedPrograms()).toEqual([])
   await page.locator('::-p-text(信任此文件夹)').click()
   writeFileSync(join(clone, 'app.js'), 'const c = 1\n')
   // Checks that the traps work once the folder is trusted.

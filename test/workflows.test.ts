@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { isProcessAlive } from '../src/main/base/processes/processTree'
 import type { WorkflowNode, WorkflowRun } from '../src/shared/hostApi/workflow'
 import { folder, models, page, program, startChat } from './startChat'
 
@@ -79,16 +80,15 @@ test('a workflow asks before it deletes files, and reports failures and cancella
   )
   expect(failed).toMatchObject({ status: 'failed', error: expect.stringContaining('no luck') })
 
-  const code = `setTimeout(() => require('fs').writeFileSync('late.txt', ''), 1500)`
+  const code = `require('fs').writeFileSync('pid', String(process.pid)); setTimeout(() => {}, 100_000)`
   const cancelled = await begin([{ type: 'code_exec', config: { code } }])
-  await expect
-    .poll(() => page.evaluate((id) => hostApi.workflow.getRun(id), cancelled))
-    .toMatchObject({ run: { nodeStates: { n1: { status: 'running' } } } })
+  const pidFile = join(folder, 'pid')
+  const isRunning = () => existsSync(pidFile) && isProcessAlive(Number(readFileSync(pidFile, 'utf8')))
+  await expect.poll(isRunning, { timeout: 10_000 }).toBe(true)
   await page.evaluate((id) => hostApi.workflow.cancel(id), cancelled)
   expect(await ended(cancelled)).toMatchObject({
     status: 'cancelled',
     nodeStates: { n1: { status: 'failed' } },
   })
-  await new Promise((resolve) => setTimeout(resolve, 2000))
-  expect(existsSync(join(folder, 'late.txt'))).toBe(false)
+  await expect.poll(isRunning, { timeout: 10_000 }).toBe(false)
 })

@@ -48,7 +48,12 @@ async function prepare({ page }: Program): Promise<void> {
   await page.waitForSelector('.composer-stop', { hidden: true })
   await chooseMode(page, '规划')
   await page.locator('.composer textarea').fill(goal)
-  await new Promise((kept) => setTimeout(kept, 1000))
+  // The next start shows the stored draft.
+  await page.waitForFunction(
+    async (goal) => JSON.stringify(await hostApi.database.findAll('settings')).includes(goal),
+    {},
+    goal,
+  )
 }
 
 async function takePicture(program: Program, path: string): Promise<void> {

@@ -1,7 +1,6 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { runProgram, startProgram } from './childProcess'
 import { isProcessAlive, killProcessTree } from './processTree'
@@ -121,8 +120,7 @@ it('never sends a signal to anything but one living process', async () => {
   kill.mockRestore()
   expect(isProcessAlive(bystander.pid)).toBe(true)
   await killProcessTree(bystander.pid)
-  await wait(50)
-  expect(isProcessAlive(bystander.pid)).toBe(false)
+  await vi.waitFor(() => expect(isProcessAlive(bystander.pid)).toBe(false))
 })
 
 it('adds the usual folders to a search path once', () => {
