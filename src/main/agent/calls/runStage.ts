@@ -1,3 +1,4 @@
+import { inParallel } from '../../base/processes/inParallel'
 import { registerStepAbort } from '../task/runningTasks'
 import type { CallEnvironment, PreparedCall } from './PreparedCall'
 import { type CallOutcome, runCall } from './runCall'
@@ -16,17 +17,13 @@ export async function runStage(
   const outcomes = new Map<PreparedCall, CallOutcome>()
   const skip = new AbortController()
   const stepSignal = AbortSignal.any([signal, skip.signal])
-  const waiting = calls.values()
-  const work = async () => {
-    for (const call of waiting) {
+  registerStepAbort(task.taskId, () => skip.abort())
+  try {
+    await inParallel(calls, MAX_PARALLEL_TOOL_CALLS, async (call) => {
       if (stepSignal.aborted) return
       const outcome = await runCall(call, env, stepSignal)
       if (outcome) outcomes.set(call, outcome)
-    }
-  }
-  registerStepAbort(task.taskId, () => skip.abort())
-  try {
-    await Promise.all(Array.from({ length: MAX_PARALLEL_TOOL_CALLS }, work))
+    })
   } finally {
     registerStepAbort(task.taskId)
   }

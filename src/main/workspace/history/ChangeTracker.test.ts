@@ -16,7 +16,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import { SnapshotStore } from '../snapshots/SnapshotStore'
 import { changeFile } from './changeFile'
 import { ChangeTracker, type TrackedChange } from './ChangeTracker'
-import { asidePath } from './undoChanges'
+import { asidePath } from './UndoPlan'
 import { getBackupService, initFileBackupService } from './FileBackupService'
 
 let root: string

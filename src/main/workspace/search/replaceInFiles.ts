@@ -2,6 +2,7 @@ import type { Worker } from 'node:worker_threads'
 import type { ReplaceOptions } from '../../../shared/hostApi/workspace'
 import { messageOf } from '../../../shared/result'
 import { isSubPath } from '../../base/files/paths'
+import { inParallel } from '../../base/processes/inParallel'
 import { startWorker } from '../../base/processes/startWorker'
 import { readText } from '../files/readText'
 import { changeFile } from '../history/changeFile'
@@ -40,16 +41,13 @@ async function replaceInFiles(paths: string[], options: ReplaceOptions, former: 
   let changed = 0
   if (!userPattern(options)) return { changed, errors: paths.map(() => '搜索表达式无效') }
   const thread = new ReplacingThread(options)
-  const left = paths.values()
-  const work = async () => {
-    for (const path of left)
-      try {
-        if (await replaceIn(path, thread, former)) changed++
-      } catch (error) {
-        errors.push(messageOf(error))
-      }
-  }
-  await Promise.all(Array.from({ length: filesAtOnce }, work))
+  await inParallel(paths, filesAtOnce, async (path) => {
+    try {
+      if (await replaceIn(path, thread, former)) changed++
+    } catch (error) {
+      errors.push(messageOf(error))
+    }
+  })
   thread.end()
   return { changed, errors }
 }

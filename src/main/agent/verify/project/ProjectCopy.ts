@@ -16,6 +16,7 @@ import { entryAt, ignoreMissing, isFolder } from '../../../base/files/fileEntry'
 import { isNamedInside, isSubPath, realPathOf } from '../../../base/files/paths'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { runProgram, startProgram } from '../../../base/processes/childProcess'
+import { inParallel } from '../../../base/processes/inParallel'
 import { homeFolder } from '../../../base/program/appFolders'
 import { packagesRootOf } from '../../../tools/commands/packageManager'
 import { runGit } from '../../../workspace/runGit'
@@ -95,7 +96,7 @@ export class ProjectCopy {
     const hasHistory = existsSync(join(root, '.git')) && (await cloneHistory(root, folder))
     if (!hasHistory) await mkdir(folder, { recursive: true })
     await checkFreeSpace(await pathsIn(root, ''), folder)
-    await copyParts(await partsOf(root, folder))
+    await inParallel(await partsOf(root, folder), parallelParts, copyPart)
     await this.rewriteLinks(join(folder, 'node_modules'))
   }
 
@@ -196,14 +197,6 @@ async function partsOf(root: string, copy: string): Promise<Part[]> {
       parts.push({ paths: paths.slice(at, at + pathsPerPart), into })
   }
   return parts
-}
-
-async function copyParts(parts: Part[]): Promise<void> {
-  const waiting = parts.values()
-  const work = async () => {
-    for (const part of waiting) await copyPart(part)
-  }
-  await Promise.all(Array.from({ length: parallelParts }, work))
 }
 
 /** Copies with the system's `cp`, which can share disk blocks between original and copy. */

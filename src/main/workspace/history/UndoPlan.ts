@@ -1,0 +1,236 @@
+import { createHash } from 'node:crypto'
+import type { Stats } from 'node:fs'
+import { lstat, readFile, readlink } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { mergeTexts } from '../../../shared/text/diff/mergeTexts'
+import { failure } from '../../../shared/result'
+import { ignoreMissing } from '../../base/files/fileEntry'
+import { decodeText, encodeText, textOf } from '../files/textFormat'
+import type { Change, ChangeLog, Version } from './ChangeLog'
+import { readAsOwner } from './ownerAccess'
+
+/** A change that an undo has not reverted. */
+export interface LeftChange {
+  id: string
+  error: string
+  /** Others have changed the same lines since, and the user must confirm that those changes may be lost. */
+  changedSince?: true
+}
+
+/**
+ * The planned content of a path: the file that is now at another path, a stored version, a text, or null for no file.
+ */
+export type Planned = { at: string } | { version: Version } | { text: Buffer } | null
+
+/** Decides what each path will contain after an undo, without changing any file. */
+export class UndoPlan {
+  readonly contents = new Map<string, Planned>()
+  /** The changes that are reverted at each path. */
+  readonly changes = new Map<string, Change[]>()
+  readonly left: LeftChange[] = []
+  /** The state of each path when the undo was planned, by which later writes of others are noticed. */
+  private readonly seen = new Map<string, string>()
+
+  constructor(
+    private readonly log: ChangeLog,
+    private readonly mayReplace: boolean,
+  ) {}
+
+  /** Plans to revert changes that belong together. */
+  async add(changes: readonly Change[]): Promise<void> {
+    const results = new Map<string, Planned>()
+    const moves = new Map<Change, Planned>()
+    for (const change of changes) {
+      if (isNewFolder(change)) continue // it is removed once it is empty
+      const aside = this.contents.has(change.path) ? undefined : await findAside(change)
+      const here = aside ?? (await this.contentAt(change.path))
+      if (change.movedFrom !== undefined) {
+        // An earlier, interrupted undo may have moved the file back already.
+        const isBack =
+          !here && (await this.isVersion(await this.contentAt(change.movedFrom), change.after ?? null))
+        if (here || isBack) moves.set(change, here ?? { at: change.movedFrom })
+        if (here || isBack) results.set(change.path, change.before && { version: change.before })
+        else this.skip(change, '文件已经不在移动后的位置')
+        continue
+      }
+      const restored = await this.contentWithout(change, here)
+      if (restored !== undefined) results.set(change.path, restored)
+      else if (this.mayReplace) results.set(change.path, change.before && { version: change.before })
+      else this.skipConflict(change)
+    }
+    for (const [path, content] of results) await this.requireCopy(path, content, changes, results, moves)
+    await this.skipBlockedMoves(results, moves)
+    for (const [path, content] of results) this.contents.set(path, content)
+    for (const [{ movedFrom = '' }, content] of moves) this.contents.set(movedFrom, content)
+    for (const change of changes)
+      if (results.has(change.path) || isNewFolder(change))
+        for (const path of [change.path, change.movedFrom ?? change.path])
+          this.changes.set(path, [...new Set([...(this.changes.get(path) ?? []), change])])
+  }
+
+  /** Throws if others have changed the file since the undo was planned. */
+  requireUnchanged(path: string, found: Stats): void {
+    if (!this.mayReplace && stateOf(found) !== this.seen.get(path)) throw new ChangedSince()
+  }
+
+  private async contentAt(path: string): Promise<Planned> {
+    const planned = this.contents.get(path)
+    if (planned !== undefined)
+      return planned && 'version' in planned && planned.version.isFolder ? null : planned
+    const found = await lstat(path).catch(ignoreMissing)
+    if (!this.seen.has(path)) this.seen.set(path, stateOf(found))
+    return found && !found.isDirectory() ? { at: path } : null
+  }
+
+  /** Returns the content of a path without this change; undefined if others have changed the same lines. */
+  private async contentWithout(
+    { before, after = null }: Change,
+    here: Planned,
+  ): Promise<Planned | undefined> {
+    if (before?.isFolder || (await this.isVersion(here, after))) return before && { version: before }
+    if (await this.isVersion(here, before)) return here // the former content was restored already
+    const [now, old, changed] = [
+      await this.bytesOf(here),
+      await this.storedBytes(before),
+      await this.storedBytes(after),
+    ]
+    const text = revertText(now, old, changed, this.mayReplace)
+    return text && { text }
+  }
+
+  private async isVersion(here: Planned, version: Version | null): Promise<boolean> {
+    if (!here || !version) return !here && !version
+    if ('version' in here) {
+      const { copy, link } = here.version
+      if (link !== undefined || version.link !== undefined) return link === version.link
+      if (copy !== undefined && copy === version.copy) return true
+    }
+    if ('at' in here) {
+      const found = await lstat(here.at)
+      if (found.isSymbolicLink()) return version.link === (await readlink(here.at))
+      if (version.size !== undefined && version.size !== found.size) return false
+      // A large file has no copy, and its inode number changes on another disk.
+      const isSameFile = version.inode === found.ino || version.copy === undefined
+      if (isSameFile && version.modified === found.mtimeMs) return true
+    }
+    const [one, other] = [await this.bytesOf(here), await this.storedBytes(version)]
+    return one !== undefined && other !== undefined && one.equals(other)
+  }
+
+  private async bytesOf(here: Planned): Promise<Buffer | undefined> {
+    if (!here) return undefined
+    if ('text' in here) return here.text
+    return 'version' in here ? this.storedBytes(here.version) : readAsOwner(here.at)
+  }
+
+  private async storedBytes(version: Version | null): Promise<Buffer | undefined> {
+    if (version?.copy === undefined) return undefined
+    return readFile(this.log.copyPath(version.copy)).catch(ignoreMissing)
+  }
+
+  /** Skips a change if there is no copy of the former content. */
+  private async requireCopy(
+    path: string,
+    content: Planned,
+    changes: readonly Change[],
+    results: Map<string, Planned>,
+    moves: Map<Change, Planned>,
+  ): Promise<void> {
+    if (!content || !('version' in content)) return
+    const { copy, link, isFolder } = content.version
+    if (link !== undefined || isFolder) return
+    const isThere = copy !== undefined && (await lstat(this.log.copyPath(copy)).catch(ignoreMissing))
+    if (isThere) return
+    const change = changes.find((each) => each.path === path)!
+    results.delete(path)
+    moves.delete(change)
+    this.skip(change, '没有这个文件以前的副本，无法恢复')
+  }
+
+  /** Skips a moved file if another file now has its former path. */
+  private async skipBlockedMoves(results: Map<string, Planned>, moves: Map<Change, Planned>): Promise<void> {
+    for (let isSettled = false; !isSettled;) {
+      isSettled = true
+      for (const change of moves.keys()) {
+        const place = change.movedFrom!
+        const there = results.has(place) ? results.get(place)! : await this.contentAt(place)
+        // On a case-insensitive disk, the former path may lead to the moved file itself.
+        if (
+          !there ||
+          (this.mayReplace && !results.has(place)) ||
+          (await isSameFile(there, moves.get(change)!))
+        )
+          continue
+        moves.delete(change)
+        results.delete(change.path)
+        this.skipConflict(change)
+        isSettled = false
+      }
+    }
+  }
+
+  private skip({ id }: Change, error: string): void {
+    this.left.push({ id, error })
+  }
+
+  private skipConflict({ id }: Change): void {
+    this.left.push({ id, error: new ChangedSince().message, changedSince: true })
+  }
+
+  /** Leaves the changes of a path as they are, because of an error. */
+  fail(path: string, error: unknown): void {
+    for (const change of this.changes.get(path) ?? [])
+      if (this.left.some(({ id }) => id === change.id)) continue
+      else if (error instanceof ChangedSince) this.skipConflict(change)
+      else this.skip(change, failure(error).error)
+  }
+}
+
+class ChangedSince extends Error {
+  override readonly message = '文件在这次修改之后又有改动'
+}
+
+function isNewFolder({ before, after }: Change): boolean {
+  return !before && after?.isFolder === true
+}
+
+/** Returns a text that changes with the file; empty if there is no file. */
+function stateOf(found: Stats | undefined): string {
+  return found && !found.isDirectory() ? `${found.ino} ${found.size} ${found.mtimeMs}` : ''
+}
+
+async function isSameFile(one: Planned, other: Planned): Promise<boolean> {
+  if (!one || !other || !('at' in one) || !('at' in other)) return false
+  const [a, b] = await Promise.all([lstat(one.at), lstat(other.at)])
+  return a.ino === b.ino && a.dev === b.dev && a.nlink === 1
+}
+
+/** Returns the temporary path of a file that must make room while others move. */
+export function asidePath(file: string, folder = dirname(file)): string {
+  return join(folder, `${basename(file)}.undo-${createHash('sha256').update(file).digest('hex').slice(0, 8)}`)
+}
+
+/** Finds a moved file that an earlier undo has left at its temporary path, because the program was killed. */
+async function findAside({ path, movedFrom }: Change): Promise<Planned | undefined> {
+  if (movedFrom === undefined) return undefined
+  for (const at of [asidePath(path), asidePath(path, dirname(movedFrom))])
+    if (await lstat(at).catch(() => undefined)) return { at }
+  return undefined
+}
+
+/**
+ * Returns a text without the change from `before` to `after`; undefined if it conflicts with others and `mayReplace`
+ * is false.
+ */
+function revertText(
+  content: Buffer | undefined,
+  before: Buffer | undefined,
+  after: Buffer | undefined,
+  mayReplace: boolean,
+): Buffer | undefined {
+  if (!content || !before || !after) return undefined
+  const { text, format } = decodeText(content)
+  if (!format || text.includes('\0')) return undefined
+  const merged = mergeTexts(textOf(after), text, textOf(before), mayReplace)
+  return merged === undefined ? undefined : encodeText(merged, format)
+}
