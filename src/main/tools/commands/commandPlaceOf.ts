@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { expandHomePath } from '../../base/files/paths'
+import { outputFolderForCommands } from '../../workspace/folders/outputFolder'
 import { currentFolder, folderOfRelativePath, workspaceOf } from '../../workspace/folders/pathRules'
 import type { ToolArgs, ToolContext } from '../registry/types'
 import { firstCdTarget } from './reading/finalFolder'
@@ -10,7 +11,8 @@ import type { CommandPlace } from './types'
  * function, too.
  */
 export function commandPlaceOf({ command, cwd }: ToolArgs, context: ToolContext = {}): CommandPlace {
-  const { allowedPaths, permissions, outputDir, earlierCalls } = context
+  const { allowedPaths, permissions, earlierCalls } = context
+  const outputDir = context.outputDir && outputFolderForCommands(context.outputDir)
   const workspace = resolve(expandHomePath(workspaceOf(context)))
   const given = typeof cwd === 'string' ? cwd : ''
   const wanted = resolve(folderOfRelativePath(given, context), expandHomePath(given))

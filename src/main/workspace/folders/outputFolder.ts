@@ -12,6 +12,14 @@ export function outputFolderOf(workspace: string): string {
   return join(workspace, outputFolderName)
 }
 
+/**
+ * Returns the folder in which a task's commands may write finished files. A downloaded project may have a link in its
+ * place; then it is the program's own output folder, because the commands could otherwise use the link's target.
+ */
+export function outputFolderForCommands(outputDir: string): string {
+  return staysIn(dirname(outputDir), basename(outputDir)) ? outputDir : ownOutputFolder()
+}
+
 interface OutputDir {
   dir: string
   /** Both are true if another folder is used than the requested one. */

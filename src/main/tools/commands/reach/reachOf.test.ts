@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeAll, expect, it } from 'vitest'
 import { runGit } from '../../../workspace/runGit'
+import { commandPlaceOf } from '../commandPlaceOf'
 import type { Command } from '../types'
 import { reachOf } from './reachOf'
 
@@ -157,4 +158,11 @@ it.each<[Command]>([
   ['nc -z localhost 3000; ping -c1 example.com; dig example.com; psql -h localhost -c "select 1"'],
 ])('%j neither reads files outside of the workspace nor sends data', async (command) => {
   expect(await reach(command)).toEqual({ reads: [], sends: [], what: [] })
+})
+
+it('reads nothing unasked through a link in the place of the output folder', async () => {
+  const outputDir = join(folder, '.quorvel-output')
+  symlinkSync(home, outputDir)
+  const place = commandPlaceOf({}, { workspacePath: folder, outputDir })
+  expect((await reachOf('cat ~/.ssh/id_rsa', place)).reads).toEqual([join(home, '.ssh/id_rsa')])
 })
