@@ -7,6 +7,7 @@ import type { Unsubscribe } from '../../../shared/result'
 import { serverConfig } from '../../../shared/serverConfig'
 import type { Bridge } from '../../bridge/bridge'
 import { readJson, writeJson } from '../../base/files/jsonFile'
+import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import { isSameSecret } from '../../base/program/isSameSecret'
 import { addCorsHeaders } from '../browser/addCorsHeaders'
 import {
@@ -39,6 +40,8 @@ export interface BrowserWindowsOptions {
 }
 
 const slowMs = 20_000
+/** A display that no longer responds, as after a broken remote session, would keep the browser waiting forever. */
+const longestOpeningMs = 60_000
 const slowText =
   '浏览器还没有打开窗口。可以再等等，或者结束后用环境变量 QUORVEL_BROWSER 指定另一个浏览器。现在用的是：'
 
@@ -93,7 +96,7 @@ export class BrowserWindows {
     try {
       return await this.openFirst(options)
     } catch (error) {
-      if (!(error instanceof NoWindowError) || process.platform !== 'linux') throw error
+      if (!(error instanceof NoWindowError)) throw error
       this.noWindowReason = error.message // the display may no longer exist, as in an old terminal session
       this.browser = undefined
       this.firstWindow = undefined
@@ -151,12 +154,11 @@ export class BrowserWindows {
         const pageOpened = this.nextPage(browser, (url) => url === address)
         this.watchTargets(browser)
         const discovering = browser.send('Target.setDiscoverTargets', { discover: true })
-        try {
-          const [targetId] = await Promise.all([pageOpened, discovering])
-          return { browser, targetId }
-        } catch {
-          if (left === 0) throw new NoWindowError(`浏览器没有打开窗口：${program}`)
-        }
+        const opened = Promise.all([pageOpened, discovering]).catch(() => undefined)
+        const result = await withTimeout(opened, longestOpeningMs)
+        if (result === TIMED_OUT) await browser.close()
+        else if (result) return { browser, targetId: result[0] }
+        if (result === TIMED_OUT || left === 0) throw new NoWindowError(`浏览器没有打开窗口：${program}`)
       }
     } finally {
       clearTimeout(timer)
