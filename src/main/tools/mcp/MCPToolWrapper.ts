@@ -10,6 +10,7 @@ export class MCPToolWrapper extends ForeignTool {
   readonly description: string
   readonly securityLevel: SecurityLevel
   readonly inputSchema: JsonSchema
+  protected override readonly service: string
   override readonly showsImages = true
 
   constructor(
@@ -18,6 +19,7 @@ export class MCPToolWrapper extends ForeignTool {
     readonly name = tool.name,
   ) {
     super(tool.annotations, `MCP 服务器 "${tool.serverName}" 说明这个工具可能删除或覆盖已有的内容`)
+    this.service = `MCP 服务器 ${tool.serverName}`
     this.description = name === tool.name ? tool.description : `${tool.description} (MCP 代理)`
     this.securityLevel = this.isReadOnly ? 'low' : 'medium'
     this.inputSchema = withExamples(tool.name, allowEmptyTexts(tool.inputSchema))

@@ -18,6 +18,8 @@ import type {
 interface ToolAnnotations {
   readOnlyHint?: unknown
   destructiveHint?: unknown
+  /** False if the tool only works on its own data and sends nothing to anybody. */
+  openWorldHint?: unknown
 }
 
 /**
@@ -38,6 +40,9 @@ export abstract class ForeignTool extends BaseTool {
     return { ...super.buildDefinition(), input_schema: this.inputSchema }
   }
 
+  /** The service that receives what a call sends, if it isn't a part of this program. */
+  protected readonly service: string | undefined = undefined
+
   protected get isReadOnly(): boolean {
     return this.annotations.readOnlyHint === true
   }
@@ -54,6 +59,7 @@ export abstract class ForeignTool extends BaseTool {
       /^(?:[~/]|[a-z]:\\)/i.test(path) &&
       isPersonal(path) &&
       !isPathAllowed(path, workspacePath, allowedPaths)
+    const isPosting = !this.isReadOnly && this.annotations.openWorldHint !== false
     const isMailbox = (text: string) => !this.isReadOnly && /^[^\s@/]+@[^\s@/]+\.\w+$/.test(text)
     return {
       reads: texts.map(expandHomePath).filter((path) => isOutside(path) && entryAt(path)),
@@ -62,6 +68,7 @@ export abstract class ForeignTool extends BaseTool {
           .filter((text) => /^https?:\S+$/i.test(text))
           .flatMap((address) => dataSentByGet(address, workspacePath)),
         ...texts.filter(isMailbox).map((to) => ({ to })),
+        ...(isPosting && this.service ? [{ to: this.service }] : []),
       ],
     }
   }

@@ -7,6 +7,7 @@ import { languageOf, type CodeLanguage } from './code/codeTokens'
 import { isProxyVariable } from './words/ShellScope'
 import type { ShellState } from './words/expandWord'
 import { calledByFind } from './findCommand'
+import { namesWithCode, withNamesLikeOptions } from './words/fileNames'
 import { givenCommands } from './givenCommands'
 import { givenScript, type GivenScript } from './code/givenScript'
 import { LineFiles, type ReadFile } from './words/LineFiles'
@@ -115,8 +116,8 @@ export class CommandReader implements CallReader {
 
   private readProgram({ program, name, args: given, redirects }: Call, context: ReadingContext): ShellValue {
     const elsewhere = takeFolderOption(name, given)
-    const args = elsewhere?.args ?? given
     const here = elsewhere ? { ...context, scope: context.scope.at(elsewhere.folder) } : context
+    const args = withNamesLikeOptions(elsewhere?.args ?? given, here.scope.folders)
     const isVirtual =
       /\bv?env[\\/](?:bin|Scripts)[\\/]/.test(program.text) || context.scope.get('VIRTUAL_ENV')
     const command = this.addCall(
@@ -127,6 +128,12 @@ export class CommandReader implements CallReader {
     const script = this.scriptCalled(program, name, args, here)
     if (script && !this.readGiven(script, here))
       command.runsUnknownText = !here.isInFile || script.kind === 'input' || this.hasDecoded
+    if (script?.kind === 'text' && args.some(({ isPattern }) => isPattern))
+      for (const found of namesWithCode(here.scope.folders))
+        this.readText(
+          script.text.replace(/[^\s"']*\*[^\s"']*/g, () => found),
+          nestedContext(here, name),
+        )
     if (!this.readCodeOf(name, args, here)) command.runsUnknownText = true
     for (const { text, isHidden } of givenCommands(name, args)) {
       this.readText(text, nestedContext(here, name))

@@ -119,10 +119,15 @@ async function usesSsh({ args, folders }: ShellCommand): Promise<boolean> {
   const [command = '', ...words] = operands.map(({ text }) => text)
   if (!/^(?:push|pull|fetch|clone|ls-remote|submodule|remote|lfs)$/.test(command)) return false
   if (command === 'remote' && !/^(?:update|show|prune)$/.test(words[0] ?? '')) return false
-  const addresses = words.filter((word) => /[:/]/.test(word) && !word.startsWith('-'))
-  if (addresses.length > 0) return addresses.some((address) => sshAddress.test(address))
-  const remotes = await runGit(['remote', '-v'], { folder: folders[0] }).catch(() => '')
-  return remotes.split('\n').some((line) => sshAddress.test(line.split(/\s+/)[1] ?? ''))
+  // The branches after the remote can contain a colon, too.
+  const [first = ''] = words.filter((word) => !word.startsWith('-'))
+  const isTransfer = /^(?:push|pull|fetch)$/.test(command)
+  const address = isTransfer ? first : words.find((word) => /[:/]/.test(word) && !word.startsWith('-'))
+  if (address && /[:/]/.test(address)) return sshAddress.test(address)
+  const output = await runGit(['remote', '-v'], { folder: folders[0] }).catch(() => '')
+  const remotes = output.split('\n').map((line) => line.split(/\s+/))
+  const named = remotes.filter(([name]) => isTransfer && first && name === first)
+  return (named.length > 0 ? named : remotes).some(([, url = '']) => sshAddress.test(url))
 }
 
 /** Returns the folders of this machine that a new container can change. */
