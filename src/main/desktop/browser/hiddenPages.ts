@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { existsSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { isRecord, parseRecord } from '../../../shared/record'
 import { BrowserPipe, type PipeSession } from './browserPipe'
 import { browserFolder, findBrowser, quietArguments } from './browser'
 import { clearProfileLock } from './clearProfileLock'
@@ -91,9 +91,10 @@ export class HiddenPages {
 /** Keeps pages from looking up hosts in advance, because `mayRequest` couldn't prevent that. */
 async function disablePreconnecting(profile: string): Promise<void> {
   const file = join(profile, 'Default', 'Preferences')
-  if (existsSync(file)) return
+  const { net, ...others } = parseRecord(await readFile(file, 'utf8').catch(() => '')) ?? {}
   await mkdir(dirname(file), { recursive: true })
-  await writeFile(file, JSON.stringify({ net: { network_prediction_options: 2 } }))
+  const changed = { ...others, net: { ...(isRecord(net) ? net : {}), network_prediction_options: 2 } }
+  await writeFile(file, JSON.stringify(changed))
 }
 
 interface CaptureOptions {
@@ -138,6 +139,18 @@ export async function capturePage(
   }
 }
 
+/** The protocol can't intercept these connections. Those to this machine are needed by development servers. */
+const onlyLocalSockets = `
+delete globalThis.RTCPeerConnection
+globalThis.WebSocket = class extends WebSocket {
+  constructor(url, ...more) {
+    const { hostname } = new URL(url, location.href)
+    if (!/^(?:localhost|127\\..+|\\[::1\\]|.+\\.localhost)$/.test(hostname))
+      throw new DOMException('blocked: ' + hostname, 'SecurityError')
+    super(url, ...more)
+  }
+}`
+
 async function filterRequests(
   session: PipeSession,
   mayRequest: (request: PageRequest) => boolean,
@@ -149,6 +162,7 @@ async function filterRequests(
     decided.catch(() => {}) // the page may be closed
   })
   await session.send('Fetch.enable', {})
+  await session.send('Page.addScriptToEvaluateOnNewDocument', { source: onlyLocalSockets })
 }
 
 async function load(session: PipeSession, url: string, signal: AbortSignal | undefined): Promise<void> {
