@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { runGit } from '../../../workspace/runGit'
 import { readCommands } from '../reading/readCommands'
 import { findNeededAccess } from './findNeededAccess'
-import { canConfine } from './landlock'
+import { sandboxState } from './sandbox'
 
 const home = mkdtempSync(join(userInfo().homedir, '.access-test-'))
 const folder = join(home, 'shop')
@@ -30,5 +30,7 @@ it.each([
   ['git clone https://a.example/x.git', false],
 ])('%s needs SSH keys: %s', async (line, isNeeded) => {
   const needs = await findNeededAccess(readCommands(line, folder), { folder, workspace: folder })
-  expect(needs?.permits?.reads).toEqual(isNeeded && (await canConfine()) ? [join(home, '.ssh')] : undefined)
+  expect(needs?.permits?.reads).toEqual(
+    isNeeded && (await sandboxState()).isOn ? [join(home, '.ssh')] : undefined,
+  )
 })
