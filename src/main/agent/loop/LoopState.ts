@@ -39,7 +39,7 @@ export interface LoopState {
   givenHints: readonly string[]
   /** Whether the latest message asks the model how its turn ends. */
   awaitsClosing: boolean
-  /** How often in a row an answer was cut by the length limit. */
+  /** How often in a row an answer was cut off, by the length limit or the connection. */
   continuations: number
   /** Whether the model has ended its turn. */
   isClosed: boolean

@@ -1,4 +1,5 @@
 import { mergeEffectiveToolCalls } from '../calls/arguments/mergeEffectiveToolCalls'
+import { isInterruption } from '../../models/request/ModelError'
 import type { ChatOptions, ChatResult, LLMMessage, OfferedTool, ToolCall } from '../../models/request/types'
 import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { runningTask } from '../task/runningTasks'
@@ -13,6 +14,8 @@ interface ModelRound extends LoopRun {
   groups: StreamGroups
   /** Whether this is the reply to the question how the turn ends. Its text is shown only if the work continues. */
   isReply: boolean
+  /** Whether an interrupted answer may be continued. */
+  mayContinue: boolean
 }
 
 export interface ModelAnswer {
@@ -20,8 +23,8 @@ export interface ModelAnswer {
   calls: ToolCall[]
   usage: ChatResult['tokenUsage']
   modelName: string
-  /** Whether the answer was cut by the length limit. */
-  isCutOff: boolean
+  /** What has cut the answer off. */
+  cutBy?: 'length' | 'connection'
   /** Whether the answer ends in an incomplete call. */
   hasBrokenCall: boolean
 }
@@ -40,8 +43,17 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
     const calls = result.content.trim() ? answer.calls : [...answer.calls, ...callsInThoughts(result, round)]
     const goesOn = calls.some((call) => !CLOSING_TOOLS.has(call.function.name))
     if (isReply && goesOn && answer.text.trim()) stream.emitStreamEnd(groups.answer, answer.text)
-    return { ...answer, calls, usage, modelName, isCutOff: finishReason === 'length' }
+    return { ...answer, calls, usage, modelName, ...(finishReason === 'length' && { cutBy: 'length' }) }
   } catch (failure) {
+    if (round.mayContinue && isInterruption(failure))
+      return {
+        text: shown.shown,
+        calls: [],
+        usage: undefined,
+        modelName: '',
+        cutBy: 'connection',
+        hasBrokenCall: false,
+      }
     runningTask(round.task.taskId)?.turn?.saveIncompleteAnswer(round.conversation, shown.shown)
     throw failure
   } finally {

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { ModelError } from '../../models/request/ModelError'
 import type { ChatOptions, LLMMessage, LLMProvider } from '../../models/request/types'
 import { BaseTool, NO_EFFECTS } from '../../tools/registry/BaseTool'
 import { judgeEnding } from '../work/judgeEnding'
@@ -29,8 +30,8 @@ class TestTool extends BaseTool {
 }
 
 type Call = [name: string, args?: object]
-/** A text, or a text followed by calls. */
-type Turn = string | [text: string, ...calls: Call[]]
+/** A text, a text followed by calls, or the beginning of an answer whose connection breaks. */
+type Turn = string | [text: string, ...calls: Call[]] | { begun: string }
 
 const write: Turn = ['我来写', ['file-write', { path: 'a.html', content: '<h1>' }]]
 const read: Turn = ['先看看', ['file-read', { path: 'a.html' }]]
@@ -42,10 +43,14 @@ const complete: Call = ['task_complete', {}]
  */
 function model(turns: Turn[], thoughts = '') {
   const asked: LLMMessage[][] = []
-  const chat = async (messages: LLMMessage[], _options?: ChatOptions) => {
+  const chat = async (messages: LLMMessage[], options?: ChatOptions) => {
     expect(unpaired(messages)).toEqual([])
     asked.push(messages)
     const turn = turns[Math.min(asked.length, turns.length) - 1] ?? ''
+    if (typeof turn === 'object' && 'begun' in turn) {
+      options?.onStream?.(turn.begun)
+      throw Object.assign(new ModelError('broken', 'ECONNRESET'), { isMidAnswer: true })
+    }
     const [content, ...calls] = typeof turn === 'string' ? [turn] : turn
     return {
       content,
@@ -197,4 +202,20 @@ it('a call in the reasoning is run if the answer is empty', async () => {
   const thoughts = '{"tool_calls":[{"function":{"name":"file-write","arguments":{"path":"a"}}}]}'
   const { toolRecords } = await run('做一个网页', ['', ['好了', complete]], {}, thoughts)
   expect(toolRecords.map(({ name }) => name)).toEqual(['file-write', 'task_complete'])
+})
+
+it('an answer whose connection breaks is continued, or requested again if nothing of it was shown', async () => {
+  const turns: Turn[] = [{ begun: '' }, write, { begun: '网页写' }, ['好了。', complete]]
+  const { asked, lastWords, ending } = await run('做一个网页', turns)
+  expect({ lastWords, ending }).toEqual({ lastWords: '网页写好了。', ending: 'done' })
+  expect(asked[1]).toEqual(asked[0])
+  expect(asked[3]?.slice(-2).map(({ content }) => content)).toEqual([
+    '网页写',
+    expect.stringContaining('断开'),
+  ])
+})
+
+it('the run ends if the connection breaks again and again', async () => {
+  const { asked, failure } = await run('做一个网页', [{ begun: '' }])
+  expect({ requests: asked.length, failure }).toEqual({ requests: 9, failure: expect.any(ModelError) })
 })

@@ -22,7 +22,7 @@ it.each<[string, Partial<LoopState>, string?]>([
 })
 
 it('counts only the new tokens of each request', async () => {
-  const answer = { text: '', calls: [], modelName: '', isCutOff: false, hasBrokenCall: false }
+  const answer = { text: '', calls: [], modelName: '', hasBrokenCall: false }
   let state = await start()
   for (const prompt of [500, 520, 560, 200]) {
     const usage = { prompt, completion: 10, total: prompt + 10 }

@@ -2,6 +2,9 @@
 
 export const continueAnswer = '你的回答因长度限制被截断。请从中断处继续；内容很长时，分几次写入文件。'
 
+export const continueInterrupted =
+  '连接中途断开，你的回答只收到上面这些，其中没有工具调用。请从中断处继续，不用重复已经写出的文字。'
+
 export const callIsIncomplete =
   '你的回答以一个不完整的工具调用结尾，无法读取，因此没有执行。请重新调用这个工具；内容很长时，分几次写入文件。'
 

@@ -35,11 +35,6 @@ export class AnswerCollector {
     private readonly realName: (wireName: string) => string,
   ) {}
 
-  /** Whether the caller has received a part of the text or the reasoning. */
-  get isShown(): boolean {
-    return this.content !== '' || this.reasoning !== ''
-  }
-
   /** Everything that the model has written. */
   get written(): string {
     const calls = this.calls.map((call) => call.name + call.arguments)

@@ -168,7 +168,7 @@ export abstract class ModelClient implements LLMProvider {
       onRetryWait: options.onRetryWait,
       readLine: (line) => reader.read(line),
     }).catch((error: unknown) => {
-      if (error instanceof ModelError) error.isMidAnswer = answer.isShown
+      if (error instanceof ModelError) error.isMidAnswer = answer.hasBegun
       throw error
     })
     answer.usage ??= estimateUsage(messages, answer.written)

@@ -37,7 +37,7 @@ export class ModelError extends Error {
   readonly status: number | undefined
   readonly detail: string
   readonly retryAfter: number | undefined
-  /** Whether the user has already seen a part of the answer. The request must not be repeated then. */
+  /** Whether a part of the answer had already arrived. The user may have seen it, so don't just repeat the request. */
   isMidAnswer = false
 
   constructor(
@@ -65,6 +65,12 @@ const explanations: Record<ModelFailure, string> = {
   length: '📏 内容太长，超出了这个模型一次能读的上限：请换一个上下文更长的模型，或新建对话',
   refused: '⚠️ 模型服务没有接受这次请求',
 }
+
+const interruptions = new Set<ModelFailure>(['broken', 'timeout', 'busy', 'server'])
+
+/** Whether the connection or the service has failed while the model was answering. */
+export const isInterruption = (error: unknown): boolean =>
+  error instanceof ModelError && error.isMidAnswer && interruptions.has(error.failure)
 
 const refusedImage = '🖼️ 模型服务没有接受图片：请去掉或换一张图片，或换一个支持图片的模型'
 

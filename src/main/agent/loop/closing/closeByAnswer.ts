@@ -5,6 +5,7 @@ import {
   callIsIncomplete,
   changesMissed,
   continueAnswer,
+  continueInterrupted,
   askHowTurnEnds,
 } from '../../prompts/closingMessages'
 import { closingRecord } from '../../work/declaration'
@@ -14,24 +15,23 @@ import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
 import { reportMissedChanges } from './reportMissedChanges'
 
-const maxContinuations = 8
+export const maxContinuations = 8
 /** The number of consecutive answers that may be empty or end in an incomplete call. */
 const maxUnreadable = 2
 
 /** Ends the turn after an answer without calls, unless the model must first be asked how the turn ends. */
 export function closeByAnswer(
   before: LoopState,
-  { text, isCutOff, hasBrokenCall }: ModelAnswer,
+  { text, cutBy, hasBrokenCall }: ModelAnswer,
   run: LoopRun,
 ): LoopState {
-  if (before.awaitsClosing && !hasBrokenCall) return closeByReply(before, text)
   const state = text.trim() ? withMessage(before, { role: 'assistant', content: text }) : before
-  if (isCutOff && text.trim() && !hasBrokenCall && state.continuations < maxContinuations)
-    return {
-      ...withUserMessage(state, continueAnswer),
-      continuations: state.continuations + 1,
-      idleRounds: 0,
-    }
+  const continued = { continuations: before.continuations + 1, idleRounds: 0 }
+  if (cutBy === 'connection')
+    return { ...(state === before ? before : withUserMessage(state, continueInterrupted)), ...continued }
+  if (before.awaitsClosing && !hasBrokenCall) return closeByReply(before, text)
+  if (cutBy && text.trim() && !hasBrokenCall && before.continuations < maxContinuations)
+    return { ...withUserMessage(state, continueAnswer), ...continued }
   if (hasBrokenCall || !text.trim()) return requestAnswerAgain(state, hasBrokenCall, run)
 
   const { missed, state: next } = reportMissedChanges({ ...state, continuations: 0 }, run)

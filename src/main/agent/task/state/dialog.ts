@@ -1,19 +1,19 @@
 import { textOf } from '../../../models/request/messageContent'
 import type { LLMMessage } from '../../../models/request/types'
-import { continueAnswer } from '../../prompts/closingMessages'
+import { continueAnswer, continueInterrupted } from '../../prompts/closingMessages'
 import { actionsOf } from '../../work/evidence'
 import type { AgentState } from './AgentState'
 
-/**
- * Returns the model's last answer to the user. An answer that was cut by the length limit is joined with its
- * continuation.
- */
+const asksToContinue = (message?: LLMMessage): boolean =>
+  message?.content === continueAnswer || message?.content === continueInterrupted
+
+/** Returns the model's last answer to the user. An answer that was cut off is joined with its continuation. */
 export function lastAnswer(messages: readonly LLMMessage[]): string {
   const saysSomething = (message: LLMMessage) =>
     message.role === 'assistant' && !message.isAside && textOf(message).trim() !== ''
   const last = messages.findLastIndex(saysSomething)
   let first = last
-  while (messages[first - 1]?.content === continueAnswer) first -= 2
+  while (asksToContinue(messages[first - 1])) first -= 2
   return messages
     .slice(Math.max(0, first), last + 1)
     .filter(saysSomething)
