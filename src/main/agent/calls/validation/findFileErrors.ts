@@ -57,10 +57,11 @@ async function vueErrors(text: string): Promise<FileError[]> {
     ...['template', 'script', 'style'].map((tag) => isUnpaired(tag) && `<${tag}> 标签未成对闭合`),
   ].filter(Boolean)
   if (problems.length > 0) return [{ kind: 'syntax', text: `Vue 组件结构错误：${problems.join('；')}` }]
-  const scripts = [...text.matchAll(/^<script\b([^>]*)>([^]*?)^<\/script>/gm)]
-  for (const [, attributes = '', code = ''] of scripts) {
-    const language = /lang=["']?(\w+)/.exec(attributes)?.[1] ?? 'js'
-    const faults = await scriptErrors(`script.${language}`, code)
+  const scripts = text.matchAll(/^(<script\b[^>]*>)([^]*?)^<\/script>/gm)
+  for (const { 1: tag = '', 2: code = '', index } of scripts) {
+    const language = /lang=["']?(\w+)/.exec(tag)?.[1] ?? 'js'
+    const linesBefore = text.slice(0, index + tag.length).replace(/.+/g, '') // so that errors name the line in the file
+    const faults = await scriptErrors(`script.${language}`, linesBefore + code)
     if (faults.length > 0) return faults
   }
   return []

@@ -52,7 +52,7 @@ it('accepts a Vue component whose parts are in other files', async () => {
 it.each([
   ['a.json', '{"a": 1,}', 'JSON 语法错误'],
   ['a.vue', '<div>hi</div>\n', '缺少 <template> 或 <script> 根标签'],
-  ['a.vue', '<script>\nconst = 1\n</script>\n', '语法错误：第 2 行'],
+  ['a.vue', '<template>\n</template>\n<script>\nconst = 1\n</script>\n', '语法错误：第 4 行'],
 ])('%s with %j: %s', async (name, text, fault) => {
   expect((await faultsIn(name, text)).join()).toContain(fault)
 })
