@@ -39,13 +39,13 @@ export async function checkWrittenFile({
   if (!isEdit)
     return {
       error: `文件已写入，但结构不完整：${issues}。请改正。`,
-      notice: `⚠️ 写后校验失败，已标记失败：${name}`,
+      notice: `⚠️ ${name} 写入后还有语法错误`,
       rolledBack: false,
     }
   const rolledBack = (await backups.undoLatest(path, backupId).catch(() => undefined)) !== undefined
   return {
     error: `${rolledBack ? '这次修改会破坏文件的结构，已自动回滚' : '这次修改破坏了文件的结构，而且无法回滚'}：${issues}。请改正后重试。`,
-    notice: `🛑 写后校验失败，${rolledBack ? '已自动回滚' : '已标记失败（回滚不可用）'}：${name}`,
+    notice: `🛑 对 ${name} 的修改有语法错误，${rolledBack ? '已撤销' : '而且没能撤销'}`,
     rolledBack,
   }
 }
