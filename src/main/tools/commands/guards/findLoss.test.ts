@@ -175,6 +175,7 @@ it.each([
   'grep -r "rm -rf" src',
   "cat > notes.md <<'END'\nrm -rf src\n`rm -rf src`\nEND",
   'mv dist/a.js a.js && rm -rf dist',
+  'mv src/a.ts src/b.ts && mv src/* web && rmdir src',
   'git rm -r --cached src',
   'docker rm -f $(docker ps -aq)',
   'docker run --rm image',

@@ -191,7 +191,7 @@ class LossJudge {
     // Writing to a folder creates a file in it.
     if (root === undefined && isTemporary(kind === 'write' ? join(path, 'file') : path)) return undefined
     if (kind === 'delete') {
-      const places = [path, ...this.sourcesOf(path)]
+      const places = [path, ...this.sourcesOf(path, isRecursive)]
       const found = await Promise.all(places.map((path) => this.deletionsAt(path, isRecursive)))
       const deletes = found.flat()
       // Files that the project's own build scripts delete were created by a build, unless git tracks them.
@@ -277,10 +277,10 @@ class LossJudge {
     return (this.filesKept ??= canRestore([workspace, ...allowedPaths]))
   }
 
-  /** Returns the original paths of files that the command line has moved to a path. */
-  private sourcesOf(path: string): string[] {
+  /** Returns the original paths of files that the command line has moved to a path or, if recursive, below it. */
+  private sourcesOf(path: string, isRecursive: boolean): string[] {
     const sources = this.moved.flatMap(({ from, to }) => {
-      if (isSubPath(path, to)) return [from]
+      if (isSubPath(path, to)) return isRecursive || isSubPath(to, path) ? [from] : []
       if (!isSubPath(to, path)) return []
       return [/[*?[]/.test(from) ? from : join(from, relative(to, path))]
     })
