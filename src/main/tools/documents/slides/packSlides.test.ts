@@ -41,6 +41,19 @@ it('continues on another slide when one is full', async () => {
   await expect(write([{ title: '长', content: ['字'.repeat(2000)] }])).rejects.toThrow('文字过长（2000 字）')
 })
 
+it('keeps a point with bold words on one line, and indents nested points', async () => {
+  const others = Array.from({ length: 6 }, (_, index) => `这是足够长的第 ${index} 点，`.repeat(4))
+  const { xml } = await write([
+    { title: '一', content: ['- 收入 **1.28 亿元**，增长', '  - 其中华东', ...others] },
+  ])
+  const paragraphs = xml[0]!.match(/<a:p>.*?<\/a:p>/gs)!.slice(1, 3)
+  expect(paragraphs.map((paragraph) => textOf(paragraph, 'a:t'))).toEqual([
+    '收入 1.28 亿元，增长',
+    '其中华东',
+  ])
+  expect(paragraphs[1]).toContain('lvl="1"')
+})
+
 it('enlarges a few points to fill a slide, and puts a picture beside them', async () => {
   const content = ['甲', '乙']
   const image = { data: `data:image/png;base64,${'A'.repeat(40)}`, width: 100, height: 50 }
@@ -85,6 +98,7 @@ it('creates a valid file from unusual and malicious content', async () => {
   for (const slide of xml) {
     const ids = Array.from(slide.matchAll(/<p:cNvPr id="(\d+)"/g), (match) => match[1])
     expect(new Set(ids).size).toBe(ids.length)
+    expect(slide).not.toContain('</a:r><a:pPr')
   }
   expect(texts[1]).toBe('重点 max_retry_count1. 一a<b>&"\'  😀')
 })

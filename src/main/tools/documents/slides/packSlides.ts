@@ -1,7 +1,7 @@
 import PptxGenJS from 'pptxgenjs'
 import { fixPackage } from '../fixPackage'
 import { areAmounts } from '../text/areAmounts'
-import { parseInlineRuns, splitListMark } from '../text/textMarks'
+import { parseInlineRuns, splitListMark, withoutBullet } from '../text/textMarks'
 import type { Deck, ThemeName } from './prepareDeck'
 import { pictureBox, slideWidth, tableWidth, type Box, type Layout, type Page } from './toPages'
 import { fixSlides } from './fixSlides'
@@ -126,7 +126,7 @@ const layouts: Record<Layout, LayoutWriter> = {
     if (columns > 0) return addCards(slide, page, columns, theme)
     const isOnly = points.length + paragraphs.length === 1
     const texts = [
-      ...points.map((text) => textRuns(text, { bullet: !isOnly && !splitListMark(text).mark })),
+      ...points.map((text) => (isOnly ? textRuns(text) : pointRuns(text))),
       ...paragraphs.map((text) => textRuns(text)),
     ]
     if (texts.length > 0)
@@ -198,13 +198,23 @@ function addText(slide: PptxGenJS.Slide, text: string, { size, ...box }: TextBox
   if (text.trim()) slide.addText(textRuns(text), { ...box, fontFace, fontSize: fittingSize(text, box, size) })
 }
 
+/** Converts a point to text runs with a bullet. Its further lines become points of the next level. */
+function pointRuns(point: string): PptxGenJS.TextProps[] {
+  return point.split('\n').flatMap((line, index) => {
+    const text = withoutBullet(line)
+    const runs = textRuns(text)
+    // Another run with a bullet would start a new point.
+    Object.assign(runs[0]!.options!, { bullet: !splitListMark(text).mark, indentLevel: Math.min(index, 1) })
+    return runs
+  })
+}
+
 /** Converts a paragraph with inline Markdown to formatted text runs. */
-function textRuns(text: string, look: TextOptions = {}): PptxGenJS.TextProps[] {
+function textRuns(text: string): PptxGenJS.TextProps[] {
   const runs = parseInlineRuns(text)
   return runs.map(({ text, bold, italic, link }, index) => ({
     text,
     options: {
-      ...look,
       ...(bold && { bold }),
       ...(italic && { italic }),
       ...(link && { hyperlink: { url: link } }),

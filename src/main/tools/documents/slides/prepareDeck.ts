@@ -1,5 +1,6 @@
 import { cleanTexts } from '../text/cleanTexts'
 import { unusedFieldsOf } from '../resultMessage'
+import { withoutBullet } from '../text/textMarks'
 import { toPages, type Layout, type Page, type Slide, type SlidePicture, type Table } from './toPages'
 
 export const slideTypes = ['title', 'content', 'section', 'table', 'blank'] as const
@@ -86,12 +87,24 @@ function readSlide(spec: SlideSpec, layout: Layout, pictures: Map<string, SlideP
     layout,
     title,
     subtitle,
-    points: content,
+    points: joinNested(content),
     paragraphs,
     table: readTable(spec.table),
     picture: pictures.get(spec.image ?? ''),
     notes,
   }
+}
+
+/** Removes the bullets that the model wrote, and adds indented points to the point before them. */
+function joinNested(content: string[]): string[] {
+  const points: string[] = []
+  for (const point of content) {
+    const text = withoutBullet(point)
+    if (points.length > 0 && /^\s/.test(point) && text !== point.trim())
+      points.push(`${points.pop()}\n- ${text}`)
+    else points.push(text)
+  }
+  return points
 }
 
 function readTable({ headers = [], rows = [] }: SlideSpec['table'] = {}): Table | undefined {

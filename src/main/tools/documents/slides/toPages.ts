@@ -105,9 +105,10 @@ export function toPages(slide: Slide): Page[] {
   })
 }
 
-/** Returns the height of a text in inches, including the space after it. */
+/** Returns the height of a text in inches, including the space after each of its paragraphs. */
 function itemHeight(text: string, width: number, size: number): number {
-  return ((countLines(text, width - 0.6, size) * 1.25 + 0.6) * size) / pointsPerInch
+  const paragraphs = text.split('\n').length
+  return ((countLines(text, width - 0.6, size) * 1.25 + paragraphs * 0.6) * size) / pointsPerInch
 }
 
 const itemsOf = ({ points, paragraphs }: Slide) => [...points, ...paragraphs]

@@ -146,3 +146,6 @@ export function splitListMark(item: string): { mark?: string; text: string } {
   const mark = listMark.exec(item)?.[0] ?? ''
   return { mark: mark.trim() || undefined, text: item.slice(mark.length) }
 }
+
+/** Removes the Markdown bullet at the start of a line. */
+export const withoutBullet = (line: string): string => line.replace(/^\s*[-*•]\s+/, '')

@@ -178,9 +178,11 @@ function operate(operator: string, left: Value, right: Value): Value {
       return roundToPrecision(numberOf(left) - numberOf(right))
     case '*':
       return numberOf(left) * numberOf(right)
-    case '/':
-      if (numberOf(right) === 0) throw new CellError('#DIV/0!')
-      return numberOf(left) / numberOf(right)
+    case '/': {
+      const [dividend, divisor] = [numberOf(left), numberOf(right)]
+      if (divisor === 0) throw new CellError('#DIV/0!')
+      return dividend / divisor
+    }
     case '^':
       return numberOf(left) ** numberOf(right)
     case '&':
