@@ -4,7 +4,9 @@ import { DocumentTool, type FileNameArgs } from '../DocumentTool'
 import { resultMessage } from '../resultMessage'
 import { packOfficeFile } from '../packOfficeFile'
 import { flag, list, fileNameFields, record, text, texts } from '../schema'
+import { isDateFormat } from './formulas/dateFormat'
 import { prepareWorkbook, type WorkbookContent } from './prepareWorkbook'
+import { dateText } from './results/dateValues'
 import { round } from './results/values'
 import { cellRows, type Sheet } from './sheet'
 import { workbookMarkdown } from './workbookMarkdown'
@@ -86,6 +88,7 @@ function lastResults(sheet: Sheet): string[] {
     const shown = result ?? value ?? ''
     if (typeof shown === 'object') return shown.error
     if (typeof shown !== 'number') return String(shown)
+    if (isDateFormat(numberFormat)) return dateText(shown)
     return numberFormat.includes('%') ? `${round(shown * 100, 2)}%` : String(round(shown, 2))
   })
   return [`工作表「${sheet.name}」第 ${at + 1} 行的计算结果：${values.join(' | ').slice(0, 500)}`]

@@ -1,4 +1,5 @@
 import { textWidth } from '../text/textWidth'
+import { isDateFormat } from './formulas/dateFormat'
 import type { Cell } from './readCell'
 import { cellRows, type Sheet } from './sheet'
 
@@ -42,9 +43,11 @@ function linesOf(cell: Cell): number[] {
   const { value = '', font, numberFormat = '' } = cell
   const decimals = /\.([0#]+)/.exec(numberFormat)?.[1]?.length ?? 0
   const text =
-    typeof value === 'number' && numberFormat
-      ? ` ${value.toLocaleString('en-US', { minimumFractionDigits: Math.min(decimals, 20) })}${quotedText(cell)}`
-      : String(value)
+    typeof value === 'number' && isDateFormat(numberFormat)
+      ? ` ${numberFormat.replaceAll('"', '')}`
+      : typeof value === 'number' && numberFormat
+        ? ` ${value.toLocaleString('en-US', { minimumFractionDigits: Math.min(decimals, 20) })}${quotedText(cell)}`
+        : String(value)
   return text.split('\n').map((line) => (widthInDigits(line) * (font?.size ?? 11)) / 11)
 }
 

@@ -24,7 +24,8 @@ it.each([
   ['30%', 0.3, '0%', '0%'],
   [1234.5, 1234.5, '#,##0.00', '#,##0.00'],
   ['007', '007', undefined, undefined],
-  ['2025-04-01', '2025-04-01', undefined, undefined],
+  ['2025-04-01', 45_748, 'yyyy-mm-dd', undefined],
+  ['2025-02-30', '2025-02-30', undefined, undefined],
   ['12月', '12月', undefined, undefined],
 ])('adds up %j', (given, value, format, totalFormat) => {
   expect(sumUp(given)).toEqual({

@@ -4,6 +4,8 @@ import { readFormula } from './readFormula'
 import type { Reference } from './FormulaReader'
 import { parseAmount } from './parseAmount'
 import { convertAmounts, convertMoney } from './convertAmounts'
+import { convertDates } from './convertDates'
+import { resultDateFormat } from './dateFormat'
 import { resultFormat } from './resultFormat'
 import { Calculation } from '../results/Calculation'
 import { cellRows, type Sheet } from '../sheet'
@@ -48,11 +50,14 @@ export function readFormulas(sheets: Sheet[], names: Map<string, string>): strin
       notes.push(`${where}「${formula}」不是可用的公式，已按文字写入：${problem}`)
     }
   }
+  convertDates(book, formulas)
   for (const sheet of sheets) convertMoney(sheet.rows.flatMap((row) => row.cells))
   for (const [sheet, rows] of book) notes.push(...convertAmounts(sheet, rows, read.get(sheet)!))
   calculate(formulas, book)
-  for (const { cell, references } of formulas)
-    cell.numberFormat ??= resultFormat(cell.formula!, references, book)
+  for (const { sheet, cell, place, references } of formulas)
+    cell.numberFormat ??=
+      resultDateFormat(cell.formula!, sheet, book) ??
+      resultFormat(cell.formula!, references, book, book.get(sheet)![0]![place.left - 1])
   const calculated = formulas.map(({ sheet, cell, place, references }) => ({
     sheet,
     column: place.left,

@@ -1,4 +1,5 @@
 import type { Cell } from '../readCell'
+import { isDateFormat } from './dateFormat'
 import { isMoney, withDecimals } from './decimals'
 import { isCalculatedWith } from './convertAmounts'
 import type { SheetReference } from './readFormulas'
@@ -10,14 +11,22 @@ const keepsUnit =
 /** How many rows and columns of a range are searched for a number format. */
 const searchedCells = 5
 
-/** Returns the number format for a formula's result, based on the numbers that it adds up or multiplies. */
+/** Matches the name of a column of shares, such as "完成率", but not a measure such as "汇率". */
+const nameOfShares = /(?:占比|百分比|同比|环比|(?<![汇倍频速功效])率|\b(?:share|margin|growth))$/i
+
+/**
+ * Returns the number format for a formula's result, based on the numbers that it adds up or multiplies.
+ * @param header the first cell of the formula's column
+ */
 export function resultFormat(
   formula: string,
   references: SheetReference[],
   book: Map<string, Cell[][]>,
+  header?: Cell,
 ): string | undefined {
   const calls = Array.from(formula.matchAll(/([A-Z][A-Z0-9.]*)\(/g), ([, name]) => name!)
-  if (isShare(formula, references)) return '0.00%'
+  const isNamedShare = nameOfShares.test(String(header?.value)) && /\/(?!.*\*\s*100\b)/.test(formula)
+  if (isNamedShare || isShare(formula, references)) return '0.00%'
   if (formula.replace(divisionByConstant, '').includes('/') || !calls.every((name) => keepsUnit.test(name)))
     return undefined
   const formats = references.filter(isCalculatedWith).flatMap((reference) => formatOf(reference, book) ?? [])
@@ -48,6 +57,6 @@ function formatOf({ sheet, top, left, bottom, right }: SheetReference, book: Map
   const rows = book.get(sheet)!.slice(top - 1, Math.min(bottom, top - 1 + searchedCells))
   for (const row of rows)
     for (const cell of row.slice(left - 1, Math.min(right, left - 1 + searchedCells)))
-      if (cell.numberFormat) return cell.numberFormat
+      if (cell.numberFormat && !isDateFormat(cell.numberFormat)) return cell.numberFormat
   return undefined
 }

@@ -28,6 +28,14 @@ it('shows amounts that are added up with two decimals, unless all are whole numb
 it('formats results like the amounts that they are calculated from, and shares of a total as percentages', () => {
   const { cells } = show([[1200], [2400.5], [sum('A1:A2'), { formula: 'A3/12' }, { formula: 'A1/A3' }]])
   expect(cells.at(-1)!.map(([, format]) => format)).toEqual(['#,##0.00', '#,##0.00', '0.00%'])
+  const rates = show([
+    ['预算', '实际', '完成率', '汇率'],
+    [1200, 900, { formula: 'B2/A2' }, { formula: 'B2/A2' }],
+  ])
+  expect(rates.cells.at(-1)!.slice(2)).toEqual([
+    [0.75, '0.00%'],
+    [0.75, '0.00'],
+  ])
 })
 
 it('adds decimals to a requested format that would hide them, and reports it', () => {

@@ -23,6 +23,9 @@ import {
  */
 const maxReads = 300_000
 
+/** Matches the functions that calculate with each value of a range separately. */
+const takesSingleValues = /^(?:ROUND|ROUNDUP|ROUNDDOWN|INT|ABS|YEAR|MONTH|DAY|LEN|LEFT|RIGHT|MID)$/
+
 interface Place {
   sheet: string
   row: number
@@ -126,7 +129,10 @@ export class Calculation {
     }
     const calculator = Object.hasOwn(calculators, name) ? calculators[name] : undefined
     if (!calculator || args.includes(undefined)) throw new UncertainResult()
-    return calculator(...args.map((arg) => attempt(() => this.evaluate(arg!, place))))
+    const operands = args.map((arg) => attempt(() => this.evaluate(arg!, place)))
+    return takesSingleValues.test(name)
+      ? mapValues(operands, (values) => valueOf(calculator(...values)))
+      : calculator(...operands)
   }
 
   /** Calculates SUBTOTAL, which ignores other subtotals in its ranges. */

@@ -1,3 +1,4 @@
+import { addMonths, dateParts, dateValue } from './dateValues'
 import {
   CellError,
   UncertainResult,
@@ -19,7 +20,7 @@ import {
 type Calculator = (...args: Operand[]) => Operand
 
 /**
- * The most common Excel functions. Functions whose result depends on the date, language or region are omitted on
+ * The most common Excel functions. Functions whose result depends on today's date, language or region are omitted on
  * purpose.
  */
 export const calculators: Record<string, Calculator> = {
@@ -53,6 +54,16 @@ export const calculators: Record<string, Calculator> = {
     return roundToPrecision(number - divisor * Math.floor(roundToPrecision(number / divisor)))
   },
   PMT: payment,
+
+  DATE: (year, month, day) => dateValue(...([year, month, day].map(numberOf) as [number, number, number])),
+  YEAR: (date) => dateParts(numberOf(date)).year,
+  MONTH: (date) => dateParts(numberOf(date)).month,
+  DAY: (date) => dateParts(numberOf(date)).day,
+  EDATE: (date, months) => addMonths(numberOf(date), Math.trunc(numberOf(months))),
+  EOMONTH: (date, months) => {
+    const { year, month } = dateParts(numberOf(date))
+    return dateValue(year, month + Math.trunc(numberOf(months)) + 1, 0)
+  },
 
   AND: (...args) => args.map(truthOf).every(Boolean),
   OR: (...args) => args.map(truthOf).some(Boolean),
