@@ -154,7 +154,7 @@ const minCardTextSize = 20
  * they don't fit on cards.
  */
 function cardColumns({ points, paragraphs, picture, box }: Page): number {
-  if (paragraphs.length > 0 || points.length < 2) return 0
+  if (paragraphs.length > 0 || points.length < 2 || points.some((point) => point.includes('\n'))) return 0
   if (points.length <= 5) return 1
   const width = (box.w - cardGap) / 2 - 2 * cardMargin
   const isShort = (point: string) => countLines(point, width, minCardTextSize) === 1
@@ -166,7 +166,7 @@ function addCards(slide: PptxGenJS.Slide, { points, box }: Page, columns: number
   const w = (box.w + cardGap) / columns - cardGap
   const h = Math.min(maxCardHeight, (box.h + cardGap) / rows - cardGap)
   const top = box.y + (box.h - rows * (h + cardGap) + cardGap) / 2
-  const width = 0.94 * (w - 2 * cardMargin) // leaves some room, because fonts differ between computers
+  const width = w - 2 * cardMargin
   const fits = (size: number) =>
     points.every((point) => {
       const lines = countLines(point, width, size)

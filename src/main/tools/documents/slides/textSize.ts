@@ -3,9 +3,12 @@ import { textWidth } from '../text/textWidth'
 /** Slides measure lengths in inches and text in points. */
 export const pointsPerInch = 72
 
+/** The part of a line that is filled. The rest is left free, because fonts differ between computers. */
+const usedWidth = 0.94
+
 /** Estimates how many lines a text takes. Chinese characters are as wide as they are high. */
 export function countLines(text: string, width: number, size: number): number {
-  const room = (width * pointsPerInch) / size
+  const room = (width * usedWidth * pointsPerInch) / size
   return text.split('\n').reduce((lines, line) => lines + Math.max(1, Math.ceil(textWidth(line) / room)), 0)
 }
 
