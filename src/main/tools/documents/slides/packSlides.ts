@@ -201,7 +201,7 @@ function addText(slide: PptxGenJS.Slide, text: string, { size, ...box }: TextBox
 /** Converts a point to text runs with a bullet. Its further lines become points of the next level. */
 function pointRuns(point: string): PptxGenJS.TextProps[] {
   return point.split('\n').flatMap((line, index) => {
-    const text = withoutBullet(line)
+    const text = withoutBullet(line).trimStart()
     const runs = textRuns(text)
     // Another run with a bullet would start a new point.
     Object.assign(runs[0]!.options!, { bullet: !splitListMark(text).mark, indentLevel: Math.min(index, 1) })

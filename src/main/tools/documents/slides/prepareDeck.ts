@@ -99,7 +99,7 @@ function readSlide(spec: SlideSpec, layout: Layout, pictures: Map<string, SlideP
 function joinNested(content: string[]): string[] {
   const points: string[] = []
   for (const point of content) {
-    const text = withoutBullet(point)
+    const text = withoutBullet(point).trim()
     if (points.length > 0 && /^\s/.test(point) && text !== point.trim())
       points.push(`${points.pop()}\n- ${text}`)
     else points.push(text)

@@ -147,5 +147,5 @@ export function splitListMark(item: string): { mark?: string; text: string } {
   return { mark: mark.trim() || undefined, text: item.slice(mark.length) }
 }
 
-/** Removes the Markdown bullet at the start of a line. */
-export const withoutBullet = (line: string): string => line.replace(/^\s*[-*•]\s+/, '')
+/** Removes the bullet at the start of a line, but not the indentation. */
+export const withoutBullet = (line: string): string => line.replace(/^(\s*)[-*•·]\s+/, '$1')

@@ -41,6 +41,16 @@ it('shows the title only once, and uses English labels in an English text', asyn
   expect(html).toContain('Author: Maya Thompson')
 })
 
+it('puts only the names and the date of a letter on the right', async () => {
+  const lines = ['请准时参加。', '附件：1. 议程\n2. 回执', '云桥公司', '2026年1月5日']
+  const { document } = await prepareWordDocument({
+    title: '通知',
+    sections: lines.map((line) => ({ type: 'paragraph', text: line })),
+  })
+  const roles = document.blocks.map((block) => block.type === 'paragraph' && block.role)
+  expect(roles).toEqual([undefined, undefined, undefined, 'signature', 'signature'])
+})
+
 it('converts Markdown within sections', async () => {
   const { document } = await prepareWordDocument({
     title: '周报',
@@ -50,13 +60,18 @@ it('converts Markdown within sections', async () => {
         type: 'paragraph',
         text: '本周：\n- 甲\n- 乙\n\n| 项 | 值 |\n|---|---|\n| a | 1 |\n### 计划\n正文',
       },
-      { type: 'list-item', items: ['• 丙'] },
+      { type: 'list-item', items: ['• 丙\n- 丁'] },
     ],
   })
   const types = ['heading', 'paragraph', 'list', 'table', 'heading', 'paragraph', 'list']
   expect(document.blocks.map((block) => block.type)).toEqual(types)
   expect(document.blocks[0]).toMatchObject({ title: '进展' })
-  expect(document.blocks.at(-1)).toMatchObject({ items: [{ runs: [{ text: '丙' }] }] })
+  expect(document.blocks.at(-1)).toMatchObject({
+    items: [
+      { depth: 0, runs: [{ text: '丙' }] },
+      { depth: 1, runs: [{ text: '丁' }] },
+    ],
+  })
 })
 
 it('embeds pictures of the workspace and reports those that fail', async () => {

@@ -1,5 +1,5 @@
 import { markdownToDocxSections } from './markdown/markdownToDocxSections'
-import type { InlineRun } from '../text/textMarks'
+import { withoutBullet, type InlineRun } from '../text/textMarks'
 import { unusedFieldsOf } from '../resultMessage'
 
 export type ColumnAlignment = 'left' | 'center' | 'right'
@@ -134,11 +134,13 @@ function readSection(section: DocxSection, index: number): DocxSection {
  */
 function readItems({ text, items = [], itemFormats }: DocxSection): string[] {
   if (text?.trim()) return [text, ...items.map((item) => `  ${item}`)].map(withoutBullet)
-  return itemFormats ? items : items.filter((item) => item.trim()).map(withoutBullet)
-}
-
-function withoutBullet(item: string): string {
-  return item.replace(/^(\s*)[-*•·]\s+/, '$1')
+  if (itemFormats) return items
+  const lines = items.flatMap((item) =>
+    item
+      .split(/\n(?=\s*[-*•·]\s)/)
+      .map((line, index) => (index > 0 && !/^\s/.test(line) ? `  ${line}` : line)),
+  )
+  return lines.filter((line) => line.trim()).map(withoutBullet)
 }
 
 function readRuns(runs: unknown): InlineRun[] | undefined {

@@ -12,6 +12,9 @@ const figureCaption = /^(?:图|fig(?:ure|\.)?)\s*[A-Z]?[\d一二三四五六七�
 const maxCaptionLength = 80
 const dateLine = /^(?:\d{4}|[二〇零一三四五六七八九]{4})\s*年.{1,6}月.{1,6}日$/
 
+/** Matches a line above the date of a letter that is no name, such as the list of enclosures. */
+const noName = /[。；：！？，]$|^(?:此致|附件|附[:：]|抄送|联系|电话|\d+[.．、])/
+
 /** Determines each paragraph's role from its text and position. */
 export function withRoles(blocks: Block[]): Block[] {
   const shown = blocks.map((block, index) => {
@@ -63,7 +66,7 @@ function signatureLines(blocks: Block[]): number[] {
   const lines = [last]
   for (let index = last - 1; index >= last - 3; index--) {
     const text = textAt(index)
-    if (text === undefined || text.length > 30 || /[。；：！？，]$|^此致/.test(text)) break
+    if (text === undefined || text.length > 30 || noName.test(text)) break
     lines.push(index)
   }
   return lines
