@@ -50,12 +50,12 @@ export async function confinementOf(
       ? readCommands(command, folder, { readFile: scriptReader(place) })
       : []
   const agreedCalls = findAgreedCalls(commands, place)
-  const outside = await offerOutsidePrograms(agreedCalls)
   const text = typeof command === 'string' ? command : [command.program, ...command.args].join(' ')
   const changes = [...(permissions?.changes ?? []), ...(permits?.changes ?? [])]
   const reads = [...(permissions?.reads ?? []), ...(permits?.reads ?? [])]
   const created = [...(permits?.changes ?? []), ...newEntriesBy(commands)]
   const made = createInAdvance(created.filter((path) => !hasToBeNew(path, agreedCalls)))
+  const outside = await offerOutsidePrograms({ calls: agreedCalls, changes })
   const personal = personalAccess([workspace, ...allowedPaths, ...changes], reads)
   return {
     settings: { ...environmentSettings(text, folder), ...outside.settings },

@@ -4,6 +4,7 @@ import { globMatcher } from '../../../base/text/glob'
 import { effectsOf } from '../effects/effectsOf'
 import { isReadOnlyCall } from '../effects/fileRules'
 import type { ShellCommand } from '../reading/words/ShellCommand'
+import { plainWord } from '../reading/words/ShellWord'
 import type { CommandPlace } from '../types'
 import { containsClosed } from './places'
 
@@ -35,6 +36,9 @@ const replacing: Rules = {
   sqlite3: /^(?:-\S+ )*\S+ \S/,
 }
 
+/** Calls that replace a file by one with content from their arguments. Scripts may use them for files that are allowed. */
+const editing: Rules = { git: /^config /, sed: /^/ }
+
 /** Programs that have services of the system do something. */
 const services: Rules = each('systemctl systemd-run', /^/)
 
@@ -45,9 +49,10 @@ function each(programs: string, words: RegExp): Rules {
   return Object.fromEntries(programs.split(' ').map((program) => [program, words]))
 }
 
-/** The names of the programs that may run outside of the sandbox: some always, the others only after consent. */
+/** The names of all programs that may run outside of the sandbox in some cases. */
 export const outsidePrograms = {
   always: Object.keys(harmless),
+  editing: Object.keys(editing),
   agreed: Object.keys({ ...replacing, ...services, ...schedulers }),
 }
 
@@ -63,6 +68,27 @@ const fits = (rules: Rules, { name, args }: Omit<RunningCall, 'folder'>): boolea
 
 /** Whether a call may run outside of the sandbox without consent. */
 export const isHarmless = (call: RunningCall): boolean => fits(harmless, call)
+
+/** Returns the files that a call edits if all of them are allowed. */
+export function allowedEdits(call: RunningCall, allowed: readonly string[]): string[] | undefined {
+  if (!fits(editing, call)) return undefined
+  const args = call.args.map((text) => plainWord(text))
+  const changes = changesOf({
+    ...call,
+    args,
+    wrappers: [],
+    redirects: [],
+    folders: [call.folder],
+    isOuter: true,
+  })
+  return changes.length > 0 && changes.every((path) => allowed.includes(path)) ? changes : undefined
+}
+
+function changesOf(call: ShellCommand): string[] {
+  return effectsOf(call).flatMap((effect) =>
+    effect.kind === 'write' || effect.kind === 'delete' ? effect.places : [],
+  )
+}
 
 /** A call in the command line that may run outside of the sandbox because the user has agreed to the command. */
 export interface AgreedCall extends ShellCommand {
@@ -84,13 +110,10 @@ export function findAgreedCalls(
   return commands.flatMap((call) => {
     if (call.args.some(({ isUnknown }) => isUnknown)) return []
     const words = { name: call.name, args: call.args.map(({ text }) => text) }
-    const effects = effectsOf(call)
-    const changes = effects.flatMap((effect) =>
-      effect.kind === 'write' || effect.kind === 'delete' ? effect.places : [],
-    )
+    const changes = changesOf(call)
     const isReplacing = fits(replacing, words) && changes.length > 0 && !changes.some(isInside)
     const isService = fits(services, words) || (areAllKnown && fits(schedulers, words))
-    const isAgreed = isReplacing || (isService && effects.some(({ kind }) => kind === 'system'))
+    const isAgreed = isReplacing || (isService && effectsOf(call).some(({ kind }) => kind === 'system'))
     return isAgreed ? { ...call, changes } : []
   })
 }

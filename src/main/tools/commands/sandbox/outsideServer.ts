@@ -11,14 +11,21 @@ import {
 } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { delimiter, join } from 'node:path'
-import { entryAt } from '../../../base/files/fileEntry'
+import { entryAt, isFile } from '../../../base/files/fileEntry'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { runProgram } from '../../../base/processes/childProcess'
 import { findProgram } from '../../../base/processes/findProgram'
 import { extendSearchPath } from '../../../base/processes/searchPath'
 import { userDataFolder } from '../../../base/program/appFolders'
 import { commandEnvironment } from '../launch/commandEnvironment'
-import { type AgreedCall, isHarmless, isSameCall, outsidePrograms, type RunningCall } from './outsideCalls'
+import {
+  type AgreedCall,
+  allowedEdits,
+  isHarmless,
+  isSameCall,
+  outsidePrograms,
+  type RunningCall,
+} from './outsideCalls'
 
 /*
  * Some programs don't work in the sandbox: `lsof` can't see the user's other processes, and `git config --global` can't
@@ -30,26 +37,36 @@ import { type AgreedCall, isHarmless, isSameCall, outsidePrograms, type RunningC
 /** The folder of these scripts. Commands can read it but not change it. */
 export const outsideFolder = () => join(userDataFolder(), 'outside-programs')
 
-/** The calls to which the user has agreed, by the key of the running command. */
-const agreedCalls = new Map<string, readonly AgreedCall[]>()
+/** What a command may do outside of the sandbox. */
+interface Consent {
+  calls: readonly AgreedCall[]
+  /** Paths that the command may change, also by other calls. */
+  changes: readonly string[]
+}
+
+/** The consent for each running command, by its key. */
+const consents = new Map<string, Consent>()
 
 interface OutsideAccess {
   /** Environment variables for the command. */
   settings: Record<string, string>
-  /** Withdraws the consent after the command has ended. */
+  /** Has to be called after the command has ended. */
   close(): void
 }
 
-/** Lets a command in the sandbox run some programs outside, including the calls to which the user has agreed. */
-export async function offerOutsidePrograms(agreed: readonly AgreedCall[]): Promise<OutsideAccess> {
+/** Lets a command in the sandbox run some programs outside. */
+export async function offerOutsidePrograms(consent: Consent): Promise<OutsideAccess> {
   const key = randomUUID()
-  agreedCalls.set(key, agreed)
-  const folder = makeScripts()
-  const folders = [...(agreed.length > 0 ? [join(folder, 'agreed')] : []), join(folder, 'always')]
+  consents.set(key, consent)
+  const needed = new Set([
+    ...consent.calls.map(({ name }) => name),
+    ...(consent.changes.some(isFile) ? outsidePrograms.editing : []),
+  ])
+  const folders = [...needed, 'always'].map((name) => join(makeScripts(), name))
   const path = [...folders, extendSearchPath(process.env.PATH)].join(delimiter)
   return {
     settings: { PATH: path, QUORVEL_OUTSIDE: `${await serverAddress()}:${key}` },
-    close: () => void agreedCalls.delete(key),
+    close: () => void consents.delete(key),
   }
 }
 
@@ -60,11 +77,13 @@ function makeScripts(): string {
   if (madeIn === folder) return folder
   rmSync(folder, { recursive: true, force: true })
   const env = { PATH: extendSearchPath(process.env.PATH) }
-  for (const [group, names] of Object.entries(outsidePrograms)) {
+  const make = (group: string, name: string) => {
+    if (!findProgram(name, env)) return
     mkdirSync(join(folder, group), { recursive: true })
-    for (const name of names.filter((name) => findProgram(name, env)))
-      writeFileSync(join(folder, group, name), script, { mode: 0o755 })
+    writeFileSync(join(folder, group, name), script, { mode: 0o755 })
   }
+  for (const name of outsidePrograms.always) make('always', name)
+  for (const name of outsidePrograms.agreed) make(name, name)
   madeIn = folder
   return folder
 }
@@ -109,9 +128,10 @@ async function respond(socket: Socket): Promise<void> {
   for await (const part of parts) request += part
   const [key = '', folder = '', input, name = '', ...args] = request.split('\0')
   const call = { name, args, folder }
-  const agreed = agreedCalls.get(key)?.find((known) => isSameCall(call, known))
+  const { calls = [], changes = [] } = consents.get(key) ?? {}
+  const agreed = calls.find((known) => isSameCall(call, known))?.changes ?? allowedEdits(call, changes)
   const result = agreed
-    ? await keepingFiles(agreed.changes, () => resultOf(call, input))
+    ? await keepingFiles(agreed, () => resultOf(call, input))
     : isHarmless(call) && (await resultOf(call, input))
   socket.end(result || '')
 }

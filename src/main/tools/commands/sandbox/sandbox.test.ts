@@ -139,6 +139,10 @@ it('keeps the keys closed if the workspace is the whole home folder', async () =
 it('asks before a command changes something outside, and then allows only that', async () => {
   const context = { workspacePath: workspace, permissions: permitting({}) }
   const place = { folder: workspace, workspace }
+  writeFileSync(
+    join(workspace, 'setup.sh'),
+    'for name in Li Mei; do git config --global user.name $name; done',
+  )
   // The remaining commands of the line can read the changed files.
   const lines: [command: string, changes: string[], output: string][] = [
     ["sed -i 's/a=b/a=c/' ~/.zshrc && cat ~/.zshrc", ['.zshrc'], 'alias a=c'],
@@ -146,6 +150,7 @@ it('asks before a command changes something outside, and then allows only that',
     ['git config --global user.name Li && git config user.name', ['.gitconfig'], 'Li\n'],
     ['mkdir ~/.tool && echo 1 > ~/.tool/a && cat ~/.tool/a', ['.tool/', '.tool/a'], '1\n'],
     ['mv ~/.tool/a ~/.toolrc && cat ~/.toolrc', ['.tool/a', '.toolrc'], '1\n'],
+    ['sh setup.sh; git config user.name', ['.gitconfig'], 'Mei\n'],
     [`rm ~/.zshrc; ${hidden('rm ~/.gitconfig ~/.toolrc')}; echo end`, ['.zshrc'], 'end\n'],
   ]
   for (const [command, changes, stdout] of lines) {
