@@ -69,8 +69,9 @@ function storeRestored(task: AgentTask): AgentTask {
 export function restoreFromEvents(stored: AgentTask, events: AgentEvent[]): AgentTask {
   const bare = { ...stored, steps: [], fileChanges: [], prompts: [], toolCallsCount: 0 }
   const restored = events.reduce(withEvent, bare)
-  const lastHeard = restored.steps.at(-1)?.timestamp ?? restored.createdAt
-  return { ...restored, durationMs: lastHeard - restored.createdAt }
+  const last = restored.steps.at(-1)
+  const isKnown = last && last.type !== 'tool_call' // nobody knows how long an interrupted call has run
+  return { ...restored, durationMs: isKnown ? last.timestamp - restored.createdAt : undefined }
 }
 
 /** Creates a task from a stored record. The record store replaces the times with ISO strings. */
