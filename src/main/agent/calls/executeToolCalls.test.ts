@@ -296,6 +296,8 @@ it('does not overwrite a file that the user has changed since the model read it'
     await write('one\n')
     await writeFile(join(folder, 'a.txt'), 'one\nand a line of the user\n')
     expect(await write('two\n')).toEqual([expect.stringContaining('没有执行')])
+    await run(['file-append', { path: 'a.txt', content: 'three\n' }]) // doesn't show the model the user's line
+    expect(await write('two\n')).toEqual([expect.stringContaining('没有执行')])
     await run(['file-read', { path: 'a.txt' }])
     await write('two\nand a line of the user\n')
     await rm(join(folder, 'a.txt'))

@@ -7,6 +7,7 @@ import { withToolTimeout } from '../../tools/registry/withToolTimeout'
 import { OutsidePathError } from '../../workspace/folders/pathRules'
 import { readText } from '../../workspace/files/readText'
 import type { TrackedChange, TrackedChanges } from '../../workspace/history/ChangeTracker'
+import { isChangedByOthers } from '../memory/isChangedByOthers'
 import { getFileMtimeMs } from '../memory/taskFileCache'
 import { pageTaskId, runningTask } from '../task/runningTasks'
 import { untilStopped } from '../../base/processes/untilStopped'
@@ -36,6 +37,8 @@ export interface CallOutcome {
   readTimes: Map<string, number | null>
   /** The content of the written file before the call; null if it didn't exist. */
   beforeContent?: string | null
+  /** Whether the written file contained changes by others that the model hadn't seen. */
+  hadUnseenChanges?: boolean
 }
 
 /** Runs a tool until it ends, its time limit is reached, the task is stopped or the user skips the step. */
@@ -66,7 +69,7 @@ export async function runCall(
   }
   sendFileProgress(stream, effects.writes, 'generating')
   stream.emitStatus('executing', `🛠️ 正在${callTitle(name, tool, args, context)}`)
-  const before = await readStateBefore(call)
+  const before = await readStateBefore(call, env)
   const timestamp = Date.now()
   const work = startTool({ ...call, context: { ...context, ...callbacks } }, env, stepSignal)
   const ended = await untilStopped(work, stepSignal)
@@ -124,7 +127,10 @@ function startTool(
 
 const maxContentLength = 1_000_000
 
-async function readStateBefore({ effects: { reads, writes } }: PreparedCall) {
+async function readStateBefore(
+  { effects: { reads, writes } }: PreparedCall,
+  { memory, task, earlierCalls }: CallEnvironment,
+) {
   const times = reads.map(async (path) => [path, await getFileMtimeMs(path)] as const)
   const readTimes = new Map(await Promise.all(times))
   const [target] = writes
@@ -134,5 +140,8 @@ async function readStateBefore({ effects: { reads, writes } }: PreparedCall) {
     (error: unknown) => (isMissing(error) ? null : undefined),
   )
   const isKept = beforeContent === null || (beforeContent?.length ?? Infinity) <= maxContentLength
-  return { readTimes, ...(isKept && { beforeContent }) }
+  const seen = memory.fileReadCache.get(target)
+  const hadUnseenChanges =
+    seen && (await isChangedByOthers(target, seen, [...task.toolExecutions, ...earlierCalls]))
+  return { readTimes, hadUnseenChanges, ...(isKept && { beforeContent }) }
 }

@@ -2,12 +2,13 @@ import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { readText } from '../../workspace/files/readText'
 import { type FileReadSnapshot, getFileMtimeMs } from './taskFileCache'
 
-/** Whether someone other than the agent has changed a file since the agent last read or wrote it. */
+/** Whether a file contains changes by others that the model hasn't seen. */
 export async function isChangedByOthers(
   path: string,
   seen: FileReadSnapshot,
   records: readonly ToolExecutionRecord[],
 ): Promise<boolean> {
+  if (seen.hasUnseenChanges) return true
   const mtimeMs = await getFileMtimeMs(path)
   if (seen.mtimeMs === mtimeMs) return false
   const lastOwn = records.findLast(({ changedFiles }) => changedFiles?.includes(path))

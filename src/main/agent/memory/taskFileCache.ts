@@ -5,6 +5,8 @@ export interface FileReadSnapshot {
   /** The text of the file, or the text extracted from a document; empty if only a part was read. */
   content: string
   mtimeMs: number
+  /** Whether others had changed the file before the agent edited a part of it. A read shows the model their changes. */
+  hasUnseenChanges?: boolean
 }
 
 export type Snapshots = Map<string, FileReadSnapshot>

@@ -14,7 +14,7 @@ export const freshRead: Guard = async ({ name, args, tool, effects }, { memory, 
   const seen = memory.fileReadCache.get(target)
   const mtimeMs = await getFileMtimeMs(target)
   if (mtimeMs === null) return run // the tool reports the missing file
-  if (seen?.mtimeMs === mtimeMs) return run
+  if (seen?.mtimeMs === mtimeMs && !seen.hasUnseenChanges) return run
   const refuse = (answer: string) =>
     ({ kind: 'refuse', status: 'edit_requires_fresh_read', answer: `没有执行：${answer}` }) as const
   if (tool.needsFreshRead)

@@ -10,7 +10,7 @@ const READ_CACHE_MAX_CHARS = 1_000_000
 /** Updates the working directory, the file snapshots and the counts of failed edits after a call. */
 export async function rememberCall(
   call: PreparedCall,
-  { result, readTimes }: CallOutcome,
+  { result, readTimes, hadUnseenChanges }: CallOutcome,
   record: ToolExecutionRecord,
   { memory, task }: CallEnvironment,
 ): Promise<void> {
@@ -31,7 +31,8 @@ export async function rememberCall(
   for (const path of [...writes, ...deletes]) {
     memory.failedEdits.delete(path)
     const snapshot = await snapshotOf(path)
-    if (snapshot) keep(path, snapshot)
+    const hasUnseenChanges = hadUnseenChanges && !call.tool?.replacesFiles
+    if (snapshot) keep(path, { ...snapshot, ...(hasUnseenChanges && { hasUnseenChanges }) })
     else memory.fileReadCache.delete(path)
   }
 }
