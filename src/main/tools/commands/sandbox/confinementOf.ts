@@ -18,6 +18,7 @@ import {
   secretFolderOf,
   sharedFolders,
   temporaryPlaces,
+  withoutTemporary,
 } from './places'
 import { type AgreedCall, findAgreedCalls } from './outsideCalls'
 import { offerOutsidePrograms, outsideFolder } from './outsideServer'
@@ -70,7 +71,7 @@ export async function confinementOf(
       ...temporaryPlaces(),
       ...cacheFolders(text),
     ]),
-    closed: [...closedFolders(), ...personal.closed],
+    closed: [...closedFolders(), ...withoutTemporary(personal.closed)],
     closedSockets: closedSockets(),
     // Access to the home folder doesn't include the secret folders in it, which need a separate consent.
     readable: [

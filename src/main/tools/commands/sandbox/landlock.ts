@@ -95,7 +95,7 @@ sub allowIn {
 allow('/', 8);
 allowIn('', 5 | $connect);
 allow($_, 5 | $connect) for @$readable;
-$isAround{$_} ? allowIn($_, $all) : allow($_, $all) for @$writable;
+for my $path (@$writable) { grep(/^\\Q$path\\E\\//, @$closed) ? allowIn($path, $all) : allow($path, $all) }
 if (syscall(446, $rules, 0) != 0) {
   syscall ${controlCall}, 38, 1, 0, 0, 0; # without it, only root may confine itself
   syscall(446, $rules, 0) == 0 or die "sandbox: $!\\n";

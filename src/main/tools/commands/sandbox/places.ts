@@ -22,12 +22,12 @@ const secrets = [
 export const secretFolders = () => inHome(secrets).map(realPathOf)
 
 /** Returns all folders that commands can't read, including those for which the user can't give consent. */
-export function closedFolders(): string[] {
-  // Temporary folders are open, although tests have a home folder there.
+export const closedFolders = () => withoutTemporary([...secretFolders(), realPathOf(userDataFolder())])
+
+/** Removes the paths in temporary folders, which are open to all commands. Tests have a home folder there. */
+export function withoutTemporary(paths: readonly string[]): string[] {
   const open = temporaryFolders().map(realPathOf)
-  return [...secretFolders(), realPathOf(userDataFolder())].filter(
-    (path) => !open.some((folder) => isNamedInside(folder, path)),
-  )
+  return paths.filter((path) => !open.some((folder) => isNamedInside(folder, path)))
 }
 
 /** Whether a folder contains a closed one. Then the sandbox gives access only to the existing files and folders in it. */
