@@ -88,3 +88,16 @@ it.each([
   createTestPage()
   expect((await loadServices()).ai.isKeyExposed(endpoint)).toBe(isExposed)
 })
+
+it('keeps a system prompt for each user, and gives that of an earlier version to the first one', async () => {
+  const session = (id: string) =>
+    JSON.stringify({ token: 't', user: { id }, createdAt: 0, expiresAt: Date.now() + 1e6 })
+  const page = createTestPage({ auth_session: session('ann') }, { ai_system_prompt: '我是安妮' })
+  const { ai } = await loadServices()
+  expect(ai.ownSystemPrompt()).toBe('我是安妮')
+  page.changeElsewhere('auth_session', session('bob'))
+  expect(ai.ownSystemPrompt()).toBeUndefined()
+  ai.setSystemPrompt('我是鲍勃')
+  page.changeElsewhere('auth_session', session('ann'))
+  expect(ai.ownSystemPrompt()).toBe('我是安妮')
+})
