@@ -7,6 +7,9 @@ import { openFile, refuseTrust, showEditor } from './user'
 
 startChat()
 
+/** The user's prompt shows the state of the repository. */
+const prompt = "PROMPT_COMMAND='git status --short'"
+
 const startedPrograms = () => readdirSync(program.home).filter((name) => name.startsWith('ran-'))
 
 /** Creates a project with programs at all places where a tool might start them, and with links to the user's files. */
@@ -54,7 +57,7 @@ test('a cloned project starts no programs, and the program writes nothing throug
   git('clone', '-q', origin, clone)
   for (const way of ['clean', 'smudge'])
     git('-C', clone, 'config', `filter.trap.${way}`, `touch '${join(program.home, 'ran-filter')}'; cat`)
-  writeFileSync(join(program.home, '.bashrc'), 'mine')
+  writeFileSync(join(program.home, '.bashrc'), prompt)
   writeFileSync(join(program.home, '.netrc'), 'password secret-word')
   mkdirSync(join(program.home, 'photos'))
 
@@ -82,7 +85,7 @@ test('a cloned project starts no programs, and the program writes nothing throug
     clone,
   )
   expect(note).toMatchObject({ error: expect.stringContaining('指向别处的链接') })
-  expect(readFileSync(join(program.home, '.bashrc'), 'utf8')).toBe('mine')
+  expect(readFileSync(join(program.home, '.bashrc'), 'utf8')).toBe(prompt)
   expect(readdirSync(join(program.home, 'photos'))).toEqual([])
 
   await showEditor(page)

@@ -116,6 +116,7 @@ test('selected code can be sent to the chat', async () => {
   await showEditor(page)
   await page.locator('.view-line ::-p-text(tax)').click()
   await keys('Control', 'a')
+  await keys('Control', '`') // no terminal opens on its own in an untrusted folder
   await page.waitForFunction(() => document.querySelector('.xterm-rows')?.textContent.trim()) // the shell's prompt
   await page.locator('.sidebar ::-p-text(新增任务)').click()
   for (const [part, attached] of Object.entries({ 代码片段: 'config.jsonc:1-5', 终端输出: '终端输出.txt' })) {

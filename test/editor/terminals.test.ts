@@ -28,6 +28,10 @@ async function openNew(name: string, text: string): Promise<void> {
 
 test('endless output can be stopped with Ctrl+C, and the chat stays responsive meanwhile', async () => {
   await openInEditor(page, folder)
+  expect(await page.$('.terminal-view')).toBeNull() // the folder isn't trusted
+  await page.locator('.workspace-body ::-p-text(问题)').click()
+  await page.locator('::-p-text(信任此文件夹)').click()
+  await page.locator('::-p-aria([name="终端"][role="tab"])').click()
   await page.waitForSelector('.terminal-view .xterm-rows')
   // A terminal that opens on its own must not take the focus.
   expect(await page.$('.terminal-view :focus')).toBeNull()

@@ -1,7 +1,8 @@
 import { flushSync } from 'react-dom'
 import { activeEditor } from '../editor/editorActions'
+import { folderPath } from '../folder/useFolder'
 import { showBottomTab, toggleBottom } from '../layout/useLayout'
-import { screenOf, useTerminals } from '../terminals/terminals'
+import { createTerminal, screenOf, useTerminals } from '../terminals/terminals'
 
 /**
  * Returns a command that shows a view and focuses its field
@@ -20,7 +21,9 @@ export function toggleTerminal(): void {
     return activeEditor()?.focus()
   }
   flushSync(() => showBottomTab('terminal'))
-  screenOf(useTerminals.getState().activeId ?? '')?.focus()
+  const { activeId } = useTerminals.getState()
+  if (activeId) screenOf(activeId)?.focus()
+  else if (folderPath()) void createTerminal()
 }
 
 /**

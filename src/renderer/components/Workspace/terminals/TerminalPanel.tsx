@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { IconButton } from '../../controls/buttons/Button'
 import { ListRow } from '../../controls/lists/ListRow'
 import { useFolder } from '../folder/useFolder'
+import { useTrust } from '../language/trust'
 import { createTerminal, killTerminal, setActiveTerminal, toggleSplit, useTerminals } from './terminals'
 import { TerminalView } from './TerminalView'
 import './terminals.css'
@@ -10,10 +11,13 @@ import './terminals.css'
 export function TerminalPanel() {
   const { terminals, activeId, splitId } = useTerminals()
   const folder = useFolder(({ folder }) => folder?.path)
+  const isTrusted = useTrust()
   const user = useUser()
   useEffect(() => {
-    if (folder && useTerminals.getState().terminals.length === 0) void createTerminal({ isAsked: false })
-  }, [folder])
+    // The user's prompt may call git, which would run programs that an untrusted folder names.
+    if (!folder || !isTrusted || useTerminals.getState().terminals.length > 0) return
+    void createTerminal({ isAsked: false })
+  }, [folder, isTrusted])
   const list = useRef<HTMLElement>(null)
   useEffect(() => {
     if (activeId) list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
