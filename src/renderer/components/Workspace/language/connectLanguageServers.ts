@@ -16,7 +16,7 @@ import {
 import { registerLspProviders } from './providers/registerLspProviders'
 import { forgetProblems, lspStopWorkspace } from '../../LanguageClient/servers'
 import { openTargetsInTabs } from './targets'
-import { askForTrust, isFolderTrusted } from './trust'
+import { askForTrust, isFolderTrusted } from '../folder/trust'
 
 /** Connects the open files of a trusted folder to language servers, as long as the page is open. */
 export function connectLanguageServers(): void {

@@ -7,7 +7,7 @@ import { revealPlace } from '../../tabs/places'
 import { useTabs } from '../../tabs/useTabs'
 import { retryFailedServers } from '../connectLanguageServers'
 import { useServerProblems } from '../../../LanguageClient/servers'
-import { setTrust, useTrust } from '../trust'
+import { setTrust, useTrust } from '../../folder/trust'
 import { useProblems, type Problem } from './problems'
 import './problems.css'
 

@@ -4,7 +4,7 @@ import { parseRecord } from '../../../../shared/record'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { changeSetting, getSetting, hydrateSettings, subscribeSettings } from '../../../storage/settingsDb'
 import { askToChoose } from '../../controls/overlays/ask'
-import { useFolder } from '../folder/useFolder'
+import { useFolder } from './useFolder'
 
 /** Returns whether programs from the folder may run; undefined if the user hasn't decided. */
 export function isFolderTrusted(folder: string): boolean | undefined {
