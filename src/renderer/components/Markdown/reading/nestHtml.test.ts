@@ -28,6 +28,10 @@ it.each([
   ['看 <script>x()</script> 与 Map<string>', '看 <script>x()</script> 与 Map<string>'],
   ['a</b> <b>没有结束', 'a {b:没有结束}'],
   ['<!-- 注 -->\n\n甲', '甲'],
+  [
+    '<picture>\n  <source media="(prefers-color-scheme: dark)" srcset="b.svg">\n  <img src="a.svg">\n</picture>',
+    '{img src=a.svg:}',
+  ],
 ])('%s', (text, wanted) => {
   expect(describeParts(nestTokens(lexMarkdown(text))).replace(/\s*\n\s*/g, '')).toBe(wanted)
 })

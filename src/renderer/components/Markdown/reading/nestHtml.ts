@@ -15,6 +15,8 @@ const elements = new Set(
   ),
 )
 const voidElements = new Set(['br', 'hr', 'img', 'input'])
+/** Tags around an image that only offer variants of it, such as one for dark pages. They are left out. */
+const imageVariants = new Set(['picture', 'source'])
 
 const tag =
   /<!--[^]*?(?:-->|$)|<(\/?)([a-z][a-z\d]*)((?:\s+[\w:-]+(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'=<>`]+))?)*)\s*\/?>/gi
@@ -39,10 +41,11 @@ function nestHtml<Part>(
     let position = 0
     for (const { index, 0: whole, 1: slash, 2: name, 3: given = '' } of html.matchAll(tag)) {
       const known = name?.toLowerCase()
-      if (known && !elements.has(known)) continue
+      const isLeftOut = !known || imageVariants.has(known) // a comment has no name
+      if (!isLeftOut && !elements.has(known)) continue
       addText(html.slice(position, index))
       position = index + whole.length
-      if (!known) continue
+      if (isLeftOut) continue
       if (slash) {
         const at = open.findLastIndex((element) => element.tag === known)
         if (at > 0) open.length = at
