@@ -76,7 +76,7 @@ export async function removeFolder(path: string): Promise<void> {
     try {
       rmSync(path, { recursive: true, force: true })
     } catch {
-      // looked at again
+      // try again below
     }
     await wait(200)
   }

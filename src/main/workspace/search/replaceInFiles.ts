@@ -1,9 +1,10 @@
-import type { Worker } from 'node:worker_threads'
 import type { ReplaceOptions } from '../../../shared/hostApi/workspace'
+import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { messageOf } from '../../../shared/result'
 import { isSubPath } from '../../base/files/paths'
 import { inParallel } from '../../base/processes/inParallel'
-import { startWorker } from '../../base/processes/startWorker'
+import { RequestWorker } from '../../base/processes/RequestWorker'
+import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import { readText } from '../files/readText'
 import { changeFile } from '../history/changeFile'
 import { asUserChange } from '../history/saveText'
@@ -40,26 +41,26 @@ async function replaceInFiles(paths: string[], options: ReplaceOptions, former: 
   const errors: string[] = []
   let changed = 0
   if (!userPattern(options)) return { changed, errors: paths.map(() => '搜索表达式无效') }
-  const thread = new ReplacingThread(options)
+  const replacer = new TextReplacer(options)
   await inParallel(paths, filesAtOnce, async (path) => {
     try {
-      if (await replaceIn(path, thread, former)) changed++
+      if (await replaceIn(path, replacer, former)) changed++
     } catch (error) {
       errors.push(messageOf(error))
     }
   })
-  thread.end()
+  replacer.close()
   return { changed, errors }
 }
 
-async function replaceIn(path: string, thread: ReplacingThread, former: ReplacedTexts): Promise<boolean> {
+async function replaceIn(path: string, replacer: TextReplacer, former: ReplacedTexts): Promise<boolean> {
   const { content } = await readText(path)
-  const replaced = await thread.replace(content)
+  const replaced = await replacer.replace(content)
   if (replaced === content) return false
   let change = { before: content, text: replaced }
   await changeFile(path, asUserChange(path), async (before = '') => {
     const isSame = before === content // else the file was changed meanwhile
-    const text = isSame ? replaced : await thread.replace(before)
+    const text = isSame ? replaced : await replacer.replace(before)
     change = { before, text }
     return { text }
   })
@@ -67,52 +68,33 @@ async function replaceIn(path: string, thread: ReplacingThread, former: Replaced
   return true
 }
 
-interface Request {
-  resolve(replaced: string): void
-  reject(error: Error): void
-}
-
-/** Replaces texts in a worker, in the order of the requests. If it gets stuck, all remaining requests fail. */
-class ReplacingThread {
-  private readonly worker: Worker
-  private readonly requests: Request[] = []
-  private limit: NodeJS.Timeout | undefined
-  /** Why the thread was ended early. */
+/** Replaces texts in a worker, one after another. If the pattern gets stuck, all remaining texts fail, too. */
+class TextReplacer {
+  private readonly worker: RequestWorker
+  private readonly queue = new KeyedQueue()
+  private started: Promise<unknown> | undefined
   private problem: Error | undefined
 
   constructor(options: ReplaceOptions) {
-    this.worker = startWorker('replaceMatches', options)
-    this.worker.on('error', () => this.giveUp('替换后的文件太大'))
-    this.worker.on('online', () => this.limitNext())
-    this.worker.on('message', (replaced: string) => {
-      this.requests.shift()!.resolve(replaced)
-      this.limitNext()
-    })
+    this.worker = new RequestWorker('replaceMatches', options)
   }
 
   replace(text: string): Promise<string> {
-    return new Promise((resolve, reject) => {
-      if (this.problem) return reject(this.problem)
-      this.requests.push({ resolve, reject })
-      this.worker.postMessage(text)
-      if (this.requests.length === 1) this.limitNext()
+    return this.queue.run('replace', async () => {
+      await (this.started ??= this.worker.ask('')) // the start doesn't count towards the time limit
+      if (this.problem) throw this.problem
+      const replacing = this.worker.ask<string>(text).catch(() => {
+        throw new Error('替换后的文件太大')
+      })
+      const replaced = await withTimeout(replacing, longestMs)
+      if (replaced !== TIMED_OUT) return replaced
+      this.problem = new Error('搜索表达式耗时过长，已停止')
+      this.close()
+      throw this.problem
     })
   }
 
-  end(): void {
-    clearTimeout(this.limit)
-    void this.worker.terminate()
-  }
-
-  private limitNext(): void {
-    clearTimeout(this.limit)
-    if (this.requests.length > 0)
-      this.limit = setTimeout(() => this.giveUp('搜索表达式耗时过长，已停止'), longestMs)
-  }
-
-  private giveUp(reason: string): void {
-    this.problem = new Error(reason)
-    this.end()
-    for (const { reject } of this.requests.splice(0)) reject(this.problem)
+  close(): void {
+    this.worker.close(new Error('closed'))
   }
 }

@@ -1,6 +1,7 @@
-import { parentPort, workerData } from 'node:worker_threads'
+import { workerData } from 'node:worker_threads'
 import type { ReplaceOptions } from '../../../shared/hostApi/workspace'
 import { splitLines } from '../../../shared/text/splitLines'
+import { answerRequests } from '../../base/processes/RequestWorker'
 import { userPattern } from './searchPattern'
 
 const options = workerData as ReplaceOptions
@@ -9,9 +10,7 @@ const pattern = new RegExp(source, `${flags}g`)
 /** Sequences such as "$1" have a meaning only with a regular expression; otherwise the text is inserted as typed. */
 const replacement = options.useRegex ? options.replaceText : options.replaceText.replaceAll('$', '$$$$')
 
-parentPort!.on('message', (text: string) => {
-  parentPort!.postMessage(splitLines(text).map(replaceInLine).join(''))
-})
+answerRequests((text: string) => splitLines(text).map(replaceInLine).join(''))
 
 /** Replaces within one line, because the search also matches single lines. */
 function replaceInLine(line: string): string {
