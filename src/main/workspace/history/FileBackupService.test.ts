@@ -1,5 +1,5 @@
 import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
-import { realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { realpathSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -153,4 +153,10 @@ it('forgets changes after 14 days, and stores the same text once', async () => {
   } finally {
     vi.useRealTimers()
   }
+})
+
+it('marks a large file as binary instead of reading it for a diff', async () => {
+  await change(2, 'a task')
+  truncateSync(file, 600_000_000)
+  expect(await backups.getTaskDiff(file, 'task')).toMatchObject({ original: lines(), modified: '\0' })
 })

@@ -289,7 +289,7 @@ export class FileBackupService {
     const before = await this.bytesShown(first.before)
     const after =
       last?.after === undefined
-        ? await bytesAt(first.path).then(orNull, () => undefined) // not readable
+        ? await currentBytesShown(first.path).catch(() => undefined) // not readable
         : await this.bytesShown(last.after)
     if (before === undefined || after === undefined) return undefined
     return shownTexts(first.path, before ?? undefined, after ?? undefined)
@@ -323,15 +323,22 @@ function versionOf(kept: Kept | undefined): Version | null {
 
 /** A NUL byte marks the content as binary. */
 const noText = Buffer.from('\0')
-const orNull = (bytes: Buffer | undefined) => bytes ?? null
+
+/** Returns null if there is no file. */
+async function currentBytesShown(path: string): Promise<Buffer | null> {
+  const found = await lstat(path).catch(ignoreMissing)
+  if (found?.isFile() && found.size > longestShown) return noText
+  return (await bytesAt(path)) ?? null
+}
 
 /**
- * Returns the texts that the page compares. Office files are converted to text, unless they were created or deleted.
+ * Returns the texts that the page compares. Office files are converted to text, unless they were created or deleted
+ * or are too large.
  */
 async function shownTexts(file: string, before?: Buffer, after?: Buffer): Promise<BackupDiff> {
   if (!isReadableDocument(file) || extname(file).toLowerCase() === '.pdf')
     return { original: before ? textOf(before) : '', modified: after ? textOf(after) : '' }
-  if (!before || !after) return { original: '', modified: '' }
+  if (!before || !after || [before, after].includes(noText)) return { original: '', modified: '' }
   const read = (bytes: Buffer) => readDocumentBytes(basename(file), new Uint8Array(bytes)).catch(() => '')
   const [original, modified] = await Promise.all([read(before), read(after)])
   return { original, modified }
