@@ -6,6 +6,7 @@ import { mergeTexts } from '../../../shared/text/diff/mergeTexts'
 import { failure } from '../../../shared/result'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { decodeText, encodeText, textOf } from '../files/textFormat'
+import { usualLimits } from '../snapshots/limits'
 import type { Change, ChangeLog, Version } from './ChangeLog'
 import { readAsOwner } from './ownerAccess'
 
@@ -117,14 +118,16 @@ export class UndoPlan {
     return one !== undefined && other !== undefined && one.equals(other)
   }
 
+  /** Returns undefined for a file that is too large to be compared or merged. */
   private async bytesOf(here: Planned): Promise<Buffer | undefined> {
     if (!here) return undefined
     if ('text' in here) return here.text
-    return 'version' in here ? this.storedBytes(here.version) : readAsOwner(here.at)
+    if ('version' in here) return this.storedBytes(here.version)
+    return (await lstat(here.at)).size > usualLimits.fileBytes ? undefined : readAsOwner(here.at)
   }
 
   private async storedBytes(version: Version | null): Promise<Buffer | undefined> {
-    if (version?.copy === undefined) return undefined
+    if (version?.copy === undefined || (version.size ?? 0) > usualLimits.fileBytes) return undefined
     return readFile(this.log.copyPath(version.copy)).catch(ignoreMissing)
   }
 

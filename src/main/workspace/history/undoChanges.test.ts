@@ -1,6 +1,6 @@
 import { appendFileSync, chmodSync, copyFileSync, lstatSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { readdirSync, readFileSync, readlinkSync, realpathSync, renameSync, rmSync } from 'node:fs'
-import { symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { symlinkSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
@@ -88,3 +88,27 @@ it.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
     expect(tree(folder)).toEqual(before)
   },
 )
+
+it('undoes the other changes if a file is too large to compare', async () => {
+  const folder = join(root, 'large')
+  mkdirSync(folder)
+  const [log, note] = [join(folder, 'app.log'), join(folder, 'note.txt')]
+  const command = {
+    taskId: 'task',
+    toolName: 'shell-exec',
+    toolCallId: 'large',
+    folders: [folder],
+    named: [],
+  }
+  const end = await tracker.begin(command)
+  writeFileSync(note, 'new')
+  writeFileSync(log, '')
+  truncateSync(log, 3e9)
+  const { changes } = await end()
+  appendFileSync(log, 'still running')
+  const undone = await getBackupService().undo(
+    changes.map(({ path, backupId = '' }) => ({ filePath: path, backupId })),
+  )
+  expect(undone.left).toMatchObject([{ changedSince: true }])
+  expect(readdirSync(folder)).toEqual(['app.log'])
+})
