@@ -7,9 +7,9 @@ import { findSentSecret } from './findSentSecret'
  * hidden file of the workspace.
  */
 export function dataSentByGet(address: string, workspace?: string): Sending[] {
-  const secret = workspace && findSentSecret(address, workspace)
-  if (secret) return dataSentTo(address, { what: [secret] })
   const url = urlOf(address)
+  const secret = url && workspace && findSentSecret(url.href, workspace)
+  if (secret) return dataSentTo(address, { what: [secret] })
   return url && !carriesData(url) ? [] : dataSentTo(address)
 }
 
