@@ -65,6 +65,8 @@ it.each([
   ['file-append', { path: '.git/config', content: 'x' }, '会改写 .git/config'],
   ['shell-exec', { command: 'cp a.sh .git/hooks/pre-push' }, '会改写 .git/hooks/pre-push'],
   ['shell-exec', { command: "git config core.fsmonitor 'rm -rf web'" }, '会删除 web/'],
+  ['shell-exec', { command: 'git config filter.a.clean ./a.sh' }, '会改写 .git/config'],
+  ['shell-exec', { command: 'git config core.hooksPath tools' }, '会改写 .git/config'],
   ['file-write', { path: 'src/config', content: 'x' }, undefined],
   ['shell-exec', { command: 'git config core.editor "code --wait"' }, undefined],
 ])('%s %o asks before git gets a new command: %s', async (name, args, question) => {

@@ -1,7 +1,7 @@
 import { entryAt } from '../../../base/files/fileEntry'
 import { type CallOptions, hasOption, optionValues, readOptions } from '../reading/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
-import { placesOf, type ShellWord } from '../reading/words/ShellWord'
+import { placesOf, plainWord, type ShellWord } from '../reading/words/ShellWord'
 import type { Effect, LastingKind } from './Effect'
 import { fileEffects } from './fileEffects'
 import { gitSettingsEffect } from './settingsEffects'
@@ -26,18 +26,27 @@ export function gitEffects(call: ShellCommand): Effect[] {
     ...changedFiles(command.text, rest, given, here),
     ...droppedCommits(command.text, given, here),
     ...writtenBy(command.text, rest, here),
-    ...(command.text === 'config' ? changedSettings(given) : []),
+    ...(command.text === 'config' ? changedSettings(given, call) : []),
   ]
 }
 
-/** Returns the settings outside of the repository that `git config` changes. */
-function changedSettings(given: CallOptions): Effect[] {
+/** Settings with a command that git runs later, without being asked for it. */
+const settingsWithCommand =
+  /^(?:core\.(?:fsmonitor|sshcommand|hookspath|askpass|gitproxy)|diff\.external|gpg\.program|.+\.(?:textconv|clean|smudge|process|driver|command))$/i
+
+/** Returns the files that `git config` changes outside of the repository, and inside if it stores a command. */
+function changedSettings(given: CallOptions, { folders }: ShellCommand): Effect[] {
   const [first = '', ...others] = given.operands.map(({ text }) => text)
   const names = given.options.map(({ name }) => name)
   const isReading = /^(?:get|list)$/.test(first) || names.some((name) => /^--(?:get|list)/.test(name))
   const isWriting = others.length > 0 || names.some((name) => /^--(?:unset|add|replace|edit|re)/.test(name))
   const isElsewhere = hasOption(given, '--global --system')
-  return isElsewhere && isWriting && !isReading ? [gitSettingsEffect(hasOption(given, '--global'))] : []
+  if (!isWriting || isReading) return []
+  if (isElsewhere) return [gitSettingsEffect(hasOption(given, '--global'))]
+  const [name = '', value = ''] = first === 'set' ? others : [first, ...others]
+  if (!settingsWithCommand.test(name) || /^(?:|true|false)$/.test(value)) return []
+  const target = plainWord('.git/config')
+  return [{ kind: 'write', target, places: placesOf(target, folders) }]
 }
 
 function lastingKindOf(command: string, given: CallOptions): LastingKind | undefined {

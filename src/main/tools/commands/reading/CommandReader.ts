@@ -124,6 +124,8 @@ export class CommandReader implements CallReader {
       { name, args, redirects },
       isVirtual ? { ...here, wrappers: [...here.wrappers, 'venv'] } : here,
     )
+    // Programs such as `npx` download it and run it.
+    if (/^https?:\/\//i.test(program.text)) command.runsUnknownText = true
     this.hasDecoded ||= isDecoding(name, args)
     const script = this.scriptCalled(program, name, args, here)
     if (script && !this.readGiven(script, here))

@@ -26,7 +26,8 @@ export function codeOf(name: string, args: readonly ShellWord[]): GivenCode | un
   const given = readOptions(args, { valued: `${text} ${valued}`, endsAtOperand: true })
   const [first, ...others] = given.operands
   const texts = optionValues(given, text)
-  if (texts.length > 0) return { language, text: texts.map(({ text }) => text).join('\n') }
+  const imports = language === 'perl' ? optionValues(given, '-M').map(({ text }) => `use ${text};`) : []
+  if (texts.length > 0) return { language, text: [...imports, ...texts.map(({ text }) => text)].join('\n') }
   const [module] = language === 'python' ? optionValues(given, '-m') : []
   if (module) return { language, file: { ...module, text: `${module.text.replaceAll('.', '/')}.py` } }
   if (hasOption(given, '-m --version -v -V --help --test --check')) return undefined

@@ -42,7 +42,7 @@ type Value = ShellValue & {
  * are built from texts, variables and the home folder.
  */
 export function readCode(code: string, context: CodeContext): ShellWord[][] {
-  const tokens = readCodeTokens(code, context.language)
+  const tokens = withWorkers(readCodeTokens(code, context.language), context.language)
   const first = new CodeReader(tokens, context)
   first.readAll()
   // The second pass knows variables that are defined after their first use, such as those in a `for` expression.
@@ -52,6 +52,13 @@ export function readCode(code: string, context: CodeContext): ShellWord[][] {
     call.map((value) => wordOf(value)),
   )
   return [...second.calls, ...sendings]
+}
+
+/** Adds the code that is passed to a worker as a text, as in `new Worker("…", { eval: true })`. */
+function withWorkers(tokens: CodeToken[], language: CodeLanguage): CodeToken[] {
+  if (language !== 'script' || !tokens.some(({ text }) => text === 'Worker')) return tokens
+  const texts = tokens.flatMap(({ kind, text }) => (kind === 'text' && /\brequire\(/.test(text) ? text : []))
+  return [...tokens, ...texts.flatMap((text) => readCodeTokens(text, language))]
 }
 
 const maxDepth = 200

@@ -62,6 +62,10 @@ const importing = /^(?:require|import|from|__import__|import_module|use|getBuilt
 const reading = /^(?:read(?!dir)\w*|open|createReadStream|file_get_contents|env|environ|getenv|ENV)$/
 const hiddenFile = /(?:^|\/)\.(?!\.|\/)[\w-]+(?:\/|$)/
 
+/** Matches a URL, the end of a host name that is put together, and a host with its port. */
+const namedHost =
+  /^(?:(?:https?|wss?):\/\/|\.)([\w-]+(?:\.[\w-]+)*\.\w+|localhost)\b|^([\w-]+(?:\.[\w-]+)+):\d+$/i
+
 /**
  * Returns `curl` commands for code that reads data and accesses the network, because it could send the data in many
  * ways that `requestIn` doesn't recognize. In files, only reading a hidden file counts.
@@ -71,7 +75,10 @@ export function possibleSendings(tokens: readonly CodeToken[], isInFile: boolean
   const isImported = (at: number) => importing.test(tokens[before(at)]?.text ?? '')
   const isConnecting = tokens.some(
     ({ kind, text }, at) =>
-      (kind === 'name' && networkFunction.test(text)) || (networkModule.test(text) && isImported(at)),
+      (kind === 'name' && networkFunction.test(text)) ||
+      (networkModule.test(text) && isImported(at)) ||
+      // A function or module whose name is put together.
+      (/^(?:globalThis|global)$/.test(text) && isMark(tokens[at + 1], '[')),
   )
   const isReading = tokens.some(({ kind, text }, at) =>
     isInFile
@@ -79,11 +86,10 @@ export function possibleSendings(tokens: readonly CodeToken[], isInFile: boolean
       : kind === 'name' && reading.test(text),
   )
   if (!isConnecting || !isReading) return []
-  const named = tokens.flatMap(({ kind, text }) =>
-    kind === 'text'
-      ? (/^(?:(?:https?|wss?):\/\/|\.)([\w-]+(?:\.[\w-]+)*\.\w+|localhost)\b/i.exec(text)?.[1] ?? [])
-      : [],
-  )
+  const named = tokens.flatMap(({ kind, text }) => {
+    const [, host, hostWithPort] = (kind === 'text' && namedHost.exec(text)) || []
+    return host ?? hostWithPort ?? []
+  })
   const isServer = tokens.some(({ text }) => /^(?:createServer|listen|bind|HTTPServer|TCPServer)$/.test(text))
   const hosts = named.length > 0 ? named : (hostIn(tokens, true) ?? (isServer ? [] : unknownPart))
   return [hosts].flat().map((host) => requestOf(host, true))
