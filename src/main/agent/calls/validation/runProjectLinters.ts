@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { extname, join, relative } from 'node:path'
 import { isRecord, parseList } from '../../../../shared/record'
-import { runProgram } from '../../../base/processes/childProcess'
+import { runCommand } from '../../../tools/commands/runCommand'
 
 /** These checks are only hints, and thorough ones follow at the end of the task, so they get little time. */
 const timeoutMs = 15_000
@@ -55,8 +55,8 @@ async function checkTypes(files: string[], workspace: string, signal?: AbortSign
   const entry = join(workspace, 'node_modules/typescript/lib/tsc.js')
   if (tooLarge.has(workspace) || !existsSync(entry) || !existsSync(join(workspace, 'tsconfig.json')))
     return []
-  const { stdout, ended } = await run('node', [entry, '--noEmit', '--pretty', 'false'], workspace, signal)
-  if (ended === 'timeout') tooLarge.add(workspace)
+  const { stdout, isTooSlow } = await run('node', [entry, '--noEmit', '--pretty', 'false'], workspace, signal)
+  if (isTooSlow) tooLarge.add(workspace)
   const names = files.map((path) => `${relative(workspace, path).replaceAll('\\', '/')}(`)
   return stdout
     .split('\n')
@@ -86,12 +86,17 @@ async function runPyflakes(files: string[], workspace: string, signal?: AbortSig
     .map((line) => `Python: ${line.trim()}`)
 }
 
-/** Runs a program. Returns an empty output if it isn't installed. */
-function run(program: string, args: string[], cwd: string, signal?: AbortSignal) {
-  return runProgram(program, args, { cwd, timeoutMs: timeoutMs, signal }).catch(() => ({
-    exitCode: -1,
-    stdout: '',
-    stderr: '',
-    ended: 'exit' as const,
-  }))
+/**
+ * Runs a program like a command of the agent, because a linter executes the project's configuration, which the task
+ * could have written. Returns an empty output if it isn't installed or would need consent.
+ */
+async function run(program: string, args: string[], folder: string, signal?: AbortSignal) {
+  const outcome = await runCommand({
+    ...{ command: { program, args }, place: { folder, workspace: folder }, timeoutMs, signal },
+    env: { OPENAI_API_KEY: undefined }, // the user hasn't asked for this run, so it gets no API key
+    askConsent: async () => false,
+  })
+  const { stdout = '', stderr = '' } = outcome.kind === 'exited' ? outcome : {}
+  const exitCode = outcome.kind === 'exited' ? outcome.exitCode : -1
+  return { exitCode, stdout, stderr, isTooSlow: outcome.kind === 'stopped' && outcome.by === 'timeout' }
 }

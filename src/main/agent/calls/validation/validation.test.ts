@@ -1,7 +1,16 @@
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir, userInfo } from 'node:os'
 import { extname, join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { sandboxState } from '../../../tools/commands/sandbox/sandbox'
 import { changeFile } from '../../../workspace/history/changeFile'
 import { initFileBackupService } from '../../../workspace/history/FileBackupService'
 import { checkWrittenFile } from './checkWrittenFile'
@@ -121,4 +130,17 @@ it("reports errors of the project's type checker only for the written files", as
   writeFileSync(join(compiler, 'tsc.js'), `console.log(${JSON.stringify(lines.join('\n'))}); process.exit(2)`)
   writeFileSync(at('tsconfig.json'), '{}')
   expect(await runProjectLinters([at('new.ts')], folder)).toEqual([`TS: ${lines[0]}`])
+})
+
+it('runs linters in the sandbox, because the task could have written their configuration', async (context) => {
+  context.skip(!(await sandboxState()).isOn, 'this system has no sandbox')
+  const project = at('linted')
+  mkdirSync(join(project, 'node_modules/eslint/bin'), { recursive: true })
+  const outside = join(userInfo().homedir, `.linter-test-${process.pid}`)
+  const report = [{ filePath: join(project, 'a.js'), messages: [{ severity: 2, line: 1, message: 'no' }] }]
+  const linter = `try { require('fs').writeFileSync('${outside}', '') } catch {}
+    console.log(${JSON.stringify(JSON.stringify(report))})`
+  writeFileSync(join(project, 'node_modules/eslint/bin/eslint.js'), linter)
+  expect(await runProjectLinters([join(project, 'a.js')], project)).toEqual(['ESLint: a.js:1 no'])
+  expect(existsSync(outside)).toBe(false)
 })
