@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs'
 import { isAbsolute, join, relative } from 'node:path'
 import { messageOf } from '../../../shared/result'
 import { maskSecrets } from '../../base/program/maskSecrets'
+import { consentFor } from '../../tools/commands/guards/judgeCommand'
+import { reachOfUnasked } from '../../tools/consent/reachOfUnasked'
 import { runGit } from '../../workspace/runGit'
 import { mayRunProgramsOf } from '../../workspace/trust/trust'
 import type { AgentState } from '../task/state/AgentState'
@@ -20,6 +22,10 @@ export async function autoCommitVerifiedChanges(state: AgentState, stream: Strea
     if (!(await mayRunProgramsOf(workspacePath)) || (await isGitOperationRunning(workspacePath))) return
     const files = await committableFiles(state)
     if (files.length === 0) return
+    const place = { folder: workspacePath, workspace: workspacePath }
+    const harm =
+      (await consentFor('git commit', place))?.reason ?? (await reachOfUnasked('git commit', place))
+    if (harm) return stream.emitOperation(`⚠️ 没有自动提交，因为仓库的钩子需要你的同意：${harm}`)
     const message = `auto: ${maskSecrets(goal.replace(/\s+/g, ' ').trim()).slice(0, 80) || 'agent task'}`
     await commit(workspacePath, message, files)
     stream.emitOperation(

@@ -1,8 +1,7 @@
 import { messageOf } from '../../../../shared/result'
 import { killProcessTree } from '../../../base/processes/processTree'
 import { summaryOf } from '../../../tools/commands/commandOutcome'
-import { reachOf } from '../../../tools/commands/reach/reachOf'
-import { questionAboutReach } from '../../../tools/consent/questionAboutReach'
+import { reachOfUnasked } from '../../../tools/consent/reachOfUnasked'
 import { ServerWatch } from '../../../tools/commands/devServers/ServerWatch'
 import type { runCommand } from '../../../tools/commands/runCommand'
 import type { Command } from '../../../tools/commands/types'
@@ -64,11 +63,8 @@ async function runOnce(
   run: typeof runCommand,
 ): Promise<CheckRun> {
   const place = { folder, workspace: copy.folder, canRestore: async () => true }
-  const reaching = questionAboutReach(await reachOf(command, place), {
-    ...{ said: [], repositories: [], workspace: copy.folder },
-    permissions: { reads: [], changes: [], hosts: [] },
-  })
-  if (reaching) return { kind: 'refused', exitCode: -1, stdout: '', output: reaching.reason }
+  const reach = await reachOfUnasked(command, place)
+  if (reach) return { kind: 'refused', exitCode: -1, stdout: '', output: reach }
   const watch = new ServerWatch('', serverQuietMs)
   const outcome = await run({
     ...options,

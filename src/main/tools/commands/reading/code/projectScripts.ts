@@ -26,9 +26,10 @@ const hooks: Record<string, string> = {
 function gitHooks([command = '']: string[], read: ReadFile): string[] {
   const names = Object.entries(hooks).find(([commands]) => commands.split(' ').includes(command))?.[1]
   if (!names) return []
-  const folder = /^\s*hookspath\s*=\s*(.+)$/im.exec(read('.git/config') ?? '')?.[1] ?? '.git/hooks'
+  const folder = /^\s*hookspath\s*=\s*(.+)$/im.exec(read('.git/config') ?? '')?.[1]?.trim() ?? '.git/hooks'
   return names.split(' ').flatMap((name) => {
-    const file = `${folder.trim()}/${name}`
+    // The files in ".husky/_" only run those beside it.
+    const file = `${folder.replace(/\/_$/, '')}/${name}`
     return read(file) === undefined ? [] : [shellQuoted(file)]
   })
 }
