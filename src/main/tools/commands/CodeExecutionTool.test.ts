@@ -24,6 +24,7 @@ it.each([
   { code: 'console.log(process.env.QUORVEL_OUTPUT_DIR)', answer: { stdout: '/tmp/out\n' } },
   { code: 'console.log(process.cwd())', answer: { stdout: `${realpathSync(top)}\n` } },
   { code: 'console.log(typeof require("zod").z)', answer: { stdout: 'object\n' } },
+  { code: 'console.log(await require("zod").z.string().parseAsync("a"))', answer: { stdout: 'a\n' } },
   { code: 'console.log("a"); process.exit(3)', answer: { success: false, stdout: 'a\n', exitCode: 3 } },
   { code: 'for (;;) ;', timeout: 300, answer: { success: false, exitCode: -1 } },
   { code: '', answer: { success: false, stderr: '错误：缺少 code 参数，请提供要执行的代码' } },

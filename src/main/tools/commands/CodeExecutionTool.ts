@@ -114,8 +114,12 @@ export class CodeExecutionTool extends BaseTool {
   }
 }
 
+/** Defines `require` in modules, too, because Node runs code with `await` outside of functions as a module. */
+const defineRequire =
+  'data:text/javascript,import{createRequire}from"node:module";globalThis.require=createRequire(process.argv[1])'
+
 function nodeCall(file: string, code: string): ProgramCall {
-  return { program: process.execPath, args: [file], code }
+  return { program: process.execPath, args: ['--import', defineRequire, file], code }
 }
 
 function stopTexts(timeoutMs: number): Record<Stopped['by'], string> {
