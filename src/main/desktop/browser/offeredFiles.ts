@@ -74,7 +74,7 @@ export class OfferedFiles {
    * `workFolder` is the user's workspace: a page in it can read the files beside it.
    */
   hostOf(page: string, workFolder?: string): string {
-    const isWork = Boolean(workFolder) && isSubPath(workFolder!, page)
+    const isWork = workFolder ? isSubPath(workFolder, page) : false
     const site: Site = { folder: dirname(page), ...(!isWork && { page }) }
     const known = [...this.sites].find(([, { folder, page }]) => folder === site.folder && page === site.page)
     if (known) return known[0]
