@@ -1,5 +1,5 @@
-import { constants } from 'node:fs'
-import { copyFile, mkdir, readdir, readFile, rm, stat, unlink, writeFile } from 'node:fs/promises'
+import { constants, createReadStream } from 'node:fs'
+import { copyFile, mkdir, readdir, rm, stat, unlink, writeFile } from 'node:fs/promises'
 import { basename, join, parse } from 'node:path'
 import { absolutePath, mayDelete } from '../folders/pathRules'
 
@@ -76,11 +76,25 @@ export async function moveInto(
 export async function isCopy(source: string, path: string): Promise<boolean> {
   try {
     const [{ size }, copy] = await Promise.all([stat(source), stat(path)])
-    if (size !== copy.size) return false
-    const [from, to] = await Promise.all([readFile(source), readFile(path)])
-    return from.equals(to)
+    return size === copy.size && (await haveSameContent(source, path))
   } catch {
     return false
+  }
+}
+
+/** Compares two files of the same size in pieces, because they may be too large for the memory. */
+async function haveSameContent(one: string, other: string): Promise<boolean> {
+  const inPieces = { highWaterMark: 1 << 20 }
+  const second = createReadStream(other, inPieces)
+  try {
+    const pieces = second[Symbol.asyncIterator]()
+    for await (const piece of createReadStream(one, inPieces)) {
+      const { value, done } = await pieces.next()
+      if (done || !(piece as Buffer).equals(value as Buffer)) return false
+    }
+    return true
+  } finally {
+    second.destroy()
   }
 }
 
