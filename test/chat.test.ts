@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
   ended,
@@ -105,6 +105,18 @@ test('simultaneous tasks ask their questions in their own conversations', async 
     expect(await page.$('.card-prompt')).toBeNull()
     expect(readFileSync(join(own, 'note.txt'), 'utf8')).toBe('好\n')
   }
+})
+
+test('the folder that replaces a missing one stays chosen after a task that only answers', async () => {
+  models.play([{ text: '好的。' }])
+  await newChat({ path: join(program.home, 'gone'), name: 'gone' })
+  await say('你好')
+  await page.locator('.card-prompt ::-p-text(自定义输入)').setVisibility('visible').click()
+  await page.locator('.card-text textarea').fill(folder)
+  await page.keyboard.press('Enter')
+  await shown('好的。')
+  await ended()
+  expect(await page.$eval('.composer-bar', (bar) => bar.textContent)).toContain(basename(folder))
 })
 
 test('a task deletes files only with consent, and each of its changes can be undone', async () => {

@@ -12,6 +12,7 @@ import { Button } from '../../../controls/buttons/Button'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { Card } from '../../../controls/layout/Card'
 import { TextArea } from '../../../controls/Fields'
+import { pathExists } from '../../../controls/files/pathExists'
 import { chooseFolder } from '../../state/chatStore'
 import { isComposing } from '../../../controls/isComposing'
 import { Icon } from '../../../../theme/Icon'
@@ -35,8 +36,9 @@ export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt
     setAnswered(true)
     const reply = await hostApi.agent.respondToPrompt(taskId, choice, index, promptId).catch(() => undefined)
     if (!reply?.success) return setAnswered(false)
-    // Remove the conversation's folder, because it can't be used. The task sets the new one.
-    if (type === 'workspace') chooseFolder(conversationId, null)
+    if (type !== 'workspace') return
+    const isFolder = await pathExists(choice) // the user may have typed something else, or let the task choose
+    chooseFolder(conversationId, isFolder ? { path: choice, name: fileNameOf(choice) } : null)
   }
   const choose = (choice: RequirementChoice) => {
     if (choice.isAuto) changeConversation(conversationId, (each) => ({ ...each, approvesPlans: true }))
