@@ -16,25 +16,30 @@ const sourceTextName = /^(?:requirements.*|CMakeLists|constraints.*)\.txt$/i
 
 /** Returns the files changed by a tool call that may affect a build or a test. */
 export function sourcesChangedBy({ changedFiles = [] }: ToolExecutionRecord): string[] {
-  return changedFiles.filter(isSource)
-}
-
-function isSource(path: string): boolean {
-  if (path.split(/[\\/]/).some((part) => serviceFolders.has(part))) return false
-  const name = basename(path)
-  return !contentName.test(name) || sourceTextName.test(name) || isReadByBuild(path)
+  /** The answers for each folder and file type, because a command can change thousands of pictures. */
+  const areRead = new Map<string, boolean>()
+  return changedFiles.filter((path) => {
+    if (path.split(/[\\/]/).some((part) => serviceFolders.has(part))) return false
+    const name = basename(path)
+    if (!contentName.test(name) || sourceTextName.test(name)) return true
+    const folder = dirname(path)
+    const ending = extname(path).toLowerCase()
+    const kind = join(folder, ending)
+    const isRead = areRead.get(kind) ?? isReadByBuild(folder, ending)
+    areRead.set(kind, isRead)
+    return isRead
+  })
 }
 
 /** Matches names of packages that process Markdown. */
 const readsMarkdown =
   /mdx|markdown|remark|marked|gray-matter|vitepress|vuepress|docusaurus|astro|eleventy|gatsby|nextra|hexo|contentlayer|velite|slidev|rspress|nuxt\/content/
 
-/** Whether the build of the project reads files of this type. */
-function isReadByBuild(path: string): boolean {
-  const project = projectOf(path)
+/** Whether the build of the folder's project reads files of this type. */
+function isReadByBuild(folder: string, ending: string): boolean {
+  const project = projectOf(folder)
   const build = project && buildScriptOf(project)
   if (!build) return false
-  const ending = extname(path).toLowerCase()
   const isMarkdown = /^\.(?:mdx?|markdown)$/.test(ending)
   if (isMarkdown && Object.keys(packagesIn(readManifest(project))).some((name) => readsMarkdown.test(name)))
     return true
@@ -42,6 +47,6 @@ function isReadByBuild(path: string): boolean {
   return ending !== '' && programs.some((file) => readTextOf(join(build.folder, file)).includes(ending))
 }
 
-function projectOf(path: string): string | undefined {
-  return foldersUpFrom(dirname(path)).find((folder) => existsSync(join(folder, 'package.json')))
+function projectOf(folder: string): string | undefined {
+  return foldersUpFrom(folder).find((parent) => existsSync(join(parent, 'package.json')))
 }
