@@ -30,9 +30,7 @@ export class ProjectMemory {
 
   /** Stores the project folder of the first path that exists. Paths may be files or folders. */
   async record(userId: string | undefined, places: (string | undefined)[]): Promise<void> {
-    const path = places
-      .flatMap((place) => (place ? folderOf(place) : []))
-      .find((folder) => isFolder(folder) && canBeWorkspace(folder))
+    const path = projectAt(places.flatMap((place) => place || []))
     if (!path) return
     const record = { name: basename(path), path, lastUsedAt: new Date().toISOString(), userId }
     const isSame = (project: ProjectRecord) => project.path === path && belongsTo(project, userId)
@@ -59,9 +57,14 @@ const belongsTo = (project: ProjectRecord, user = '') => (project.userId ?? user
 
 export const projectMemory = new ProjectMemory()
 
-function folderOf(place: string): string {
-  const path = resolve(place)
-  return projectRootOf(isFolder(path) ? path : dirname(path))
+function projectAt(places: string[]): string | undefined {
+  const paths = places.map((place) => resolve(place))
+  // A task can have written thousands of files, most of them in the same folders.
+  for (const folder of new Set(paths.map((path) => (isFolder(path) ? path : dirname(path))))) {
+    const project = projectRootOf(folder)
+    if (isFolder(project) && canBeWorkspace(project)) return project
+  }
+  return undefined
 }
 
 function readProject(stored: unknown): ProjectRecord | undefined {
