@@ -3,6 +3,7 @@ import { fixPackage } from '../fixPackage'
 import { colNumToLetter } from './address'
 import type { Cell } from './readCell'
 import { columnWidths, countLines, isMerged } from './columnWidths'
+import { isDateFormat } from './formulas/dateFormat'
 import { fixWorkbook } from './fixWorkbook'
 import type { Sheet, Workbook } from './sheet'
 
@@ -100,9 +101,10 @@ function writeCell(
   target.font ??= { name: fontName, size: 11, ...(isTotal && { bold: true }) }
   if (cell.border === undefined) target.border = thinBorder
   const isRowNumber = target.fullAddress.col === 1 && typeof (cell.value ?? cell.result) === 'number'
+  const isCentered = isRowNumber || isDateFormat(cell.numberFormat)
   target.alignment = {
     vertical: 'middle',
-    ...(isRowNumber && { horizontal: 'center' }),
+    ...(isCentered && { horizontal: 'center' }),
     ...target.alignment,
     wrapText: cell.wrap ?? lines > 1,
   }

@@ -21,7 +21,7 @@ it('writes dates that formulas can compare and count on', () => {
     'C2+30',
     'C2-A2',
     'IF(A2="","",MAX(A2:A3))',
-    'VLOOKUP(20,B2:C3,2,FALSE)',
+    'MAXIFS(A2:A3,B2:B3,100)',
     'SUMPRODUCT((MONTH(A2:A3)=1)*B2:B3)',
   )
   expect([first![0], first![2]]).toEqual([
@@ -34,7 +34,7 @@ it('writes dates that formulas can compare and count on', () => {
     [46_112, 'yyyy/m/d'],
     [29, undefined],
     [46_054, 'yyyy-mm-dd'],
-    [0, 'yyyy/m/d'],
+    [46_053, 'yyyy-mm-dd'],
     [100, undefined],
   ])
 })

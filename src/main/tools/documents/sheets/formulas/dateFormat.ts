@@ -11,6 +11,8 @@ const resultArguments: Record<string, (args: (Expression | undefined)[]) => (Exp
   MAX: (args) => args,
   MIN: (args) => args,
   INDEX: (args) => args.slice(0, 1),
+  MAXIFS: (args) => args.slice(0, 1),
+  MINIFS: (args) => args.slice(0, 1),
   XLOOKUP: (args) => args.slice(2, 3),
   VLOOKUP: ([, table, column]) => {
     if (table?.kind !== 'range' || column?.kind !== 'constant') return []

@@ -4,9 +4,12 @@ import { isMoney, withDecimals } from './decimals'
 import { isCalculatedWith } from './convertAmounts'
 import type { SheetReference } from './readFormulas'
 
-/** Functions whose result has the same unit as their arguments. Other functions and divisions change the unit. */
+/**
+ * Functions whose result has the same unit as their arguments, or that are used in conditions. Other functions and
+ * divisions change the unit.
+ */
 const keepsUnit =
-  /^(?:SUM|SUMIFS?|SUMPRODUCT|SUBTOTAL|AVERAGE|AVERAGEIFS?|MAX|MIN|ROUND|ROUNDUP|ROUNDDOWN|ABS|IF|IFERROR)$/
+  /^(?:SUM|SUMIFS?|SUMPRODUCT|SUBTOTAL|AVERAGE|AVERAGEIFS?|MAX|MIN|ROUND|ROUNDUP|ROUNDDOWN|ABS|IF|IFERROR|DATE|YEAR|MONTH|EDATE|EOMONTH)$/
 
 /** How many rows and columns of a range are searched for a number format. */
 const searchedCells = 5
