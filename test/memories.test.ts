@@ -107,17 +107,24 @@ test('memories and recent folders are not shared with other accounts', async () 
   expect(await ask()).not.toMatch(memories)
 })
 
-test('deleting an account deletes its lessons and drafts', async () => {
+test('deleting an account deletes its memories, recent folders and drafts', async () => {
   const kept = () => {
     const data = join(program.home, 'data/database')
     const records = readdirSync(data, { recursive: true, withFileTypes: true }).filter((each) =>
       each.isFile(),
     )
     const texts = records.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8'))
-    return [memory('lessons.json'), memory('goals.json'), ...texts].join('\n')
+    return [...remembered(), ...texts].join('\n')
   }
+  const remembered = () => [
+    ...['lessons.json', 'goals.json', 'projects.json'].map(memory),
+    readFileSync(join(program.home, 'data/recent-workspaces.json'), 'utf8'),
+  ]
   await signOut(page)
   await signIn(page)
+  const session = await page.evaluate(async () => (await hostApi.protectedStorage.getAll()).auth_session)
+  const { user } = JSON.parse(session!) as { user: { id: string } }
+  expect(remembered()).toEqual(Array(4).fill(expect.stringContaining(user.id)))
   await page.locator('.composer textarea').fill('没有发出去的话')
   await expect.poll(kept).toContain('没有发出去的话')
   expect(kept()).toContain('导出表格前先核对合计')
@@ -127,4 +134,5 @@ test('deleting an account deletes its lessons and drafts', async () => {
   await page.locator('dialog ::-p-text(确认注销)').click()
   await page.waitForSelector('.login-submit')
   await expect.poll(kept).not.toMatch(/没有发出去的话|导出表格前先核对合计/)
+  expect(remembered().join()).not.toContain(user.id)
 })

@@ -52,6 +52,7 @@ export function registerFileOperations(
       if (path === null) return null
       return { path, name: basename(path), version: await save(path, content) }
     },
+    clearRecent: () => recent.clear(),
   })
   return recent
 }

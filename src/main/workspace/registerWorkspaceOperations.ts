@@ -59,6 +59,7 @@ function folders({ shell, workspaces }: Services) {
     getRecent: () => workspaces.getRecent(),
     addRecent: (path, name) => workspaces.rememberWorkspace({ path, name }),
     removeRecent: (path) => workspaces.remove(path),
+    clearRecent: () => workspaces.clear(),
     readDir: (folder) => readFileTree(folder),
     listFolder: async (folder, withHidden) => {
       const read = await resultWith(() => readFolder(absolutePath(folder), withHidden))

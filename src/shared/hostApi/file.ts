@@ -12,4 +12,6 @@ export interface FileApi {
   open(): Promise<OpenedFile | null>
   save(path: string, content: string): Promise<OperationResult>
   saveAs(content: string, name?: string): Promise<{ path: string; name: string; version: string } | null>
+  /** Removes all recent files of the signed-in user. */
+  clearRecent(): Promise<void>
 }

@@ -19,4 +19,6 @@ export interface MemoryApi {
   listLessons(userId: string): Promise<OperationResult<Lesson[]>>
   /** Returns how many lessons were deleted. */
   deleteLessons(ids: string[]): Promise<OperationResult<{ removed: number }>>
+  /** Deletes everything that the agent remembers of a user's tasks. */
+  forgetUser(userId: string): Promise<void>
 }

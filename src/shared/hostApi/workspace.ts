@@ -108,6 +108,8 @@ export interface WorkspaceApi {
   getRecent(): Promise<RecentWorkspace[]>
   addRecent(path: string, name: string): Promise<void>
   removeRecent(path: string): Promise<void>
+  /** Removes all recent folders of the signed-in user. */
+  clearRecent(): Promise<void>
   onRecentUpdated: Subscribe<[]>
   /** Opens the folder in the separate editor window, of which there is only one. */
   openEditorWindow(path: string, name: string): Promise<OperationResult>

@@ -76,6 +76,10 @@ export class GoalMemory {
     await this.goals.change((goals) => (goals.every(isOther) ? goals : goals.filter(isOther)))
   }
 
+  forgetUser(userId: string): Promise<void> {
+    return this.goals.forgetUser(userId)
+  }
+
   /** Returns the conversation's open goal. */
   async openGoalOf(conversationId: string): Promise<GoalRecord | undefined> {
     return (await this.goals.all()).find(isOpenIn(conversationId))

@@ -56,6 +56,10 @@ export class MemoryList<Item> {
     return removed
   }
 
+  async forgetUser(userId: string): Promise<void> {
+    await this.remove((item) => ownerOf(item) === userId)
+  }
+
   /** Created on first use, because the home folder isn't known earlier. */
   private get list(): StoredList<unknown> {
     const file = this.file ?? agentMemoryFile(this.entries.name)
@@ -67,11 +71,13 @@ export class MemoryList<Item> {
   }
 }
 
+const ownerOf = (item: unknown) => (item as { userId?: string }).userId
+
 /** Keeps the latest `limit` entries of each user. */
 function latestOfEachUser<Item>(items: Item[], limit: number): Item[] {
   const counts = new Map<unknown, number>()
   const isLate = (item: Item) => {
-    const { userId } = item as { userId?: string }
+    const userId = ownerOf(item)
     const count = (counts.get(userId) ?? 0) + 1
     counts.set(userId, count)
     return count <= limit

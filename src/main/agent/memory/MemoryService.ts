@@ -47,6 +47,10 @@ export class MemoryService {
     return this.lessons.remove(({ id }) => unwanted.has(id))
   }
 
+  forgetUser(userId: string): Promise<void> {
+    return this.lessons.forgetUser(userId)
+  }
+
   /** Deletes the stored copy of a lesson. */
   async removeLesson(lesson: NewLesson, { userId, workspacePath }: LessonScope = {}): Promise<void> {
     const { summary, detail } = cleanLesson(lesson)

@@ -37,6 +37,10 @@ export class ProjectMemory {
     await this.projects.change((known) => [...known.filter((project) => !isSame(project)), record])
   }
 
+  forgetUser(userId: string): Promise<void> {
+    return this.projects.forgetUser(userId)
+  }
+
   /** Returns the user's folders that still exist, merged with those that the window has `opened`, the latest first. */
   async latestFolders(userId: string, opened: RecentWorkspace[] = []): Promise<Workspace[]> {
     const own = (await this.projects.all()).filter((project) => belongsTo(project, userId))

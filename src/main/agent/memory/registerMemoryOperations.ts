@@ -1,7 +1,9 @@
 import { resultWith, failure } from '../../../shared/result'
 import type { ChatApi } from '../../../shared/hostApi/chat'
 import type { Bridge } from '../../bridge/bridge'
+import { goalMemory } from './GoalMemory'
 import { memoryService } from './MemoryService'
+import { projectMemory } from './ProjectMemory'
 
 const maxAnswerLength = 500
 const maxExcerptLength = 40
@@ -10,6 +12,9 @@ const maxExcerptLength = 40
 export function registerMemoryOperations(bridge: Bridge): void {
   bridge.handle('memory', {
     listLessons: (userId) => resultWith(async () => ({ data: await memoryService.getAllLessons(userId) })),
+    forgetUser: async (userId) => {
+      await Promise.all([memoryService, goalMemory, projectMemory].map((memory) => memory.forgetUser(userId)))
+    },
     deleteLessons: (ids) =>
       resultWith(async () => ({ data: { removed: await memoryService.deleteLessons(ids) } })),
   })

@@ -34,6 +34,10 @@ export class RecentList {
     return this.change((own) => without(path, own))
   }
 
+  clear(): Promise<void> {
+    return this.change(() => [])
+  }
+
   private async change(edit: (own: StoredEntry[]) => StoredEntry[]): Promise<void> {
     const userId = await this.signedInUser()
     const isOwn = ownedBy(userId)

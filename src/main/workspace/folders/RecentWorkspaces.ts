@@ -75,6 +75,11 @@ export class RecentWorkspaces {
     this.notifyWindows()
   }
 
+  async clear(): Promise<void> {
+    await this.list.clear()
+    this.notifyWindows()
+  }
+
   private notifyWindows(): void {
     const { bridge, shell, redrawMenus } = this.services
     redrawMenus()

@@ -12,11 +12,6 @@ import { FormRow } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
 import { showToast } from '../controls/overlays/Toast'
 
-async function removeLessonsOf(userKey: string): Promise<void> {
-  const lessons = await hostApi.memory.listLessons(userKey)
-  if (lessons.success) await hostApi.memory.deleteLessons(lessons.data.map(({ id }) => id))
-}
-
 /** Buttons for signing out and for deleting the account. */
 export function LeaveAccount({ onLogout }: { onLogout: () => Promise<void> }) {
   const [notice, setNotice] = useState('')
@@ -39,7 +34,9 @@ export function LeaveAccount({ onLogout }: { onLogout: () => Promise<void> }) {
     const removals = await Promise.allSettled([
       clearAllConversations(),
       automationScheduler.removeAll(),
-      removeLessonsOf(userKey),
+      hostApi.memory.forgetUser(userKey),
+      hostApi.workspace.clearRecent(),
+      hostApi.file.clearRecent(),
       hostApi.billing.forgetUser(userKey),
     ])
     if (removals.some(({ status }) => status === 'rejected'))
