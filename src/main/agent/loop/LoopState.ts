@@ -33,7 +33,7 @@ export interface LoopState {
   explainedErrors: readonly string[]
   /** The number of rounds since the last useful call. */
   idleRounds: number
-  /** The number of consecutive answers that were empty or ended in an incomplete call. */
+  /** The number of consecutive answers that were empty, interrupted before any text, or ended in an incomplete call. */
   unreadable: number
   /** Hints that the model has already been given in this turn. Each is given only once. */
   givenHints: readonly string[]

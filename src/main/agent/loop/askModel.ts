@@ -52,7 +52,7 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
         usage: undefined,
         modelName: '',
         cutBy: 'connection',
-        hasBrokenCall: false,
+        hasBrokenCall: shown.hasCall,
       }
     runningTask(round.task.taskId)?.turn?.saveIncompleteAnswer(round.conversation, shown.shown)
     throw failure

@@ -31,7 +31,7 @@ class TestTool extends BaseTool {
 
 type Call = [name: string, args?: object]
 /** A text, a text followed by calls, or the beginning of an answer whose connection breaks. */
-type Turn = string | [text: string, ...calls: Call[]] | { begun: string }
+type Turn = string | [text: string, ...calls: Call[]] | { begun: string; call?: string }
 
 const write: Turn = ['我来写', ['file-write', { path: 'a.html', content: '<h1>' }]]
 const read: Turn = ['先看看', ['file-read', { path: 'a.html' }]]
@@ -49,6 +49,7 @@ function model(turns: Turn[], thoughts = '') {
     const turn = turns[Math.min(asked.length, turns.length) - 1] ?? ''
     if (typeof turn === 'object' && 'begun' in turn) {
       options?.onStream?.(turn.begun)
+      if (turn.call) options?.onToolCall?.(turn.call)
       throw Object.assign(new ModelError('broken', 'ECONNRESET'), { isMidAnswer: true })
     }
     const [content, ...calls] = typeof turn === 'string' ? [turn] : turn
@@ -215,7 +216,19 @@ it('an answer whose connection breaks is continued, or requested again if nothin
   ])
 })
 
+it('a call that was cut off by the connection is requested again', async () => {
+  const turns: Turn[] = [{ begun: '我来写', call: 'file-write' }, write, [sentence, complete]]
+  const { asked, ending } = await run('做一个网页', turns)
+  expect(asked[1]?.at(-1)?.content).toContain('分几次写入文件')
+  expect(ending).toBe('done')
+})
+
 it('the run ends if the connection breaks again and again', async () => {
-  const { asked, failure } = await run('做一个网页', [{ begun: '' }])
-  expect({ requests: asked.length, failure }).toEqual({ requests: 9, failure: expect.any(ModelError) })
+  for (const [begun, requests] of [
+    ['', 3],
+    ['网页', 9],
+  ] as const) {
+    const { asked, failure } = await run('做一个网页', [{ begun }])
+    expect({ requests: asked.length, failure }).toEqual({ requests, failure: expect.any(ModelError) })
+  }
 })

@@ -1,5 +1,5 @@
 import { askModel } from './askModel'
-import { closeByAnswer, maxContinuations } from './closing/closeByAnswer'
+import { closeByAnswer, mayAskAgain } from './closing/closeByAnswer'
 import { countUsage } from './countUsage'
 import { type LoopRun, withOpenFolders } from './LoopRun'
 import type { LoopState } from './LoopState'
@@ -18,7 +18,7 @@ export async function runRound(before: LoopState, given: LoopRun): Promise<LoopS
     tools: run.toolRegistry.getToolDefinitions(),
     groups: streamGroups(ready, run),
     isReply: ready.awaitsClosing,
-    mayContinue: ready.continuations < maxContinuations,
+    mayContinue: mayAskAgain(ready),
   })
   const respond = answer.calls.length > 0 ? runCalls : closeByAnswer
   return stopAfterRound(await respond(countUsage(ready, answer, run), answer, run))

@@ -15,9 +15,13 @@ import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
 import { reportMissedChanges } from './reportMissedChanges'
 
-export const maxContinuations = 8
+const maxContinuations = 8
 /** The number of consecutive answers that may be empty or end in an incomplete call. */
 const maxUnreadable = 2
+
+/** Whether the model may continue or repeat an answer that is cut off. */
+export const mayAskAgain = ({ continuations, unreadable }: LoopState): boolean =>
+  continuations < maxContinuations && unreadable < maxUnreadable
 
 /** Ends the turn after an answer without calls, unless the model must first be asked how the turn ends. */
 export function closeByAnswer(
@@ -25,13 +29,14 @@ export function closeByAnswer(
   { text, cutBy, hasBrokenCall }: ModelAnswer,
   run: LoopRun,
 ): LoopState {
-  const state = text.trim() ? withMessage(before, { role: 'assistant', content: text }) : before
-  const continued = { continuations: before.continuations + 1, idleRounds: 0 }
-  if (cutBy === 'connection')
-    return { ...(state === before ? before : withUserMessage(state, continueInterrupted)), ...continued }
+  if (cutBy === 'connection' && !hasBrokenCall)
+    return text.trim()
+      ? requestRest(before, text, continueInterrupted)
+      : { ...before, unreadable: before.unreadable + 1 } // the same request again
   if (before.awaitsClosing && !hasBrokenCall) return closeByReply(before, text)
   if (cutBy && text.trim() && !hasBrokenCall && before.continuations < maxContinuations)
-    return { ...withUserMessage(state, continueAnswer), ...continued }
+    return requestRest(before, text, continueAnswer)
+  const state = text.trim() ? withMessage(before, { role: 'assistant', content: text }) : before
   if (hasBrokenCall || !text.trim()) return requestAnswerAgain(state, hasBrokenCall, run)
 
   const { missed, state: next } = reportMissedChanges({ ...state, continuations: 0 }, run)
@@ -46,6 +51,12 @@ export function closeByAnswer(
 }
 
 const withUserMessage = (state: LoopState, content: string) => withMessage(state, { role: 'user', content })
+
+/** Asks the model to continue an answer that was cut off. */
+function requestRest(before: LoopState, text: string, message: string): LoopState {
+  const state = withUserMessage(withMessage(before, { role: 'assistant', content: text }), message)
+  return { ...state, continuations: before.continuations + 1, idleRounds: 0 }
+}
 
 /** Reads the reply to the question how the turn ends. The previous answer remains the one that the user sees. */
 function closeByReply(state: LoopState, text: string): LoopState {

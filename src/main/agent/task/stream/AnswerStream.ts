@@ -29,6 +29,11 @@ export class AnswerStream {
     this.showStatus('🧠 正在等待模型响应…')
   }
 
+  /** Whether the model has begun to write a tool call. */
+  get hasCall(): boolean {
+    return this.call.label !== ''
+  }
+
   /** The callbacks for the model client. */
   get options(): ChatOptions {
     const { answer, thinking } = this.groups
