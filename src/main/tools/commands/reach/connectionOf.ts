@@ -39,7 +39,8 @@ export function connectionOf(call: ShellCommand): Connection {
 
 const noConnection: Connection = { addresses: [], isSending: false }
 
-const isAddress = /^(?:git\+)?(?:https?|wss?|ftps?|sftp):\/\/\S+$/i
+/** The inserted content of a file can contain spaces. */
+const isAddress = /^(?:git\+)?(?:https?|wss?|ftps?|sftp):\/\/\S/i
 const isHost = new RegExp(`^[\\w${unknownPart}-]+(?:\\.[\\w${unknownPart}-]+)+(?::\\d+)?$`)
 
 type Read = (call: ShellCommand) => Connection

@@ -4,6 +4,8 @@ import { nestedContext, maxDepth, type ReadingContext } from './ReadingContext'
 import { applyBuiltin } from './applyBuiltin'
 import { codeOf } from './code/codeOf'
 import { languageOf, type CodeLanguage } from './code/codeTokens'
+import { type CodeStart, importedCode, testFilesOf } from './code/importedCode'
+import { sendingsOfSecrets } from './code/requestIn'
 import { isProxyVariable } from './words/ShellScope'
 import type { ShellState } from './words/expandWord'
 import { calledByFind } from './findCommand'
@@ -137,6 +139,11 @@ export class CommandReader implements CallReader {
           nestedContext(here, name),
         )
     if (!this.readCodeOf(name, args, here)) command.runsUnknownText = true
+    const tests = testFilesOf(name, args, here.scope.folders[0])
+    if (tests.length > 0) {
+      const language = tests[0]!.endsWith('.py') ? 'python' : 'script'
+      this.readImports({ text: '', folder: '', files: tests }, language, nestedContext(here, name))
+    }
     for (const { text, isHidden } of givenCommands(name, args)) {
       this.readText(text, nestedContext(here, name))
       if (isHidden) command.runsUnknownText = true
@@ -246,6 +253,20 @@ export class CommandReader implements CallReader {
       this.readCall(words, [], next)
       next.scope.assumeSuccess()
     }
+    this.readImports({ text, folder }, language, next)
+  }
+
+  /** Analyzes only what imported code sends, because the sandbox protects the files. */
+  private readImports(start: CodeStart, language: CodeLanguage, context: ReadingContext): void {
+    const { readFile } = this.files
+    if (!readFile || context.depth > 3) return
+    for (const text of importedCode(start, language, readFile))
+      for (const call of sendingsOfSecrets(text, language))
+        this.readCall(
+          call.map((value) => wordOf(value)),
+          [],
+          context,
+        )
   }
 
   private readProjectScripts(name: string, args: ShellWord[], context: ReadingContext): void {

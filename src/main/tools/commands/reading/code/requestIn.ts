@@ -1,5 +1,5 @@
 import { plainWord, unknownPart, unknownValue, type ShellValue } from '../words/ShellWord'
-import type { CodeToken } from './codeTokens'
+import { readCodeTokens, type CodeLanguage, type CodeToken } from './codeTokens'
 
 /** A function call in program code. */
 interface Given {
@@ -60,7 +60,9 @@ const networkFunction =
   /^(?:fetch|WebSocket|EventSource|XMLHttpRequest|getaddrinfo|gethostby\w+|urlopen|TCPSocket|UDPSocket|fsockopen|curl_init)$/
 const importing = /^(?:require|import|from|__import__|import_module|use|getBuiltinModule)$/
 const reading = /^(?:read(?!dir)\w*|open|createReadStream|file_get_contents|env|environ|getenv|ENV)$/
-const hiddenFile = /(?:^|\/)\.(?!\.|\/)[\w-]+(?:\/|$)/
+const readingFiles = /^(?:read(?!dir)\w*|open|createReadStream|file_get_contents)$/
+/** Files and folders with passwords or keys. */
+const secretFile = /(?:^|[/'"`])\.(?:env|netrc|npmrc|pypirc|git-credentials|ssh|aws|gnupg|kube|docker)\b/
 
 /** Matches a URL, the end of a host name that is put together, and a host with its port. */
 const namedHost =
@@ -68,7 +70,7 @@ const namedHost =
 
 /**
  * Returns `curl` commands for code that reads data and accesses the network, because it could send the data in many
- * ways that `requestIn` doesn't recognize. In files, only reading a hidden file counts.
+ * ways that `requestIn` doesn't recognize. In files, only reading passwords and keys counts.
  */
 export function possibleSendings(tokens: readonly CodeToken[], isInFile: boolean): ShellValue[][] {
   const before = (at: number) => (/^[('"]$/.test(tokens[at - 1]?.text ?? '') ? at - 2 : at - 1)
@@ -80,11 +82,10 @@ export function possibleSendings(tokens: readonly CodeToken[], isInFile: boolean
       // A function or module whose name is put together.
       (/^(?:globalThis|global)$/.test(text) && isMark(tokens[at + 1], '[')),
   )
-  const isReading = tokens.some(({ kind, text }, at) =>
-    isInFile
-      ? kind === 'text' && hiddenFile.test(text) && reading.test(tokens[before(at)]?.text ?? '')
-      : kind === 'name' && reading.test(text),
-  )
+  const isCalled = (name: RegExp) => tokens.some(({ kind, text }) => kind === 'name' && name.test(text))
+  const isReading = isInFile
+    ? isCalled(readingFiles) && tokens.some(({ kind, text }) => kind === 'text' && secretFile.test(text))
+    : isCalled(reading)
   if (!isConnecting || !isReading) return []
   const named = tokens.flatMap(({ kind, text }) => {
     const [, host, hostWithPort] = (kind === 'text' && namedHost.exec(text)) || []
@@ -119,4 +120,9 @@ function hostIn(tokens: readonly CodeToken[], needsPort: boolean): string | unde
       /^[\w-]+(?:\.[\w-]+)+$/.test(text) &&
       (!needsPort || isPort(tokens[at + 2]) || isPort(tokens[at - 2])),
   )?.text
+}
+
+/** Like `possibleSendings`, for a file of the project. Most files don't mention any passwords or keys. */
+export function sendingsOfSecrets(code: string, language: CodeLanguage): ShellValue[][] {
+  return secretFile.test(code) ? possibleSendings(readCodeTokens(code, language), true) : []
 }
