@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { isFile } from '../../../../base/files/fileEntry'
 import type { ReadFile } from '../words/LineFiles'
 import { readOptions } from '../readOptions'
 import type { ShellWord } from '../words/ShellWord'
@@ -14,7 +15,7 @@ export interface CodeStart {
 }
 
 /** Enough for the tests or scripts of most projects. Larger ones aren't read completely, because that takes time. */
-const maxFiles = 60
+const maxFiles = 30
 
 /** Returns the texts of the project's files that a program executes because they are imported, also by others. */
 export function importedCode(
@@ -23,15 +24,16 @@ export function importedCode(
   readFile: ReadFile,
 ): string[] {
   if (language !== 'script' && language !== 'python') return []
-  const found = new Map<string, string>()
-  const open = [...files, ...importsOf(text, folder, language)]
-  for (let path = open.shift(); path !== undefined && found.size < maxFiles; path = open.shift()) {
-    const imported = found.has(path) ? undefined : readFile(path)
+  const texts: string[] = []
+  // Paths that are added while the set is iterated are visited, too.
+  const paths = new Set([...files, ...importsOf(text, folder, language)])
+  for (const path of paths) {
+    const imported = texts.length < maxFiles && isFile(path) ? readFile(path) : undefined
     if (imported === undefined) continue
-    found.set(path, imported)
-    open.push(...importsOf(imported, dirname(path), language))
+    texts.push(imported)
+    for (const next of importsOf(imported, dirname(path), language)) paths.add(next)
   }
-  return [...found.values()]
+  return texts
 }
 
 const endings = ['', '.js', '.ts', '.mjs', '.cjs', '.tsx', '.jsx', '/index.js', '/index.ts']

@@ -92,7 +92,7 @@ export function possibleSendings(tokens: readonly CodeToken[], isInFile: boolean
     return host ?? hostWithPort ?? []
   })
   const isServer = tokens.some(({ text }) => /^(?:createServer|listen|bind|HTTPServer|TCPServer)$/.test(text))
-  const hosts = named.length > 0 ? named : (hostIn(tokens, true) ?? (isServer ? [] : unknownPart))
+  const hosts = named.length > 0 ? named : (hostIn(tokens, true) ?? (isServer || isInFile ? [] : unknownPart))
   return [hosts].flat().map((host) => requestOf(host, true))
 }
 
