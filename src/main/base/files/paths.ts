@@ -13,6 +13,13 @@ export function expandHomePath(path: string): string {
     : expanded
 }
 
+/** Replaces the home folder at the start of a path by "~", to show it to the user. */
+export function shortPath(path: string): string {
+  const home = homeFolder()
+  if (!isNamedInside(home, path)) return path
+  return ['~', ...relative(home, path).split(sep)].filter(Boolean).join('/')
+}
+
 /** Whether a path is a folder or lies below it, both by its name and after resolving links. */
 export function isSubPath(base: string, path: string): boolean {
   const folder = resolve(expandHomePath(base))

@@ -18,9 +18,11 @@ export async function questionAbout(
 ): Promise<ConsentRequest | undefined> {
   const needed = withGitFiles(await tool.consentFor(args, context), { tool, args, context })
   const reach = await tool.reachOf(args, context)
+  const permissions = context.permissions ?? { reads: [], changes: [], hosts: [] }
+  const changes = [...permissions.changes, ...(needed?.permits?.changes ?? [])]
   const reaching = questionAboutReach(reach, {
     ...known,
-    permissions: context.permissions ?? { reads: [], changes: [], hosts: [] },
+    permissions: { ...permissions, changes },
     workspace: context.workspacePath ?? '',
   })
   if (!reaching) {

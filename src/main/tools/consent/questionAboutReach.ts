@@ -1,7 +1,7 @@
-import { dirname, isAbsolute, relative, sep } from 'node:path'
+import { dirname, isAbsolute } from 'node:path'
 import { domainToUnicode } from 'node:url'
 import { homeFolder } from '../../base/program/appFolders'
-import { isNamedInside, isSubPath } from '../../base/files/paths'
+import { isNamedInside, isSubPath, shortPath } from '../../base/files/paths'
 import { literalPattern } from '../../base/text/literalPattern'
 import { environment } from '../commands/reach/namedPaths'
 import { nameInFolder } from '../registry/consentToDelete'
@@ -108,11 +108,8 @@ const isSecret = (name: string, said: readonly string[]) =>
 /** Returns a path as shown to the user: relative to the workspace, or with `~` for the home folder. */
 export function shownPath(path: string, workspace: string): string {
   if (!isAbsolute(path)) return path
-  const home = homeFolder()
   if (workspace && isNamedInside(workspace, path)) return nameInFolder(path, workspace)
-  return isNamedInside(home, path)
-    ? ['~', ...relative(home, path).split(sep)].filter(Boolean).join('/')
-    : path
+  return shortPath(path)
 }
 
 function listed(names: readonly string[]): string {

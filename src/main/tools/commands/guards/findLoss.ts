@@ -2,7 +2,7 @@ import { basename, dirname, join, parse, relative, sep } from 'node:path'
 import { getAppRoot, homeFolder } from '../../../base/program/appFolders'
 import { entryAt } from '../../../base/files/fileEntry'
 import { globMatcher } from '../../../base/text/glob'
-import { isSubPath, realPathOf } from '../../../base/files/paths'
+import { isSubPath, realPathOf, shortPath } from '../../../base/files/paths'
 import { isPathAllowed, isTemporary } from '../../../workspace/folders/pathRules'
 import { isIgnoredBuild, readIgnoreRules } from '../../../workspace/snapshots/leftOut'
 import { usualLimits } from '../../../workspace/snapshots/limits'
@@ -24,7 +24,10 @@ import { isGenerated } from './isGenerated'
 /** "confirm" needs the user's consent, "block" is never allowed. */
 type Loss =
   | { kind: 'block'; reason: string }
-  | ({ kind: 'confirm' } & Pick<ConsentRequest, 'reason' | 'deletes' | 'permits' | 'isUndoable'>)
+  | ({ kind: 'confirm' } & Pick<
+      ConsentRequest,
+      'reason' | 'deletes' | 'permits' | 'isUndoable' | 'losesNothing'
+    >)
 
 type Finding =
   | Loss
@@ -68,8 +71,10 @@ export async function findLoss(
     }
   }
   if (outside.size > 0) {
-    const change = `命令会改动工作区以外的 ${[...outside].join('、').replaceAll(unknownPart, '…')}`
-    doubt = confirm(doubt ? `${doubt.reason}；${change}` : change)
+    const names = [...outside].map((path) => shortPath(path).replaceAll(unknownPart, '…'))
+    const change = `命令会改动工作区以外的 ${names.join('、')}`
+    const losesNothing = !doubt && [...outside].every(isBackedUp)
+    doubt = { ...confirm(doubt ? `${doubt.reason}；${change}` : change), losesNothing }
   }
   const gone = [...deletes.values()].filter(({ path, isPart }) => !isPart && judge.isOutside(path))
   const changes = [...outside, ...gone.map(({ path }) => path)].filter((path) => fixedFolder(path) === path)
@@ -78,6 +83,12 @@ export async function findLoss(
   const deletion = { ...consentToDelete([...deletes.values()]), ...permits }
   if (!doubt) return { kind: 'confirm', ...deletion }
   return { ...deletion, kind: 'confirm', reason: `${doubt.reason}；${deletion.reason}`, isUndoable: false }
+}
+
+/** Whether a path outside of the task's folders is backed up before a command changes it. Folders aren't. */
+function isBackedUp(path: string): boolean {
+  const found = entryAt(path)
+  return fixedFolder(path) === path && (!found || (found.isFile() && found.size <= usualLimits.fileBytes))
 }
 
 class LossJudge {
@@ -322,7 +333,7 @@ function isPermanentLoss(finding: Finding | undefined): boolean {
   return finding?.kind !== 'deletion' || finding.deletes.some(({ isLost }) => isLost)
 }
 
-function confirm(reason: string): Loss {
+function confirm(reason: string): Loss & { kind: 'confirm' } {
   return { kind: 'confirm', reason }
 }
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { isNamedInside, isSubPath } from '../../../base/files/paths'
+import { isSubPath, shortPath } from '../../../base/files/paths'
 import { outputOf } from '../../../base/processes/outputOf'
 import { homeFolder } from '../../../base/program/appFolders'
 import { runGit } from '../../../workspace/runGit'
@@ -97,7 +97,7 @@ export async function findNeededAccess(
       )
       if (closed.length === 0) continue
       permits[use].push(...closed)
-      descriptions.add(`${what}（${closed.map(shown).join('、')}）`)
+      descriptions.add(`${what}（${closed.map(shortPath).join('、')}）`)
     }
   }
   return descriptions.size > 0
@@ -108,8 +108,6 @@ export async function findNeededAccess(
 /** Whether access to a folder includes a path. Access to the home folder doesn't include the keys in it. */
 const includes = (folder: string, path: string): boolean =>
   isSubPath(folder, path) && (!secretFolderOf(path) || secretFolderOf(folder) !== undefined)
-
-const shown = (path: string) => (isNamedInside(homeFolder(), path) ? path.replace(homeFolder(), '~') : path)
 
 const sshAddress = /^(?:git\+)?ssh:\/\/|^(?!\w+:\/\/)[\w.@-]{2,}:(?!\\)/
 

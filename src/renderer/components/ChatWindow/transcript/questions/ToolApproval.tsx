@@ -11,7 +11,7 @@ import './questions.css'
 
 /** Describes a tool call and lets the user allow or reject it. The main process closes it after the answer. */
 export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
-  const { reason, subject, folder, deletes, isDestructive, isUndoable = false } = approval
+  const { reason, subject, folder, deletes, isDestructive, isUndoable = false, losesNothing } = approval
   const automation =
     isDestructive && !isUndoable ? automationScheduler.manualRunOf(approval.taskId) : undefined
   const [isAnswered, answer] = useApprovalAnswer(approval, automation)
@@ -23,7 +23,7 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
       </pre>
       {folder !== undefined && (
         <p>
-          在 <ExactText text={folder} /> 中执行，{isUndoable ? '可以撤销' : '不能撤销'}
+          在 <ExactText text={folder} /> 中执行{isUndoable ? '，可以撤销' : !losesNothing && '，不能撤销'}
         </p>
       )}
     </>
