@@ -58,8 +58,15 @@ export function entryPathOf(path: string): string {
   return join(realPathOf(dirname(path)), basename(path))
 }
 
+/** Linux allows no longer paths. Longer texts with slashes in commands are something else, such as pictures. */
+const maxPathLength = 4096
+
 /** Resolves all links in a path. `linksToNothing` is how many links to missing files are followed. */
 function realLocation(path: string, linksToNothing = 40): string {
+  if (path.length > maxPathLength) {
+    const short = resolve(path)
+    return short.length > maxPathLength ? short : realLocation(short, linksToNothing)
+  }
   try {
     return realpathSync.native(path)
   } catch {

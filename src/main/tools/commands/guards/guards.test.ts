@@ -74,10 +74,17 @@ describe('files that only the user may open', () => {
   ])('not %s', (command) => expect(findClosedPath(read(command))).toBeUndefined())
 })
 
-it('searches long texts without separators quickly', () => {
-  const text = 'ab'.repeat(100_000)
-  expect(findClosedPath(read(`curl https://a.example/${text}`), { text, folder: workspace })).toBeUndefined()
-}, 2000)
+it.each(['ab', 'Ab9+/'])(
+  'searches a long text of %j quickly',
+  (part) => {
+    const text = part.repeat(50_000)
+    expect(
+      findClosedPath(read(`curl https://a.example/${text}`), { text, folder: workspace }),
+    ).toBeUndefined()
+    expect(findClosedPath(read(`echo ${text}`), { text, folder: workspace })).toBeUndefined()
+  },
+  2000,
+)
 
 describe('the program’s own folder', () => {
   it.each([
