@@ -54,6 +54,11 @@ beforeEach(() => {
 it.each([
   ['a pause', [paused('1')], { state: 'paused', sessionId: '1', callStack: callFrames }],
   ['an end', [paused('1'), stopped('1')], { state: 'idle', sessionId: null, callStack: [] }],
+  [
+    'an end at the first line',
+    [{ ...paused('1'), reason: 'Break on start' }, stopped('1')],
+    { state: 'idle', sessionId: null, callStack: [] },
+  ],
   ['the end of another session', [stopped('0')], { state: 'running', sessionId: '1' }],
 ])('handles %s whose event arrives before the session id', async (_, events, expected) => {
   const starting = startDebugging(config)
@@ -61,6 +66,7 @@ it.each([
   events.forEach(sendState)
   starts[0]!(started('1'))
   await starting
+  await new Promise((resolve) => setTimeout(resolve)) // all events have been handled then
   expect(useDebug.getState()).toMatchObject(expected)
 })
 

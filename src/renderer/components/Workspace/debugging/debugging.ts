@@ -135,6 +135,7 @@ async function handleEvent(event: DebugStateEvent): Promise<void> {
   if (event.state === 'stopped') return endSession()
   if (event.state === 'running') return useDebug.setState({ state: 'running', ...NOT_PAUSED })
   if (event.reason === 'Break on start' && (await shouldContinueAtStart(event))) return continueDebugging()
+  if (useDebug.getState().sessionId !== sessionId) return // ended while the breakpoints were being set
   const { callFrames } = event
   useDebug.setState({ state: 'paused', ...NOT_PAUSED, callStack: callFrames })
   const frame = callFrames.find(hasSourceFile) ?? callFrames[0]

@@ -11,7 +11,7 @@ interface Piece {
 /** The page lays out the whole console again with each new piece, so its length is limited. */
 const MAX_CHARACTERS = 100_000
 const MAX_PIECES = 1000
-const drawnEveryMs = 50
+const DRAW_INTERVAL_MS = 50
 let lastId = 0
 
 /** The output of debugged programs, and the expressions that the user evaluated. */
@@ -24,7 +24,7 @@ let waiting: Piece[] = []
  * because a program may print faster than the page can draw.
  */
 export function appendDebugOutput(text: string, type: Piece['type']): void {
-  if (waiting.length === 0) setTimeout(show, drawnEveryMs)
+  if (waiting.length === 0) setTimeout(show, DRAW_INTERVAL_MS)
   waiting.push({ id: ++lastId, text: text.slice(-MAX_CHARACTERS), type })
   if (waiting.length > 2 * MAX_PIECES) waiting = lastOf(waiting)
 }
@@ -32,14 +32,14 @@ export function appendDebugOutput(text: string, type: Piece['type']): void {
 export const clearDebugConsole = (): void => useDebugConsole.setState({ pieces: [] })
 
 function show(): void {
-  const newLines = waiting
+  const added = waiting
   waiting = []
-  useDebugConsole.setState(({ pieces }) => ({ pieces: lastOf([...pieces, ...newLines]) }))
+  useDebugConsole.setState(({ pieces }) => ({ pieces: lastOf([...pieces, ...added]) }))
 }
 
 /** Returns the last pieces, within the limits above. */
 function lastOf(pieces: Piece[]): Piece[] {
-  let letters = 0
-  const tooMuch = pieces.findLastIndex(({ text }) => (letters += text.length) > MAX_CHARACTERS)
-  return pieces.slice(Math.max(tooMuch + 1, pieces.length - MAX_PIECES))
+  let length = 0
+  const lastLeftOut = pieces.findLastIndex(({ text }) => (length += text.length) > MAX_CHARACTERS)
+  return pieces.slice(Math.max(lastLeftOut + 1, pieces.length - MAX_PIECES))
 }
