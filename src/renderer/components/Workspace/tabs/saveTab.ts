@@ -82,18 +82,20 @@ export async function saveSilently(): Promise<void> {
 const isSavable = ({ path, readOnly, kind }: EditorTab): boolean =>
   path !== undefined && !readOnly && kind === 'text'
 
+type Written = Awaited<ReturnType<typeof hostApi.workspace.writeFile>>
+
 /**
  * Writes a tab's text to its file. Fails if the file has
  * been changed since it was read, unless `anyway` is set.
  */
-function write(id: string, { anyway = false } = {}) {
+function write(id: string, { anyway = false } = {}): Promise<Written> {
   return fileQueue.run(id, async () => {
     const path = tabById(id)?.path
     const model = modelOf(id)
-    if (!path || !model) return { ...failure('标签已关闭'), found: undefined }
+    if (!path || !model) return failure('标签已关闭')
     const state = snapshotOf(model)
     const replaces = anyway ? undefined : fileVersionOf(id)
-    const written = await hostApi.workspace.writeFile(path, state.fileText, replaces)
+    const written: Written = await hostApi.workspace.writeFile(path, state.fileText, replaces).catch(failure)
     if (written.success) markSaved(id, written.version, state)
     return written
   })

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../../../shared/result'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { askIfSure } from '../../../controls/overlays/ask'
 import { showToast } from '../../../controls/overlays/Toast'
@@ -25,8 +26,12 @@ export const startRenaming = (path: string): void => useTree.setState({ naming: 
 
 /** Creates or renames an entry. Returns whether that worked; if not, the user has seen the error. */
 export async function applyName(naming: Naming, name: string): Promise<boolean> {
-  if (naming.kind === 'rename') return rename(naming.path, name)
-  return naming.kind === 'file' ? createFile(naming.parent, name) : createFolder(naming.parent, name)
+  try {
+    if (naming.kind === 'rename') return await rename(naming.path, name)
+    return await (naming.kind === 'file' ? createFile : createFolder)(naming.parent, name)
+  } catch (error) {
+    return showFailure('操作失败', messageOf(error))
+  }
 }
 
 async function createFile(parent: string, name: string): Promise<boolean> {

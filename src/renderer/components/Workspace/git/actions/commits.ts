@@ -23,9 +23,13 @@ export async function commitDraft(next?: { name: string; run(): Promise<unknown>
   const { message, isAmending, isRunning } = useDraft.getState()
   if (isRunning || !isCommittable(message)) return
   useDraft.setState({ isRunning: true })
-  const isDone = await commitWith(message.trim(), isAmending, next && `✅ 提交成功，正在${next.name}...`)
-  useDraft.setState({ isRunning: false, ...(isDone && { message: '', isAmending: false }) })
-  if (isDone) await next?.run()
+  const done = next && `✅ 提交成功，正在${next.name}...`
+  const isDone = await commitWith(message.trim(), isAmending, done).finally(() =>
+    useDraft.setState({ isRunning: false }),
+  )
+  if (!isDone) return
+  useDraft.setState({ message: '', isAmending: false })
+  await next?.run()
 }
 
 /** Returns whether a commit is possible. For an unfinished merge, Git provides a message itself. */
