@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { createMemory, updateMemory, type MemoryItem } from '../../services/memoriesClient'
+import { createMemory, MEMORY_CATEGORIES, updateMemory, type MemoryItem } from '../../services/memoriesClient'
 import { getCurrentUser } from '../../services/session/authSession'
 import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
@@ -12,7 +12,6 @@ interface MemoryFormProps {
   /** The memory to change; undefined for a new one. */
   edited?: MemoryItem
   noted: ReturnType<typeof useMemories>
-  categories: { id: string; label: string }[]
   onDone(): void
 }
 
@@ -23,7 +22,7 @@ const empty: Pick<MemoryItem, 'title' | 'content' | 'category'> = {
 }
 
 /** The form for a memory. Unsaved text is kept while another memory or page is open. */
-export function MemoryForm({ edited, noted, categories, onDone }: MemoryFormProps) {
+export function MemoryForm({ edited, noted, onDone }: MemoryFormProps) {
   const name = `memory ${getCurrentUser()?.id} ${edited?.id}`
   const { form, change, leave } = useDraft(name, () => edited ?? empty, onDone)
   const [isSaving, setSaving] = useState(false)
@@ -61,7 +60,7 @@ export function MemoryForm({ edited, noted, categories, onDone }: MemoryFormProp
         />
       </FormRow>
       <footer className="memory-save">
-        <Select options={categories} value={category} onChange={(category) => change({ category })} />
+        <Select options={MEMORY_CATEGORIES} value={category} onChange={(category) => change({ category })} />
         {edited && <Button onClick={leave}>取消</Button>}
         <Button kind="primary" disabled={isSaving} onClick={() => void save()}>
           {edited ? '保存' : '添加'}

@@ -21,14 +21,14 @@ interface MemoryListProps {
   query: string
   noted: ReturnType<typeof useMemories>
   /** The memory that is open in the form. */
-  edited?: MemoryItem
-  onEdit(memory?: MemoryItem): void
+  editedId?: string
+  onEdit(id: string): void
 }
 
 const ALL = 'all'
 const labelOf = (category: string) => MEMORY_CATEGORIES.find(({ id }) => id === category)?.label ?? category
 
-export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
+export function MemoryList({ query, noted, editedId, onEdit }: MemoryListProps) {
   const { memories, isLoading, change } = noted
   const [category, setCategory] = useState(ALL)
   const ofCategory = memories.filter((memory) => [ALL, memory.category].includes(category))
@@ -36,9 +36,8 @@ export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
     `${title}\n${content}`.toLowerCase().includes(query),
   )
   const remove = async ({ id }: MemoryItem) => {
-    if (!(await askIfSure('确认删除这条记忆？', '删除'))) return
-    const isRemoved = await change(() => deleteMemory(id), '已删除', '删除失败')
-    if (isRemoved && id === edited?.id) onEdit(undefined)
+    if (await askIfSure('确认删除这条记忆？', '删除'))
+      await change(() => deleteMemory(id), '已删除', '删除失败')
   }
   const clear = async () => {
     const isAll = category === ALL
@@ -77,7 +76,7 @@ export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
             <li
               key={memory.id}
               data-category={memory.category}
-              aria-current={memory.id === edited?.id || undefined}
+              aria-current={memory.id === editedId || undefined}
             >
               <header>
                 <strong title={memory.title}>{memory.title || '（无标题）'}</strong>
@@ -86,7 +85,7 @@ export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
               <p>{memory.content}</p>
               <footer>
                 <time>{formatMemoryTime(memory.updated_at ?? memory.created_at)}</time>
-                <Button kind="quiet" onClick={() => onEdit(memory)}>
+                <Button kind="quiet" onClick={() => onEdit(memory.id)}>
                   编辑
                 </Button>
                 <Button kind="quiet" isDanger onClick={() => void remove(memory)}>

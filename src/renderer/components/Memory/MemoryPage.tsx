@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { MEMORY_CATEGORIES, type MemoryItem } from '../../services/memoriesClient'
 import type { ViewProps } from '../../views'
 import { Button, IconButton } from '../controls/buttons/Button'
 import { TextField } from '../controls/Fields'
@@ -16,9 +15,10 @@ export function MemoryPage({ onNavigate }: ViewProps) {
   const noted = useMemories()
   const lessons = useLessons()
   const [query, setQuery] = useState('')
-  const [edited, setEdited] = useState<MemoryItem>()
+  const [editedId, setEditedId] = useState<string>()
   const wanted = query.trim().toLowerCase()
   const { memories } = noted
+  const edited = memories.find(({ id }) => id === editedId)
   const countOf = (category: string) => memories.filter((memory) => memory.category === category).length
   const [preferences, projects] = ['user-preference', 'project'].map(countOf) as [number, number]
   return (
@@ -58,13 +58,12 @@ export function MemoryPage({ onNavigate }: ViewProps) {
         onChange={setQuery}
       />
       <div className="memory-columns">
-        <MemoryList query={wanted} noted={noted} edited={edited} onEdit={setEdited} />
+        <MemoryList query={wanted} noted={noted} editedId={edited?.id} onEdit={setEditedId} />
         <MemoryForm
           key={edited?.id ?? ''}
           edited={edited}
           noted={noted}
-          categories={MEMORY_CATEGORIES}
-          onDone={() => setEdited(undefined)}
+          onDone={() => setEditedId(undefined)}
         />
       </div>
       <LessonList query={wanted} learnt={lessons} />
