@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { isServiceInProgram } from '../../services/models/aiConfig'
 import { sendFeedback } from '../../services/sendFeedback'
 import { Button } from '../controls/buttons/Button'
+import { copyToClipboard } from '../controls/buttons/copyToClipboard'
 import { FormRow, TextArea, TextField } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
 import { useAction } from '../controls/buttons/useAction'
@@ -16,7 +17,7 @@ export function FeedbackForm() {
   const isLocalService = isServiceInProgram()
   const copy = async () => {
     const about = `Quorvel ${window.hostApi?.versions.app ?? ''} · ${window.hostApi?.platform ?? ''}`
-    await navigator.clipboard.writeText(`${text.trim()}\n\n${about}`)
+    if (!(await copyToClipboard(`${text.trim()}\n\n${about}`))) throw new Error('没有复制成功')
     return '已复制，可以发给为你安装 Quorvel 的人'
   }
   const send = async () => {

@@ -78,8 +78,7 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
   const { id, name, prompt, status, runCount, conversationId, lastOutput = '', missedAt } = automation
   const { allowedCalls = [] } = automation
   const type = TYPES[automation.type] ?? TYPES.remind
-  const state =
-    AUTOMATION_STATUS_FILTERS.find((filter) => filter.id === status) ?? AUTOMATION_STATUS_FILTERS[4]
+  const state = AUTOMATION_STATUS_FILTERS.find((filter) => filter.id === status)
   const hasConversation = useConversationStore(({ summaries }) =>
     summaries?.some((each) => each.id === conversationId),
   )
@@ -95,10 +94,12 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
           <Icon name={type.icon} size={12} />
           {type.label}
         </Badge>
-        <Badge data-status={status}>
-          <Icon name={state.icon} size={12} />
-          {state.label}
-        </Badge>
+        {state && (
+          <Badge data-status={status}>
+            <Icon name={state.icon} size={12} />
+            {state.label}
+          </Badge>
+        )}
         <Actions automation={automation} />
       </header>
       <p className="automation-prompt">{prompt}</p>

@@ -87,8 +87,8 @@ export function ExecutionLog({ onOpenConversation }: { onOpenConversation(id: st
 
 function isShown({ status, autoName, output }: AutomationLog, filter: Filter, search: string): boolean {
   if (filter !== 'all' && status !== filter) return false
-  const wanted = search.toLowerCase()
-  return !search.trim() || [autoName, output].some((text) => text.toLowerCase().includes(wanted))
+  const wanted = search.trim().toLowerCase()
+  return [autoName, output].some((text) => text.toLowerCase().includes(wanted))
 }
 
 function byDay(logs: AutomationLog[]): Map<string, AutomationLog[]> {

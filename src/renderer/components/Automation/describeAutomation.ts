@@ -7,7 +7,7 @@ const UNIT_WORDS = { minutes: '分钟', hours: '小时', days: '天' }
 /** Starts with Sunday. */
 export const WEEKDAYS = ['日', '一', '二', '三', '四', '五', '六']
 
-export type Schedule = Pick<
+type Schedule = Pick<
   Automation,
   'frequencyType' | 'onceDateTime' | 'dailyTime' | 'selectedDays' | 'intervalNum' | 'intervalUnit'
 >

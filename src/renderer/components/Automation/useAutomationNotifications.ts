@@ -36,10 +36,11 @@ export function openConversation(conversationId: string, onNavigate: (view: View
   sendPageEvent('conversation:resume', { conversationId })
 }
 
-function describeRun({ prompt, status, failures, lastRunStatus, lastOutput = '' }: Automation): string {
+function describeRun(automation: Automation): string {
+  const { prompt, status, failures = 0, lastRunStatus, lastOutput = '' } = automation
   if (lastRunStatus === 'waiting') return `等你回答：${lastOutput}`
   if (lastRunStatus !== 'failed') return lastOutput
-  const hasStopped = status === 'failed' && failures! > 1
+  const hasStopped = status === 'failed' && failures > 1
   // Include the prompt, so that a reminder is useful even if the model can't be reached.
   return `${prompt}\n${hasStopped ? `连续 ${failures} 次没有完成，定时调度已停止` : '没有完成'}：${lastOutput.replace(/^❌ /, '')}`
 }

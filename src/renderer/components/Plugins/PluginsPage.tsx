@@ -40,7 +40,7 @@ export function PluginsPage() {
       </div>
       {plugins.error && <Notice isError text={plugins.error} />}
       <Market query={query} registry={registry} plugins={plugins} onInstall={install} />
-      <Installed query={query} plugins={plugins} />
+      <Installed query={query.trim()} plugins={plugins} />
     </Page>
   )
 }

@@ -3,6 +3,7 @@ import { bindPhone, sendPhoneCode, SessionRequestError } from '../../services/se
 import { Button } from '../controls/buttons/Button'
 import { Dialog } from '../controls/overlays/Dialog'
 import { FormRow, TextField } from '../controls/Fields'
+import { onEnter } from '../controls/isComposing'
 import { Notice } from '../controls/Notice'
 import { useAction } from '../controls/buttons/useAction'
 
@@ -77,7 +78,7 @@ export function PhoneDialog({ boundPhone, onClose, onBound }: PhoneDialogProps) 
           placeholder="6 位验证码"
           value={code}
           onChange={(text) => setCode(digits(text, 6))}
-          onKeyDown={({ key }) => key === 'Enter' && confirm()}
+          onKeyDown={onEnter(confirm)}
         />
         <Button
           disabled={isBusy || secondsLeft > 0}

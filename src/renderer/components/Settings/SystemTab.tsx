@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useEffect, useState, useSyncExternalStore } from 'react'
 import type { SandboxState } from '../../../shared/hostApi/shell'
 import { FILE_ICON_THEMES } from '../../fileTypes/fileIcons'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
@@ -15,6 +15,7 @@ import {
 } from '../../stores/uiTheme'
 import { Card } from '../controls/layout/Card'
 import { FormRow, Select, Switch, TextField } from '../controls/Fields'
+import { onEnter } from '../controls/isComposing'
 
 export function SystemTab({ isShown }: { isShown: boolean }) {
   const theme = useUiTheme()
@@ -92,21 +93,17 @@ function ProxyRow() {
   const stored = useSetting('httpProxy') ?? ''
   const [typed, setTyped] = useState<string>()
   const [isWrong, setWrong] = useState(false)
-  const newest = useRef<string>(undefined)
-  const change = (text: string | undefined) => {
-    newest.current = text
-    setTyped(text)
-  }
 
   // Check the address when the user has finished typing, since a part of it may be valid too. Only an
   // accepted one is stored.
   const finish = async () => {
-    const text = newest.current?.trim()
+    const text = typed?.trim()
     if (text === undefined) return
-    const isTaken = await window.hostApi?.appSettings.setProxy(text).catch(() => false)
-    if (isTaken !== false) setSetting('httpProxy', text)
-    setWrong(isTaken === false)
-    if (isTaken !== false && newest.current?.trim() === text) change(undefined)
+    const isAccepted = await window.hostApi?.appSettings.setProxy(text).catch(() => false)
+    setWrong(isAccepted === false)
+    if (isAccepted === false) return
+    setSetting('httpProxy', text)
+    setTyped((now) => (now?.trim() === text ? undefined : now)) // keeps what was typed meanwhile
   }
   return (
     <FormRow
@@ -127,9 +124,9 @@ function ProxyRow() {
         aria-invalid={isWrong}
         value={typed ?? stored}
         onBlur={() => void finish()}
-        onKeyDown={(event) => event.key === 'Enter' && void finish()}
+        onKeyDown={onEnter(finish)}
         onChange={(text) => {
-          change(text)
+          setTyped(text)
           setWrong(false)
         }}
       />

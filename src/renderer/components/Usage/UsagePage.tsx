@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { shortCount } from '../../../shared/text/shortCount'
 import { getCurrentUser, maskPhone, refreshCurrentUser } from '../../services/session/authSession'
+import { useCurrentUser } from '../../services/session/useCurrentUser'
 import { isServicePrivate } from '../../services/serverApi'
 import { useUsageStore } from '../../stores/useUsageStore'
 import type { ViewProps } from '../../views'
@@ -79,12 +80,8 @@ export function UsagePage({ onNavigate }: ViewProps) {
 }
 
 function Account() {
-  const [user, setUser] = useState(getCurrentUser)
-  useEffect(() => {
-    void refreshCurrentUser()
-      .then((fresh) => fresh && setUser(fresh))
-      .catch(() => {}) // the last known profile is kept
-  }, [])
+  const user = useCurrentUser()
+  useEffect(() => void refreshCurrentUser(), [])
   if (!user) return null
   const since = new Date(user.createdAt as string | number)
   return (
