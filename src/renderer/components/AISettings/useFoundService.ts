@@ -4,7 +4,7 @@ import { failure } from '../../../shared/result'
 
 const PAUSE_MS = 400
 
-export type Finding = { success: true; data: FoundService } | ConnectionProblem
+type Finding = { success: true; data: FoundService } | ConnectionProblem
 
 /**
  * Returns which service responds at an address with this key; undefined until that is known. The request is

@@ -23,6 +23,9 @@ export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoicePr
   const hasAll = tools.length > 0 && names.every((name) => enabledTools.includes(name))
   const isGone = (name: string) => listed.every((tool) => tool.name !== name)
   const gone = listed.length > 0 ? before.filter(isGone) : []
+  const choices: ChoosableTool[] = [...gone.map(unavailableTool), ...tools]
+  const toggle = (name: string, isOn: boolean) =>
+    onChange(isOn ? [...enabledTools, name] : enabledTools.filter((each) => each !== name))
   return (
     <>
       <h3>
@@ -33,33 +36,27 @@ export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoicePr
       </h3>
       <div className="agent-tools">
         {tools.length === 0 && <p>正在加载工具列表…</p>}
-        {[...gone.map(unavailableTool), ...(tools as ListedTool[])].map(
-          ({ name, display, securityLevel, note }) => (
-            <label key={name} title={name}>
-              <input
-                type="checkbox"
-                checked={enabledTools.includes(name)}
-                onChange={({ target }) =>
-                  onChange(
-                    target.checked ? [...enabledTools, name] : enabledTools.filter((each) => each !== name),
-                  )
-                }
-              />
-              {display?.label ?? name}{' '}
-              {securityLevel && <em data-risk={securityLevel}>{risks[securityLevel]}</em>}
-              <small>{note ?? (isShared(display?.label, tools) ? name : '')}</small>
-            </label>
-          ),
-        )}
+        {choices.map(({ name, display, securityLevel, note }) => (
+          <label key={name} title={name}>
+            <input
+              type="checkbox"
+              checked={enabledTools.includes(name)}
+              onChange={({ target }) => toggle(name, target.checked)}
+            />
+            {display?.label ?? name}{' '}
+            {securityLevel && <em data-risk={securityLevel}>{risks[securityLevel]}</em>}
+            <small>{note ?? (isShared(display?.label, tools) ? name : '')}</small>
+          </label>
+        ))}
       </div>
     </>
   )
 }
 
 /** Keeps a tool that isn't available now, because its server or plugin may return. */
-const unavailableTool = (name: string): ListedTool => ({ name, note: '工具列表里现在没有它' })
+const unavailableTool = (name: string): ChoosableTool => ({ name, note: '工具列表里现在没有它' })
 
-interface ListedTool extends Partial<ToolListEntry> {
+interface ChoosableTool extends Partial<ToolListEntry> {
   name: string
   note?: string
 }

@@ -16,9 +16,8 @@ import { showOtherFiles } from './otherFiles'
 import { disableWordCompletionInProse } from './proseWords'
 import './codeEditor.css'
 
-// Imports single parts of Monaco: its TypeScript service has 7 MB and reports errors for imports of other
-// files.
-// Language servers, which know the whole project, are used for that language.
+// Imports single parts of Monaco, without its TypeScript service: that has 7 MB and reports errors for imports
+// of other files. Language servers, which know the whole project, are used instead.
 
 const workers: Record<string, new () => Worker> = {
   css: CssWorker,

@@ -55,14 +55,13 @@ export function TransactionList({ credits }: { credits: Credits }) {
 }
 
 function Summary({ transactions }: { transactions: CreditTransaction[] }) {
-  const [income, spending] = [isIncome, isSpending].map((isIncluded) =>
-    total(transactions.filter(isIncluded)),
-  )
+  const income = total(transactions.filter(isIncome))
+  const spending = total(transactions.filter(isSpending))
   return (
     <p className="credits-summary">
-      <span>累计获得 +{formatNumber(income!)}</span>
-      <span>累计消耗 -{formatNumber(spending!)}</span>
-      <span>净变动 {signed(income! - spending!)}</span>
+      <span>累计获得 +{formatNumber(income)}</span>
+      <span>累计消耗 -{formatNumber(spending)}</span>
+      <span>净变动 {signed(income - spending)}</span>
       <span>基于最近 {transactions.length} 条记录</span>
     </p>
   )

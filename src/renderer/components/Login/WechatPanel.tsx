@@ -1,10 +1,9 @@
-import Info from 'lucide-react/icons/info'
-import Smartphone from 'lucide-react/icons/smartphone'
-import { useEffect, useState, type ReactNode } from 'react'
+import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
-import type { createWechatSignIn } from './createWechatSignIn'
+import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/buttons/Button'
 import { Spinner } from '../controls/Spinner'
+import type { createWechatSignIn } from './createWechatSignIn'
 import './wechatPanel.css'
 
 type SignIn = ReturnType<typeof createWechatSignIn>
@@ -14,7 +13,7 @@ export function WechatPanel({ signIn }: { signIn: SignIn }) {
   if (phase === 'unavailable') {
     return (
       <div className="login-unavailable">
-        <Info size={28} aria-hidden />
+        <Icon name="Info" size={28} />
         <strong>微信登录暂不可用</strong>
         <p>请联系管理员在后台管理系统开启「微信登录」并填写开放平台信息</p>
         <Button onClick={signIn.start}>重新检测</Button>
@@ -26,10 +25,10 @@ export function WechatPanel({ signIn }: { signIn: SignIn }) {
       {isSimulated && <p className="login-simulated">开发调试模式 · 模拟扫码</p>}
       <QrArea signIn={signIn} />
       <p className="login-tip" role="status">
-        <Smartphone size={14} aria-hidden />
+        <Icon name="Smartphone" size={14} />
         {tip}
       </p>
-      {!['expired', 'canceled', 'error'].includes(phase) && (
+      {!endings[phase] && (
         <Button kind="quiet" className="login-link" onClick={() => void signIn.cancel()}>
           取消
         </Button>
@@ -84,21 +83,30 @@ function QrArea({ signIn }: { signIn: SignIn }) {
   )
 }
 
-function Overlay(state: { phase: string; isLoading: boolean; onRetry: () => void }): ReactNode {
-  const ended: Record<string, string> = {
-    expired: '二维码已失效',
-    canceled: '已取消登录',
-    error: '二维码加载失败',
-  }
-  if (ended[state.phase]) {
+/** Why the sign-in has ended, by its phase. */
+const endings: Partial<Record<string, string>> = {
+  expired: '二维码已失效',
+  canceled: '已取消登录',
+  error: '二维码加载失败',
+}
+
+interface OverlayProps {
+  phase: string
+  isLoading: boolean
+  onRetry(): void
+}
+
+/** Covers the QR code while it loads, and when it can't be scanned any more. */
+function Overlay({ phase, isLoading, onRetry }: OverlayProps) {
+  if (endings[phase]) {
     return (
       <div className="login-overlay">
-        <strong>{ended[state.phase]}</strong>
-        <Button onClick={state.onRetry}>🔄 重新获取</Button>
+        <strong>{endings[phase]}</strong>
+        <Button onClick={onRetry}>🔄 重新获取</Button>
       </div>
     )
   }
-  if (state.phase === 'scanned') {
+  if (phase === 'scanned') {
     return (
       <div className="login-overlay">
         <b className="login-check">✓</b>
@@ -107,7 +115,7 @@ function Overlay(state: { phase: string; isLoading: boolean; onRetry: () => void
       </div>
     )
   }
-  if (state.phase !== 'waiting' || !state.isLoading) return null
+  if (phase !== 'waiting' || !isLoading) return null
   return (
     <div className="login-overlay">
       <Spinner />

@@ -10,14 +10,14 @@ import { revealInExplorer } from '../explorer/reveal'
 import { parentOf, pathFrom, pathIn } from '../../../fileTypes/paths'
 import { folderPath, useFolder } from '../folder/useFolder'
 import { openPathInTab } from '../tabs/openFile'
-import { useTabs } from '../tabs/useTabs'
+import { useActiveTab } from '../tabs/useTabs'
 import './breadcrumbs.css'
 import { segmentsOf, type Segment } from './segments'
 
 /** Shows the path of the active file. Each folder in it opens a menu with its siblings. */
 export function Breadcrumbs() {
   const folder = useFolder(({ folder }) => folder?.path)
-  const path = useTabs(({ tabs, activeTabId }) => tabs.find(({ id }) => id === activeTabId)?.path)
+  const path = useActiveTab()?.path
   if (!folder || !path) return null
   return (
     <nav className="breadcrumbs" aria-label="文件位置">

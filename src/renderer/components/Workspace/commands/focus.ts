@@ -8,7 +8,6 @@ import { createTerminal, screenOf, useTerminals } from '../terminals/terminals'
  * Returns a command that shows a view and focuses its field
  * before the next key press, so that the user can type at once.
  */
-
 export const showAndFocus = (show: () => void, field: string) => () => {
   flushSync(show)
   document.querySelector<HTMLElement>(field)?.focus()

@@ -48,8 +48,9 @@ function capitalizeWords(editor: Editor): void {
   const model = editor.getModel()!
   const edits = (editor.getSelections() ?? []).flatMap((selection) => {
     const range = selection.isEmpty() ? wordAt(model, selection.getPosition()) : selection
-    const text = range && titleCase(model.getValueInRange(range))
-    return range && text !== model.getValueInRange(range) ? { range, text: text! } : []
+    if (!range) return []
+    const text = model.getValueInRange(range)
+    return titleCase(text) === text ? [] : { range, text: titleCase(text) }
   })
   if (edits.length > 0) editor.executeEdits('menu', edits, editor.getSelections() ?? undefined)
   editor.focus()

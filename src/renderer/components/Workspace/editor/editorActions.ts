@@ -25,7 +25,7 @@ export function focusEditorOf(element: HTMLElement): void {
 }
 
 /**
- * The editor action for each of the menu's entries. Monaco has most of them; `ownActions.ts` adds the rest.
+ * The editor action for each of the menu's entries. Monaco has most of them; `customActions.ts` adds the rest.
  */
 export const MENU_ACTION_MAP = {
   'edit:find': 'actions.find',

@@ -1,12 +1,11 @@
 import type { ReactNode } from 'react'
-import type { InstalledExtension } from '../../../../shared/hostApi/extension'
+import type { GalleryExtension, InstalledExtension } from '../../../../shared/hostApi/extension'
 import { ExtensionIcon } from './facts'
 import { InstallButton } from './InstallButton'
 import { openExtension } from './openExtension'
 
 interface ExtensionRowProps {
-  extension:
-    InstalledExtension | (Omit<InstalledExtension, 'name'> & { icon?: string; publisherName: string })
+  extension: GalleryExtension | InstalledExtension
   isDisabled?: boolean
   /** Shown at the left of the last line. */
   details: ReactNode

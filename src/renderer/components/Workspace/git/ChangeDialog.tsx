@@ -55,18 +55,15 @@ async function readPatches(file: GitFile): Promise<Patch[]> {
   const folder = folderPath()
   if (!folder) return []
   const { git } = hostApi
-  const patches = await Promise.all([
-    index !== ' ' &&
-      !isConflicted(file) && { title: '暂存的更改', answer: await git.diffStaged(folder, path, from) },
-    working_dir !== ' ' && { title: '更改', answer: await git.diff(folder, path) },
-  ])
+  const patches: Patch[] = []
+  if (index !== ' ' && !isConflicted(file))
+    patches.push({ title: '暂存的更改', lines: linesOf(await git.diffStaged(folder, path, from)) })
+  if (working_dir !== ' ') patches.push({ title: '更改', lines: linesOf(await git.diff(folder, path)) })
   return patches
-    .filter((patch) => patch !== false)
-    .map(({ title, answer }) => ({
-      title,
-      lines: 'error' in answer ? [answer.error] : changedLines(answer.diff),
-    }))
 }
+
+const linesOf = (result: { diff: string } | { error: string }): string[] =>
+  'error' in result ? [result.error] : changedLines(result.diff)
 
 /** Returns the changed lines of a patch without its header, or the last line if the file is binary. */
 function changedLines(patch: string): string[] {

@@ -54,6 +54,7 @@ export async function previewPage(): Promise<void> {
   // An untitled page is treated as if it were in the open folder.
   const folder = folderPath()
   const address = await hostApi.desktop.previewAddressOf(path ?? pathIn(folder ?? '', name), folder)
+  if (isShown()) return // the command was given twice
   useWebPreviews.setState(({ previews }) => ({
     previews: [...previews, { tabId: id, title: name, html: textOf(id), address, version: 0 }],
     selectedId: id,

@@ -11,7 +11,7 @@ import type { EntryRow } from '../tree/rows'
 import { select } from '../tree/selection'
 import { refreshFolders, unfold, useTree } from '../tree/useTree'
 
-/** A message is shown if copying takes longer than this. */
+/** A message is shown if copying or moving takes longer than this. */
 const SLOW_MS = 700
 
 export type Transfer = 'move' | 'copy'
@@ -63,8 +63,11 @@ export async function transferInto(folder: string, paths: string[], transfer: Tr
     const done = isWithin(path, folder)
       ? { success: false as const, error: `不能把目录放进它自己里面：${fileNameOf(path)}` }
       : await transferEntry(path, place, transfer, replaces)
-    if (!done.success) showFailure(transfer === 'move' ? '移动失败' : '复制失败', done.error)
-    ;(done.success ? brought : left).push(done.success ? place : path)
+    if (done.success) brought.push(place)
+    else {
+      left.push(path)
+      showFailure(transfer === 'move' ? '移动失败' : '复制失败', done.error)
+    }
   }
   await refreshFolders([folder, ...wanted.map(parentOf)])
   if (folder !== useTree.getState().root) await unfold(folder)
@@ -98,7 +101,10 @@ async function transferEntry(
   transfer: Transfer,
   replaces: boolean,
 ): Promise<OperationResult> {
-  const slow = setTimeout(() => showToast(`⏳ 正在复制 "${fileNameOf(from)}"…`), SLOW_MS)
+  const slow = setTimeout(
+    () => showToast(`⏳ 正在${transfer === 'move' ? '移动' : '复制'} "${fileNameOf(from)}"…`),
+    SLOW_MS,
+  )
   try {
     if (transfer === 'copy') return await hostApi.fsBridge.copy(from, to, !replaces)
     const moved = replaces ? await moveOver(from, to) : await hostApi.fsBridge.rename(from, to)

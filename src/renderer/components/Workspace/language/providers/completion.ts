@@ -13,23 +13,10 @@ import { toEditorEdits } from '../workspaceEdits'
 
 const { CompletionItemKind, CompletionItemInsertTextRule } = monaco.languages
 
-/** The completion kinds, indexed by the number that the protocol uses. */
-const kinds = [
-  ...[
-    'Text',
-    'Text',
-    'Method',
-    'Function',
-    'Constructor',
-    'Field',
-    'Variable',
-    'Class',
-    'Interface',
-    'Module',
-  ],
-  ...['Property', 'Unit', 'Value', 'Enum', 'Keyword', 'Snippet', 'Color', 'File', 'Reference', 'Folder'],
-  ...['EnumMember', 'Constant', 'Struct', 'Event', 'Operator', 'TypeParameter'],
-] as const
+/** The names of the completion kinds, indexed by the number that the protocol uses. */
+const kinds = `Text Text Method Function Constructor Field Variable Class Interface Module
+  Property Unit Value Enum Keyword Snippet Color File Reference Folder
+  EnumMember Constant Struct Event Operator TypeParameter`.split(/\s+/) as (keyof typeof CompletionItemKind)[]
 
 interface Suggestion extends monaco.languages.CompletionItem {
   /** The server's own item, needed to request its documentation and imports later. */

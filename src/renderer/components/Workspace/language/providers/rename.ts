@@ -12,20 +12,14 @@ type Prepared = Range | { range: Range } | { defaultBehavior: boolean } | null
 
 export const rename: monaco.languages.RenameProvider = {
   async resolveRenameLocation(model, position, token) {
-    const word = model.getWordAtPosition(position)
-    const { lineNumber } = position
-    const [startColumn, endColumn] = [
-      word?.startColumn ?? position.column,
-      word?.endColumn ?? position.column,
-    ]
-    const atWord = {
-      range: { startLineNumber: lineNumber, endLineNumber: lineNumber, startColumn, endColumn },
-    }
+    const { lineNumber, column } = position
+    const { startColumn = column, endColumn = column } = model.getWordAtPosition(position) ?? {}
+    const word = { startLineNumber: lineNumber, endLineNumber: lineNumber, startColumn, endColumn }
     const stopCollecting = collectTyping()
     token.onCancellationRequested(stopCollecting)
     const refuse = (rejectReason: string) => {
       stopCollecting()
-      return { ...atWord, text: '', rejectReason }
+      return { range: word, text: '', rejectReason }
     }
     if (!(await servedFile(model))) return refuse('当前文件没有可用的语言服务')
     try {
@@ -33,7 +27,7 @@ export const rename: monaco.languages.RenameProvider = {
       const prepared = await requestForModel<Prepared>(model, 'prepareRename', { params, token })
       if (!prepared) return refuse('这里没有可以重命名的名称')
       const found = 'range' in prepared ? prepared.range : 'start' in prepared ? prepared : undefined
-      const range = found ? toEditorRange(found) : atWord.range
+      const range = found ? toEditorRange(found) : word
       return { range, text: model.getValueInRange(range) }
     } catch (error) {
       return refuse(`无法重命名：${messageOf(error)}`)
