@@ -22,6 +22,7 @@ const calls: Record<string, string> = {
   'markup with bars and no bracket':
     '｜｜DSML｜｜invoke name="file-read">\n｜｜DSML｜｜parameter name="path">a.ts</｜｜DSML｜｜parameter>\n</｜｜DSML｜｜invoke>',
   'JSON in markup': `<tool_call>\n{"name": "file-write", "arguments": ${args}}\n</tool_call>`,
+  'JSON and markup in one line': `<tool_call>{"name": "file-write", "arguments": ${args}}</tool_call>`,
   'a function with JSON': '<function=file-read>{"path": "a.ts"}</function>',
 }
 

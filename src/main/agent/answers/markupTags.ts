@@ -14,7 +14,9 @@ export const closeTag = String.raw`</\s*(?:${bars}|[\w-]+:)?`
  */
 export const parameterEnd = String.raw`${closeTag}parameter\s*>(?=\s*(?:${openTag}parameter\b|${closeTag}(?:invoke|function)\b))`
 
-const wrapper = String.raw`(?:${openTag}|${closeTag})(?:tool_calls?|function_calls?|calls)\s*>`
+const wrapperEnd = String.raw`(?:tool_calls?|function_calls?|calls)\s*>`
+export const openWrapper = openTag + wrapperEnd
+const wrapper = `(?:${openTag}|${closeTag})${wrapperEnd}`
 const wrappersBefore = new RegExp(String.raw`(?:${wrapper}\s*)+$`, 'i')
 
 /** Matches text that consists only of whitespace and wrapper tags, as between two calls. */

@@ -29,6 +29,7 @@ const answers: [string, string, string, unknown[]][] = [
   ],
   ['a closing call', '好了', '{"name": "task_complete"}', [{ name: 'task_complete', args: {} }]],
   ['JSON in markup', '读', `<tool_call>\n${bareRead}\n</tool_call>`, [read]],
+  ['JSON and markup in one line', '读', `<tool_call>${bareRead}</tool_call>`, [read]],
   [
     'markup whose text holds markup',
     '写',
@@ -71,6 +72,7 @@ test.each([
   ['a quoted page that ends in an envelope', `\`\`\`\`md\n# 用法\n${fenced(envelope)}\n\`\`\`\``],
   ['an indented call', `例如：\n\n    ${bareRead}`],
   ['markup in a line', '写成 `<function=file-read>{"path": "a.ts"}</function>`'],
+  ['JSON and markup in a line', `写成 \`<tool_call>${bareRead}</tool_call>\``],
   ['a link', '见 [说明](http://a.cn/{id}) 与 if (a) { b[0] = 1 }'],
   ['an open tag', '看 <invoke name="x"> 后文'],
 ])('%s is not read as a call', (_name, text) => {

@@ -3,7 +3,7 @@ import { splitFences, type TextPart } from '../../../shared/text/splitFences'
 import { callsOf, envelopeKeys, type ParsedToolCall, type WrittenCalls } from './callShapes'
 import { smartJsonParse } from './json'
 import { markupCallsAtEnd } from './markupCallsAtEnd'
-import { onlyWrappers, startOfWrappers } from './markupTags'
+import { onlyWrappers, openWrapper, startOfWrappers } from './markupTags'
 
 /**
  * Returns the tool calls that a model wrote as text at the end of its answer. Calls that are followed by other text, or
@@ -40,7 +40,8 @@ function unfencedCalls(text: string): WrittenCalls | undefined {
   return last?.kind === 'text' ? jsonCalls(text, text.length - last.text.length) : undefined
 }
 
-const lineWithJson = /^[^\S\n]*(?=[[{])/gm
+/** Matches before a JSON value that begins a line or follows a wrapper tag. */
+const beforeJson = new RegExp(String.raw`(?:^|(?<=${openWrapper}))[^\S\n]*(?=[[{])`, 'gim')
 const callHead = new RegExp(
   String.raw`\{\s*"(?:(?:${keys})|(?:tool|name)"\s*:\s*"[^"]*"\s*,\s*"(?:parameters|arguments|args))"\s*:`,
   'y',
@@ -48,13 +49,13 @@ const callHead = new RegExp(
 /** After this many unclosed brackets, the search for JSON stops, which keeps it fast. */
 const MAX_UNCLOSED = 50
 
-/** Returns the calls in the JSON values at the end of a text, each of which begins on a new line. */
+/** Returns the calls in the JSON values at the end of a text. */
 function jsonCalls(text: string, from: number): WrittenCalls | undefined {
   let found: WrittenCalls | undefined
   let end = from
   let unclosed = 0
-  lineWithJson.lastIndex = from
-  for (let line = lineWithJson.exec(text); line && unclosed < MAX_UNCLOSED; line = lineWithJson.exec(text)) {
+  beforeJson.lastIndex = from
+  for (let line = beforeJson.exec(text); line && unclosed < MAX_UNCLOSED; line = beforeJson.exec(text)) {
     const start = line.index + line[0].length
     const isContinued = found && onlyWrappers.test(text.slice(end, start))
     const head = startOfWrappers(text, line.index)
@@ -66,7 +67,7 @@ function jsonCalls(text: string, from: number): WrittenCalls | undefined {
     if (valueEnd < 0) unclosed++
     const calls = valueEnd < 0 || isExample ? [] : callsIn(text.slice(start, valueEnd))
     found = calls.length > 0 ? { ...first, calls: [...first.calls, ...calls] } : undefined
-    lineWithJson.lastIndex = end = Math.max(start + 1, valueEnd)
+    beforeJson.lastIndex = end = Math.max(start + 1, valueEnd)
   }
   return found && onlyWrappers.test(text.slice(end)) ? found : undefined
 }
