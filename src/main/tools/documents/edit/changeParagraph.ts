@@ -47,7 +47,7 @@ export function changeParagraph(paragraph: Paragraph, changes: TextChange[], xml
     rejectPlaceholders(wanted.text)
     const change = extendOverBlankLine(wanted, pieces)
     const touched = pieces.filter(({ from, to }) => from < change.to && to > change.from)
-    if (!paragraph.isContents) rejectCrossedBounds(touched, pieces)
+    if (!paragraph.isContents) rejectCrossedBounds(change, touched, pieces)
     const owner = findReceivingPiece(change, touched, pieces, paragraph.isContents)
     if (!owner) {
       insertRun(paragraph, change, xml)
@@ -112,14 +112,20 @@ function rejectPlaceholders(text: string): void {
     throw new Error(`没有写入：${mark} 是文件里的图片、图表或脚注，不能用文字新加或移动。${codeExecHint}`)
 }
 
-function rejectCrossedBounds(touched: PlacedPiece[], pieces: PlacedPiece[]): void {
+/**
+ * Throws if a change begins or ends inside of a tracked change or form control, but isn't wholly inside. Text can be
+ * removed from several controls, and the first one takes the new text of adjacent ones.
+ */
+function rejectCrossedBounds({ text }: TextChange, touched: PlacedPiece[], pieces: PlacedPiece[]): void {
   const [first] = touched
   if (!first) return
   const fixed = touched.find(({ restriction }) => restriction?.isFixed)?.restriction
   if (fixed) throw new Error(`没有写入：要改的文字在${fixed.reason}里。${codeExecHint}`)
-  const crossed = touched.find(({ restriction }) => restriction !== first.restriction)
   const between = pieces.slice(pieces.indexOf(first), pieces.indexOf(touched.at(-1)!))
   const hasDeleted = between.some(({ kind }) => kind === 'deleted')
+  const isControl = ({ restriction }: Piece) => restriction?.reason === '表单控件'
+  if (!hasDeleted && touched.every((piece) => isControl(piece) || (!text && !piece.restriction))) return
+  const crossed = touched.find(({ restriction }) => restriction !== first.restriction)
   const reason = crossed ? (crossed.restriction ?? first.restriction)?.reason : hasDeleted && '修订标记'
   if (reason)
     throw new Error(`没有写入：要改的文字跨过${reason}的边界。请分开改它里面和外面的文字；${codeExecHint}`)

@@ -141,6 +141,25 @@ test('text goes around a page number, and a removed paragraph leaves its text bo
   await replace('信.docx', '附注\n正文', '正文')
 })
 
+test('fills in adjacent form controls, and removes a line of them', async () => {
+  const control = (text: string) =>
+    `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:text/></w:sdtPr><w:sdtContent>${run(text)}</w:sdtContent></w:sdt>`
+  const lineBreak = '<w:r><w:br/></w:r>'
+  const address = [
+    run('地址：') + control('邮编') + control('城市'),
+    run('电话：') + control('号码'),
+    run('完'),
+  ]
+  const xml = `<w:document><w:body>${paragraph(address.join(lineBreak))}</w:body></w:document>`
+  await put('表.docx', { 'word/document.xml': xml })
+  await replace('表.docx', '邮编城市', '100020 北京')
+  await replace('表.docx', '电话：号码\n', '')
+  const bytes = readFileSync(inside('表.docx'))
+  expect(await readWord(bytes)).toBe('地址：100020 北京\n完')
+  expect((await openPackage(bytes))['word/document.xml']).not.toContain('showingPlcHdr')
+  await expect(replace('表.docx', '地址：100020', '住址 200030')).rejects.toThrow('表单控件的边界')
+})
+
 const shape = (...texts: string[]) =>
   `<p:sp><p:txBody>${texts.map((text) => `<a:p><a:pPr lvl="1"/><a:r><a:rPr b="1"/><a:t>${text}</a:t></a:r><a:endParaRPr/></a:p>`).join('')}</p:txBody></p:sp>`
 const relation = (id: string, target: string) =>
