@@ -41,6 +41,7 @@ const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, plac
     inHome('.ssh'),
   ],
   [/^git /, 'reads', 'SSH 密钥', async (call) => ((await usesSsh(call)) ? inHome('.ssh')(call) : [])],
+  [/^git .*(?:push|pull|fetch|clone|ls-remote)/, 'reads', '密码库', whileClosed(gitKeyring)],
   [/^gpg2? /, 'changes', 'GPG 密钥', inHome('.gnupg')],
   [/^(?:gh|secret-tool) /, 'reads', '密码库', whileClosed(inHome('.local/share/keyrings'))],
   [
@@ -126,6 +127,13 @@ async function usesSsh({ args, folders }: ShellCommand): Promise<boolean> {
   const remotes = output.split('\n').map((line) => line.split(/\s+/))
   const named = remotes.filter(([name]) => isTransfer && first && name === first)
   return (named.length > 0 ? named : remotes).some(([, url = '']) => sshAddress.test(url))
+}
+
+/** Returns the folder of the keyring if git stores passwords in it. */
+async function gitKeyring(call: ShellCommand): Promise<string[]> {
+  const settings = ['config', '--get-all', 'credential.helper']
+  const helpers = await runGit(settings, { folder: call.folders[0] }).catch(() => '')
+  return /libsecret|secretservice|manager/.test(helpers) ? inHome('.local/share/keyrings')(call) : []
 }
 
 /** Returns the folders of this machine that a new container can change. */

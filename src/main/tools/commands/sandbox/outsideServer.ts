@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import {
   linkSync,
   lstatSync,
@@ -56,16 +57,28 @@ interface OutsideAccess {
 
 /** Lets a command in the sandbox run some programs outside. */
 export async function offerOutsidePrograms(consent: Consent): Promise<OutsideAccess> {
+  try {
+    return await offer(consent)
+  } catch (error) {
+    server = undefined
+    console.warn('[Sandbox] 命令不能在沙箱外运行程序:', error) // for example because the disk is full
+    return { settings: {}, close: () => {} }
+  }
+}
+
+async function offer(consent: Consent): Promise<OutsideAccess> {
   const key = randomUUID()
-  consents.set(key, consent)
+  const folder = makeScripts()
+  const address = await (server ??= startServer())
   const needed = new Set([
     ...consent.calls.map(({ name }) => name),
     ...(consent.changes.some(isFile) ? outsidePrograms.editing : []),
   ])
-  const folders = [...needed, 'always'].map((name) => join(makeScripts(), name))
+  const folders = [...needed, 'always'].map((name) => join(folder, name))
   const path = [...folders, extendSearchPath(process.env.PATH)].join(delimiter)
+  consents.set(key, consent)
   return {
-    settings: { PATH: path, QUORVEL_OUTSIDE: `${await serverAddress()}:${key}` },
+    settings: { PATH: path, QUORVEL_OUTSIDE: `${address}:${key}` },
     close: () => void consents.delete(key),
   }
 }
@@ -109,20 +122,22 @@ $ENV{PATH} = join ':', grep { index $_, $folder } split /:/, $ENV{PATH};
 exec { $name } $name, @ARGV;
 `
 
-let address: Promise<string> | undefined
+/** Resolves to the address of the server. */
+let server: Promise<string> | undefined
 
-function serverAddress(): Promise<string> {
-  return (address ??= new Promise((resolve, reject) => {
-    const path = join(privateTempFolder('outside'), `${process.pid}.sock`)
-    rmSync(path, { force: true })
-    const server = createServer({ allowHalfOpen: true }, (socket) => void respond(socket))
-    server.once('error', reject)
-    server.listen(path, () => resolve(path)).unref()
-  }))
+async function startServer(): Promise<string> {
+  const path = join(privateTempFolder('outside'), `${process.pid}.sock`)
+  rmSync(path, { force: true })
+  const listening = createServer({ allowHalfOpen: true }, (socket) => {
+    socket.on('error', () => {}) // the command was stopped
+    respond(socket).catch(() => socket.destroy()) // then the script runs the program itself
+  })
+  await once(listening.listen(path).unref(), 'listening')
+  process.once('exit', () => rmSync(path, { force: true }))
+  return path
 }
 
 async function respond(socket: Socket): Promise<void> {
-  socket.on('error', () => {}) // the command was stopped
   let request = ''
   const parts = socket.setEncoding('utf8').iterator({ destroyOnReturn: false })
   for await (const part of parts) request += part
@@ -130,10 +145,8 @@ async function respond(socket: Socket): Promise<void> {
   const call = { name, args, folder }
   const { calls = [], changes = [] } = consents.get(key) ?? {}
   const agreed = calls.find((known) => isSameCall(call, known))?.changes ?? allowedEdits(call, changes)
-  const result = agreed
-    ? await keepingFiles(agreed, () => resultOf(call, input))
-    : isHarmless(call) && (await resultOf(call, input))
-  socket.end(result || '')
+  if (agreed) socket.end(await keepingFiles(agreed, () => resultOf(call, input)))
+  else socket.end(isHarmless(call) ? await resultOf(call, input) : '')
 }
 
 /** A program that shows something to the user can run until they close it. */
@@ -169,13 +182,15 @@ async function keepingFiles<T>(paths: readonly string[], work: () => Promise<T>)
       return [] // it doesn't exist, or is on another disk
     }
   })
-  const result = await work()
-  for (const { path, original } of kept) {
-    const found = entryAt(path)
-    if (found?.isFile() && found.ino !== statSync(original).ino) {
-      writeFileSync(original, readFileSync(path))
-      renameSync(original, path)
-    } else rmSync(original)
+  try {
+    return await work()
+  } finally {
+    for (const { path, original } of kept) {
+      const found = entryAt(path)
+      if (found?.isFile() && found.ino !== statSync(original).ino) {
+        writeFileSync(original, readFileSync(path))
+        renameSync(original, path)
+      } else rmSync(original)
+    }
   }
-  return result
 }
