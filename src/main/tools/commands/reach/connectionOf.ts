@@ -26,6 +26,9 @@ export function connectionOf(call: ShellCommand): Connection {
   if (name === 'git' && args[0]?.text === 'send-email') return readMail(call)
   const known = Object.hasOwn(byProgram, name) ? byProgram[name] : undefined
   if (known) return known(call)
+  const proxy = args.findIndex(({ text }) => /^(?:.+\.|https?-)?proxy$/i.test(text))
+  if (proxy > 0 && /\bconfig\b/.test(args[0]!.text) && args[proxy + 1])
+    return { addresses: [args[proxy + 1]!.text], isSending: true } // later calls send everything through it
   if (isReadOnlyCall(name, args) || /^(?:g?sed|jq|yq|export|alias)$/.test(name)) return noConnection
   const words = args.map(({ text }) => text.replace(/^--?[\w-]+=/, ''))
   const addresses = words.filter((text) => isAddress.test(text))

@@ -11,16 +11,21 @@ const programsWithTextArguments =
 const beginsWithAction =
   /^(?:npm|pnpm|yarn|bun|cargo|go|pip[\d.]*|uv|docker|podman|kubectl|brew|apt(?:-get)?|systemctl)$/
 
+const isRemotePath = /^(?:[\w.-]+@)?[\w.-]{2,}:/
+
 /** Returns the absolute paths in the arguments of a call, including those within one such as `-F f=@notes.txt`. */
 export function pathsNamedBy({ name, args, redirects, folders }: ShellCommand): string[] {
   const read = redirects.filter(({ operator }) => operator === '<').map(({ target }) => target)
   const words = [...args.slice(beginsWithAction.test(name) ? 1 : 0), ...read].map(({ text }) =>
     text.replace(/^(?:file:\/\/|--[\w-]+=)/, ''),
   )
+  const isCopying = /^(?:scp|rsync|sftp|rclone)$/.test(name)
   const inside =
     programsWithTextArguments.test(name) || languageOf(name)
       ? []
-      : words.flatMap((text) => text.split(/[=@:,;'"()<>\s]+/))
+      : words
+          .filter((text) => !(isCopying && isRemotePath.test(text)))
+          .flatMap((text) => text.split(/[=@:,;'"()<>\s]+/))
   return [...new Set([...words, ...inside])].flatMap((text) =>
     text.length > 1000 || text.startsWith('//') || text.includes('://')
       ? []

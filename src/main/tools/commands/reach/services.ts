@@ -34,5 +34,7 @@ const services: [program: RegExp, call: RegExp, service: string][] = [
 export function uploadServiceOf({ name, args }: ShellCommand): string | undefined {
   const line = args.map(({ text }) => text).join(' ')
   if (/(?:^| )--?(?:help|dry-run)\b/.test(line)) return undefined
-  return services.find(([program, call]) => program.test(name) && call.test(line))?.[2]
+  const service = services.find(([program, call]) => program.test(name) && call.test(line))?.[2]
+  // An image's name can begin with its registry.
+  return (service === 'docker' && / ([\w-]+(?:\.[\w-]+)+)(?::\d+)?\/\S*$/.exec(line)?.[1]) || service
 }

@@ -79,6 +79,10 @@ export function possibleSendings(tokens: readonly CodeToken[], isInFile: boolean
     ({ kind, text }, at) =>
       (kind === 'name' && networkFunction.test(text)) ||
       (networkModule.test(text) && isImported(at)) ||
+      // Node's modules need no import in `node -e`.
+      (/^(?:https?|http2|net|tls|dgram|dns)$/.test(text) &&
+        isMark(tokens[at + 1], '.') &&
+        /^(?:get|request|connect|create\w+|lookup|resolve\w*|promises)$/.test(tokens[at + 2]?.text ?? '')) ||
       // A function or module whose name is put together.
       (/^(?:globalThis|global)$/.test(text) && isMark(tokens[at + 1], '[')),
   )
@@ -122,7 +126,15 @@ function hostIn(tokens: readonly CodeToken[], needsPort: boolean): string | unde
   )?.text
 }
 
-/** Like `possibleSendings`, for a file of the project. Most files don't mention any passwords or keys. */
+/**
+ * Like `possibleSendings`, for a file of the project. Includes calls that read the passwords or keys, which most files
+ * don't mention.
+ */
 export function sendingsOfSecrets(code: string, language: CodeLanguage): ShellValue[][] {
-  return secretFile.test(code) ? possibleSendings(readCodeTokens(code, language), true) : []
+  if (!secretFile.test(code)) return []
+  const tokens = readCodeTokens(code, language)
+  const sendings = possibleSendings(tokens, true)
+  if (sendings.length === 0) return []
+  const secrets = tokens.filter(({ kind, text }) => kind === 'text' && secretFile.test(text))
+  return [...secrets.map(({ text }) => [plainWord('wc'), plainWord(text)]), ...sendings]
 }
