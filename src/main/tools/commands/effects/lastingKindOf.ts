@@ -65,6 +65,7 @@ const rules: Partial<Record<LastingKind, string>> = {
     systemctl enable|link|edit|import-environment|set-environment|set-property
     systemd-run
     busctl|gdbus call
+    gsettings|dconf set|reset|reset-recursively|write|load
     dbus-send
     userdel|deluser|groupdel|delgroup|usermod|passwd|chpasswd|chsh|visudo|remove-localuser
     iptables|ip6tables -F|-X|-P|-D|--flush

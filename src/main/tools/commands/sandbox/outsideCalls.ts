@@ -40,7 +40,7 @@ const replacing: Rules = {
 const editing: Rules = { git: /^config /, sed: /^/ }
 
 /** Programs that have services of the system do something. */
-const services: Rules = each('systemctl systemd-run', /^/)
+const services: Rules = each('systemctl systemd-run gsettings dconf busctl gdbus dbus-send', /^/)
 
 /** Programs that start commands later, which they read from their input. */
 const schedulers: Rules = each('crontab at batch', /^/)

@@ -175,11 +175,14 @@ it('closes the sockets of services that would start programs outside', async (co
   mkdirSync(inHome('session'))
   const paths = ['session/bus', 'session/wayland-0', 'shop/web/app.sock'].map(inHome)
   const servers = paths.map((path) => createServer((socket) => socket.end('connected')).listen(path))
-  const connect = (path: string) =>
-    run(`node -e 'require("net").connect(process.argv[1]).pipe(process.stdout)' ${path}`)
-  const answers = await Promise.all(paths.map(connect))
-  for (const server of servers) server.close()
+  const connect = (path: string, permits = {}) =>
+    run(`node -e 'require("net").connect(process.argv[1]).pipe(process.stdout)' ${path}`, permits)
+  const answers = await Promise.all(paths.map((path) => connect(path)))
   expect(answers.map(({ stdout }) => stdout)).toEqual(['', 'connected', 'connected'])
+  // The user can allow the path that was blocked.
+  const changes = [answers[0]!.blocked!]
+  expect(await connect(changes[0]!, { changes })).toMatchObject({ stdout: 'connected' })
+  for (const server of servers) server.close()
 })
 
 it('runs programs outside that need the user’s other processes, also if a script calls them', async () => {
