@@ -22,7 +22,7 @@ it('writes dates that formulas can compare and count on', () => {
     'C2-A2',
     'IF(A2="","",MAX(A2:A3))',
     'MAXIFS(A2:A3,B2:B3,100)',
-    'SUMPRODUCT((MONTH(A2:A3)=1)*B2:B3)',
+    'SUMPRODUCT((TEXT(A2:A3,"yyyy-mm")="2026-01")*B2:B3)',
   )
   expect([first![0], first![2]]).toEqual([
     [46_053, 'yyyy-mm-dd'],
@@ -39,7 +39,7 @@ it('writes dates that formulas can compare and count on', () => {
   ])
 })
 
-it.each(['LEFT(A2,7)', '"截至"&A2', 'COUNTIF(A2:A3,"2026-01*")'])(
+it.each(['LEFT(A2,7)', '"截至"&A2', 'COUNTIF(A2:A3,"2026-01-31")', 'SUMIFS(B2:B3,A2:A3,D1&"*")'])(
   'keeps dates as texts for %s',
   (formula) => {
     expect(show(formula)[0]![0]).toEqual(['2026-01-31', undefined])

@@ -3,9 +3,12 @@ import { dateParts, dateValue } from '../results/dateValues'
 import { isDateFormat } from './dateFormat'
 import type { SheetReference } from './readFormulas'
 
-/** Matches a formula that reads its cells as texts, or compares them with a text that starts with a year. */
+/**
+ * Matches a formula that reads its cells as texts, or compares them with a pattern or a text that starts with a year.
+ * The function TEXT reads dates, too.
+ */
 const readsTexts =
-  /\b(?:LEFT|RIGHT|MID|LEN|FIND|SEARCH|SUBSTITUTE|REPLACE|CONCAT|CONCATENATE|TEXTJOIN|EXACT|DATEVALUE)\(|"\d{4}[-/年]/
+  /\b(?:LEFT|RIGHT|MID|LEN|FIND|SEARCH|SUBSTITUTE|REPLACE|CONCAT|CONCATENATE|TEXTJOIN|EXACT|DATEVALUE)\(|\*"|^(?!.*\bTEXT\().*"\d{4}[-/年]/
 
 /**
  * Converts texts such as "2026-01-05" to dates that look the same, because texts never meet a condition such as

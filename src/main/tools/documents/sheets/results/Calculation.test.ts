@@ -44,7 +44,7 @@ it.each([
   ['EDATE(DATE(2026,1,31),1)-DATE(2026,1,31)', 28],
   ['SUMPRODUCT((LEFT(B2:B4,1)="研")*C2:C4)', 15500],
   ['TEXT(C2*D2,"#,##0.00")', '892.50'],
-  ['TEXT(C2,"yyyy")', undefined],
+  ['TEXT(C2,"mmm")', undefined],
   ['PMT(0,10,1000)', -100],
 ])('calculates %s', (formula, result) => {
   expect(calculate(formula)).toEqual(result)

@@ -24,7 +24,7 @@ import {
 const maxReads = 300_000
 
 /** Matches the functions that calculate with each value of a range separately. */
-const takesSingleValues = /^(?:ROUND|ROUNDUP|ROUNDDOWN|INT|ABS|YEAR|MONTH|DAY|LEN|LEFT|RIGHT|MID)$/
+const takesSingleValues = /^(?:ROUND|ROUNDUP|ROUNDDOWN|INT|ABS|YEAR|MONTH|DAY|LEN|LEFT|RIGHT|MID|TEXT)$/
 
 interface Place {
   sheet: string

@@ -183,12 +183,22 @@ function sumProduct(factors: Matrix[]): number {
   return sum(products)
 }
 
-/** Formats a number; other text stays as it is. Only formats that are the same in all regions are supported. */
+/** Matches the usual formats of dates, such as "yyyy-mm" and "m月". */
+const dateFormat = /^(?:yyyy(?!y)|mm?(?!m)|dd?(?!d)|[-/.年月日])+$/
+
+/** Formats a number or date; other text stays as it is. Only the most common formats are supported. */
 function formatted(value: Operand, format: Operand): string {
-  const [, thousands, decimals = '', percent] = /^(#,##)?0(?:\.(0+))?(%?)$/.exec(textOf(format)) ?? []
-  if (percent === undefined) throw new UncertainResult()
+  const code = textOf(format)
+  const [, thousands, decimals = '', percent] = /^(#,##)?0(?:\.(0+))?(%?)$/.exec(code) ?? []
+  const isDate = dateFormat.test(code)
+  if (percent === undefined && !isDate) throw new UncertainResult()
   const text = valueOf(value)
   if (typeof text === 'string' && !/\d/.test(text)) return text
+  if (isDate) {
+    const { year, month, day } = dateParts(numberOf(value))
+    const parts: Record<string, number> = { y: year, m: month, d: day }
+    return code.replace(/y+|m+|d+/g, (part) => String(parts[part.charAt(0)]).padStart(part.length, '0'))
+  }
   const number = round(numberOf(value) * (percent ? 100 : 1), decimals.length)
   const digits = { minimumFractionDigits: decimals.length, maximumFractionDigits: decimals.length }
   return number.toLocaleString('en-US', { ...digits, useGrouping: Boolean(thousands) }) + percent
