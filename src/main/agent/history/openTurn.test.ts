@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { EarlierMessage } from '../../../shared/agent/taskRequest'
 import type { LLMMessage } from '../../models/request/types'
@@ -91,6 +92,7 @@ it('a turn contains changed files, the interruption of the last turn, and calls 
   const { turn } = conversation('c3')
   await turn('写一写', read('9'))
   utimesSync(join(folder, 'a.txt'), 1, 1)
+  await wait(20) // the system's file times are up to 10 ms behind the clock
   writeFileSync(join(folder, '合同.docx'), 'as the user has saved it')
   const messages = await turn('做到哪里了？', [])
   expect(messages.at(-2)).toMatchObject({
