@@ -1,6 +1,5 @@
 import { dirname, resolve } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
-import { isSubPath } from '../../../base/files/paths'
 import { effectsOf } from '../effects/effectsOf'
 import { createsFolder } from '../effects/fileEffects'
 import { type Judgement, scriptReader } from '../guards/judgeCommand'
@@ -25,7 +24,7 @@ import { type AgreedCall, findAgreedCalls } from './outsideCalls'
 import { offerOutsidePrograms, outsideFolder } from './outsideServer'
 import { personalAccess } from './personalFolders'
 import { sandboxState } from './sandbox'
-import { agentsOf, closedSockets, openSockets } from './services'
+import { socketAccess } from './socketAccess'
 
 export interface CommandConfinement extends Confinement {
   /** Environment variables for the command. */
@@ -58,7 +57,7 @@ export async function confinementOf(
   const created = [...(permits?.changes ?? []), ...newEntriesBy(commands)]
   const made = createInAdvance(created.filter((path) => !hasToBeNew(path, agreedCalls)))
   const outside = await offerOutsidePrograms({ calls: agreedCalls, changes })
-  const sockets = closedSockets()
+  const sockets = await socketAccess([...changes, ...reads])
   const personal = personalAccess([workspace, ...allowedPaths, ...changes], reads)
   return {
     settings: { ...environmentSettings(text, folder), ...outside.settings },
@@ -74,13 +73,11 @@ export async function confinementOf(
       ...cacheFolders(text),
     ]),
     closed: [...closedFolders(), ...withoutTemporary(personal.closed)],
-    closedSockets: sockets,
+    closedSockets: sockets.closedSockets,
     // Access to the home folder doesn't include the secret folders in it, which need a separate consent.
     readable: [
-      ...[...sharedFolders(), outsideFolder(), ...openSockets(), ...personal.readable],
-      ...[...changes, ...reads]
-        .filter((path) => secretFolderOf(path) || sockets.some((socket) => isSubPath(socket, path)))
-        .flatMap((path) => [path, ...agentsOf(path)]),
+      ...[...sharedFolders(), outsideFolder(), ...personal.readable, ...sockets.readable],
+      ...[...changes, ...reads].filter(secretFolderOf),
     ],
   }
 }

@@ -14,7 +14,7 @@ import { canWrite } from './findBlockedPath'
 import { secretFolderOf } from './places'
 import { sandboxSupport } from './landlock'
 import { sandboxState } from './sandbox'
-import { containerSockets } from './services'
+import { containerSockets } from './socketAccess'
 
 type Places = (call: ShellCommand) => string[] | Promise<string[]>
 

@@ -60,7 +60,6 @@ export async function offerOutsidePrograms(consent: Consent): Promise<OutsideAcc
   try {
     return await offer(consent)
   } catch (error) {
-    server = undefined
     console.warn('[Sandbox] 命令不能在沙箱外运行程序:', error) // for example because the disk is full
     return { settings: {}, close: () => {} }
   }
@@ -69,7 +68,11 @@ export async function offerOutsidePrograms(consent: Consent): Promise<OutsideAcc
 async function offer(consent: Consent): Promise<OutsideAccess> {
   const key = randomUUID()
   const folder = makeScripts()
-  const address = await (server ??= startServer())
+  server ??= startServer().catch((error) => {
+    server = undefined // the next command tries again
+    throw error
+  })
+  const address = await server
   const needed = new Set([
     ...consent.calls.map(({ name }) => name),
     ...(consent.changes.some(isFile) ? outsidePrograms.editing : []),
