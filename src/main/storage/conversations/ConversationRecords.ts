@@ -186,6 +186,7 @@ export class ConversationRecords {
     const { items } = await checkpoints.findAll(ofConversation)
     for (const { id: key } of items) await checkpoints.delete(key)
     for (const { id: key } of parts) await withdrawn.delete(key)
+    await this.store.collection('draft_attachments').delete(recordId(userId, id))
     await this.records.delete(recordId(userId, id))
     ;(await this.indexOf(userId)).summaries.delete(id)
   }

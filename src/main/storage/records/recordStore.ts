@@ -11,6 +11,7 @@ export const folderCollections = [
   'agent_tasks',
   'agent_checkpoints',
   'conversations',
+  'draft_attachments',
   'settings',
   'unsaved_texts',
   'withdrawn_messages',

@@ -5,6 +5,7 @@ import { currentUserKey } from '../../services/session/currentUserKey'
 import { removeSettingsOf } from '../../storage/settingsDb'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
 import { clearAllConversations } from '../../stores/conversations/conversationStore'
+import { removeDraftAttachmentsOf } from '../../stores/conversations/draftAttachments'
 import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
 import { askIfSure } from '../controls/overlays/ask'
@@ -33,6 +34,7 @@ export function LeaveAccount({ onLogout }: { onLogout: () => Promise<void> }) {
     }
     const removals = await Promise.allSettled([
       clearAllConversations(),
+      removeDraftAttachmentsOf(userKey),
       automationScheduler.removeAll(),
       hostApi.memory.forgetUser(userKey),
       hostApi.workspace.clearRecent(),

@@ -6,6 +6,7 @@ import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button } from '../../controls/buttons/Button'
 import { workAreaRef } from '../../controls/layout/workAreas'
 import { showToast } from '../../controls/overlays/Toast'
+import { attachmentsOf } from '../state/attachments'
 import { setDraft, removeFromDraft, useChatStore } from '../state/chatStore'
 import { sendMessage } from '../sending/sendMessage'
 import { stopRun } from '../sending/stopRun'
@@ -14,8 +15,7 @@ import { modelOfAgent } from '../../../stores/agents/agentTaskOptions'
 import { useAgent } from '../../../stores/agents/customAgents'
 import { AttachmentBar } from './attachments/AttachmentBar'
 import { DropArea } from './attachments/DropArea'
-import { attachmentsOf, changeAttachments } from './attachments/attachments'
-import { allAttached, attachFromEditor } from './attachments/readAttachments'
+import { allAttached, attachFromEditor, restoreAttachments } from './attachments/readAttachments'
 import { ContextMeter } from './ContextMeter'
 import { FolderPicker } from './FolderPicker'
 import { ModeMenu } from './ModeMenu'
@@ -48,6 +48,8 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
   const input = useRef<HTMLTextAreaElement>(null)
   const focus = () => input.current?.focus()
 
+  useEffect(() => restoreAttachments(id), [id])
+
   const isAsked = conversation.messages.at(-1)?.agentPhaseData?.status === 'waiting'
   useEffect(() => {
     if (isAsked && document.activeElement === document.body) input.current?.focus()
@@ -68,8 +70,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
     if (!text && files.length === 0) return
     if (run) return showToast('还在进行中：结束或停止后就能发送')
     closePicker()
-    if (await sendMessage(id, { text, files, roleIds }))
-      changeAttachments(id, (attached) => attached.filter((file) => !files.includes(file)))
+    await sendMessage(id, { text, files, roleIds })
   }
   const stop = () => {
     focus() // the stop button disappears

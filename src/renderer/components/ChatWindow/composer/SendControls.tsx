@@ -2,7 +2,7 @@ import { Button, IconButton } from '../../controls/buttons/Button'
 import { useChatStore } from '../state/chatStore'
 import type { Run } from '../sending/useRun'
 import { PauseButton } from '../team/PauseButton'
-import { useAttachments } from './attachments/attachments'
+import { useAttachments } from '../state/attachments'
 
 interface SendControlsProps {
   conversationId: string

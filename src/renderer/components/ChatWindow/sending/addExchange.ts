@@ -28,7 +28,7 @@ export async function addExchange(
     title: conversation.messages.length === 0 ? (title ?? titleFrom(userText ?? '')) : conversation.title,
     messages: [...conversation.messages, ...question, answer],
   }))
-  if (userText !== undefined) removeFromDraft(conversationId, userText)
+  if (userText !== undefined) removeFromDraft(conversationId, userText, files)
 }
 
 export function newQuestion(timestamp: number, userText: string, files: ChatAttachment[] = []): ChatMessage {

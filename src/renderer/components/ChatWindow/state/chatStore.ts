@@ -1,7 +1,7 @@
 import { create } from 'zustand'
+import type { ChatAttachment } from '../../../../shared/conversation'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { messageOf } from '../../../../shared/result'
-import { isEditorWindow } from '../../../editorWindow'
 import { sendPageEvent } from '../../../pageEvents'
 import { isServiceInProgram } from '../../../services/models/aiConfig'
 import { hydrateSettings } from '../../../storage/settingsDb'
@@ -19,13 +19,12 @@ import {
   setLastActiveConversationId,
 } from '../../../stores/conversations/lastActive'
 import { showToast } from '../../controls/overlays/Toast'
+import { changeAttachments, unloadAttachments } from './attachments'
 import { afterComposition } from './composition'
-import { storeDrafts, storedDrafts } from './storedDrafts'
+import { storeDrafts, storedDrafts, unusedKey } from './storedDrafts'
 import { switchConversation, clearPreview } from './sidePanel'
 
 export const NEW_TITLE = '新对话'
-/** The key of the draft in an unused conversation. The window's next unused conversation takes it over. */
-const unusedKey = () => (isEditorWindow() ? 'new beside the editor' : 'new')
 
 interface ChatState {
   /** Empty until the last conversation has been loaded. */
@@ -39,6 +38,7 @@ export const useChatStore = create<ChatState>()(() => ({ activeId: '', drafts: {
 /** Opens the user's last conversation. A browser without one opens the latest, or the latest in the given folder. */
 export async function openChat(folder?: Workspace | null): Promise<void> {
   useChatStore.setState({ activeId: '', drafts: {} })
+  unloadAttachments()
   await loadConversations()
   const lastId = getLastActiveConversationId() ?? latestConversation(folder)
   if (!(await selectConversation(lastId ?? ''))) startNewConversation(folder)
@@ -135,8 +135,9 @@ function takeUnusedDraft(): void {
   if (id && text) useChatStore.setState({ drafts: { [id]: text, ...drafts } })
 }
 
-/** Removes the sent text from the draft, and keeps what was typed since. */
-export function removeFromDraft(id: string, userText: string): void {
+/** Removes the sent text and files from the draft, and keeps what was added since. */
+export function removeFromDraft(id: string, userText: string, files: ChatAttachment[] = []): void {
+  changeAttachments(id, (attached) => attached.filter((file) => !files.includes(file)))
   afterComposition(() => {
     const draft = useChatStore.getState().drafts[id] ?? ''
     setDraft(id, draft.replace(userText, () => '').trim())

@@ -1,8 +1,12 @@
+import { isEditorWindow } from '../../../editorWindow'
 import { isTextRecord, parseRecord } from '../../../../shared/record'
 import { currentUserKey } from '../../../services/session/currentUserKey'
 import { getSetting, setSetting } from '../../../storage/settingsDb'
 
 const WRITE_DELAY_MS = 300
+
+/** The key of the draft in an unused conversation. The window's next unused conversation takes it over. */
+export const unusedKey = () => (isEditorWindow() ? 'new beside the editor' : 'new')
 
 const settingKey = () => `quorvel_drafts:${currentUserKey()}`
 let timer: ReturnType<typeof setTimeout> | undefined

@@ -5,7 +5,7 @@ import { Button, IconButton } from '../../../controls/buttons/Button'
 import { FileIcon } from '../../../controls/files/FileIcon'
 import { formatFileSize } from '../../../../../shared/text/formatFileSize'
 import { chooseMode } from '../chatModes'
-import { changeAttachments, useAttachments } from './attachments'
+import { changeAttachments, useAttachments } from '../../state/attachments'
 import './attachmentBar.css'
 
 /** Shows the attachments of the next message. */

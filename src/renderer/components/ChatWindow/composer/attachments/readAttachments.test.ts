@@ -1,9 +1,11 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { openTestWindow } from '../../../../storage/testStorage'
 
 const showToast = vi.fn()
 
 beforeEach(() => {
-  vi.resetModules()
+  openTestWindow()
+  vi.stubGlobal('hostApi', { database: { create: async () => ({}) } })
   showToast.mockClear()
   vi.doMock('../../../controls/overlays/Toast', () => ({ showToast }))
   vi.stubGlobal('FileReader', DataUrlReader)
@@ -28,7 +30,7 @@ class DataUrlReader {
 
 async function attach(...files: File[]) {
   const { readAttachments } = await import('./readAttachments')
-  const { attachmentsOf } = await import('./attachments')
+  const { attachmentsOf } = await import('../../state/attachments')
   await readAttachments('conv-1', files)
   return attachmentsOf('conv-1')
 }
@@ -67,7 +69,7 @@ it('rejects files that are too large, and names them', async () => {
 
 it('attaches a part of a file from the code editor only once, with its current text and line numbers', async () => {
   const { attachFromEditor } = await import('./readAttachments')
-  const { attachmentsOf } = await import('./attachments')
+  const { attachmentsOf } = await import('../../state/attachments')
   const part = { path: '/shop/cart.ts#L3-4', name: 'cart.ts:3-4', content: 'total()' }
   await Promise.all([
     attachFromEditor('conv-1', { ...part, content: 'sum()' }),

@@ -2,7 +2,7 @@ import { failure } from '../../../../../shared/result'
 import type { ChatAttachment } from '../../../../../shared/conversation'
 import type { EditorPart } from '../../../../pageEvents'
 import { showToast } from '../../../controls/overlays/Toast'
-import { attachmentsOf, changeAttachments } from './attachments'
+import { attachmentsOf, changeAttachments, loadAttachments } from '../../state/attachments'
 import { toAttachment } from './toAttachment'
 
 const MB = 1024 * 1024
@@ -33,6 +33,11 @@ export function attachFromEditor(conversationId: string, part: EditorPart): Prom
     if (problem) showToast(`没有附加：${name} ${problem}`)
   })
   return reading
+}
+
+/** Shows the attachments that were stored with the conversation's draft. */
+export function restoreAttachments(conversationId: string): void {
+  reading = reading.then(() => loadAttachments(conversationId))
 }
 
 /** Resolves when all files are attached. Large pictures take a while, and the user may send the message before that. */

@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { setDraft, useChatStore } from '../../../state/chatStore'
-import { attachmentsOf, changeAttachments } from '../../../composer/attachments/attachments'
+import { attachmentsOf, changeAttachments } from '../../../state/attachments'
 import { typedTextOf } from '../../../sending/addExchange'
 import { isIdle } from '../../../sending/canAskModel'
 import { withdrawMessages } from './withdrawMessages'
