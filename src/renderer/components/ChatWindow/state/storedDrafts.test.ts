@@ -1,10 +1,12 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createTestStorage, openTestWindow } from '../../../storage/testStorage'
 
+let page: EventTarget
+
 beforeEach(() => {
   vi.unstubAllGlobals()
   createTestStorage()
-  openTestWindow()
+  page = openTestWindow()
 })
 
 it('keeps the drafts of other windows', async () => {
@@ -16,4 +18,11 @@ it('keeps the drafts of other windows', async () => {
   vi.runAllTimers()
   expect(storedDrafts()).toEqual({ mine: '早上好', theirs: '晚上好' })
   vi.useRealTimers()
+})
+
+it('stores what was typed just before the page is closed', async () => {
+  const { storeDrafts, storedDrafts } = await import('./storedDrafts')
+  storeDrafts({ mine: () => '还没写完' })
+  page.dispatchEvent(new Event('beforeunload'))
+  expect(storedDrafts()).toEqual({ mine: '还没写完' })
 })

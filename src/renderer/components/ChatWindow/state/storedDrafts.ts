@@ -19,21 +19,27 @@ export function storedDrafts(): Record<string, string> {
   return isTextRecord(drafts) ? drafts : {}
 }
 
-/** Drafts that were changed in this window and aren't stored yet. */
+/** Drafts that were changed in this window and aren't stored yet, and the setting that they belong to. */
 let changed: Record<string, () => string> = {}
+let changedKey = ''
 
 /**
  * Stores changed drafts after a short delay, together with later changes. Drafts of other windows aren't overwritten.
  */
 export function storeDrafts(drafts: Record<string, () => string>): void {
-  const key = settingKey()
   changed = { ...changed, ...drafts }
-  timer ??= setTimeout(() => {
-    timer = undefined
-    const latest = Object.entries(changed).map(([id, read]) => [id, read()] as const)
-    changed = {}
-    if (settingKey() !== key) return // another user has signed in
-    const all = Object.entries({ ...storedDrafts(), ...Object.fromEntries(latest) })
-    setSetting(key, JSON.stringify(Object.fromEntries(all.filter(([, text]) => text.trim()))))
-  }, WRITE_DELAY_MS)
+  changedKey = settingKey()
+  timer ??= setTimeout(write, WRITE_DELAY_MS)
 }
+
+function write(): void {
+  clearTimeout(timer)
+  timer = undefined
+  const latest = Object.entries(changed).map(([id, read]) => [id, read()] as const)
+  changed = {}
+  if (latest.length === 0 || settingKey() !== changedKey) return // another user has signed in
+  const all = Object.entries({ ...storedDrafts(), ...Object.fromEntries(latest) })
+  setSetting(changedKey, JSON.stringify(Object.fromEntries(all.filter(([, text]) => text.trim()))))
+}
+
+window.addEventListener('beforeunload', write) // before the settings are written
