@@ -188,6 +188,12 @@ it('ignores files that were only touched or rewritten', () => {
   expect(brief(snapshots.changesSince(snapshot))).toEqual([])
 })
 
+it('reports the output folder, which the program creates, only with its files', () => {
+  const snapshot = take()
+  shell('mkdir .quorvel-output 新文件夹')
+  expect(brief(snapshots.changesSince(snapshot))).toEqual(['added 新文件夹'])
+})
+
 it('leaves out packages, caches and ignored build results, but no files that only the user has', () => {
   write({
     '.gitignore': '/dist\n[Bb]in/\n.env\ndata/\n*.log\nbuild\n!web/build\n',

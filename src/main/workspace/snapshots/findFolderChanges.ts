@@ -1,3 +1,5 @@
+import { basename } from 'node:path'
+import { outputFolderName } from '../folders/skippedFolders'
 import type { Difference } from './findMoves'
 import type { Change } from './snapshot'
 import { foldersAbove, isClosed, type SnapshotHistory } from './SnapshotHistory'
@@ -27,7 +29,9 @@ export function findFolderChanges(
     if (isClosed(history.at(path, snapshot)) || isClosed(history.latest(path))) return []
     const kind = before === undefined ? 'added' : after === undefined ? 'deleted' : 'modified'
     const isAlong = kind === 'added' && withFolders.has(path)
-    const isSide = isAlong || withFiles.has(path) || foldersAbove(path).some(isGone)
+    // The program itself creates the output folder before code runs that may use it.
+    const isOfProgram = basename(path) === outputFolderName
+    const isSide = isOfProgram || isAlong || withFiles.has(path) || foldersAbove(path).some(isGone)
     return {
       ...{ path, kind },
       ...(before !== undefined && { before: { isFolder: true, mode: before } }),
