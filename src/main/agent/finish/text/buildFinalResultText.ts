@@ -29,9 +29,8 @@ function describeOpenWork(ending: TurnEnding, gates: Record<string, GateResult>,
 
 /** Lists notes of checks that don't block the task, such as tests that already failed before it. */
 function checkNotes(gates: Record<string, GateResult>): string {
-  return Object.values(gates)
-    .flatMap(({ note }) => (note ? [`⚠️ ${note}`] : []))
-    .join('\n')
+  const notes = new Set(Object.values(gates).flatMap(({ note }) => note ?? []))
+  return [...notes].map((note) => `⚠️ ${note}`).join('\n\n')
 }
 
 const scratchFileName = /^_[a-z0-9_-]{0,12}\.(?:txt|log|tmp)$/i

@@ -29,6 +29,12 @@ a.ts(1): error TS2304: x
 \`\`\``)
 })
 
+it('a note that several checks share is shown once', () => {
+  const skipped = { ok: true, detail: '', note: '它的检查没有运行' }
+  const gateResults = { build: skipped, test: skipped, lint: { ...skipped, note: '有旧的问题' } }
+  expect(text({ gateResults })).toBe('做好了。\n\n⚠️ 它的检查没有运行\n\n⚠️ 有旧的问题')
+})
+
 it('a question to the user is not repeated', () => {
   const waiting = (need: string) => text({ messages: said('端口用哪个？') }, { kind: 'waiting', need })
   expect(waiting('端口用哪个？')).toBe('端口用哪个？')

@@ -179,7 +179,7 @@ export class GateRun {
     }
     if (lacksPackages(whole) && !isInstalled(folder)) {
       if (hasChosenPackages(folder, records)) return resultOf({ ok: false, output })
-      const note = `项目的依赖没有安装，${name}没有验证`
+      const note = '项目的依赖没有安装，它的检查没有运行' // the same for all checks, so that it is shown once
       return resultOf({ ok: true, output: `⚠️ ${note}\n${output}`, note })
     }
     const seen = check.script ? outputBeforeChanges(check.script, records) : ''
