@@ -27,12 +27,14 @@ export async function taskContext(
   files?: ChatAttachment[],
 ): Promise<TaskRequestContext> {
   const { id, workspacePath, approvesPlans } = conversation
+  const room = Math.min(MAX_ATTACHED, length / 3)
+  const messages = await allBefore(conversation)
   return {
     conversationId: id,
     workspacePath,
     approvesPlans,
-    earlierMessages: (await allBefore(conversation)).flatMap(toEarlierMessages),
-    ...filesForAgent(files, Math.min(MAX_ATTACHED, length / 3)),
+    earlierMessages: messages.flatMap((message) => toEarlierMessages(message, room)),
+    ...filesForAgent(files, filesSinceLastTask(messages), room),
   }
 }
 
@@ -45,10 +47,19 @@ async function allBefore({ id, messages }: ConversationPart): Promise<ChatMessag
   return all.slice(0, all.findIndex((message) => message.id === last.id) + 1)
 }
 
-function toEarlierMessages(message: ChatMessage): EarlierMessage[] {
+/** Returns the files of questions that were answered without tools. No task has stored them for the agent yet. */
+function filesSinceLastTask(messages: ChatMessage[]): ChatAttachment[] {
+  const last = messages.findLastIndex((message) => taskIdOf(message) !== undefined)
+  return messages.slice(last + 1).flatMap(({ files = [] }) => files)
+}
+
+function toEarlierMessages(message: ChatMessage, room: number): EarlierMessage[] {
   const { role, files = [] } = message
   if (role === 'system') return []
-  const sent = files.map((file) => asText(file.type === 'image' ? { ...file, content: UNSEEN } : file))
+  const longest = longestOf(files, room)
+  const sent = files.map((file) =>
+    asText(file.type === 'image' ? { ...file, content: UNSEEN } : shortened(file, longest)),
+  )
   const said = contentOf(message)
   const content = [said, ...sent].filter(Boolean).join('\n')
   return [
@@ -62,18 +73,29 @@ function toEarlierMessages(message: ChatMessage): EarlierMessage[] {
   ]
 }
 
-/** Converts attachments for a task: images for the model to look at, and all other files as text. */
-function filesForAgent(files: ChatAttachment[] = [], room: number): TaskRequestContext {
+/** Returns how much text of each file is sent. */
+const longestOf = (files: ChatAttachment[], room: number): number =>
+  Math.max(LONG_TEXT, Math.floor(room / files.filter(({ type }) => type !== 'image').length))
+
+/**
+ * Converts attachments for a task: images for the model to look at, and all other files as text. The text of `earlier`
+ * files is in the earlier messages.
+ */
+function filesForAgent(
+  files: ChatAttachment[] = [],
+  earlier: ChatAttachment[],
+  room: number,
+): TaskRequestContext {
   const texts = files.filter(({ type }) => type !== 'image')
-  const longest = Math.max(LONG_TEXT, Math.floor(room / texts.length))
-  const images = files.flatMap(({ type, name, content }) =>
+  const longest = longestOf(files, room)
+  const images = [...files, ...earlier].flatMap(({ type, name, content }) =>
     type === 'image' && content?.startsWith('data:') ? [{ name, dataUrl: content }] : [],
   )
   return {
     ...(texts.length > 0 && {
       conversationContext: `用户上传了 ${texts.length} 个文件，内容如下：\n${texts.map((file) => asText(shortened(file, longest))).join('\n')}`,
     }),
-    attachedFiles: files.flatMap(asFile),
+    attachedFiles: [...files, ...earlier].flatMap(asFile),
     ...(images.length > 0 && { visionAttachments: images.slice(0, MAX_IMAGES) }),
   }
 }
