@@ -22,3 +22,26 @@ it('starts a new conversation if the last one can’t be read', async () => {
   await openChat()
   expect(useChatStore.getState().activeId).toMatch(/^conv-/)
 })
+
+it('keeps the folder and the mode of a new conversation when the page is reloaded', async () => {
+  vi.stubGlobal('hostApi', {
+    conversations: { list: async () => ({ conversations: [], deleted: [] }), readPart: async () => null },
+    deepseek: { newConversation: async () => {} },
+  })
+  const openPage = async () => {
+    openTestWindow()
+    const store = await import('./chatStore')
+    await store.openChat()
+    const { conversationById, changeConversation } =
+      await import('../../../stores/conversations/conversationStore')
+    const id = store.useChatStore.getState().activeId
+    return { ...store, changeConversation, id, conversation: () => conversationById(id) }
+  }
+  const first = await openPage()
+  first.chooseFolder(first.id, { path: '/shop', name: 'shop' })
+  first.changeConversation(first.id, (conversation) => ({ ...conversation, mode: 'plan' }))
+  const second = await openPage()
+  expect(second.conversation()).toMatchObject({ workspacePath: '/shop', workspaceName: 'shop', mode: 'plan' })
+  second.startNewConversation()
+  expect(second.conversation()).toMatchObject({ workspacePath: undefined, mode: 'craft' })
+})

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { ChatAttachment } from '../../../../shared/conversation'
+import type { ChatAttachment, Conversation, ConversationPart } from '../../../../shared/conversation'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { messageOf } from '../../../../shared/result'
 import { sendPageEvent } from '../../../pageEvents'
@@ -8,6 +8,7 @@ import { hydrateSettings } from '../../../storage/settingsDb'
 import {
   beginConversation,
   changeConversation,
+  conversationById,
   loadConversations,
   openConversation,
   unusedConversation,
@@ -16,6 +17,8 @@ import {
 import {
   getLastActiveConversationId,
   getMainWindowConversationId,
+  rememberChoices,
+  rememberedChoices,
   setLastActiveConversationId,
 } from '../../../stores/conversations/lastActive'
 import { showToast } from '../../controls/overlays/Toast'
@@ -40,8 +43,9 @@ export async function openChat(folder?: Workspace | null): Promise<void> {
   useChatStore.setState({ activeId: '', drafts: {} })
   unloadAttachments()
   await loadConversations()
-  const lastId = getLastActiveConversationId() ?? latestConversation(folder)
-  if (!(await selectConversation(lastId ?? ''))) startNewConversation(folder)
+  const activeId = getLastActiveConversationId()
+  const isOpen = await selectConversation(activeId ?? latestConversation(folder) ?? '')
+  if (!isOpen) startNewConversation(folder, rememberedChoices(activeId))
   await hydrateSettings()
   useChatStore.setState(({ drafts }) => ({ drafts: { ...storedDrafts(), ...drafts } }))
   takeUnusedDraft()
@@ -59,7 +63,7 @@ function latestConversation(folder?: Workspace | null): string | undefined {
 }
 
 /** Starts a new conversation, optionally in a folder. An unused one is reused. */
-export function startNewConversation(folder?: Workspace | null): void {
+export function startNewConversation(folder?: Workspace | null, choices: Partial<Conversation> = {}): void {
   if (!useConversationStore.getState().summaries) return
   const now = Date.now()
   const id = unusedConversation()?.id ?? `conv-${now}`
@@ -70,6 +74,7 @@ export function startNewConversation(folder?: Workspace | null): void {
     createdAt: now,
     mode: 'craft',
     ...workspaceFields(folder),
+    ...choices,
   })
   takeUnusedDraft()
   activate(id)
@@ -128,6 +133,18 @@ useConversationStore.subscribe(({ summaries }, before) => {
   for (const [id, text] of Object.entries(useChatStore.getState().drafts))
     if (text && has(before.summaries, id) && !has(summaries, id)) setDraft(id, '')
 })
+
+let remembered: ConversationPart | undefined
+
+/** Remembers the folder and the mode of a new conversation, as its draft is kept. */
+function rememberNewConversation(): void {
+  const active = conversationById(useChatStore.getState().activeId)
+  if (!active || active === remembered || active !== unusedConversation()) return
+  remembered = active
+  rememberChoices(active)
+}
+useChatStore.subscribe(rememberNewConversation)
+useConversationStore.subscribe(rememberNewConversation)
 
 function takeUnusedDraft(): void {
   const id = unusedConversation()?.id
