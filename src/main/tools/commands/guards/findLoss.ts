@@ -210,6 +210,7 @@ class LossJudge {
       return deletes.length === 0 || isBuilt ? undefined : { kind: 'deletion', deletes }
     }
     if (root !== undefined) return kind === 'write' ? this.overwriting(path) : undefined
+    if (this.place.permissions?.changes.includes(path)) return undefined // the user has allowed it before
     const isFolder = createsFolder(call) && !path.endsWith('/')
     return { kind: 'outside', path: isFolder ? `${path}/` : path }
   }

@@ -46,10 +46,8 @@ export async function confinementOf(
   const { folder, workspace, allowedPaths = [], outputDir, permissions } = place
   const isAgreed = judgement.kind === 'ask' // otherwise the command would not be executed
   const permits = isAgreed ? judgement.permits : undefined
-  const commands =
-    isAgreed || containsClosed(workspace)
-      ? readCommands(command, folder, { readFile: scriptReader(place) })
-      : []
+  const canChangeOutside = isAgreed || containsClosed(workspace) || permissions?.changes.length
+  const commands = canChangeOutside ? readCommands(command, folder, { readFile: scriptReader(place) }) : []
   const agreedCalls = findAgreedCalls(commands, place)
   const text = typeof command === 'string' ? command : [command.program, ...command.args].join(' ')
   const changes = [...(permissions?.changes ?? []), ...(permits?.changes ?? [])]

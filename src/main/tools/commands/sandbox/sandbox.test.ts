@@ -163,6 +163,11 @@ it('asks before a command changes something outside, and then allows only that',
   ])
   const repository = 'git init -q && git -c user.name=a -c user.email=a@b commit -q --allow-empty -m x'
   expect(await run(`${repository} && git branch other`)).toMatchObject({ success: true })
+  // The consent holds for the rest of the task.
+  const again = 'git config --global user.name Wang && ln -sf ~/.toolrc ~/.zshrc && cat ~/.zshrc'
+  const allowed = permitting({ changes: [inHome('.gitconfig'), inHome('.zshrc')] })
+  expect(await tool.consentFor({ command: again }, { ...context, permissions: allowed })).toBeUndefined()
+  expect(await run(again, allowed)).toMatchObject({ stdout: '1\n' })
   const worktree = 'git worktree add -q ~/beside other && git worktree list'
   const asked = await tool.consentFor({ command: worktree }, context)
   expect(asked).toMatchObject({ permits: { changes: [`${inHome('beside')}/`] } })
