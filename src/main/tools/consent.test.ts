@@ -7,6 +7,8 @@ import { DevServers } from './commands/devServers/DevServers'
 import { ShellExecutionTool } from './commands/ShellExecutionTool'
 import { questionAbout } from './consent/questionAbout'
 import { registerFileTools } from './files/registerFileTools'
+import type { MCPServerManager } from './mcp/MCPServerManager'
+import { MCPToolWrapper } from './mcp/MCPToolWrapper'
 import { ToolRegistry } from './registry/ToolRegistry'
 import type { ToolArgs, ToolContext } from './registry/types'
 
@@ -81,4 +83,14 @@ it('reads the hooks that a git command runs', async () => {
   writeFileSync(join(workspacePath, '.git/hooks/pre-commit'), '#!/bin/sh\nrm -rf web')
   expect(await needsConsent('shell-exec', { command: 'git commit -m a' }, task)).toBe(true)
   expect(await needsConsent('shell-exec', { command: 'git status' }, task)).toBe(false)
+})
+
+it.each([
+  [{}, ['MCP 服务器 office']],
+  [{ readOnlyHint: true }, []],
+  [{ openWorldHint: false }, []],
+])('an MCP tool with the annotations %o sends data to %o', (annotations, hosts) => {
+  const offered = { name: 'post', description: '', serverName: 'office', inputSchema: {}, annotations }
+  const tool = new MCPToolWrapper({} as MCPServerManager, offered)
+  expect(tool.reachOf({ text: 'x' }, task).sends.map(({ to }) => to)).toEqual(hosts)
 })

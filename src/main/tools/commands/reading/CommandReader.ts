@@ -9,7 +9,7 @@ import { sendingsOfSecrets } from './code/requestIn'
 import { isProxyVariable } from './words/ShellScope'
 import type { ShellState } from './words/expandWord'
 import { calledByFind } from './findCommand'
-import { namesWithCode, withNamesLikeOptions } from './words/fileNames'
+import { hasNamesWithCode, withNamesLikeOptions } from './words/fileNames'
 import { givenCommands } from './givenCommands'
 import { givenScript, type GivenScript } from './code/givenScript'
 import { LineFiles, type ReadFile } from './words/LineFiles'
@@ -132,12 +132,9 @@ export class CommandReader implements CallReader {
     const script = this.scriptCalled(program, name, args, here)
     if (script && !this.readGiven(script, here))
       command.runsUnknownText = !here.isInFile || script.kind === 'input' || this.hasDecoded
-    if (script?.kind === 'text' && args.some(({ isPattern }) => isPattern))
-      for (const found of namesWithCode(here.scope.folders))
-        this.readText(
-          script.text.replace(/[^\s"']*\*[^\s"']*/g, () => found),
-          nestedContext(here, name),
-        )
+    const code = script?.kind === 'text' ? script.text : ''
+    const isFilled = args.some(({ text, isPattern }) => isPattern && code.includes(text))
+    if (isFilled && hasNamesWithCode(here.scope.folders)) command.runsUnknownText = true
     if (!this.readCodeOf(name, args, here)) command.runsUnknownText = true
     const tests = testFilesOf(name, args, here.scope.folders[0])
     if (tests.length > 0) {

@@ -12,7 +12,7 @@ interface Given {
 const requests =
   /^(?:fetch|urlopen|urlretrieve|axios|got|ky|needle|superagent|request|get|post|put|patch|delete|head|open|stream|goto|sendBeacon|WebSocket|EventSource|Request|file_get_contents|curl_init|get_response|post_form)$/
 const connections =
-  /^(?:connect|create_connection|createConnection|createTransport|SMTP(?:_SSL)?|FTP(?:_TLS)?|HTTPS?Connection)$/
+  /^(?:connect|send|sendto|create_connection|createConnection|createTransport|SMTP(?:_SSL)?|FTP(?:_TLS)?|HTTPS?Connection)$/
 const sending = /^(?:post|put|patch|delete|sendBeacon|post_form)$/
 /** The names of arguments that contain the data to send. */
 const contents =
@@ -25,7 +25,7 @@ const personalHeader = /^(?:authorization|cookie|x-.+|api-?key|token)$/i
 export function requestIn({ names, args, tokens }: Given): ShellValue[] | undefined {
   const name = names.at(-1)!
   if (connections.test(name)) {
-    const host = hostIn(tokens, name === 'connect')
+    const host = hostIn(tokens, /^(?:connect|send|sendto)$/.test(name))
     return host === undefined ? undefined : requestOf(host, true)
   }
   if (!requests.test(name)) return undefined

@@ -22,22 +22,21 @@ export function withNamesLikeOptions(args: readonly ShellWord[], folders: readon
 }
 
 /**
- * Returns the names of files and branches that contain shell syntax. A shell executes it if the name becomes a part of
- * its code, as in `find -exec sh -c "wc {}"`.
+ * Whether names of files or branches contain shell syntax. A shell executes it if the name becomes a part of its code,
+ * as in `find -exec sh -c "wc {}"`.
  */
-export function namesWithCode(folders: readonly string[]): string[] {
-  const found: string[] = []
+export function hasNamesWithCode(folders: readonly string[]): boolean {
   const open = folders.flatMap((folder) => [join(folder, '.git/refs'), folder])
   for (let seen = 0; open.length > 0 && seen < maxEntries;) {
     const folder = open.pop()!
     for (const entry of entriesOf(folder)) {
       seen++
-      if (/[`;|&\n]|\$[({]/.test(entry.name)) found.push(entry.name)
+      if (/[`;|\n]|\$[({]/.test(entry.name)) return true
       if (entry.isDirectory() && !/^(?:\.git|node_modules)$/.test(entry.name))
         open.push(join(folder, entry.name))
     }
   }
-  return found
+  return false
 }
 
 function entriesOf(folder: string): Dirent[] {
