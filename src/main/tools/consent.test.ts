@@ -7,7 +7,6 @@ import { DevServers } from './commands/devServers/DevServers'
 import { ShellExecutionTool } from './commands/ShellExecutionTool'
 import { questionAbout } from './consent/questionAbout'
 import { registerFileTools } from './files/registerFileTools'
-import type { MCPServerManager } from './mcp/MCPServerManager'
 import { MCPToolWrapper } from './mcp/MCPToolWrapper'
 import { ToolRegistry } from './registry/ToolRegistry'
 import type { ToolArgs, ToolContext } from './registry/types'
@@ -91,6 +90,6 @@ it.each([
   [{ openWorldHint: false }, []],
 ])('an MCP tool with the annotations %o sends data to %o', (annotations, hosts) => {
   const offered = { name: 'post', description: '', serverName: 'office', inputSchema: {}, annotations }
-  const tool = new MCPToolWrapper({} as MCPServerManager, offered)
+  const tool = new MCPToolWrapper(undefined as never, offered)
   expect(tool.reachOf({ text: 'x' }, task).sends.map(({ to }) => to)).toEqual(hosts)
 })
