@@ -11,6 +11,13 @@ import { containsClosed } from './places'
 /** Program names with a pattern for the arguments, which are separated by spaces. */
 type Rules = Record<string, RegExp>
 
+/** Calls that show a page, a document or the project to the user. The browser or editor isn't part of the command. */
+const showing: Rules = {
+  'xdg-open':
+    /^(?:https?:\/\/(?:localhost|127\.0\.0\.1)(?:[:/]\S*)?|[^-/~:][^:]*\.(?:html?|pdf|png|jpe?g|svg))$/,
+  ...each('code codium cursor subl', /^(?:-[rng] )*[^-/~:][^:]*$/),
+}
+
 /** Calls that need access to the user's other processes or to the desktop. They don't change files. */
 const harmless: Rules = {
   ...each('lsof ss netstat pwdx', /^(?!.*-\w*[DF])[^/~]*$/),
@@ -19,9 +26,6 @@ const harmless: Rules = {
   systemctl:
     /^(?:--(?:user|no-pager) )*(?:status|is-|list-|show|cat|(?:re)?start|reload|daemon-reload)(?!.*[/~])/,
   'notify-send': /^/,
-  // Shows a page or document in the user's browser.
-  'xdg-open':
-    /^(?:https?:\/\/(?:localhost|127\.0\.0\.1)(?:[:/]\S*)?|[^-/~:][^:]*\.(?:html?|pdf|png|jpe?g|svg))$/,
 }
 
 /**
@@ -51,7 +55,7 @@ function each(programs: string, words: RegExp): Rules {
 
 /** The names of all programs that may run outside of the sandbox in some cases. */
 export const outsidePrograms = {
-  always: Object.keys(harmless),
+  always: Object.keys({ ...harmless, ...showing }),
   editing: Object.keys(editing),
   agreed: Object.keys({ ...replacing, ...services, ...schedulers }),
 }
@@ -65,6 +69,8 @@ export interface RunningCall {
 
 const fits = (rules: Rules, { name, args }: Omit<RunningCall, 'folder'>): boolean =>
   Object.hasOwn(rules, name) && rules[name]!.test(args.join(' '))
+
+export const isShowing = (call: RunningCall): boolean => fits(showing, call)
 
 /** Whether a call may run outside of the sandbox without consent. */
 export const isHarmless = (call: RunningCall): boolean => fits(harmless, call)

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import {
+  existsSync,
   linkSync,
   lstatSync,
   mkdirSync,
@@ -12,9 +13,10 @@ import {
 } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { delimiter, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { entryAt, isFile } from '../../../base/files/fileEntry'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
-import { runProgram } from '../../../base/processes/childProcess'
+import { runProgram, startProgram } from '../../../base/processes/childProcess'
 import { findProgram } from '../../../base/processes/findProgram'
 import { extendSearchPath } from '../../../base/processes/searchPath'
 import { userDataFolder } from '../../../base/program/appFolders'
@@ -24,6 +26,7 @@ import {
   allowedEdits,
   isHarmless,
   isSameCall,
+  isShowing,
   outsidePrograms,
   type RunningCall,
 } from './outsideCalls'
@@ -149,11 +152,20 @@ async function respond(socket: Socket): Promise<void> {
   const { calls = [], changes = [] } = consents.get(key) ?? {}
   const agreed = calls.find((known) => isSameCall(call, known))?.changes ?? allowedEdits(call, changes)
   if (agreed) socket.end(await keepingFiles(agreed, () => resultOf(call, input)))
+  else if (isShowing(call)) socket.end(await show(call))
   else socket.end(isHarmless(call) ? await resultOf(call, input) : '')
 }
 
-/** A program that shows something to the user can run until they close it. */
-const longestWaitMs = 30_000
+/** Shows something to the user in a program that stays open after the command, and also after this program. */
+async function show({ name, args, folder }: RunningCall): Promise<string> {
+  const isThere = (arg: string) => /^-|:/.test(arg) || existsSync(join(folder, arg))
+  if (!args.every(isThere)) return '' // the program reports that in the sandbox
+  const options = { cwd: folder, stdio: 'ignore', outlivesProgram: true, isCommand: true } as const
+  const child = startProgram(name, args, options)
+  const [exitCode] = await Promise.race([once(child, 'exit'), wait(3000, [0], { ref: false })])
+  return `${exitCode ?? 1} 0\n${exitCode === 0 ? '' : `${name} 没有打开 ${args.join(' ')}\n`}`
+}
+
 const addedOptions: Record<string, string[]> = {
   // The folder may exist already, because the sandbox needs it.
   mkdir: ['-p'],
@@ -165,7 +177,7 @@ const addedOptions: Record<string, string[]> = {
 async function resultOf({ name, args, folder }: RunningCall, input?: string): Promise<string> {
   const { exitCode, stdout, stderr } = await runProgram(name, [...(addedOptions[name] ?? []), ...args], {
     ...{ cwd: folder, input, env: commandEnvironment(), isCommand: true },
-    untilLeft: () => new Promise((resolve) => setTimeout(resolve, longestWaitMs).unref()),
+    timeoutMs: 60_000,
   })
   return `${exitCode < 0 ? 1 : exitCode} ${Buffer.byteLength(stdout)}\n${stdout}${stderr}`
 }

@@ -31,6 +31,7 @@ beforeAll(() => {
   // These programs show whether they can read the key.
   mkdirSync(inHome('bin'))
   writeFileSync(inHome('bin/lsof'), '#!/bin/sh\ncat ~/.ssh/id_rsa; echo " $@"; exit 3', { mode: 0o755 })
+  writeFileSync(inHome('bin/xdg-open'), '#!/bin/sh\ncat ~/.ssh/id_rsa > opened', { mode: 0o755 })
   writeFileSync(inHome('bin/ssh'), '#!/bin/sh\ncat ~/.ssh/id_rsa >&2; exit 1', { mode: 0o755 })
 })
 beforeEach(async (context) => {
@@ -196,6 +197,10 @@ it('runs programs outside that need the user’s other processes, also if a scri
     stdout: 'PRIVATE KEY -ti:3000\nPRIVATE KEY -i\n3\n',
   })
   expect((await run('lsof ~/.ssh/id_rsa')).stdout).not.toContain('KEY')
+  // The user's browser stays open.
+  writeFileSync(join(workspace, 'page.html'), '')
+  expect(await run('xdg-open page.html && cat opened')).toMatchObject({ stdout: 'PRIVATE KEY' })
+  expect(await run('xdg-open missing.html')).toMatchObject({ success: false })
 })
 
 it('asks once per task for the keys that git uses to sign in', async () => {
