@@ -41,6 +41,26 @@ test('a class in a deep package is found by some letters of its name, and opened
   await shown('.status-bar ::-p-text(Ln 3)')
 })
 
+test('a file is opened by Enter even if its folder has not been read yet', async () => {
+  await page.evaluate(() => {
+    const { workspace } = hostApi
+    let calls = 0
+    const findFiles: typeof workspace.findFiles = async (...query) =>
+      ++calls <= 12 ? { files: [], isReading: true } : workspace.findFiles(...query)
+    const slow = new Proxy(workspace, {
+      get: (api, name) => (name === 'findFiles' ? findFiles : Reflect.get(api, name)),
+    })
+    const changed = new Proxy(hostApi, {
+      get: (api, name) => (name === 'workspace' ? slow : Reflect.get(api, name)),
+    })
+    Object.assign(globalThis, { hostApi: changed })
+  })
+  await openPalette('p')
+  await page.keyboard.type('notes')
+  await press('Enter')
+  await shown('.editor-tab[data-active] ::-p-text(notes.md)')
+})
+
 test('the palette runs commands, switches to them with ">", and closes with its shortcuts', async () => {
   await openPalette('p')
   await page.keyboard.type('>隐藏')

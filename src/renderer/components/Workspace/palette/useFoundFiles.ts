@@ -19,17 +19,20 @@ export function useFoundFiles(query: string, isWanted: boolean) {
       const { files, isReading } = await hostApi.workspace.findFiles(folder, query, areHiddenShown())
       if (!isNewest) return files
       setFiles(files)
-      if (isReading) setTimeout(() => isNewest && ask(), RETRY_MS)
-      return files
+      if (!isReading) return files
+      const later = new Promise((resolve) => setTimeout(resolve, RETRY_MS)).then(() =>
+        isNewest ? ask() : files,
+      )
+      return files.length > 0 ? files : later
     }
-    const ask = () => void (latest.current = find())
-    ask()
+    const ask = () => (latest.current = find())
+    void ask()
     return () => void (isNewest = false)
   }, [folder, query, isWanted])
   return {
     /** Undefined until the first results have arrived. */
     files,
-    /** Resolves with the results for the current query. */
+    /** Resolves with the results for the current query, as soon as there are any or the folder has been read. */
     newest: async () => (await latest.current) ?? [],
   }
 }
