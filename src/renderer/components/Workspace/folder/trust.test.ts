@@ -1,9 +1,29 @@
-import { expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { createTestStorage, openTestWindow } from '../../../storage/testStorage'
 
-it('trust applies to subfolders, distrust only to the folder itself', async () => {
+const ask = vi.hoisted(() =>
+  vi.fn(({ closeWhen }: { closeWhen: Promise<void> }) => closeWhen.then(() => null)),
+)
+vi.mock('../../controls/overlays/ask', () => ({ askToChoose: ask }))
+
+beforeEach(() => {
   createTestStorage()
   openTestWindow()
+})
+
+it('asks about the open folder, and closes the question when the user leaves the folder', async () => {
+  const { askForTrust } = await import('./trust')
+  const { closeWorkspace, openFolder } = await import('./useFolder')
+  openFolder({ path: '/home/u/app', name: 'app' })
+  const asking = askForTrust('/home/u/app')
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce())
+  closeWorkspace()
+  await asking
+  await askForTrust('/home/u/app')
+  expect(ask).toHaveBeenCalledOnce()
+})
+
+it('trust applies to subfolders, distrust only to the folder itself', async () => {
   const { setTrust, isFolderTrusted } = await import('./trust')
   expect(isFolderTrusted('/home/u/app')).toBeUndefined()
   await setTrust('/home/u/app', true)

@@ -4,7 +4,7 @@ import { parseRecord } from '../../../../shared/record'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { changeSetting, getSetting, hydrateSettings, subscribeSettings } from '../../../storage/settingsDb'
 import { askToChoose } from '../../controls/overlays/ask'
-import { useFolder } from './useFolder'
+import { folderPath, useFolder } from './useFolder'
 
 /** Returns whether programs from the folder may run; undefined if the user hasn't decided. */
 export function isFolderTrusted(folder: string): boolean | undefined {
@@ -26,12 +26,12 @@ export function useTrust(): boolean | undefined {
 }
 
 /**
- * Asks whether to trust a folder, unless the user has decided before. If the dialog is closed without an
+ * Asks whether to trust the open folder, unless the user has decided before. If the dialog is closed without an
  * answer, it appears again the next time.
  */
 export async function askForTrust(folder: string): Promise<void> {
   await hydrateSettings()
-  if (isFolderTrusted(folder) !== undefined) return
+  if (isFolderTrusted(folder) !== undefined || folderPath() !== folder) return
   const isTrusted = await askToChoose({
     title: `信任“${fileNameOf(folder)}”里的代码吗？`,
     message:
@@ -41,6 +41,17 @@ export async function askForTrust(folder: string): Promise<void> {
       { label: '信任', answer: true },
     ],
     isUnexpected: true,
+    closeWhen: leaving(folder),
   })
   if (isTrusted !== null) await setTrust(folder, isTrusted)
 }
+
+/** Resolves when another folder is opened, or none. */
+const leaving = (folder: string): Promise<void> =>
+  new Promise((resolve) => {
+    const unsubscribe = useFolder.subscribe(() => {
+      if (folderPath() === folder) return
+      unsubscribe()
+      resolve()
+    })
+  })
