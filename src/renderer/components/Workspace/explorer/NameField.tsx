@@ -16,14 +16,14 @@ export function NameField({ initial = '', label, onName, onClose }: NameFieldPro
   const field = useRef<HTMLInputElement>(null)
   const [name, setName] = useState(initial)
   const isFinished = useRef(false)
-  const isLeft = () => document.activeElement !== field.current
 
-  const finish = async (confirms: boolean) => {
+  const finish = async (confirms: boolean, isBlurred = false) => {
     if (isFinished.current) return // blur also follows Enter and the removal of the field
     isFinished.current = true
     const wanted = name.trim()
     const isDone = !confirms || !wanted || wanted === initial || (await onName(wanted))
-    if (isDone || isLeft()) onClose(isLeft())
+    const isLeft = isBlurred || !hasFocus(field.current)
+    if (isDone || isLeft) onClose(isLeft)
     else isFinished.current = false
   }
   const onKeyDown = (event: KeyboardEvent) => {
@@ -43,11 +43,15 @@ export function NameField({ initial = '', label, onName, onClose }: NameFieldPro
       onFocus={({ target }) => target.setSelectionRange(0, lengthWithoutExtension(initial))}
       onChange={({ target }) => setName(target.value)}
       onKeyDown={onKeyDown}
-      onBlur={() => void finish(true)}
+      onBlur={() => void finish(true, true)}
       onClick={(event) => event.stopPropagation()}
     />
   )
 }
+
+/** Returns whether the field has the focus, or had it until it was removed, so that nothing has it now. */
+const hasFocus = (field: Element | null) =>
+  document.activeElement === field || document.activeElement === document.body
 
 /** Returns the length of the part to select: users mostly keep the extension. */
 function lengthWithoutExtension(name: string): number {
