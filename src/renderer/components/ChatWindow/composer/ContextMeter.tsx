@@ -11,7 +11,7 @@ const ROUND = 31 * Math.PI
 export function ContextMeter({ conversation }: { conversation: ConversationPart }) {
   const { id, entry } = useChosenModel()
   const length = contextLengthOf(id, entry && factsOf(entry))
-  const tokens = useTokensIn(conversation)
+  const tokens = useTokensIn(conversation, length)
   const percent = Math.min(100, Math.round((tokens / length) * 100))
   if (percent === 0) return null
   const state = percent >= 90 ? 'danger' : percent >= 70 ? 'warn' : ''
@@ -35,13 +35,13 @@ export function ContextMeter({ conversation }: { conversation: ConversationPart 
 }
 
 /** Estimates the next request: the size of the latest one, as its task has reported it, and the messages since. */
-function useTokensIn({ messages }: ConversationPart): number {
+function useTokensIn({ messages }: ConversationPart, length: number): number {
   return useTaskStore(({ tasks }) => {
     const reportedBy = (message: ChatMessage) =>
       tasks.find(({ id }) => id === taskIdOf(message))?.contextTokens ?? 0
     const at = messages.findLastIndex((message) => reportedBy(message) > 0)
     const reported = at < 0 ? 0 : reportedBy(messages[at]!)
-    return messages.slice(at + 1).reduce((sum, message) => sum + tokensOf(message), reported)
+    return messages.slice(at + 1).reduce((sum, message) => sum + tokensOf(message, length), reported)
   })
 }
 

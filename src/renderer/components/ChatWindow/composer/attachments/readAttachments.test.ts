@@ -54,16 +54,11 @@ it.each([
 })
 
 it('rejects files that are too large, and names them', async () => {
-  const file = (name: string, megabytes: number, text = '\0') =>
-    new File([text.repeat(megabytes * 1024 * 1024)], name)
-  const attached = await attach(
-    file('长日志.log', 2, 'a'),
-    file('电影.mp4', 11),
-    ...[1, 2, 3].map((part) => file(`${part}.zip`, 9)),
-  )
+  const file = (name: string, megabytes: number) => new File(['\0'.repeat(megabytes * 1024 * 1024)], name)
+  const attached = await attach(file('电影.mp4', 11), ...[1, 2, 3].map((part) => file(`${part}.zip`, 9)))
   expect(attached.map(({ name }) => name)).toEqual(['1.zip', '2.zip'])
   expect(showToast).toHaveBeenCalledExactlyOnceWith(
-    '没有附加：长日志.log 超过文本的上限 1 MB、电影.mp4 超过 10 MB、3.zip 放不下，一次最多 20 MB',
+    '没有附加：电影.mp4 超过 10 MB、3.zip 放不下，一次最多 20 MB',
   )
 })
 

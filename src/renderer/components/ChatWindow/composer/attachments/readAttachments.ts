@@ -7,8 +7,6 @@ import { toAttachment } from './toAttachment'
 
 const MB = 1024 * 1024
 const MAX_BYTES = 10 * MB
-/** The maximum size of a text file, because its complete text is sent to the model. */
-const MAX_TEXT_LENGTH = MB
 /** The maximum size of all attachments together, because they are stored in the conversation. */
 const MAX_TOGETHER = 20 * MB
 
@@ -60,8 +58,6 @@ async function attach(conversationId: string, file: File, path?: string): Promis
   if (sizes.reduce((sum, size) => sum + size, file.size) > MAX_TOGETHER) return '放不下，一次最多 20 MB'
   const attachment = await toAttachment(file).catch(() => undefined)
   if (!attachment) return '读不了（文件夹请在输入框下面选择）'
-  if (attachment.type !== 'image' && attachment.content && file.size > MAX_TEXT_LENGTH)
-    return '超过文本的上限 1 MB'
   const placed = path ? { ...attachment, path } : attachment
   changeAttachments(conversationId, (attached) => [...others(attached), placed])
   return undefined
