@@ -12,11 +12,13 @@ interface Place {
 const LINE_NUMBER = /^\s*\d+(?:\t|[:|→] ?)/
 const DOUBLE_QUOTES = /["“”]/g
 const SINGLE_QUOTES = /['‘’]/g
+/** A space, and the wider, narrower and non-breaking ones that look like it. */
+const SPACES = /[ \u00a0\u2002-\u200a\u202f\u3000]/g
 
 /**
  * Finds the only place that matches a fragment despite small differences: trailing spaces, empty lines around it,
- * another indentation, straight instead of curly quotes, or copied line numbers. The replacement is adapted to the
- * indentation and quotes of the text. Line endings have to be "\n".
+ * another indentation, straight instead of curly quotes, plain instead of non-breaking spaces, or copied line numbers.
+ * The replacement is adapted to the indentation, quotes and spaces of the text. Line endings have to be "\n".
  */
 export function looseMatch(text: string, fragment: string, replacement: string) {
   const given = [fragment, replacement]
@@ -33,7 +35,7 @@ export function looseMatch(text: string, fragment: string, replacement: string) 
 
 /** Returns the matching places. Stops at two, because the match is ambiguous then. */
 function findPlaces(old: string[], fresh: string[], text: string): Place[] {
-  const parts = old.map((line) => (line.trim() ? `([ \\t]*)${anyQuotes(line.trim())}` : '()'))
+  const parts = old.map((line) => (line.trim() ? `([ \\t]*)${anyForm(line.trim())}` : '()'))
   const pattern = new RegExp(`(?<![ \\t])${parts.join('[ \\t]*\\n')}`, 'g')
   const places: Place[] = []
   for (let found = pattern.exec(text); found && places.length < 2; found = pattern.exec(text)) {
@@ -92,15 +94,17 @@ function adaptReplacement(
     for (const [index, line] of fresh.slice(newFrom, newTo).entries()) {
       const isIndented = line.trim() && !(beginsInLine && result.length === 0)
       const indented = (isIndented ? toIndent(indentOf(line)) : '') + line.trimStart()
-      result.push(replaced.length === newTo - newFrom ? keepQuotes(replaced[index]!, indented) : indented)
+      result.push(
+        replaced.length === newTo - newFrom ? keepUnchangedEnds(replaced[index]!, indented) : indented,
+      )
     }
     at = to
   }
   return [...result, ...there.slice(at)].join('\n')
 }
 
-/** Takes the unchanged beginning and end of a line from the old line, which keeps its quotes. */
-function keepQuotes(before: string, line: string): string {
+/** Takes the unchanged beginning and end of a line from the old line, which keeps its quotes and spaces. */
+function keepUnchangedEnds(before: string, line: string): string {
   const [old, fresh] = [normalizeLine(before), normalizeLine(line)]
   const shorter = Math.min(old.length, fresh.length)
   let begin = 0
@@ -110,13 +114,16 @@ function keepQuotes(before: string, line: string): string {
   return before.slice(0, begin) + line.slice(begin, fresh.length - end) + before.slice(old.length - end)
 }
 
-/** Returns a line with straight quotes and without trailing spaces. Positions in the line stay the same. */
+/** Returns a line with straight quotes, plain spaces, and no trailing ones. Positions in the line stay the same. */
 function normalizeLine(line: string): string {
-  return line.trimEnd().replace(DOUBLE_QUOTES, '"').replace(SINGLE_QUOTES, "'")
+  return line.trimEnd().replace(DOUBLE_QUOTES, '"').replace(SINGLE_QUOTES, "'").replace(SPACES, ' ')
 }
 
-function anyQuotes(text: string): string {
-  return literalPattern(text).replace(SINGLE_QUOTES, "['‘’]").replace(DOUBLE_QUOTES, '["“”]')
+function anyForm(text: string): string {
+  return literalPattern(text)
+    .replace(SPACES, SPACES.source)
+    .replace(SINGLE_QUOTES, SINGLE_QUOTES.source)
+    .replace(DOUBLE_QUOTES, DOUBLE_QUOTES.source)
 }
 
 function smallestIndent(lines: string[]): number {

@@ -38,6 +38,14 @@ test.each<[string, string, string, string, boolean, string]>([
     false,
     '他说“再见”，又说“走吧”。',
   ],
+  [
+    'a copy with plain instead of non-breaking spaces',
+    '第\u00a03\u00a0条　付款\n甲方在 30 日内付款。',
+    '第 3 条 付款\n甲方在 30 日内',
+    '第 3 条 付款\n甲方在 60 日内',
+    false,
+    '第\u00a03\u00a0条　付款\n甲方在 60 日内付款。',
+  ],
   ['a copy with line numbers', 'a\nb\nc\n', '  2\tb\n  3\tc', '  2\tx\n  3\tc', false, 'a\nx\nc\n'],
 ])('%s', (_, text, fragment, replacement, all, expected) => {
   expect(replaceText(text, fragment, replacement, all).text).toBe(expected)
