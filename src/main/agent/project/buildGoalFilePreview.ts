@@ -5,6 +5,7 @@ import { readDocument } from '../../base/documents/readDocument'
 import { isFile } from '../../base/files/fileEntry'
 import { expandHomePath, isNamedInside } from '../../base/files/paths'
 import { readText } from '../../workspace/files/readText'
+import { nameForPrograms } from '../../workspace/files/textFormat'
 import { isPathAllowed } from '../../workspace/folders/pathRules'
 import { findFilesNamed } from '../../workspace/locate/findFilesNamed'
 
@@ -27,10 +28,12 @@ export async function buildGoalFilePreview(
   const files = await filesNamedIn(goal, workspacePath)
   const open = [...files].filter(([path]) => isPathAllowed(path, workspacePath, allowedPaths))
   for (const [path, line] of open.slice(0, maxFiles)) {
-    const text = await textIn(path).catch(() => undefined) // too large, or no read permission
-    if (!text) continue
-    const label = isNamedInside(workspacePath, path) ? relative(workspacePath, path) : path
-    const content = excerptOf(text, line, Math.min(left, maxWholeLength))
+    const read = await readContent(path).catch(() => undefined) // too large, or no read permission
+    if (!read?.content) continue
+    const { encoding = 'UTF-8' } = read
+    const name = isNamedInside(workspacePath, path) ? relative(workspacePath, path) : path
+    const label = encoding === 'UTF-8' ? name : `${name}（${nameForPrograms(encoding)} 编码）`
+    const content = excerptOf(read.content, line, Math.min(left, maxWholeLength))
     left -= content.length
     if (left < 0 && sections.length > 0) break
     sections.push(`### 文件真实内容预览：${label}\n\`\`\`\n${content}\n\`\`\``)
@@ -42,11 +45,11 @@ export async function buildGoalFilePreview(
 /** A larger document takes long to read, and the model can read it when it needs it. */
 const largestDocument = 1_000_000
 
-async function textIn(path: string): Promise<string | undefined> {
+async function readContent(path: string): Promise<{ content: string; encoding?: string } | undefined> {
   if (isReadableDocument(path))
-    return (await stat(path)).size <= largestDocument ? readDocument(path) : undefined
-  const { content, undecodable } = await readText(path)
-  return undecodable ? undefined : content
+    return (await stat(path)).size <= largestDocument ? { content: await readDocument(path) } : undefined
+  const read = await readText(path)
+  return read.undecodable ? undefined : read
 }
 
 /** Matches a file name with an extension, optionally followed by a line number. */

@@ -100,6 +100,13 @@ test('the words of an office file that a goal names are shown', async () => {
   expect(await buildGoalFilePreview('看看 合同.docx', folder)).toContain('预览：合同.docx\n```\n押金两个月')
 })
 
+test('the preview of a file names its encoding if programs have to know it', async () => {
+  writeFileSync(join(folder, '流水.csv'), Buffer.from('d0d5c3fb2c310d0a', 'hex')) // "姓名,1" in GBK
+  expect(await buildGoalFilePreview('汇总 流水.csv', folder)).toContain(
+    '预览：流水.csv（GBK (GB18030) 编码）\n```\n姓名,1',
+  )
+})
+
 test.each([
   ['改 web/config.json 的端口', ['web/config.json']],
   ['把web/config.json改成 3000', ['web/config.json']],

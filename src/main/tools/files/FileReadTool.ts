@@ -13,6 +13,7 @@ import { picturePagesIn, readPages } from '../../base/documents/readPages'
 import { imageMarker } from '../registry/imageMarker'
 import { readDocument } from '../../base/documents/readDocument'
 import { requireFile } from '../../workspace/files/requireFile'
+import { nameForPrograms } from '../../workspace/files/textFormat'
 
 /** Tool results above this length aren't kept for the check that a file was read before it is edited. */
 const MAX_RESULT = 1_000_000
@@ -130,7 +131,7 @@ function documentLines(text: string, start: number, count: number) {
 function encodingWarning(encoding: string | undefined): string | undefined {
   if (encoding === 'UTF-8') return undefined
   return encoding
-    ? `文件是 ${encoding} 编码，这里已转换成可读的文字；文件工具修改它时保持原编码`
+    ? `文件是 ${nameForPrograms(encoding)} 编码，这里已转换成可读的文字；文件工具修改它时保持原编码`
     : '文件编码无法识别，部分字符无法正确显示；修改会损坏它，请勿编辑'
 }
 

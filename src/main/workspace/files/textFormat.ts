@@ -13,6 +13,9 @@ export interface TextFormat {
 export const encodingName = ({ encoding, hasByteOrderMark }: TextFormat): string =>
   encoding === 'UTF-8' && hasByteOrderMark ? 'UTF-8 with BOM' : encoding === 'UTF-16' ? 'UTF-16 LE' : encoding
 
+/** The encoding's name for programs that read the file. GB18030 also decodes the characters that GBK lacks. */
+export const nameForPrograms = (encoding: string): string => (encoding === 'GBK' ? 'GBK (GB18030)' : encoding)
+
 const BYTE_ORDER_MARK = '\uFEFF'
 const UTF8: TextFormat = { encoding: 'UTF-8', hasByteOrderMark: false }
 const labels = { 'UTF-8': 'utf-8', 'UTF-16': 'utf-16le', 'UTF-16 BE': 'utf-16be', GBK: 'gb18030' }
