@@ -6,7 +6,7 @@ import type { Sending } from '../../registry/types'
 import { hasOption, optionValues, readOptions } from '../reading/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
-import { contentFor } from './namedPaths'
+import { contentFor, filesReadBy } from './namedPaths'
 
 /** Shown instead of a host that is only known at runtime. */
 export const unknownPlace = '运行时才能确定的地址'
@@ -16,7 +16,7 @@ type Remotes = Map<string, string>
 /** Returns the repositories to which a call of git or GitHub's command-line program sends data. */
 export async function pushedTo(call: ShellCommand, before: readonly ShellCommand[]): Promise<Sending[]> {
   if (call.name === 'gh') {
-    const what = contentFor(call, before)
+    const what = [...contentFor(call, before), ...filesReadBy(call)]
     return (await sentByGitHub(call)).map((sending) => ({ ...sending, what }))
   }
   const push = call.name === 'git' ? pushIn(call) : undefined
