@@ -1,10 +1,31 @@
 import type { CellObject, DenseWorkSheet, WorkSheet } from '@e965/xlsx'
+import { Calculation } from './calculation/Calculation'
+import { cellsByRow } from './calculation/cellsByRow'
 import { markdownTable } from './markdownTable'
 
 /** Returns all sheets as Markdown tables, with the names of rows and columns, so that texts can refer to cells. */
 export async function readWorkbook(bytes: Uint8Array): Promise<string> {
-  const { sheets } = await openWorkbook(bytes)
+  const { sheets, textOf } = await openWorkbook(bytes)
+  addMissingResults(sheets, textOf)
   return sheets.map(sheetText).join('\n\n')
+}
+
+/** Limits the calculation to a few seconds. The remaining cells show their formulas. */
+const maxReads = 2_000_000
+
+/** Calculates the formulas that have no stored results, because scripts write workbooks without them. */
+function addMissingResults(sheets: OpenSheet[], textOf: (cell: CellObject) => string): void {
+  const hasNoResult = ({ text, value }: OpenCell) => !text && value === undefined
+  if (!sheets.some(({ cells }) => cells.some(hasNoResult))) return
+  const book = cellsByRow(sheets)
+  const calculation = new Calculation(book, maxReads)
+  for (const { name: sheet, cells } of sheets)
+    for (const cell of cells.filter(hasNoResult)) {
+      const { row, column, format } = cell
+      const result = calculation.resultOf(book.get(sheet)![row - 1]![column - 1]!, { sheet, row, column })
+      if (typeof result === 'object') cell.text = result.error
+      else if (result !== undefined) cell.text = textOf({ t: 'n', v: result, z: format })
+    }
 }
 
 export interface OpenSheet {
@@ -23,10 +44,14 @@ export interface OpenCell {
   /** The stored value; for a formula, its last result. */
   value?: string | number | boolean
   formula?: string
+  /** The number format. */
+  format?: string | number
 }
 
 /** Reads workbooks of all formats, including HTML pages and tab-separated texts that only have the file extension. */
-export async function openWorkbook(bytes: Uint8Array): Promise<{ sheets: OpenSheet[] }> {
+export async function openWorkbook(
+  bytes: Uint8Array,
+): Promise<{ sheets: OpenSheet[]; textOf: (cell: CellObject) => string }> {
   const xlsx = await import('@e965/xlsx')
   const isFormer = Buffer.from(bytes.subarray(0, 2)).toString('latin1') !== 'PK'
   if (isFormer) xlsx.set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'))
@@ -45,7 +70,7 @@ export async function openWorkbook(bytes: Uint8Array): Promise<{ sheets: OpenShe
     const isHidden = Boolean(workbook.Workbook?.Sheets?.[index]?.Hidden)
     return { name, isHidden, cells: cellsOf(workbook.Sheets[name]!, textOf, utils.encode_col) }
   })
-  return { sheets }
+  return { sheets, textOf }
 }
 
 function cellsOf(
@@ -67,7 +92,7 @@ function cellsOf(
         letters: lettersOf(columnIndex),
         text,
         ...(isStored && { value: cell.v as OpenCell['value'] }),
-        ...(cell.f && { formula: cell.f }),
+        ...(cell.f && { formula: cell.f, format: cell.z }),
       })
     }),
   )

@@ -162,6 +162,21 @@ test('reads slides with their notes, and sheets with the names of their cells', 
   expect(sheet).toContain('| 4 | 合计 | =TODAY() |')
 })
 
+test('calculates the formulas that a script has written without results', async () => {
+  const workbook = new Workbook()
+  workbook.addWorksheet('明细').addRows([
+    [new Date('2026-01-05'), 0.1],
+    [new Date('2026-02-03'), 40],
+    [new Date('2026-01-09'), 0.2],
+  ])
+  const sums = workbook.addWorksheet('汇总')
+  const total = 'SUMIFS(明细!$B$1:$B$3,明细!$A$1:$A$3,"<"&A1)'
+  sums.addRow([{ formula: 'DATE(2026,2,1)' }, { formula: total }, { formula: 'B1/0' }, { formula: 'NOW()' }])
+  sums.getCell('A1').numFmt = 'yyyy-mm-dd'
+  const text = await readWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()))
+  expect(text).toContain('| 1 | 2026-02-01 | 0.3 | #DIV/0! | =NOW() |')
+})
+
 test('adds no empty columns for a single cell far to the right', async () => {
   const workbook = new Workbook()
   const sheet = workbook.addWorksheet('库存')

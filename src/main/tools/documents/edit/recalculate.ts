@@ -1,7 +1,7 @@
 import type { OpenCell, OpenSheet } from '../../../base/documents/readWorkbook'
-import { type CellRange, overlaps, parseRange } from '../sheets/address'
-import type { Cell } from '../sheets/readCell'
-import { Calculation } from '../sheets/results/Calculation'
+import { type CellRange, overlaps, parseRange } from '../../../base/documents/address'
+import { Calculation, type Result } from '../../../base/documents/calculation/Calculation'
+import { cellsByRow } from '../../../base/documents/calculation/cellsByRow'
 
 interface Area {
   sheet: string
@@ -15,8 +15,6 @@ const reference =
 const refersIndirectly =
   /[[\]]|\b(?:INDIRECT|OFFSET)\(|(?<![\p{L}\p{N}_.!'])[\p{L}_][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.(!:'])/iu
 
-export type Result = Cell['result']
-
 /**
  * Recalculates the formulas that lie in a changed area or depend on it. Returns their results by sheet and address; a
  * result that can't be calculated is undefined.
@@ -25,20 +23,7 @@ export function recalculate(sheets: readonly OpenSheet[], changed: Area): Map<st
   const dependent = findDependentCells(sheets, changed)
   const isDependent = (sheet: string, { row, column }: OpenCell) =>
     dependent.overlaps({ sheet, range: { left: column, right: column, top: row, bottom: row } })
-  const book = new Map(
-    sheets.map(({ name, cells }) => {
-      const rows: Cell[][] = []
-      for (const cell of cells) {
-        const { row, column, value, formula, text } = cell
-        // Formulas without stored results, as scripts write them, are calculated too. Stored errors are recalculated
-        // as well.
-        const isCalculated = value === undefined || isDependent(name, cell)
-        const held = isCalculated ? { formula: quoteSheets(formula ?? text) } : { value }
-        ;(rows[row - 1] ??= [])[column - 1] = { ...held, isPlain: true }
-      }
-      return [name, Array.from(rows, (row) => row ?? [])]
-    }),
-  )
+  const book = cellsByRow(sheets, isDependent)
   const calculation = new Calculation(book)
   const results = new Map<string, Map<string, Result>>()
   for (const { name: sheet, cells } of sheets)
@@ -50,12 +35,6 @@ export function recalculate(sheets: readonly OpenSheet[], changed: Area): Map<st
     }
   return results
 }
-
-/** Adds quotes around sheet names, which Excel omits for simple names. */
-const quoteSheets = (formula: string): string =>
-  formula.replace(/"(?:[^"]|"")*"|'(?:[^']|'')*'|([\p{L}_][\p{L}\p{N}_.]*)!/gu, (whole, sheet?: string) =>
-    sheet ? `'${sheet}'!` : whole,
-  )
 
 /** Finds the cells whose formulas lie in a changed area or depend on it directly or indirectly. */
 function findDependentCells(sheets: readonly OpenSheet[], changed: Area): CellSet {

@@ -2,9 +2,16 @@ import type JSZip from 'jszip'
 import { partsNamedBy } from '../../../base/documents/readSlides'
 import { readXml, type Span } from '../../../base/documents/readXml'
 import { openWorkbook } from '../../../base/documents/readWorkbook'
-import { colNumToLetter, isOneCell, overlaps, parseRange, type CellRange } from '../sheets/address'
+import {
+  colNumToLetter,
+  isOneCell,
+  overlaps,
+  parseRange,
+  type CellRange,
+} from '../../../base/documents/address'
 import { updateTables } from './updateTables'
-import { recalculate, type Result } from './recalculate'
+import type { Result } from '../../../base/documents/calculation/Calculation'
+import { recalculate } from './recalculate'
 import { cellsOf, isTableRow } from './markdownLines'
 import type { TextReplacement } from './replaceShownText'
 import { escapeXml, XmlEdits } from './XmlEdits'

@@ -1,7 +1,7 @@
 import type JSZip from 'jszip'
 import { partsNamedBy } from '../../../base/documents/readSlides'
 import { readXml } from '../../../base/documents/readXml'
-import { type CellRange, colNumToLetter, parseRange } from '../sheets/address'
+import { type CellRange, colNumToLetter, parseRange } from '../../../base/documents/address'
 import { escapeXml } from './XmlEdits'
 
 interface WrittenCells {

@@ -1,6 +1,6 @@
 import ExcelJS from 'exceljs'
 import { fixPackage } from '../fixPackage'
-import { colNumToLetter } from './address'
+import { colNumToLetter } from '../../../base/documents/address'
 import type { Cell } from './readCell'
 import { columnWidths, countLines, isMerged } from './columnWidths'
 import { isDateFormat } from './formulas/dateFormat'

@@ -1,6 +1,13 @@
 import { cleanTexts } from '../text/cleanTexts'
 import { unusedFieldsOf } from '../resultMessage'
-import { lastColumn, lastRow, parseRange, overlaps, colNumToLetter, type CellRange } from './address'
+import {
+  lastColumn,
+  lastRow,
+  parseRange,
+  overlaps,
+  colNumToLetter,
+  type CellRange,
+} from '../../../base/documents/address'
 import { readCell, type Cell } from './readCell'
 import { cellRows, type Sheet, type Workbook } from './sheet'
 import { readFormulas } from './formulas/readFormulas'

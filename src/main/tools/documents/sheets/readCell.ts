@@ -1,3 +1,4 @@
+import type { Result } from '../../../base/documents/calculation/Calculation'
 import { readNumberFormat } from './readNumberFormat'
 
 const aligns = ['left', 'center', 'right'] as const
@@ -33,7 +34,7 @@ export interface Cell extends CellStyle {
   value?: string | number | boolean
   formula?: string
   /** The result of the formula, or undefined if it can't be calculated. */
-  result?: number | string | boolean | { error: string }
+  result?: Result
   /** Whether the formula calculates with whole ranges. */
   isArray?: boolean
   /** The unit that was written after the number, if any. */

@@ -1,4 +1,4 @@
-import type { CellRange } from './address'
+import type { CellRange } from '../../../base/documents/address'
 import type { Cell } from './readCell'
 
 interface Row {

@@ -1,4 +1,4 @@
-import { isOneCell, parseRange, type CellRange } from '../address'
+import { isOneCell, parseRange, type CellRange } from '../../../../base/documents/address'
 import { isSumming, argumentsOf, acceptsRanges, isSpilling, usesOnlyPosition, storedName } from './functions'
 
 /** A cell range that a formula refers to. Without `sheet`, it is on the formula's own sheet. */

@@ -1,5 +1,5 @@
 import type { Cell } from '../readCell'
-import { dateParts, dateValue } from '../results/dateValues'
+import { dateParts, dateValue } from '../../../../base/documents/calculation/dateValues'
 import { isDateFormat } from './dateFormat'
 import type { SheetReference } from './readFormulas'
 

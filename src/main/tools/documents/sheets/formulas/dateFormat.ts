@@ -1,5 +1,5 @@
 import type { Cell } from '../readCell'
-import { parseFormula, type Expression } from '../results/parseFormula'
+import { parseFormula, type Expression } from '../../../../base/documents/calculation/parseFormula'
 
 /** Whether a number format shows a date. */
 export const isDateFormat = (format = ''): boolean => /[yd]/i.test(format.replace(/"[^"]*"|\[[^\]]*\]/g, ''))

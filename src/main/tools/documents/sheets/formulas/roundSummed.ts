@@ -1,6 +1,6 @@
-import { colNumToLetter } from '../address'
+import { colNumToLetter } from '../../../../base/documents/address'
 import type { Cell } from '../readCell'
-import { round } from '../results/values'
+import { round } from '../../../../base/documents/calculation/values'
 import type { SheetReference } from './readFormulas'
 import { decimalsIn } from './decimals'
 

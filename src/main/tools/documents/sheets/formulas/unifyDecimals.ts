@@ -1,4 +1,4 @@
-import { colNumToLetter } from '../address'
+import { colNumToLetter } from '../../../../base/documents/address'
 import type { Cell } from '../readCell'
 import type { SheetReference } from './readFormulas'
 import { decimalsIn, isMoney, withDecimals } from './decimals'

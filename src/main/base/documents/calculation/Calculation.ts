@@ -1,4 +1,3 @@
-import type { Cell } from '../readCell'
 import { calculators } from './calculators'
 import { parseFormula, type Expression } from './parseFormula'
 import {
@@ -21,10 +20,19 @@ import {
  * The maximum number of cells read, because running sums over thousands of rows read the same cells repeatedly.
  * Formulas beyond the limit are calculated by Excel when the file is opened.
  */
-const maxReads = 300_000
+const defaultMaxReads = 300_000
 
 /** Matches the functions that calculate with each value of a range separately. */
 const takesSingleValues = /^(?:ROUND|ROUNDUP|ROUNDDOWN|INT|ABS|YEAR|MONTH|DAY|LEN|LEFT|RIGHT|MID|TEXT)$/
+
+/** A cell with either a formula or a value. */
+export interface Cell {
+  value?: Value
+  formula?: string
+}
+
+/** The result of a formula, or undefined if it can't be calculated reliably. */
+export type Result = number | string | boolean | { error: string } | undefined
 
 interface Place {
   sheet: string
@@ -39,7 +47,10 @@ export class Calculation {
   private readonly results = new Map<Cell, Content>()
   private readonly widths: Map<string, number>
 
-  constructor(private readonly book: Map<string, Cell[][]>) {
+  constructor(
+    private readonly book: Map<string, Cell[][]>,
+    private readonly maxReads = defaultMaxReads,
+  ) {
     this.widths = new Map(
       Array.from(book, ([name, rows]) => [
         name,
@@ -48,8 +59,7 @@ export class Calculation {
     )
   }
 
-  /** Returns the result of a formula, or undefined if it can't be calculated reliably. */
-  resultOf(cell: Cell, place: Place): Cell['result'] {
+  resultOf(cell: Cell, place: Place): Result {
     const content = this.contentOf(cell, place)
     if (content instanceof CellError) return { error: content.message }
     return content instanceof Error ? undefined : content
@@ -161,7 +171,7 @@ export class Calculation {
     const bottom = Math.min(range.bottom, Math.max(rows.length, top))
     const right = Math.min(range.right, Math.max(this.widths.get(name)!, left))
     this.reads += (bottom - top + 1) * (right - left + 1)
-    if (this.reads > maxReads) throw new UncertainResult()
+    if (this.reads > this.maxReads) throw new UncertainResult()
     const values: Matrix = []
     for (let row = top; row <= bottom; row++) {
       const line: Content[] = []

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { prepareWorkbook } from '../prepareWorkbook'
+import { prepareWorkbook } from '../../../tools/documents/sheets/prepareWorkbook'
 
 /** Returns the result of a formula in the last cell of a payroll sheet. */
 function calculate(formula: string) {
