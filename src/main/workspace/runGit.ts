@@ -25,7 +25,9 @@ const environment = {
  */
 export const literalPath = (path: string) => `:(literal)${path}`
 
-interface GitOptions extends Pick<RunOptions, 'env' | 'input' | 'timeoutMs' | 'signal' | 'onOutput'> {
+type Passed = 'env' | 'input' | 'timeoutMs' | 'signal' | 'onOutput' | 'outputEncoding'
+
+interface GitOptions extends Pick<RunOptions, Passed> {
   folder?: string
   /** The files that the command applies to. */
   paths?: Iterable<string>

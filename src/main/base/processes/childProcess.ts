@@ -30,6 +30,8 @@ export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env' | 'isComman
   timeoutMs?: number
   /** The maximum size of output and of error output in bytes. A program that exceeds it is ended. */
   maxOutput?: number
+  /** With "latin1", each character of `stdout` stands for one byte, so that the caller can decode it. */
+  outputEncoding?: 'utf8' | 'latin1'
   signal?: AbortSignal
   onOutput?: (text: string, from: 'stdout' | 'stderr') => void
   /** Resolves when the caller no longer needs to wait. The program continues, but its further output is dropped. */
@@ -96,6 +98,8 @@ export async function runProgram(
       onText: (text) => options.onOutput?.(text, from),
       onFull: () => stop('output'),
     })
+  child.stdout?.setEncoding(options.outputEncoding ?? 'utf8')
+  child.stderr?.setEncoding('utf8')
   const output = { stdout: collect('stdout'), stderr: collect('stderr') }
   child.stdin?.on('error', () => {}) // it ended without reading all of its input
   if (!staysOpen) child.stdin?.end(options.input)
@@ -154,7 +158,7 @@ function collectText(
 ): () => string {
   const parts: string[] = []
   let room = limit
-  stream?.setEncoding('utf8').on('data', (text: string) => {
+  stream?.on('data', (text: string) => {
     if (room < 0) return
     const size = Buffer.byteLength(text)
     const kept = size <= room ? text : Buffer.from(text).subarray(0, room).toString()

@@ -61,6 +61,16 @@ const files = async () => {
 const success = { success: true }
 const failed = (text = '') => ({ success: false, error: expect.stringContaining(text) })
 
+it('shows the changes of a GBK file with a Chinese name', async () => {
+  const gbk = (lines: string) => Buffer.concat([Buffer.from(lines), Buffer.from('bcdbb8f1a3ba', 'hex')]) // 价格：
+  writeFileSync(at('repo/应用 a/旧 名.txt'), gbk(''))
+  git('commit', '-qam', 'GBK')
+  writeFileSync(at('repo/应用 a/旧 名.txt'), gbk('new '))
+  expect(await ask('diff', '旧 名.txt')).toEqual({
+    diff: expect.stringMatching(/旧 名\.txt[^]*^-价格：$[^]*^\+new 价格：$/m),
+  })
+})
+
 it('returns changed files relative to the open folder, and accepts these paths', async () => {
   git('mv', '应用 a/旧 名.txt', '应用 a/新 名.txt')
   for (const name of ['x.txt', '应用 a/x.txt', '应用 a/[id].ts', '应用 a/i.ts'])
