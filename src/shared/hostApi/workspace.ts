@@ -39,6 +39,8 @@ export interface SearchOptions extends Omit<ReplaceOptions, 'replaceText'> {
   excludePatterns?: string[]
   /** Searches only these files, given as paths relative to the folder. */
   files?: string[]
+  /** Texts that are searched in place of their files, because the user hasn't saved them yet. */
+  unsaved?: { path: string; text: string }[]
 }
 
 /** A matching line, with the position of its first match. */

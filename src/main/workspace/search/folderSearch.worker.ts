@@ -15,6 +15,7 @@ import { type FromWorker, type Hit, type SearchRequest, SHARED, type Task, type 
 const FILES_PER_TASK = 100
 const HITS_EVERY_MS = 100
 const HEARTBEAT_MS = 500
+const TOO_LARGE = Symbol('too large')
 
 const shared = new Int32Array(workerData as SharedArrayBuffer)
 // One byte more than the size limit, to detect files that exceed it.
@@ -120,10 +121,10 @@ function searchFilesOf(
       documents.push(path)
       continue
     }
-    const text = readText(`${request.folder}/${path}`, maxFileBytes)
-    if (text === 'too large') tooLarge.push(path)
-    if (typeof text !== 'object') continue
-    const found = pattern.findIn(text.text, room, isPostponed)
+    const text = request.texts?.get(path) ?? readText(`${request.folder}/${path}`, maxFileBytes)
+    if (text === TOO_LARGE) tooLarge.push(path)
+    if (typeof text !== 'string') continue
+    const found = pattern.findIn(text, room, isPostponed)
     if (!found) {
       tasks.unshift({ folder, files: [name], isPostponed: true })
       continue
@@ -152,14 +153,14 @@ function add(count: number, found: Hit[]): void {
 }
 
 /** Returns undefined if the file isn't a text or can't be read. */
-function readText(path: string, maxBytes: number): { text: string } | 'too large' | undefined {
+function readText(path: string, maxBytes: number): string | typeof TOO_LARGE | undefined {
   let file: number | undefined
   try {
     file = openSync(path, 'r')
     const length = readSync(file, buffer, 0, maxBytes + 1, null)
     const bytes = buffer.subarray(0, length)
     if (bytes.includes(0) && !formatOf(bytes).hasByteOrderMark) return undefined
-    return length > maxBytes ? 'too large' : { text: textOf(bytes) }
+    return length > maxBytes ? TOO_LARGE : textOf(bytes)
   } catch {
     return undefined
   } finally {

@@ -12,6 +12,8 @@ export interface SearchRequest {
   exclude?: string[]
   name?: string
   line?: RegExp
+  /** Texts to search in place of the content of files, by relative path. */
+  texts?: ReadonlyMap<string, string>
   /** The maximum number of hits to return. All hits are counted, unless `stopsAtLimit` is set. */
   limit: number
   stopsAtLimit?: boolean

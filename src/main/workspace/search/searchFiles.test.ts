@@ -53,6 +53,18 @@ it('finds one hit per line, in the files that the tree shows', async () => {
   expect(incomplete).toContain('large.txt')
 })
 
+it('searches unsaved texts in place of their files', async () => {
+  write({ 'src/a.ts': 'old', 'b.ts': 'old', 'c.ts': 'old' })
+  const unsaved = [
+    { path: join(root, 'src/a.ts'), text: 'new\nold' },
+    { path: join(root, 'b.ts'), text: 'new' },
+  ]
+  const found = async (query: string) =>
+    (await searchFiles(search, root, { query, unsaved })).hits.map(({ name, line }) => `${name} ${line}`)
+  expect(await found('old')).toEqual(['c.ts 1', 'a.ts 2'])
+  expect(await found('new')).toEqual(['b.ts 1', 'a.ts 1'])
+})
+
 it.each([
   [{ query: 'Cat' }, ['cat', 'Cat', 'concat(a.b)', 'cat猫']],
   [{ query: 'Cat', matchCase: true }, ['Cat']],

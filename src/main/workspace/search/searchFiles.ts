@@ -1,6 +1,7 @@
-import { basename, join, sep } from 'node:path'
+import { basename, join, relative, sep } from 'node:path'
 import type { SearchOptions, SearchResult } from '../../../shared/hostApi/workspace'
 import { anyGlob } from '../../base/text/glob'
+import { audiences } from './audiences'
 import type { FolderSearch } from './FolderSearch'
 import type { SearchRequest } from './messages'
 import { userPattern } from './searchPattern'
@@ -29,6 +30,7 @@ export async function searchFiles(
     include: include.length > 0 ? include : undefined,
     exclude,
     line,
+    texts: unsavedTexts(folder, options.unsaved),
     limit: mostHits + 1,
     stopsAtLimit: true,
     withMarks: true,
@@ -45,6 +47,12 @@ export async function searchFiles(
     })),
     incomplete: total > mostHits ? `结果过多，只显示 ${mostHits} 个；请缩小范围` : incomplete,
   }
+}
+
+/** Returns the texts by relative path, without those that are as long as files that aren't searched. */
+function unsavedTexts(folder: string, unsaved: SearchOptions['unsaved'] = []): Map<string, string> {
+  const searched = unsaved.filter(({ text }) => Buffer.byteLength(text) <= audiences.user.maxFileBytes)
+  return new Map(searched.map(({ path, text }) => [relative(folder, path).split(sep).join('/'), text]))
 }
 
 interface Wanted {

@@ -6,6 +6,7 @@ import { onFilesChanged } from '../folder/fileChanges'
 import { pathIn } from '../../../fileTypes/paths'
 import { folderPath, useFolder } from '../folder/useFolder'
 import { isAutoSaveOn } from '../tabs/autoSave'
+import { unsavedTexts } from '../tabs/models'
 import { saveSilently } from '../tabs/saveTab'
 
 const PAUSE_MS = 200
@@ -79,9 +80,9 @@ export async function runWorkspaceSearch(): Promise<void> {
   if (!folder || !options.query)
     return useSearch.setState({ found: search.query ? { hits: [], options } : undefined, isSearching: false })
   useSearch.setState({ isSearching: true })
-  if (isAutoSaveOn()) await saveSilently() // includes unsaved changes in the search
+  if (isAutoSaveOn()) await saveSilently()
   const result = await hostApi.workspace
-    .searchFiles(folder, options)
+    .searchFiles(folder, { ...options, unsaved: unsavedTexts() })
     .catch((error): SearchResult => ({ hits: [], incomplete: messageOf(error) }))
   if (requestId === newest)
     useSearch.setState({ found: { ...result, options }, isSearching: false, collapsed: new Set() })
@@ -104,7 +105,11 @@ async function searchAgain(changed: Set<string>, createdOrRemoved: Set<string>):
   const hasFolderGone = found.hits.some(({ path }) => folders.some((gone) => path.startsWith(gone)))
   if (hasFolderGone || changed.size > MAX_REFRESHED) return runWorkspaceSearch()
   const requestId = newest
-  const { hits } = await hostApi.workspace.searchFiles(folder, { ...found.options, files: [...changed] })
+  const { hits } = await hostApi.workspace.searchFiles(folder, {
+    ...found.options,
+    files: [...changed],
+    unsaved: unsavedTexts(),
+  })
   if (requestId !== newest) return
   const paths = new Set([...changed].map((name) => pathIn(folder, name)))
   useSearch.setState(({ found }) => {

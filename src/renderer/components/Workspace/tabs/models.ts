@@ -58,6 +58,12 @@ export const modelOf = (tabId: string): Model | undefined => models.get(tabId)?.
 export const textOf = (tabId: string): string => modelOf(tabId)?.getValue() ?? ''
 export const fileVersionOf = (tabId: string): string | undefined => models.get(tabId)?.fileVersion
 
+/** Returns the unsaved texts of all open files. */
+export const unsavedTexts = () =>
+  useTabs
+    .getState()
+    .tabs.flatMap(({ id, path, isModified }) => (path && isModified ? { path, text: textOf(id) } : []))
+
 export function tabIdOf(model: Model): string | undefined {
   const id = model.uri.path.split('/')[1]!
   return modelOf(id) === model ? id : undefined
