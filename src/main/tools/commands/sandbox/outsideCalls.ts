@@ -15,7 +15,7 @@ type Rules = Record<string, RegExp>
 const showing: Rules = {
   'xdg-open':
     /^(?:https?:\/\/(?:localhost|127\.0\.0\.1)(?:[:/]\S*)?|[^-/~:][^:]*\.(?:html?|pdf|png|jpe?g|svg))$/,
-  ...each('code codium cursor subl', /^(?:-[rng] )*[^-/~:][^:]*$/),
+  ...each('code codium cursor subl', /^(?:-[rng] )?(?![-/~])(?!.* [-/~])[^:]+$/),
 }
 
 /** Calls that need access to the user's other processes or to the desktop. They don't change files. */
