@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { AI_DECIDES } from '../../../shared/agent/decisionAnswer'
 import type { LLMMessage } from '../../models/request/types'
 import { contextOf, scriptedProvider } from '../testAgent'
 import { type AgentState, emptyState } from '../task/state/AgentState'
@@ -79,4 +80,23 @@ test('the request contains the earlier conversation, and a failed request leaves
   const { update, asked } = analyze({ messages }, new Error('offline'))
   expect(await update).toMatchObject({ requirements: [{ title: '整体需求', description: '做一个网站' }] })
   expect(asked[0]?.[1]?.content).toContain('用户需求：做一个网站\n\n要蓝色\n\n=== logo.txt ===')
+})
+
+test('each change of the plan is kept for the next analysis and for the agent', async () => {
+  const plan = (...titles: string[]) =>
+    JSON.stringify({ requirements: titles.map((title) => ({ title, steps: ['做'] })) })
+  const llmProvider = scriptedProvider(plan('浅色', '深色'), plan('浅色', '图标'), plan('浅色'))
+  const { context } = contextOf({ llmProvider })
+  const answers = ['深色先不做', '图标也不用']
+  context.stream.onEvent(({ type }) => {
+    if (type === 'user_prompt') setTimeout(() => context.decisionMgr.answer(answers.shift() ?? AI_DECIDES))
+  })
+  const update = await nodeAnalyze({ ...emptyState(), goal: '换主题色', planApproved: false }, context)
+  const lastRequest = JSON.stringify(llmProvider.asked.at(-1))
+  for (const words of ['深色先不做', '图标也不用']) expect(lastRequest).toContain(words)
+  expect(update).toMatchObject({
+    requirements: [{ title: '浅色' }],
+    humanInterventionAction: 'guide',
+    humanInterventionGuidance: '深色先不做\n图标也不用',
+  })
 })

@@ -30,17 +30,17 @@ async function approve(requirements: Requirement[], ...answers: string[]) {
     understanding: '',
     requirements: [requirement('博客')],
   }))
-  const { requirements: agreed } = await approvePlan(
+  const { requirements: agreed, changes } = await approvePlan(
     { understanding: '', requirements },
     decisions,
     analyzeAgain,
   )
-  return { asked, agreed, wishes: analyzeAgain.mock.calls.flat() }
+  return { asked, agreed, changes, wishes: analyzeAgain.mock.calls.flat() }
 }
 
 test('dependencies on deselected requirements are dropped, and the texts of the user replace requirements', async () => {
   const choice = { select: ['R3', 'R2', 'new-1'], replace: { R2: '微信登录\n扫码' }, add: ['深色模式'] }
-  const { asked, agreed } = await approve(shop, encodeRequirements({ ...choice, isAuto: false }))
+  const { asked, agreed, changes } = await approve(shop, encodeRequirements({ ...choice, isAuto: false }))
   expect(asked[0]?.items?.[2]).toEqual({
     ...{ id: 'R3', label: '支付', desc: '支付页', sub: '在 R1、R2 之后', acc: '能打开', tags: ['重要'] },
   })
@@ -50,6 +50,7 @@ test('dependencies on deselected requirements are dropped, and the texts of the 
     { title: '深色模式', status: 'pending' },
   ])
   expect(agreed[0]?.steps).toBeUndefined()
+  expect(changes).toEqual(['不做「首页」', '「登录」改为「微信登录\n扫码」'])
 })
 
 test.each([

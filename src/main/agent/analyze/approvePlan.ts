@@ -10,13 +10,18 @@ import type { Analysis } from './readAnalysis'
 /** Repeats the analysis of the goal with the changes that the user wants. */
 type AnalyzeAgain = (changeRequest: string) => Promise<Analysis>
 
+export interface ApprovedPlan extends Analysis {
+  /** What the user has changed. The agent must know it, because the goal still says what was wanted at first. */
+  changes?: string[]
+}
+
 /** Asks the user to approve a plan, and changes it until they agree. Returns the approved requirements. */
 export async function approvePlan(
   analysis: Analysis,
   decisionMgr: HumanDecisionManager,
   analyzeAgain: AnalyzeAgain,
   isChanged = false,
-): Promise<Analysis> {
+): Promise<ApprovedPlan> {
   const { requirements } = analysis
   if (requirements.length > 1) return pickRequirements(analysis, decisionMgr, analyzeAgain)
   const plan = buildPlanFromRequirements(requirements)
@@ -25,15 +30,25 @@ export async function approvePlan(
   const steps = plan.map((step) => ({ ...step, description: step.description.replace(/^\[\w+\] /, '') }))
   const answer = await requestPlanApproval(decisionMgr, steps)
   if (answer.approved) return analysis
-  const changeRequest = describeWish(requirements, answer.modification)
-  return approvePlan(await analyzeAgain(changeRequest), decisionMgr, analyzeAgain, true)
+  return changePlan(requirements, answer.modification, decisionMgr, analyzeAgain)
+}
+
+async function changePlan(
+  requirements: Requirement[],
+  words: string | undefined,
+  decisionMgr: HumanDecisionManager,
+  analyzeAgain: AnalyzeAgain,
+): Promise<ApprovedPlan> {
+  const analysis = await analyzeAgain(describeWish(requirements, words))
+  const approved = await approvePlan(analysis, decisionMgr, analyzeAgain, true)
+  return { ...approved, changes: [...(words ? [words] : []), ...(approved.changes ?? [])] }
 }
 
 async function pickRequirements(
   analysis: Analysis,
   decisionMgr: HumanDecisionManager,
   analyzeAgain: AnalyzeAgain,
-): Promise<Analysis> {
+): Promise<ApprovedPlan> {
   const { requirements } = analysis
   const { answer, choiceText } = await decisionMgr.requestDecision({
     type: 'plan_approval',
@@ -44,12 +59,25 @@ async function pickRequirements(
     items: requirements.map(itemOf),
   })
   const words = choiceText.trim()
-  if (answer.kind === 'otherRequirements' || words) {
-    const changeRequest = describeWish(requirements, words)
-    return approvePlan(await analyzeAgain(changeRequest), decisionMgr, analyzeAgain, true)
-  }
+  if (answer.kind === 'otherRequirements' || words)
+    return changePlan(requirements, words, decisionMgr, analyzeAgain)
   if (answer.kind !== 'requirements') return analysis
-  return { ...analysis, requirements: chosenRequirements(requirements, answer) }
+  return {
+    ...analysis,
+    requirements: chosenRequirements(requirements, answer),
+    changes: describeChoice(requirements, answer),
+  }
+}
+
+type Choice = Omit<RequirementChoice, 'isAuto'>
+
+/** Names the requirements that the user has left out or replaced. */
+function describeChoice(requirements: Requirement[], { select, replace }: Choice): string[] {
+  return requirements.flatMap(({ title }, at) => {
+    if (select !== 'all' && !select.includes(idAt(at))) return `不做「${title}」`
+    const text = replace[idAt(at)]
+    return text ? `「${title}」改为「${text.trim()}」` : []
+  })
 }
 
 function itemOf(requirement: Requirement, at: number): PromptRequirementItem {
@@ -71,10 +99,7 @@ const idAt = (at: number): string => `R${at + 1}`
  * Returns the chosen requirements in the order of the plan, because later ones may depend on earlier ones. Those that
  * the user has added come last.
  */
-function chosenRequirements(
-  requirements: Requirement[],
-  { select, replace, add }: Omit<RequirementChoice, 'isAuto'>,
-): Requirement[] {
+function chosenRequirements(requirements: Requirement[], { select, replace, add }: Choice): Requirement[] {
   const kept = requirements.flatMap((_, at) => (select === 'all' || select.includes(idAt(at)) ? at : []))
   const chosen = kept.map((at): Requirement => {
     const { steps, ...requirement } = requirements[at]!

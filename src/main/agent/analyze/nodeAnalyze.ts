@@ -3,7 +3,7 @@ import { addUsage, noUsage } from '../../../shared/agent/usage'
 import type { Requirement } from '../../../shared/agent/work'
 import type { AgentNode } from '../task/nodes'
 import { analyzeRequirements } from './analyzeRequirements'
-import { approvePlan } from './approvePlan'
+import { type ApprovedPlan, approvePlan } from './approvePlan'
 import { buildPlanFromRequirements } from './buildPlanFromRequirements'
 import type { Analysis } from './readAnalysis'
 
@@ -12,16 +12,17 @@ export const nodeAnalyze: AgentNode = async (state, context) => {
   const { stream, decisionMgr } = context
   stream.emitStatus('clarifying', '🤔 让我想想你需要什么...')
   let tokenUsage = noUsage
-  const analyze = async (changeRequest = '') => {
-    const analysis = await analyzeRequirements(state, context, changeRequest)
+  const changeRequests: string[] = []
+  const analyze = async (changeRequest?: string) => {
+    if (changeRequest) changeRequests.push(changeRequest)
+    const analysis = await analyzeRequirements(state, context, changeRequests.join('\n'))
     stream.accumulateTokenUsage(analysis.tokenUsage)
     tokenUsage = addUsage(tokenUsage, analysis.tokenUsage)
     return analysis
   }
   const found = await analyze()
-  const { understanding, requirements } = state.planApproved
-    ? found
-    : await approvePlan(found, decisionMgr, analyze)
+  const approved: ApprovedPlan = state.planApproved ? found : await approvePlan(found, decisionMgr, analyze)
+  const { understanding, requirements, changes = [] } = approved
   const plan = buildPlanFromRequirements(requirements)
   if (plan.length > 1) stream.emitStream(describe({ understanding, requirements }), 'analyze')
   return {
@@ -30,6 +31,10 @@ export const nodeAnalyze: AgentNode = async (state, context) => {
     tokenUsage,
     plan,
     planApproved: true,
+    ...(changes.length > 0 && {
+      humanInterventionAction: 'guide',
+      humanInterventionGuidance: changes.join('\n'),
+    }),
   }
 }
 
