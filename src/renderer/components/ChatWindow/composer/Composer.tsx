@@ -173,8 +173,9 @@ function dropTrigger(conversationId: string): void {
 /** Sends the typed text as the answer to the agent's question. For a folder, the user has to use the folder picker. */
 async function replyToPrompt(conversationId: string, taskId: string, promptId: string, text: string) {
   const reply = await hostApi.agent.respondToPrompt(taskId, text, undefined, promptId)
-  if (reply.success) removeFromDraft(conversationId, text)
-  else showToast('这个问题已经不需要回答了')
+  if (!reply.success) return showToast('这个问题已经不需要回答了')
+  removeFromDraft(conversationId, text)
+  if (attachmentsOf(conversationId).length > 0) showToast('附件没有一起发出，会随下一条消息发送')
 }
 
 const useOpenQuestion = (taskId?: string) =>

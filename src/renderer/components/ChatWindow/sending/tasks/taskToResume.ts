@@ -19,12 +19,13 @@ export async function taskToResume(
   const task = last && taskById(taskIdOf(last))
   const isReply = task?.ending?.kind === 'waiting'
   if (!last || !(isReply || resumeLabel.test(userText.trim()))) return undefined
+  const reply = userText || '见附件'
   // Teams have no checkpoints: a team starts again, and builds on the files in the folder.
   if (task?.roleIds && (isReply || hasFailedOrStopped(task))) {
     const { goal, roleIds } = task
-    return { goal: isReply ? `${goal}\n\n（补充：${userText}）` : goal, roleIds }
+    return { goal: isReply ? `${goal}\n\n（补充：${reply}）` : goal, roleIds }
   }
   const checkpoint = await checkpointStore.latestOf(id)
   if (!checkpoint || (isReply && checkpoint.taskId !== taskIdOf(last))) return undefined
-  return isReply ? { checkpoint, reply: userText } : { checkpoint }
+  return isReply ? { checkpoint, reply } : { checkpoint }
 }
