@@ -19,7 +19,7 @@ export function dataSentByGet(address: string, workspace?: string): Sending[] {
  */
 export function dataSentTo(address: string, more: Omit<Sending, 'to'> = {}): Sending[] {
   const url = urlOf(address)
-  const host = url?.hostname.replace(/^[[.]|[\].]$/g, '') ?? ''
+  const host = url?.hostname.replace(/^(?:\*?\.|\[)|[\].]$/g, '') ?? ''
   if (!host || isOwnMachine(host)) return []
   return [{ to: host, ...more }]
 }

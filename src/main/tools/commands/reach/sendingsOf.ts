@@ -5,7 +5,7 @@ import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, plainWord, unknownPart } from '../reading/words/ShellWord'
 import { isFile } from '../../../base/files/fileEntry'
 import { connectionOf } from './connectionOf'
-import { contentFor, environment, filesReadBy } from './namedPaths'
+import { contentFor, environment, filesReadBy, identity } from './namedPaths'
 import { pushedTo, unknownPlace } from './pushedTo'
 import { uploadServiceOf } from './services'
 
@@ -17,7 +17,7 @@ export async function sendingsOf(commands: readonly ShellCommand[], workspace: s
     const { addresses, isSending, possible = [] } = connectionOf(call)
     for (const address of addresses) found.push(...sentWith({ call, before, address, isSending, workspace }))
     // A call with the content of a hidden file, such as `.env`, is judged more strictly.
-    if (contentFor(call, before).some(isHiddenFile))
+    if (contentFor(call, before).some(isPrivate))
       for (const address of possible.filter((text) => !placesOf(plainWord(text), call.folders).some(isFile)))
         found.push(...sentWith({ call, before, address, isSending: true, workspace }))
     const isConnecting = addresses.length > 0 || !isReadOnlyCall(call.name, call.args)
@@ -29,7 +29,7 @@ export async function sendingsOf(commands: readonly ShellCommand[], workspace: s
   return found
 }
 
-const isHiddenFile = (path: string) => path === environment || /[\\/]\.[^\\/]+$/.test(path)
+const isPrivate = (path: string) => path === environment || path === identity || /[\\/]\.[^\\/]+$/.test(path)
 
 interface Request {
   call: ShellCommand
@@ -48,7 +48,7 @@ function sentWith({ call, before, address, isSending, workspace }: Request): Sen
   if (isHostUnknown) return isSending || what.length > 0 ? [{ to: unknownPlace, what }] : []
   // The URL can contain data that the line has read before. That is common for a version or date, but not for a
   // hidden file such as `.env`.
-  const isFilled = known.includes(unknownPart) ? what.length > 0 : filled.some(isHiddenFile)
+  const isFilled = known.includes(unknownPart) ? what.length > 0 : filled.some(isPrivate)
   return isSending || isFilled
     ? dataSentTo(known, { what })
     : dataSentByGet(known.replaceAll(unknownPart, 'x'), workspace)

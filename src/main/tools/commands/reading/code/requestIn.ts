@@ -59,7 +59,7 @@ const networkModule =
 const networkFunction =
   /^(?:fetch|WebSocket|EventSource|XMLHttpRequest|getaddrinfo|gethostby\w+|urlopen|TCPSocket|UDPSocket|fsockopen|curl_init)$/
 const importing = /^(?:require|import|from|__import__|import_module|use|getBuiltinModule)$/
-const reading = /^(?:read(?!dir)\w*|open|createReadStream|file_get_contents|env|environ|getenv|ENV)$/
+const reading = /^(?:read(?!dir)\w*|open|createReadStream|file_get_contents|env|environ|getenv|ENV|userInfo|getuser|getlogin|gethostname)$/
 const readingFiles = /^(?:read(?!dir)\w*|open|createReadStream|file_get_contents)$/
 /** Files and folders with passwords or keys. */
 const secretFile = /(?:^|[/'"`])\.(?:env|netrc|npmrc|pypirc|git-credentials|ssh|aws|gnupg|kube|docker)\b/
