@@ -1,5 +1,6 @@
 import { codeCalls, codePathCalls, modules, sharedNames } from './codeCalls'
-import { possibleSendings, requestIn } from './requestIn'
+import { possibleSendings } from './possibleSendings'
+import { requestIn } from './requestIn'
 import { readCodeTokens, type CodeLanguage, type CodeToken } from './codeTokens'
 import {
   emptyValue,
