@@ -36,6 +36,13 @@ test('searches once for fast typing, without surrounding spaces and empty patter
   })
 })
 
+test('searches exactly the typed text when it can be replaced', () => {
+  useSearch.setState({ query: 'var ' })
+  void runWorkspaceSearch()
+  useSearch.setState({ isReplaceShown: true })
+  expect(asked.map(({ options }) => options.query)).toEqual(['var', 'var '])
+})
+
 test('ignores late results of an earlier search, also after the query was cleared', async () => {
   useSearch.setState({ query: 'old' })
   const old = runWorkspaceSearch()

@@ -94,6 +94,11 @@ useFolder.subscribe(({ folder }, before) => {
   void runWorkspaceSearch()
 })
 
+// Showing the replace field can change which text is searched.
+useSearch.subscribe(({ query, isReplaceShown }, before) => {
+  if (isReplaceShown !== before.isReplaceShown && query !== query.trim()) void runWorkspaceSearch()
+})
+
 /** Search changed files again, so that the matches' positions stay right. */
 onFilesChanged((changed, createdOrRemoved) => void searchAgain(changed, createdOrRemoved))
 
@@ -124,10 +129,12 @@ function byPlace(a: SearchHit, b: SearchHit): number {
   return a.line - b.line
 }
 
-function searchOptions(search: SearchSettings): SearchOptions {
-  const { query, matchCase, matchWholeWord, useRegex, includePatterns, excludePatterns } = search
+function searchOptions(search: Search): SearchOptions {
+  const { query, isReplaceShown, matchCase, matchWholeWord, useRegex, includePatterns, excludePatterns } =
+    search
   return {
-    query: query.trim(),
+    // Replacing "var " must not change "variable".
+    query: isReplaceShown ? query : query.trim(),
     matchCase,
     matchWholeWord,
     useRegex,
