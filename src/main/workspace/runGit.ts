@@ -6,6 +6,7 @@ import { runProgram, type RunOptions } from '../base/processes/childProcess'
 import { isProgram } from '../base/processes/findProgram'
 import { proxyAddress } from '../desktop/system/proxy'
 import { messageOf } from '../../shared/result'
+import { OutputDecoder } from './files/OutputDecoder'
 import { mayRunProgramsOf, trustIn } from './trust/trust'
 import { settingsWithoutPrograms } from './trust/settingsWithoutPrograms'
 
@@ -25,9 +26,7 @@ const environment = {
  */
 export const literalPath = (path: string) => `:(literal)${path}`
 
-type Passed = 'env' | 'input' | 'timeoutMs' | 'signal' | 'onOutput' | 'outputEncoding'
-
-interface GitOptions extends Pick<RunOptions, Passed> {
+interface GitOptions extends Pick<RunOptions, 'env' | 'input' | 'timeoutMs' | 'signal' | 'onOutput'> {
   folder?: string
   /** The files that the command applies to. */
   paths?: Iterable<string>
@@ -160,6 +159,7 @@ async function call(
   const command = [...place, ...settings.flatMap((setting) => ['-c', setting]), ...args, ...files]
   const run = runProgram('git', command, {
     maxOutput: MOST_OUTPUT,
+    newDecoder: () => new OutputDecoder(),
     ...options,
     env: { ...environment, ...env },
   })

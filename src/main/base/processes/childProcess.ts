@@ -1,6 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import type { Readable } from 'node:stream'
+import { StringDecoder } from 'node:string_decoder'
 import { endAfterKill } from './endAfterKill'
 import { environmentFor } from './environmentFor'
 import { killProcessTree, killProcessTreesNow } from './processTree'
@@ -22,6 +23,8 @@ interface StartOptions {
   verbatim?: boolean
 }
 
+type Decoder = Pick<StringDecoder, 'write' | 'end'>
+
 export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env' | 'isCommand' | 'verbatim'> {
   /** Written to standard input, which is empty by default. */
   input?: string | Uint8Array
@@ -30,8 +33,8 @@ export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env' | 'isComman
   timeoutMs?: number
   /** The maximum size of output and of error output in bytes. A program that exceeds it is ended. */
   maxOutput?: number
-  /** With "latin1", each character of `stdout` stands for one byte, so that the caller can decode it. */
-  outputEncoding?: 'utf8' | 'latin1'
+  /** Returns a new decoder for the output or error output, which is UTF-8 by default. */
+  newDecoder?: () => Decoder
   signal?: AbortSignal
   onOutput?: (text: string, from: 'stdout' | 'stderr') => void
   /** Resolves when the caller no longer needs to wait. The program continues, but its further output is dropped. */
@@ -95,11 +98,10 @@ export async function runProgram(
   const stop = (reason: RunResult['ended']) => end.stop(reason)
   const collect = (from: 'stdout' | 'stderr') =>
     collectText(child[from], options.maxOutput ?? 10_000_000, {
+      decoder: options.newDecoder?.() ?? new StringDecoder(),
       onText: (text) => options.onOutput?.(text, from),
       onFull: () => stop('output'),
     })
-  child.stdout?.setEncoding(options.outputEncoding ?? 'utf8')
-  child.stderr?.setEncoding('utf8')
   const output = { stdout: collect('stdout'), stderr: collect('stderr') }
   child.stdin?.on('error', () => {}) // it ended without reading all of its input
   if (!staysOpen) child.stdin?.end(options.input)
@@ -154,20 +156,22 @@ function watchEnd(child: ChildProcess) {
 function collectText(
   stream: Readable | null,
   limit: number,
-  on: { onText: (text: string) => void; onFull: () => void },
+  on: { decoder: Decoder; onText: (text: string) => void; onFull: () => void },
 ): () => string {
   const parts: string[] = []
   let room = limit
-  stream?.on('data', (text: string) => {
-    if (room < 0) return
+  const add = (text: string) => {
+    if (room < 0 || !text) return
     const size = Buffer.byteLength(text)
     const kept = size <= room ? text : Buffer.from(text).subarray(0, room).toString()
     room -= size
     parts.push(kept)
     on.onText(kept)
     if (room < 0) on.onFull()
-  })
+  }
+  stream?.on('data', (bytes: Buffer) => add(on.decoder.write(bytes)))
   return () => {
+    add(on.decoder.end())
     room = -1 // the caller has read the output, so ignore the rest
     return parts.join('')
   }

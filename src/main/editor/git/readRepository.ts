@@ -9,7 +9,6 @@ import type {
   GitUnfinished,
 } from '../../../shared/hostApi/git'
 import { messageOf } from '../../../shared/result'
-import { textOf } from '../../workspace/files/textFormat'
 import { runGit } from '../../workspace/runGit'
 
 /** Throws if git can't tell, because it isn't installed or the folder belongs to another user. */
@@ -102,26 +101,11 @@ export async function countAhead(folder: string): Promise<number> {
 }
 
 /** Returns a diff without running the programs that a repository's settings name for comparisons. */
-export async function readDiff(folder: string, options: string[], paths: string[]): Promise<string> {
-  const settings = ['--no-color', '--no-ext-diff', '--no-textconv']
-  const printed = await runGit(['-c', 'core.quotePath=false', 'diff', ...settings, ...options], {
+export const readDiff = (folder: string, options: string[], paths: string[]): Promise<string> =>
+  runGit(['-c', 'core.quotePath=false', 'diff', '--no-color', '--no-ext-diff', '--no-textconv', ...options], {
     folder,
     paths,
-    outputEncoding: 'latin1',
   })
-  return printed
-    .split(/^(?=diff --git )/m)
-    .map(decodePatch)
-    .join('')
-}
-
-/** Decodes one file's patch, whose lines have the encoding of the file, while its header is always UTF-8. */
-function decodePatch(patch: string): string {
-  const start = patch.search(/^@@ /m)
-  const header = start < 0 ? patch : patch.slice(0, start)
-  const lines = start < 0 ? '' : patch.slice(start)
-  return Buffer.from(header, 'latin1').toString() + textOf(Buffer.from(lines, 'latin1'))
-}
 
 /** Returns the remotes. One with different addresses for fetching and pushing appears twice. */
 export async function readRemotes(folder: string): Promise<GitRemote[]> {

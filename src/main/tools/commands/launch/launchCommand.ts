@@ -8,6 +8,7 @@ import { runProgram, startProgram } from '../../../base/processes/childProcess'
 import { findProgram } from '../../../base/processes/findProgram'
 import { extendSearchPath } from '../../../base/processes/searchPath'
 import { USER_SHELL } from '../../../base/processes/userShell'
+import { OutputDecoder } from '../../../workspace/files/OutputDecoder'
 import type { Exited, Serving, Stopped } from '../commandOutcome'
 import { readTextOf } from '../projectFiles'
 import { confined, type Confinement } from '../sandbox/landlock'
@@ -36,6 +37,7 @@ export async function launchCommand(
   } = await runProgram(program, args, {
     ...options,
     ...{ cwd: folder, verbatim, input, isCommand: true },
+    newDecoder: () => new OutputDecoder(),
     env: { ...commandEnvironment(outputDir), PWD: folder, ...env },
     untilLeft: untilServing && (async (pid) => (url = await untilServing(pid))),
   })
