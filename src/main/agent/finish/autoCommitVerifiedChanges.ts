@@ -4,15 +4,17 @@ import { messageOf } from '../../../shared/result'
 import { maskSecrets } from '../../base/program/maskSecrets'
 import { consentFor } from '../../tools/commands/guards/judgeCommand'
 import { reachOfUnasked } from '../../tools/consent/reachOfUnasked'
+import { getBackupService } from '../../workspace/history/FileBackupService'
 import { runGit } from '../../workspace/runGit'
 import { mayRunProgramsOf } from '../../workspace/trust/trust'
+import { pageTaskId } from '../task/runningTasks'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 import { textsBefore } from '../verify/project/textsBefore'
 
 /**
- * Commits the task's changes after its checks have passed. Leaves out files that had uncommitted changes before the
- * task, doesn't touch staged changes, and never pushes.
+ * Commits the task's changes after its checks have passed. Leaves out files that also contain uncommitted changes of
+ * others, doesn't touch staged changes, and never pushes.
  */
 export async function autoCommitVerifiedChanges(state: AgentState, stream: StreamingManager): Promise<void> {
   const { workspacePath, verifiedDone, goal } = state
@@ -67,7 +69,7 @@ async function commit(workspace: string, message: string, files: string[]): Prom
   }
 }
 
-/** Returns the task's changed files, except those that already had uncommitted changes before the task. */
+/** Returns the task's changed files, except those that others have changed since the last commit. */
 async function committableFiles({ workspacePath, toolExecutions, taskId }: AgentState): Promise<string[]> {
   const textsBeforeTask = new Map<string, string | null | undefined>()
   for (const [path, text] of await textsBefore(toolExecutions, taskId)) {
@@ -83,7 +85,9 @@ async function committableFiles({ workspacePath, toolExecutions, taskId }: Agent
     // Skip files with staged changes that differ from the file on disk: a commit would overwrite the staged version.
     if (!textsBeforeTask.has(name) || /^[^ ?][^ ]/.test(line)) continue
     const text = textsBeforeTask.get(name)
-    if (text !== undefined && isSameText(text, await committedText(workspacePath, name))) files.push(name)
+    if (text === undefined || !isSameText(text, await committedText(workspacePath, name))) continue
+    if (await getBackupService().hasChangesOfOthers(join(workspacePath, name), pageTaskId(taskId))) continue
+    files.push(name)
   }
   return files
 }

@@ -112,6 +112,16 @@ it('does not commit a file that already had uncommitted changes', async () => {
   expect(git('status', '--porcelain')).toBe(' M a.ts\n?? draft.ts\n')
 })
 
+it('does not commit what others have written into a file during the task', async () => {
+  putIntoRepository({ 'a.ts': 'one', 'b.ts': 'one', 'c.ts': 'one', 'd.ts': 'one' })
+  const toolExecutions = await write({ 'a.ts': 'two', 'b.ts': 'two', 'c.ts': 'two', 'd.ts': 'two' })
+  await changeFile(at('a.ts'), {}, () => ({ text: 'two, and half a thought' })) // saved in the editor
+  put({ 'b.ts': 'two, and half a thought', 'c.ts': 'two, and half a thought' }) // saved by another program
+  await write({ 'c.ts': 'three, and half a thought', 'd.ts': 'three' })
+  await finalize({ ...verified, toolExecutions })
+  expect(committed()).toEqual(['M\td.ts'])
+})
+
 it.each(['merge', 'rebase'])('commits nothing during a %s', async (command) => {
   putIntoRepository({ 'a.ts': 'one', 'b.ts': 'one' })
   git('checkout', '-qb', 'side')

@@ -100,7 +100,8 @@ export class FileBackupService {
   /** Forgets the backup of a failed write if the file is unchanged. */
   async discard(id: string): Promise<void> {
     const change = this.log.get(id)
-    if (change && !change.after && (await this.isAsBefore(change))) await this.log.drop([change])
+    if (change && !change.after && (await this.isUnchanged(change.path, change.before)))
+      await this.log.drop([change])
   }
 
   /**
@@ -158,6 +159,20 @@ export class FileBackupService {
     const changes = await this.historyOf(path)
     const [first, last] = [firstId, lastId].map((id) => changes.find((change) => change.id === id))
     return first && last && this.diffOver(first, last)
+  }
+
+  /** Whether the user or another program has changed a file since a task's first change of it. */
+  async hasChangesOfOthers(path: string, taskId: string): Promise<boolean> {
+    const changes = await this.historyOf(path)
+    const first = changes.findIndex((change) => change.taskId === taskId)
+    if (first < 0) return false
+    for (const [at, change] of changes.entries()) {
+      if (at < first) continue
+      const isOwn = change.taskId === taskId && change.after !== undefined
+      if (!isOwn || !(await this.isUnchanged(change.path, change.after!, changes[at + 1]?.before)))
+        return true
+    }
+    return false
   }
 
   async latestChange(path: string): Promise<Change | undefined> {
@@ -224,7 +239,8 @@ export class FileBackupService {
     const changes: Change[] = []
     for (const [at, change] of all.entries()) {
       const next = all[at + 1]
-      const isDone = change.after !== undefined || !(await this.isAsBefore(change, next?.before))
+      const isDone =
+        change.after !== undefined || !(await this.isUnchanged(file, change.before, next?.before))
       if (isDone) changes.push(change)
     }
     return changes
@@ -235,10 +251,10 @@ export class FileBackupService {
     await this.adoptions.run('', () => adoptFormerBackups(this.log, folder, this.stuckBackups))
   }
 
-  /** Whether a file has the same content as before the change, now or in a later version. */
-  private async isAsBefore({ path, before }: Change, later?: Version | null): Promise<boolean> {
+  /** Whether a file has the same content now, or in a later version, as in an earlier one. */
+  private async isUnchanged(path: string, earlier: Version | null, later?: Version | null): Promise<boolean> {
     const now = later === undefined ? await bytesAt(path) : await this.bytesOf(later)
-    const then = await this.bytesOf(before)
+    const then = await this.bytesOf(earlier)
     return now && then ? now.equals(then) : now === then
   }
 
