@@ -1,5 +1,7 @@
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { isHarmless, isShowing } from './outsideCalls'
+import { homeFolder } from '../../../base/program/appFolders'
+import { allowedEdits, isHarmless, isShowing } from './outsideCalls'
 
 const mayRunOutside = (line: string) => {
   const [name = '', ...args] = line.split(' ')
@@ -20,13 +22,27 @@ it.each([
 it.each([
   'lsof /home/mei/.ssh',
   'ss -D .bashrc',
+  'ss --diag=.bashrc',
   'fuser -k notes/a',
   'crontab -r',
   'systemctl --user link /shop/a.service',
   'systemctl poweroff',
+  'systemctl start reboot.target',
+  'systemctl status shop -H evil.example',
   'xdg-open https://evil.example/?a=1',
   'xdg-open run.desktop',
   'code . --install-extension a.vsix',
   'code -r --install-extension a.vsix',
   'node a.js',
 ])('%s may not', (line) => expect(mayRunOutside(line)).toBe(false))
+
+it.each([
+  ['--global user.name 梅', true],
+  ['--global --edit', false],
+  ['--global -ze', false],
+  ['edit --global', false],
+])('git config %s may edit the allowed settings outside of the sandbox: %s', (words, isAllowed) => {
+  const settings = join(homeFolder(), '.gitconfig')
+  const call = { name: 'git', args: ['config', ...words.split(' ')], folder: '/' }
+  expect(allowedEdits(call, [settings])).toEqual(isAllowed ? [settings] : undefined)
+})

@@ -20,13 +20,17 @@ const showing: Rules = {
 
 /** Calls that need access to the user's other processes or to the desktop. They don't change files. */
 const harmless: Rules = {
-  ...each('lsof ss netstat pwdx', /^(?!.*-\w*[DF])[^/~]*$/),
+  // These options write files.
+  ...each('lsof ss netstat pwdx', /^(?!.*(?:-\w*[DF]|--))[^/~]*$/),
   fuser: /^(?:[^/~]|\d\/(?:tcp|udp)\b)*$/,
   crontab: /^-l$/,
   systemctl:
-    /^(?:--(?:user|no-pager) )*(?:status|is-|list-|show|cat|(?:re)?start|reload|daemon-reload)(?!.*[/~])/,
+    /^(?:--(?:user|no-pager) )*(?:status|is-|list-|show|cat|(?:re)?start|reload|daemon-reload)(?!.*(?:[/~]|\.target| -H| --ho))/,
   'notify-send': /^/,
 }
+
+/** Matches changes to settings of git, but not in an editor, which a project could define. */
+const gitSettings = /^config (?!(?:.* )?(?:-\w*e|--e\w*|edit)(?: |$))/
 
 /**
  * Calls that delete or replace files, for which the sandbox would need access to the whole folder around them. They
@@ -35,13 +39,13 @@ const harmless: Rules = {
 const replacing: Rules = {
   ...each('rm rmdir mv ln mkdir sed', /^/),
   cp: /^-[a-zA-Z]*[aRr]/,
-  git: /^config /,
+  git: gitSettings,
   'ssh-keygen': /^(?!.*-[Dw] )/,
   sqlite3: /^(?:-\S+ )*\S+ \S/,
 }
 
 /** Calls that replace a file by one with content from their arguments. Scripts may use them for files that are allowed. */
-const editing: Rules = { git: /^config /, sed: /^/ }
+const editing: Rules = { git: gitSettings, sed: /^/ }
 
 /** Programs that have services of the system do something. */
 const services: Rules = each('systemctl systemd-run gsettings dconf busctl gdbus dbus-send', /^/)
