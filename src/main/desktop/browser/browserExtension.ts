@@ -1,21 +1,37 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import type { BrowserPipe, PipeSession } from './browserPipe'
 import { PAGE_HOST } from './pageServer'
 import type { ProxyServer } from '../system/proxy'
+
+const longestStartMs = 5000
 
 /** Functions that a browser offers only to extensions: more windows, the zoom of one window, and the proxy. */
 export class BrowserExtension {
   private constructor(private readonly worker: PipeSession) {}
 
+  /**
+   * Loads the extension. Loads it again if its worker doesn't respond, which happens on a busy machine while another
+   * debugger is connected to the browser.
+   */
   static async load(browser: BrowserPipe, folder: string): Promise<BrowserExtension> {
+    const path = await writeFiles(folder)
+    for (let left = 6; left > 0; left--) {
+      const extension = await withTimeout(BrowserExtension.start(browser, path), longestStartMs)
+      if (extension !== TIMED_OUT) return extension
+    }
+    throw new Error('浏览器没有响应，请重新启动 Quorvel')
+  }
+
+  private static async start(browser: BrowserPipe, path: string): Promise<BrowserExtension> {
     const started = new Promise<string>((resolve) => {
       browser.on('Target.targetCreated', ({ targetInfo }) => {
         const { type, url, targetId } = targetInfo
         if (type === 'service_worker' && url.endsWith('/quorvelShell.js')) resolve(targetId)
       })
     })
-    await browser.send('Extensions.loadUnpacked', { path: await writeFiles(folder) })
+    await browser.send('Extensions.loadUnpacked', { path })
     const worker = await browser.attach(await started)
     await worker.send('Runtime.runIfWaitingForDebugger') // tests start the worker paused
     const extension = new BrowserExtension(worker)
