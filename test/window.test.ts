@@ -65,6 +65,21 @@ test('the menu can be used with the mouse, and sends the chosen command to the p
   await page.waitForFunction(() => document.title === 'window:toggle-sidebar')
 })
 
+test('a click on the menu works even if the menu is redrawn before the mouse button is released', async () => {
+  const { page } = program
+  const title = (await page.waitForSelector('.menu-title::-p-text(帮助)'))!
+  await title.hover()
+  await page.mouse.down()
+  await page.evaluate(async () => {
+    const redrawn = new Promise((done) => hostApi.desktop.onMenu(done))
+    await hostApi.menu.updateState({ isDebugging: false })
+    await redrawn
+  })
+  await page.mouse.up()
+  await page.waitForSelector('.menu-panel:not([hidden]) button')
+  await page.keyboard.press('Escape')
+})
+
 test('the menu’s shortcuts zoom the window, and interface settings are kept', async () => {
   const { page } = program
   const zoomIs = (zoom: number) =>

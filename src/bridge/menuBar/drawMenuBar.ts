@@ -26,6 +26,8 @@ export function drawMenuBar(hostApi: HostApi, runCommand: (id: string) => void):
   let menus: DrawnMenu[] = []
   let openIndex = -1
   let focusBefore: HTMLElement | null = null
+  /** Whether the mouse button is pressed on the menu bar. */
+  let isPressed = false
 
   const choose = (entry: DrawnMenuEntry) => {
     close()
@@ -130,13 +132,19 @@ export function drawMenuBar(hostApi: HostApi, runCommand: (id: string) => void):
     },
     { capture: true },
   )
-  bar.addEventListener('mousedown', (event) => event.preventDefault()) // so that the text field keeps the focus
+  bar.addEventListener('mousedown', (event) => {
+    event.preventDefault() // so that the text field keeps the focus
+    isPressed = true
+  })
+  window.addEventListener('mouseup', () => (isPressed = false))
   window.addEventListener('mousedown', (event) => !bar.contains(event.target as Node) && close())
   window.addEventListener('blur', close)
 
   const show = (drawn: DrawnMenu[]) => {
     menus = drawn
-    draw()
+    // The browser reports no click on an entry that was replaced before the mouse button is released.
+    if (isPressed) window.addEventListener('mouseup', () => setTimeout(draw), { once: true })
+    else draw()
   }
   hostApi.desktop.onMenu(show)
   void hostApi.desktop.getMenu().then(show)
