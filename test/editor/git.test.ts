@@ -170,7 +170,7 @@ test('a commit that a hook refuses is reported, and can be repeated with correct
   await page.locator('::-p-text(信任此文件夹)').click()
   await page.waitForSelector('::-p-text(不再信任)')
   const commitAgain = async () => {
-    await page.waitForSelector('.git-commit-box button:enabled') // the last attempt has ended
+    await page.waitForSelector('.git-commit-box > button:enabled') // the last attempt has ended
     await page.locator('[aria-label="提交消息"]').click()
     await page.keyboard.press('Enter')
   }
