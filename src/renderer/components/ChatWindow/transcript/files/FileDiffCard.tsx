@@ -1,11 +1,10 @@
 import { useEffect, useState } from 'react'
 import type { BackupDiff } from '../../../../../shared/agent/work'
-import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { IconButton } from '../../../controls/buttons/Button'
 import { openOutside } from '../../../controls/files/openOutside'
 import { Fold } from '../parts/Fold'
 import { UndoResult } from './UndoResult'
-import { changeKind } from './changeKind'
+import { changedName, changeKind } from './changeKind'
 import { DiffView, LineCounts } from './DiffView'
 import { FileLangBadge } from './FileLangBadge'
 import type { MergedFileChange } from './mergeFileChangesByPath'
@@ -13,7 +12,7 @@ import { useUndo } from './useUndo'
 
 /** A changed file: one line that expands to the diff, with a button that undoes all of the task's changes to it. */
 export function FileDiffCard({ taskId, change }: { taskId: string; change: MergedFileChange }) {
-  const { filePath, isNewFile, isDeletedFile, resolved } = change
+  const { filePath, movedFrom = filePath, isNewFile, isDeletedFile, resolved } = change
   const diffs = useDiffs(change)
   const attempt = useUndo(taskId, change.changes)
   const { undo, isUndoing, outcome, mayReplace } = attempt
@@ -27,7 +26,7 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
           <>
             <FileLangBadge filePath={filePath} />
             <span className="file-name" title={filePath}>
-              {fileNameOf(filePath)}
+              {changedName(change)}
             </span>
             <span className="file-status" data-new={isNewFile || undefined}>
               ({isUndone ? '已撤销' : resolved ? '已处理' : changeKind(change)})
@@ -52,7 +51,7 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
                 icon="ExternalLink"
                 size={14}
                 label="打开文件"
-                onClick={() => openOutside(filePath)}
+                onClick={() => openOutside(resolved ? movedFrom : filePath)}
               />
             )}
           </>

@@ -1,6 +1,6 @@
 import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { Icon } from '../../../../theme/Icon'
-import { changeKind } from '../files/changeKind'
+import { changedName, changeKind } from '../files/changeKind'
 import { DiffView, LineCounts } from '../files/DiffView'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { LongList } from '../parts/LongList'
@@ -42,7 +42,7 @@ export function CommandChanges({ rowKey, taskId, changes }: CommandChangesProps)
                 <>
                   {verbOf(changes) === MIXED && <span className="tool-verb">{changeKind(change)}</span>}
                   <span className="tool-object" title={change.filePath}>
-                    {fileNameOf(change.filePath)}
+                    {changedName(change)}
                   </span>
                   <LineCounts diffs={[change.diff]} isUndone={change.resolved} />
                 </>
