@@ -1,4 +1,4 @@
-import type { CellObject, DenseWorkSheet, WorkSheet } from '@e965/xlsx'
+import type { CellObject, DenseWorkSheet, ParsingOptions, WorkBook, WorkSheet } from '@e965/xlsx'
 import { Calculation } from './calculation/Calculation'
 import { cellsByRow } from './calculation/cellsByRow'
 import { markdownTable } from './markdownTable'
@@ -48,6 +48,36 @@ export interface OpenCell {
   format?: string | number
 }
 
+interface Package {
+  FileIndex: { content?: Uint8Array }[]
+}
+
+/** A function of the library that its types lack. */
+interface PackageReader {
+  parse_zip(file: Package, options: ParsingOptions): WorkBook
+}
+
+const reference = /&#(?:x([\da-f]{2,6})|(\d{3,7}));/gi
+
+/**
+ * Unpacks a workbook and replaces numeric references with the characters themselves. openpyxl writes such references,
+ * and the library damages them beside other Chinese text, or if the character has a code above 0xFFFF.
+ */
+function unpack(bytes: Uint8Array, packages: { read(bytes: Uint8Array, options: object): Package }): Package {
+  const file = packages.read(bytes, { type: 'buffer' })
+  for (const part of file.FileIndex) {
+    const content = Buffer.from(part.content ?? [])
+    if (!content.includes('&#')) continue
+    const xml = content.toString('latin1').replace(reference, (whole, hex?: string, decimal?: string) => {
+      const code = hex ? Number.parseInt(hex, 16) : Number(decimal)
+      const isText = code > 0x7f && code <= 0x10ffff
+      return isText ? Buffer.from(String.fromCodePoint(code)).toString('latin1') : whole
+    })
+    part.content = Buffer.from(xml, 'latin1')
+  }
+  return file
+}
+
 /** Reads workbooks of all formats, including HTML pages and tab-separated texts that only have the file extension. */
 export async function openWorkbook(
   bytes: Uint8Array,
@@ -55,7 +85,10 @@ export async function openWorkbook(
   const xlsx = await import('@e965/xlsx')
   const isFormer = Buffer.from(bytes.subarray(0, 2)).toString('latin1') !== 'PK'
   if (isFormer) xlsx.set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'))
-  const workbook = xlsx.read(bytes, { type: 'array', dense: true, cellNF: true, sheetStubs: true })
+  const options = { dense: true, cellNF: true, sheetStubs: true }
+  const workbook = isFormer
+    ? xlsx.read(bytes, { type: 'array', ...options })
+    : (xlsx as unknown as PackageReader).parse_zip(unpack(bytes, xlsx.CFB), options)
   const { SSF, utils } = xlsx
   const date1904 = workbook.Workbook?.WBProps?.date1904
   const textOf = ({ v, t, z, w }: CellObject): string => {

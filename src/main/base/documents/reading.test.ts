@@ -162,6 +162,14 @@ test('reads slides with their notes, and sheets with the names of their cells', 
   expect(sheet).toContain('| 4 | 合计 | =TODAY() |')
 })
 
+test('reads rare characters that are written as numeric references', async () => {
+  const workbook = utils.book_new(utils.aoa_to_sheet([['NAME']]), '客户')
+  const file = await JSZip.loadAsync(write(workbook, { type: 'buffer', bookType: 'xlsx' }) as Buffer)
+  for (const part of file.file(/sheet1\.xml|sharedStrings/))
+    file.file(part.name, (await part.async('string')).replace('NAME', '&#29579;&#183382;&#x1F600;&#x738B;'))
+  expect(await readWorkbook(await file.generateAsync({ type: 'uint8array' }))).toContain('| 1 | 王𬱖😀王 |')
+})
+
 test('calculates the formulas that a script has written without results', async () => {
   const workbook = new Workbook()
   workbook.addWorksheet('明细').addRows([
