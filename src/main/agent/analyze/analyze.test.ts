@@ -96,7 +96,6 @@ test('each change of the plan is kept for the next analysis and for the agent', 
   for (const words of ['深色先不做', '图标也不用']) expect(lastRequest).toContain(words)
   expect(update).toMatchObject({
     requirements: [{ title: '浅色' }],
-    humanInterventionAction: 'guide',
-    humanInterventionGuidance: '深色先不做\n图标也不用',
+    messages: [{ role: 'user', said: '深色先不做\n图标也不用' }],
   })
 })

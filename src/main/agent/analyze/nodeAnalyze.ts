@@ -1,6 +1,7 @@
 import { priorityNames } from '../../../shared/agent/priorityNames'
 import { addUsage, noUsage } from '../../../shared/agent/usage'
 import type { Requirement } from '../../../shared/agent/work'
+import type { LLMMessage } from '../../models/request/types'
 import type { AgentNode } from '../task/nodes'
 import { analyzeRequirements } from './analyzeRequirements'
 import { type ApprovedPlan, approvePlan } from './approvePlan'
@@ -31,12 +32,15 @@ export const nodeAnalyze: AgentNode = async (state, context) => {
     tokenUsage,
     plan,
     planApproved: true,
-    ...(changes.length > 0 && {
-      humanInterventionAction: 'guide',
-      humanInterventionGuidance: changes.join('\n'),
-    }),
+    ...(changes.length > 0 && { messages: [changeMessage(changes.join('\n'))] }),
   }
 }
+
+const changeMessage = (changes: string): LLMMessage => ({
+  role: 'user',
+  content: `【用户对计划的修改】${changes}`,
+  said: changes,
+})
 
 function describe({ understanding, requirements }: Analysis): string {
   const lines = requirements.map(describeRequirement)
