@@ -1,5 +1,13 @@
 import { isOneCell, parseRange, type CellRange } from '../../../../base/documents/address'
-import { isSumming, argumentsOf, acceptsRanges, isSpilling, usesOnlyPosition, storedName } from './functions'
+import {
+  isCondition,
+  isSumming,
+  argumentsOf,
+  acceptsRanges,
+  isSpilling,
+  usesOnlyPosition,
+  storedName,
+} from './functions'
 
 /** A cell range that a formula refers to. Without `sheet`, it is on the formula's own sheet. */
 export interface Reference extends CellRange {
@@ -8,6 +16,8 @@ export interface Reference extends CellRange {
   operators: string
   /** Whether the reference is an argument of a function that adds up or compares numbers. */
   isSummed: boolean
+  /** Whether the reference only selects the cells that are added up. */
+  isCondition: boolean
 }
 
 export interface Formula {
@@ -143,11 +153,13 @@ export class FormulaReader {
   private takeRange(text: string): void {
     const place = parseRange(text)
     if (!place) throw new Error(`单元格地址「${text}」超出了工作表`)
+    const call = this.openBrackets.findLast(({ kind }) => kind === 'call')
     const range = {
       ...place,
       sheet: this.sheet,
       operators: '',
-      isSummed: isSumming(this.openBrackets.findLast(({ kind }) => kind === 'call')?.name),
+      isSummed: isSumming(call?.name),
+      isCondition: call !== undefined && isCondition(call.name, call.separators),
     }
     if (!usesOnlyPosition(this.openBrackets.at(-1)?.name)) this.ranges.push(range)
     this.sheet = undefined

@@ -104,6 +104,11 @@ export function argumentsOf(name: string): { least: number; most: number } | und
 export const isSpilling = (name: string) => spillingFunctions.has(name)
 export const acceptsRanges = (name: string) => rangeFunctions.has(name)
 export const isSumming = (name = '') => summingFunctions.has(name)
+
+/** Whether an argument of SUMIF, SUMIFS or a similar function selects the cells to add up. */
+export const isCondition = (name: string, argument: number) =>
+  /^(?:SUM|AVERAGE)IF$/.test(name) ? argument < 2 : /^(?:SUM|AVERAGE|MAX|MIN)IFS$/.test(name) && argument > 0
+
 export const usesOnlyPosition = (name = '') => positionFunctions.has(name)
 
 /** Returns a function's name as stored in the file. */

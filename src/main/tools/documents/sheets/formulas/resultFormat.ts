@@ -32,7 +32,12 @@ export function resultFormat(
   if (isNamedShare || isShare(formula, references)) return '0.00%'
   if (formula.replace(divisionByConstant, '').includes('/') || !calls.every((name) => keepsUnit.test(name)))
     return undefined
-  const formats = references.filter(isCalculatedWith).flatMap((reference) => formatOf(reference, book) ?? [])
+  const calculated = references.filter(isCalculatedWith)
+  const summed = calculated.filter((reference) => !reference.isCondition)
+  // A SUMIF with two arguments adds up the same cells that it compares.
+  const formats = (summed.length > 0 ? summed : calculated).flatMap(
+    (reference) => formatOf(reference, book) ?? [],
+  )
   const isProduct = /\*|SUMPRODUCT/.test(formula)
   const amounts = formats.filter((one) => !isProduct || !/["%]/.test(one))
   const format = formats.find(isMoney) ?? amounts.find((one) => one.includes(',')) ?? amounts[0]

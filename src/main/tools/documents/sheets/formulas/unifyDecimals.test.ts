@@ -38,6 +38,19 @@ it('formats results like the amounts that they are calculated from, and shares o
   ])
 })
 
+it('formats a sum with conditions like the amounts, not like the rates that select them', () => {
+  const { cells } = show([
+    ['13%', 216.22, { formula: 'SUMIF(A1:A2,A1,B1:B2)' }],
+    ['6%', 27.38, { formula: 'SUMIFS(B1:B2,A1:A2,A2)' }],
+    ['合计', sum('B1:B2'), { formula: 'SUMIF(B1:B2,">100")' }],
+  ])
+  expect(cells.map((row) => row[2])).toEqual([
+    [216.22, '#,##0.00'],
+    [27.38, '#,##0.00'],
+    [216.22, '#,##0.00'],
+  ])
+})
+
 it('adds decimals to a requested format that would hide them, and reports it', () => {
   const numberFormat = '¥#,##0'
   const { cells, notes } = show([
