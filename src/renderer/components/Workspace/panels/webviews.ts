@@ -3,9 +3,9 @@ import { showToast } from '../../controls/overlays/Toast'
 import { onFilesChanged } from '../folder/fileChanges'
 import { isWithin, parentOf, pathIn } from '../../../fileTypes/paths'
 import { folderPath } from '../folder/useFolder'
-import { showBottomTab } from '../layout/useLayout'
+import { showBottomTab, useLayout } from '../layout/useLayout'
 import { modelOf, textOf } from '../tabs/models'
-import { activeTab } from '../tabs/useTabs'
+import { activeTab, tabById, useTabs } from '../tabs/useTabs'
 
 /** The preview is updated after a pause of this length in typing. */
 const PAUSE_MS = 500
@@ -39,10 +39,11 @@ export function closePreview(id: string): void {
     previews: left,
     selectedId: selectedId === id ? (left[0]?.tabId ?? null) : selectedId,
   })
-  if (left.length === 0) showBottomTab('terminal')
+  if (left.length === 0 && useLayout.getState().bottomTab === 'webview')
+    useLayout.setState({ bottomTab: 'terminal' })
 }
 
-/** Shows a live preview of the web page in the active tab. */
+/** Shows a live preview of the web page in the active tab. It is closed with the tab. */
 export async function previewPage(): Promise<void> {
   const tab = activeTab()
   const model = tab && modelOf(tab.id)
@@ -62,19 +63,21 @@ export async function previewPage(): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const changes = model.onDidChangeContent(() => {
     clearTimeout(timer)
-    timer = setTimeout(
-      () => !model.isDisposed() && changePreview(id, () => ({ html: model.getValue() })),
-      PAUSE_MS,
-    )
+    timer = setTimeout(() => changePreview(id, () => ({ html: model.getValue() })), PAUSE_MS)
   })
   const ignoreFiles = onFilesChanged((names) => {
     if ([...names].some((name) => path && isPartOf(path, pathIn(folderPath() ?? '', name))))
       changePreview(id, ({ version }) => ({ version: version + 1 }))
   })
+  const ignoreTabs = useTabs.subscribe(() => {
+    if (!tabById(id)) closePreview(id)
+  })
   const unsubscribe = useWebPreviews.subscribe(() => {
     if (isShown()) return
+    clearTimeout(timer)
     changes.dispose()
     ignoreFiles()
+    ignoreTabs()
     unsubscribe()
   })
 }
