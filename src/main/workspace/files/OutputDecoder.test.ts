@@ -19,9 +19,9 @@ it.each([1, 2, 5, 1000])(
       Buffer.from('读取 é 😀\n'),
       gbk('+价格：两百元 ✅\r\n'),
       Buffer.from('完成\n'),
-      gbk('作者：'),
+      gbk('镕囍𠮷\n作者：'),
     ])
-    expect(decode(output, pieceLength)).toBe('读取 é 😀\n+价格：两百元 ✅\r\n完成\n作者：')
+    expect(decode(output, pieceLength)).toBe('读取 é 😀\n+价格：两百元 ✅\r\n完成\n镕囍𠮷\n作者：')
   },
 )
 

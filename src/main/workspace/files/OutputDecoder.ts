@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { textOf } from './textFormat'
+import { decoderOf, formatOf, type TextFormat } from './textFormat'
 
 const NEWLINE = 0x0a
 /** A longer line is decoded in pieces. */
@@ -12,6 +12,8 @@ const MAX_WAITING = 65_536
 export class OutputDecoder {
   /** The start of a line that isn't valid UTF-8 so far. */
   private waiting: Uint8Array = new Uint8Array()
+  /** The encoding of the lines that aren't UTF-8, once it has been recognized. */
+  private otherFormat: TextFormat | undefined
 
   write(piece: Uint8Array): string {
     const bytes = this.waiting.length > 0 ? Buffer.concat([this.waiting, piece]) : piece
@@ -21,26 +23,35 @@ export class OutputDecoder {
     const isReadable = isUtf8(whole) || lastLine.length > MAX_WAITING
     const end = isReadable ? lineStart + whole.length : lineStart
     this.waiting = bytes.subarray(end)
-    return decodeLines(bytes.subarray(0, end))
+    return this.decodeLines(bytes.subarray(0, end))
   }
 
   /** Returns the rest of the text. */
   end(): string {
     const rest = this.waiting
     this.waiting = new Uint8Array()
-    return decodeLines(rest)
+    return this.decodeLines(rest)
+  }
+
+  private decodeLines(bytes: Uint8Array): string {
+    if (isUtf8(bytes)) return Buffer.from(bytes).toString()
+    const lines = linesOf(bytes)
+    // A single line can be too short to recognize GBK.
+    const format = formatOf(Buffer.concat(lines.filter((line) => !isUtf8(line))))
+    if (format.encoding === 'GBK') this.otherFormat = format
+    const decoder = decoderOf(this.otherFormat ?? format)
+    return lines.map((line) => (isUtf8(line) ? Buffer.from(line).toString() : decoder.decode(line))).join('')
   }
 }
 
-function decodeLines(bytes: Uint8Array): string {
-  if (isUtf8(bytes)) return Buffer.from(bytes).toString()
-  let text = ''
+function linesOf(bytes: Uint8Array): Uint8Array[] {
+  const lines: Uint8Array[] = []
   for (let start = 0; start < bytes.length;) {
     const end = bytes.indexOf(NEWLINE, start) + 1 || bytes.length
-    text += textOf(bytes.subarray(start, end))
+    lines.push(bytes.subarray(start, end))
     start = end
   }
-  return text
+  return lines
 }
 
 /** Returns how many bytes at the end belong to a UTF-8 character whose other bytes are missing. */
