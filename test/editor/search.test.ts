@@ -119,7 +119,11 @@ test('text that was just typed is found', async () => {
   await page.keyboard.type('brandnew ')
   await openSearch('f')
   await page.keyboard.type('brandnew')
-  await shown('.search-row[data-kind="hit"]::-p-text(brandnew total)')
+  await shown('.search-row[data-kind="hit"]::-p-text(1brandnew total)')
+  await page.locator('.monaco-editor .view-lines').click()
+  await press('Control', 'Home')
+  await press('Enter')
+  await shown('.search-row[data-kind="hit"]::-p-text(2brandnew total)') // before it is saved
 })
 
 test('a regular expression that takes too long is cancelled, and the next search works at once', async () => {

@@ -8,7 +8,7 @@ vi.mock('../tabs/autoSave', () => ({ isAutoSaveOn: () => false }))
 vi.mock('../folder/hiddenFiles', () => ({ areHiddenShown: () => false }))
 const ask = vi.hoisted(() => vi.fn(async () => null))
 vi.mock('../../controls/overlays/ask', () => ({ askToChoose: ask }))
-vi.mock('../tabs/models', () => ({ unsavedTexts: () => [] }))
+vi.mock('../tabs/models', () => ({ unsavedTexts: () => [], onFileEdited: () => {} }))
 vi.mock('../tabs/saveTab', () => ({ saveTab: async () => false }))
 vi.mock('../tabs/useTabs', () => ({ tabAt: (path: string) => ({ isModified: path === '/w/typed.ts' }) }))
 

@@ -6,7 +6,7 @@ import { changeSearch, runWorkspaceSearch, useSearch } from './useSearch'
 // These modules would import the whole code editor.
 vi.mock('../tabs/autoSave', () => ({ isAutoSaveOn: () => false }))
 vi.mock('../folder/hiddenFiles', () => ({ areHiddenShown: () => false }))
-vi.mock('../tabs/models', () => ({ unsavedTexts: () => [] }))
+vi.mock('../tabs/models', () => ({ unsavedTexts: () => [], onFileEdited: () => {} }))
 vi.mock('../tabs/saveTab', () => ({}))
 
 const hits = (line: number): SearchResult => ({

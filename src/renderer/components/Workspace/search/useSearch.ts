@@ -3,10 +3,10 @@ import type { SearchHit, SearchOptions, SearchResult } from '../../../../shared/
 import { messageOf } from '../../../../shared/result'
 import { areHiddenShown } from '../folder/hiddenFiles'
 import { onFilesChanged } from '../folder/fileChanges'
-import { pathIn } from '../../../fileTypes/paths'
+import { pathFrom, pathIn } from '../../../fileTypes/paths'
 import { folderPath, useFolder } from '../folder/useFolder'
 import { isAutoSaveOn } from '../tabs/autoSave'
-import { unsavedTexts } from '../tabs/models'
+import { onFileEdited, unsavedTexts } from '../tabs/models'
 import { saveSilently } from '../tabs/saveTab'
 
 const PAUSE_MS = 200
@@ -101,6 +101,21 @@ useSearch.subscribe(({ query, isReplaceShown }, before) => {
 
 /** Search changed files again, so that the matches' positions stay right. */
 onFilesChanged((changed, createdOrRemoved) => void searchAgain(changed, createdOrRemoved))
+
+const edited = new Set<string>()
+let editPause: ReturnType<typeof setTimeout> | undefined
+
+/** Search files again while the user edits them, because their matches move before they are saved. */
+onFileEdited((path) => {
+  const name = pathFrom(folderPath() ?? '', path)
+  if (!name || !useSearch.getState().found) return
+  edited.add(name)
+  clearTimeout(editPause)
+  editPause = setTimeout(() => {
+    void searchAgain(new Set(edited), new Set())
+    edited.clear()
+  }, PAUSE_MS)
+})
 
 async function searchAgain(changed: Set<string>, createdOrRemoved: Set<string>): Promise<void> {
   const { found, isSearching } = useSearch.getState()

@@ -34,6 +34,11 @@ useTabs.subscribe(({ tabs }, { tabs: before }) => {
 /** Monaco shows the last segment as the file name. */
 const pathFor = ({ id, name }: EditorTab) => `/${id}/${name}`
 
+const editListeners = new Set<(path: string) => void>()
+
+/** Calls the listener with the path of an open file whenever its text changes in the editor. */
+export const onFileEdited = (listener: (path: string) => void) => void editListeners.add(listener)
+
 /**
  * Creates the text model of a tab with the file's text. Undoing all changes makes the tab unmodified again.
  */
@@ -50,7 +55,11 @@ export function createModel(tab: EditorTab, text = '', fileVersion?: string): Mo
     fileVersion,
     fileText: model.getValue(),
   })
-  model.onDidChangeContent(() => updateModified(id))
+  model.onDidChangeContent(() => {
+    updateModified(id)
+    const path = tabById(id)?.path
+    if (path) for (const listener of editListeners) listener(path)
+  })
   return model
 }
 
