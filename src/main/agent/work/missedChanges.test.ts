@@ -47,6 +47,11 @@ test.each<[string, ToolExecutionRecord[], string[]]>([
     ['app.js 没有改成'],
   ],
   ['a failed edit, then a successful one', [edit('app.js', '3001', '8080'), wrote('app.js')], []],
+  [
+    'a successful edit, then a failed one',
+    [wrote('app.js'), edit('app.js', '3001', '8080')],
+    ['app.js 有的地方没有改成'],
+  ],
   ['an edit whose result is already in the file', [edit('readme.md', 'port 3000', 'port 8080')], []],
   [
     'an edit with a wrong path, then one with the right path',

@@ -20,21 +20,27 @@ export function missedChanges(
     (record, at) => record.missed && !isCompletedLater(record, records.slice(at + 1), workspacePath),
   )
   const changes = missed.map((record) => ({
-    fact: describe(record, workspacePath),
+    fact: describe(record, records, workspacePath),
     cause: record.result.replace(/\s+/g, ' ').slice(0, 300),
   }))
   return changes.filter(({ fact }, at) => changes.findLastIndex((change) => change.fact === fact) === at)
 }
 
-function describe({ name, args, missed }: ToolExecutionRecord, workspacePath: string): string {
+function describe(
+  { name, args, missed }: ToolExecutionRecord,
+  records: readonly ToolExecutionRecord[],
+  workspacePath: string,
+): string {
   const path = targetPathOf(args) ?? missed?.files?.[0]
   if (missed?.isDocument) {
     const title = [path && basename(path), args.filename, args.title].find(Boolean)
     return typeof title === 'string' ? `文档「${title}」没有生成` : '文档没有生成'
   }
   if (!path) return `${name} 没有成功`
-  const inside = relative(workspacePath, resolve(workspacePath, path))
-  return `${inside.startsWith('..') ? path : inside} 没有改成`
+  const target = resolve(workspacePath, path)
+  const inside = relative(workspacePath, target)
+  const isPartlyChanged = records.flatMap(filesOf).includes(target)
+  return `${inside.startsWith('..') ? path : inside} ${isPartlyChanged ? '有的地方' : ''}没有改成`
 }
 
 function isCompletedLater(
