@@ -102,12 +102,12 @@ export function launch(home: string, environment?: Record<string, string>) {
       NODE_EXTRA_CA_CERTS: undefined, // loading the certificates would delay each start of Node by 65 ms
       ...environment,
     },
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'], // the program ends when the IPC channel closes, as after an aborted test
   })
   running.add(child)
   child.once('exit', () => running.delete(child))
   let text = ''
-  for (const stream of [child.stdout, child.stderr])
+  for (const stream of [child.stdout!, child.stderr!])
     stream.setEncoding('utf8').on('data', (piece: string) => (text += piece))
   return { child, output: () => text }
 }

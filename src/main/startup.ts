@@ -168,6 +168,7 @@ function endOnce(
   }
   shell.onAllClosed(() => void end())
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void end())
+  process.on('disconnect', () => void end()) // the development server or test that has started it is gone
   process.on('message', (message) => message === 'reload' && void shell.mainWindow()?.load('/')) // from `npm run dev`
   return end
 }

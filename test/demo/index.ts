@@ -82,8 +82,8 @@ async function takeEditorPicture(program: Program, path: string): Promise<void> 
 /** Runs until the window is closed or the process is interrupted. */
 async function show(): Promise<void> {
   const { child } = launch(home, { ...environment, QUORVEL_BROWSER_ARGS: '' })
-  child.stdout.pipe(process.stdout)
-  child.stderr.pipe(process.stderr)
+  child.stdout!.pipe(process.stdout)
+  child.stderr!.pipe(process.stderr)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => child.kill('SIGTERM'))
   await new Promise((ended) => child.once('exit', ended))
