@@ -54,7 +54,7 @@ test('a request to delete files is also shown in other conversations', async () 
   await say('删掉旧页面')
   await page.waitForSelector('.row-approval')
   expect(await page.$('.open-request')).toBeNull()
-  await newChat()
+  await newChat({ path: folder, name: 'shop' }) // choosing a mode could miss the menu, which the request moves
   await page.waitForSelector('.open-request ::-p-text(old.html)')
   await press('拒绝')
   await page.waitForSelector('.open-request', { hidden: true })
