@@ -25,7 +25,7 @@ it('debugs a Node program with a breakpoint in a function, variables, output and
   await page.waitForSelector('.monaco-editor .breakpoint')
   // The breakpoint moves with its line, and the program runs with the unsaved text.
   await pressKeys(page, 'Control', 'Home')
-  await page.keyboard.type('// 新的第一行\n')
+  await page.keyboard.press('Enter') // the first edit of the saved file
 
   await page.locator('.activity-bar [title="运行和调试"]').click()
   await page.waitForSelector('.run-config ::-p-text(Node.js: shop.js)')

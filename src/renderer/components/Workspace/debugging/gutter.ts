@@ -32,7 +32,14 @@ export function showBreakpointsInGutters(): Unsubscribe {
     monaco.editor.onDidCreateEditor(listen),
     monaco.editor.onWillDisposeModel((model) => marks.delete(model)),
   ]
-  const stores = [useDebug.subscribe(drawAll), useTabs.subscribe(drawAll)]
+  const stores = [
+    useDebug.subscribe(drawAll),
+    useTabs.subscribe(() => {
+      // An edit can change the tab before it has moved the breakpoints. Drawing would put them back.
+      monaco.editor.getModels().forEach(moveWithText)
+      drawAll()
+    }),
+  ]
   return () => {
     widget.forEach((listener) => listener.dispose())
     stores.forEach((unsubscribe) => unsubscribe())
@@ -89,6 +96,7 @@ function moveWithText(model: Model): void {
   const ids = marks.get(model)?.breakpoints ?? []
   if (!path || ids.length === 0) return
   const before = useDebug.getState().breakpoints.filter(({ filePath }) => filePath === path)
+  if (before.length !== ids.length) return // the file is being renamed
   const lines = ids.flatMap((id) => model.getDecorationRange(id)?.startLineNumber ?? [])
   if (lines.join() !== before.map(({ line }) => line).join()) moveBreakpoints(path, lines)
 }
