@@ -25,7 +25,8 @@ export function ensureHeadingNumbering(
   sections: DocxSection[],
   { title, isEnglish = false }: { title?: string; isEnglish?: boolean } = {},
 ): DocxSection[] {
-  if (sections.some((section) => isChapter(section) && hasClauseMark(section.text ?? ''))) return sections
+  const chapters = sections.filter(isChapter).map(({ text = '' }) => text)
+  if (chapters.some(hasClauseMark) || areParts(chapters)) return sections
   const titleHeading = findTitleHeading(sections, title)
   const numbering = new Numbering(isEnglish)
   return sections.map((section, index) => {
@@ -35,6 +36,15 @@ export function ensureHeadingNumbering(
       sections.slice(index + 1).some((next) => follows(next, number))
     const numbered = numbering.number(text, section.level || 1, isContinued)
     return numbered === section.text ? section : { ...section, text: numbered }
+  })
+}
+
+/** Whether the headings are numbered like the parts of one chapter, as in an excerpt: "3.1", "3.2". */
+function areParts(headings: readonly string[]): boolean {
+  const numbers = headings.flatMap((heading) => readHeadingNumber(heading)?.path.join('.') ?? [])
+  return numbers.some((number, at) => {
+    const [, start, last] = /^(.+\.)(\d+)$/.exec(number) ?? []
+    return start !== undefined && numbers[at + 1] === `${start}${Number(last) + 1}`
   })
 }
 
