@@ -45,7 +45,9 @@ export async function openChat(folder?: Workspace | null): Promise<void> {
   await loadConversations()
   const activeId = getLastActiveConversationId()
   const isOpen = await selectConversation(activeId ?? latestConversation(folder) ?? '')
-  if (!isOpen) startNewConversation(folder, rememberedChoices(activeId))
+  // The window's own folder takes precedence over the remembered one.
+  if (!isOpen)
+    startNewConversation(folder, { ...rememberedChoices(activeId), ...(folder && workspaceFields(folder)) })
   await hydrateSettings()
   useChatStore.setState(({ drafts }) => ({ drafts: { ...storedDrafts(), ...drafts } }))
   takeUnusedDraft()
