@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { createTestStorage, openTestWindow } from '../../../storage/testStorage'
 
 beforeEach(() => {
@@ -28,10 +29,10 @@ it('keeps the folder and the mode of a new conversation when the page is reloade
     conversations: { list: async () => ({ conversations: [], deleted: [] }), readPart: async () => null },
     deepseek: { newConversation: async () => {} },
   })
-  const openPage = async () => {
+  const openPage = async (folder?: Workspace) => {
     openTestWindow()
     const store = await import('./chatStore')
-    await store.openChat()
+    await store.openChat(folder)
     const { conversationById, changeConversation } =
       await import('../../../stores/conversations/conversationStore')
     const id = store.useChatStore.getState().activeId
@@ -42,6 +43,8 @@ it('keeps the folder and the mode of a new conversation when the page is reloade
   first.changeConversation(first.id, (conversation) => ({ ...conversation, mode: 'plan' }))
   const second = await openPage()
   expect(second.conversation()).toMatchObject({ workspacePath: '/shop', workspaceName: 'shop', mode: 'plan' })
+  const inGarden = await openPage({ path: '/garden', name: 'garden' })
+  expect(inGarden.conversation()).toMatchObject({ workspacePath: '/garden', mode: 'plan' })
   second.startNewConversation()
   expect(second.conversation()).toMatchObject({ workspacePath: undefined, mode: 'craft' })
 })
