@@ -120,7 +120,7 @@ async function save(): Promise<boolean> {
     updateDirty()
     keepOpenDraft()
   }
-  showStatus(`已保存 ${new Date().toLocaleTimeString()}`)
+  showStatus(`已保存 ${new Date().toLocaleTimeString('zh-CN')}`)
   void loadFiles()
   return true
 }
