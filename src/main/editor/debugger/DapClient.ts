@@ -37,8 +37,10 @@ interface Listeners {
 const connectMs = 10_000
 const answerMs = 30_000
 const mostVariables = 50
-/** If a program reaches no user code within this time, it counts as idle. */
-const seekMs = 300
+/** A program that runs no code for this time counts as idle. */
+const idleMs = 300
+/** How long to look for user code in a program that runs only the runtime's own. */
+const maxSeekMs = 2000
 
 /** Debugs a running Node program over the inspector protocol. */
 export class DapClient {
@@ -55,7 +57,8 @@ export class DapClient {
   private mainContext?: number
   /** Whether the user has requested a pause, even if no code of theirs is running. */
   private isPausing = false
-  private seeksUntil = 0
+  /** When the search for user code began, and when it last stopped in the runtime's own code. */
+  private seeking = { since: 0, last: 0 }
   /** The scripts by id, because pauses refer to them only by id. */
   private readonly scripts = new Map<string, { url: string; mapUrl?: string }>()
 
@@ -145,7 +148,8 @@ export class DapClient {
   async pause(): Promise<void> {
     this.isPausing = true
     await this.seek('Debugger.pause')
-    await wait(seekMs)
+    do await wait(idleMs)
+    while (this.isPausing && this.isSeeking())
     if (!this.isPausing) return
     // The program is waiting, and can only pause when code runs. This command runs some as soon as the program
     // continues.
@@ -154,8 +158,14 @@ export class DapClient {
 
   /** Sends a command that continues until the next user code. */
   private seek: DapClient['send'] = (...command) => {
-    this.seeksUntil = Date.now() + seekMs
+    const now = Date.now()
+    this.seeking = { since: now, last: now }
     return this.send(...command)
+  }
+
+  private isSeeking(): boolean {
+    const { since, last } = this.seeking
+    return Date.now() - last < idleMs && Date.now() - since < maxSeekMs
   }
 
   /** Returns the variables that are visible in a frame: the innermost first, and `this` last. */
@@ -260,7 +270,8 @@ export class DapClient {
     const isUserCode = (frame: CallFrame) => !this.urlOf(frame).startsWith('node:')
     // When stepping or pausing, continue to the user's code instead of showing the runtime's own.
     if (stepReasons.has(reason) && !isUserCode(callFrames[0]!)) {
-      const willReachUserCode = callFrames.some(isUserCode) || Date.now() < this.seeksUntil
+      const willReachUserCode = callFrames.some(isUserCode) || this.isSeeking()
+      this.seeking.last = Date.now()
       if (willReachUserCode || !this.isPausing)
         return void this.send(willReachUserCode ? 'Debugger.stepOut' : 'Debugger.resume').catch(() => {}) // it has ended
       callFrames = []
