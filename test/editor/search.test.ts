@@ -95,7 +95,8 @@ test('hits move with their lines when a file changes', async () => {
 
 test('replacing changes all listed hits and nothing else, and open files show it', async () => {
   await openSearch('h')
-  await page.locator('.search [aria-label="搜索"]').fill('total')
+  await press('Control', 'a')
+  await page.keyboard.type('total')
   await page.waitForFunction(() => document.querySelectorAll('.search-row').length === 5)
   expect(await hits()).toEqual(['notes.md2', '1total', '2Total 总计', expect.any(String), '5int total;'])
   await page.locator('.search [aria-label="替换"]').fill('$&sum')
