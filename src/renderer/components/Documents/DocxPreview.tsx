@@ -7,7 +7,6 @@ import { IconButton } from '../controls/buttons/Button'
 import { openOutside } from '../controls/files/openOutside'
 import { StreamingMarkdown } from '../Markdown/StreamingMarkdown'
 import type { ShownDocument } from './besideEditor'
-import { documentMarkdown } from './documentMarkdown'
 import { SaveToWorkspace } from './SaveToWorkspace'
 import { WordPage } from './WordPage'
 import './docxPreview.css'
@@ -103,7 +102,7 @@ function DocumentText({ path }: { path: string }) {
   if (!text.trim()) return <p className="docx-preview-none">暂无文档预览</p>
   return (
     <article className="docx-preview-sheet" data-theme="light">
-      <StreamingMarkdown text={documentMarkdown(text)} />
+      <StreamingMarkdown text={text} />
     </article>
   )
 }

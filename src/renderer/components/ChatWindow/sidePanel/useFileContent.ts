@@ -3,7 +3,6 @@ import { isReadableDocument } from '../../../../shared/isReadableDocument'
 import { messageOf } from '../../../../shared/result'
 import { isWholeText } from '../../../../shared/text/isWholeText'
 import { fileKindForName, mimeTypeForName } from '../../../fileTypes/fileTypes'
-import { documentMarkdown } from '../../Documents/documentMarkdown'
 import { useOnDisk } from './useOnDisk'
 
 const MB = 1_048_576
@@ -60,8 +59,7 @@ async function readDocument(path: string): Promise<FileContent> {
   const read = await hostApi.artifact.readText(path)
   if (!read.success) return { kind: 'other', reason: read.error }
   const { data } = read
-  if (data.length <= MAX_DOCUMENT_LENGTH) return { kind: 'document', text: documentMarkdown(data) }
+  if (data.length <= MAX_DOCUMENT_LENGTH) return { kind: 'document', text: data }
   const end = data.lastIndexOf('\n', MAX_DOCUMENT_LENGTH)
-  const beginning = documentMarkdown(data.slice(0, end))
-  return { kind: 'document', text: `${beginning}\n\n*后面还有内容，请打开文件查看。*` }
+  return { kind: 'document', text: `${data.slice(0, end)}\n\n*后面还有内容，请打开文件查看。*` }
 }

@@ -1,6 +1,6 @@
 import type { Token, Tokens } from 'marked'
 import { expect, it } from 'vitest'
-import { lexMarkdown } from '../Markdown/reading/lexMarkdown'
+import { lexMarkdown } from '../../../renderer/components/Markdown/reading/lexMarkdown'
 import { documentMarkdown } from './documentMarkdown'
 
 /** Returns the text that is shown, with the names of elements such as emphasis and links. */
