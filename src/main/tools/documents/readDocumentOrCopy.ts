@@ -6,9 +6,9 @@ import { outputFolderName } from '../../workspace/folders/skippedFolders'
 import { documentMarkdown } from './documentMarkdown'
 
 /**
- * Returns the text of a document or Markdown file as Markdown. The Word files in output folders have a Markdown copy, which is read
- * instead, because it also contains pictures and diagrams. If the Word file is newer than its copy, it was changed, and
- * is read itself.
+ * Returns the text of a document or Markdown file as Markdown. The Word files in output folders have a Markdown copy,
+ * which is read instead, because it also contains pictures and diagrams. If the Word file is newer than its copy, it
+ * was changed, and is read itself.
  */
 export async function readDocumentOrCopy(path: string): Promise<string> {
   if (/\.md$/i.test(path)) return (await readText(path)).content
