@@ -65,5 +65,6 @@ export async function newChat(place?: { path: string; name: string }): Promise<v
   await page.evaluate((detail) => {
     document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
   }, place)
+  await page.waitForSelector('.chat:not([data-begun])') // the composer moves up
   if (!place) await chooseMode(page, '对话')
 }
