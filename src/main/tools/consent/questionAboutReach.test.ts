@@ -80,4 +80,5 @@ it('asks once for a file, and the next time for its whole folder', () => {
   expect(ask({ reads: [c] }, { said: ['参考 ~/notes/c.md'] })).toBeUndefined()
   expect(ask({ reads: [c] }, { said: ['参考 ~/notes 里的文件'] })).toBeUndefined()
   expect(ask({ reads: [c] }, { said: ['参考 ~/notes/a.md'] })).toBeDefined()
+  expect(ask({ reads: [c] }, { said: ['参考 ~/notes/日报.md'] })).toBeDefined()
 })

@@ -53,8 +53,11 @@ export function questionAboutReach({ reads, sends }: Reach, known: KnownPlaces):
 function mayRead(path: string, { said, permissions: { reads, changes }, workspace }: KnownPlaces): boolean {
   if ([...reads, ...changes].some((allowed) => isSubPath(allowed, path))) return true
   const names = [path, shownPath(path, workspace)].flatMap(withFoldersAbove)
-  return said.some((text) => names.some((name) => containsName(name, text, '[/.][\\w.-]*\\w')))
+  return said.some((text) => names.some((name) => containsName(name, text, longerPath)))
 }
+
+/** Matches how a path continues that lies in a folder, or has an extension. */
+const longerPath = '[/.][\\w.-]*\\w|/[.-]*\\p{L}'
 
 /** Returns a path and the folders that contain it, except for the home folder. */
 function withFoldersAbove(path: string): string[] {
@@ -98,7 +101,7 @@ function secretSendings({ to, what = [] }: Sending, { said, workspace }: KnownPl
 
 /** Whether a text contains a name that isn't part of a longer one. `more` matches how a longer name would continue. */
 function containsName(name: string, text: string, more: string): boolean {
-  return new RegExp(`(?<![\\w.-]|[\\w.~-]/)${literalPattern(name)}(?![\\w-]|${more})`, 'i').test(text)
+  return new RegExp(`(?<![\\w.-]|[\\w.~-]/)${literalPattern(name)}(?![\\w-]|${more})`, 'iu').test(text)
 }
 
 /** Whether a file is hidden and the user hasn't mentioned it. Mentioning a host doesn't allow sending such a file. */
