@@ -156,32 +156,38 @@ test('a merge includes no other changes, and can be aborted when no conflicts ar
   await panelAgrees(2)
 })
 
-test('a commit that a hook refuses is reported, and can be repeated with corrected files', async () => {
+test('a commit that a hook refuses can be repeated with corrected files, and keeps the next message', async () => {
   const hook = join(repository, '.git/hooks/pre-commit')
   writeFileSync(
     hook,
-    '#!/bin/sh\n! git grep --cached -l 还没 || { echo 请先写完：还没写完的内容不能提交，提交之前请检查每一个文件，把没有写完的地方补上，然后再试一次。 >&2; exit 1; }\n',
+    '#!/bin/sh\n! git grep --cached -l 还没 || { echo 请先写完：还没写完的内容不能提交，提交之前请检查每一个文件，把没有写完的地方补上，然后再试一次。 >&2; exit 1; }\nsleep 1\n',
   )
   chmodSync(hook, 0o755)
+  const commit = async () => {
+    await page.waitForSelector('.git-commit-box > button:enabled') // the last commit has ended
+    await page.locator('[aria-label="提交消息"]').click()
+    await page.keyboard.press('Enter')
+  }
   await page.locator('[aria-label="提交消息"]').fill('草稿')
-  await page.keyboard.press('Enter')
+  await commit()
   await page.waitForSelector('.app-toast ::-p-text(请先在“问题”面板里信任这个文件夹)')
   await page.locator('.workspace-body ::-p-text(问题)').click()
   await page.locator('::-p-text(信任此文件夹)').click()
   await page.waitForSelector('::-p-text(不再信任)')
-  const commitAgain = async () => {
-    await page.waitForSelector('.git-commit-box > button:enabled') // the last attempt has ended
-    await page.locator('[aria-label="提交消息"]').click()
-    await page.keyboard.press('Enter')
-  }
-  await commitAgain()
+  await commit()
   await page.waitForSelector('.app-toast[data-long] ::-p-text(请先写完)')
   await page.locator('.app-toast [aria-label="关闭"]').click()
   await page.waitForSelector('.app-toast', { hidden: true })
   write('应用/草稿.txt', '写完了')
   write('价格.txt', '想好了')
-  await commitAgain()
+  await commit()
+  await page.locator('[aria-label="提交消息"]').fill('下一次')
   await page.waitForSelector('.git-commit ::-p-text(草稿)')
+  await page.waitForSelector('.git-commit-box > button:enabled')
+  expect(await page.$eval('[aria-label="提交消息"]', (field) => (field as HTMLTextAreaElement).value)).toBe(
+    '下一次',
+  )
+  await page.locator('[aria-label="提交消息"]').fill('')
   expect(git('show', 'HEAD:应用/草稿.txt')).toBe('写完了')
   rmSync(hook)
 })

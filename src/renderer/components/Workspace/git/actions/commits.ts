@@ -28,7 +28,8 @@ export async function commitDraft(next?: { name: string; run(): Promise<unknown>
     useDraft.setState({ isRunning: false }),
   )
   if (!isDone) return
-  useDraft.setState({ message: '', isAmending: false })
+  // The user may have begun the next message while the commit was running.
+  useDraft.setState((draft) => (draft.message === message ? { message: '', isAmending: false } : draft))
   await next?.run()
 }
 
