@@ -38,13 +38,13 @@ export const environment = '环境变量'
 export const identity = '本机信息'
 
 /**
- * Returns the files that previous commands in the line have read, if their content can be part of the call's input or
- * arguments.
+ * Returns the files whose content can be part of the call's input or arguments.
+ * @param readBefore the files that previous commands in the line have read
  */
-export function contentFor({ input, args }: ShellCommand, before: readonly ShellCommand[]): string[] {
+export function contentFor({ input, args }: ShellCommand, readBefore: ReadonlySet<string>): string[] {
   const isFed = input !== undefined || args.some(({ raw, isUnknown }) => isUnknown || /[$`]/.test(raw))
   const isNamed = args.some(({ raw }) => /\$\{?(?:USER|LOGNAME|HOSTNAME)\b/.test(raw))
-  return isFed ? [...new Set([...before.flatMap(filesReadBy), ...(isNamed ? [identity] : [])])] : []
+  return isFed ? [...new Set([...readBefore, ...(isNamed ? [identity] : [])])] : []
 }
 
 /** Returns the files whose content a call prints or passes on. */

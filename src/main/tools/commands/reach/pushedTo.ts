@@ -6,19 +6,22 @@ import type { Sending } from '../../registry/types'
 import { hasOption, optionValues, readOptions } from '../reading/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { unknownPart } from '../reading/words/ShellWord'
-import { contentFor, filesReadBy } from './namedPaths'
 
 /** Shown instead of a host that is only known at runtime. */
 export const unknownPlace = '运行时才能确定的地址'
 
 type Remotes = Map<string, string>
 
+interface Context {
+  /** The previous commands in the line, which can change the remotes. */
+  before: readonly ShellCommand[]
+  /** The files whose content the call can send. */
+  what: string[]
+}
+
 /** Returns the repositories to which a call of git or GitHub's command-line program sends data. */
-export async function pushedTo(call: ShellCommand, before: readonly ShellCommand[]): Promise<Sending[]> {
-  if (call.name === 'gh') {
-    const what = [...contentFor(call, before), ...filesReadBy(call)]
-    return (await sentByGitHub(call)).map((sending) => ({ ...sending, what }))
-  }
+export async function pushedTo(call: ShellCommand, { before, what }: Context): Promise<Sending[]> {
+  if (call.name === 'gh') return (await sentByGitHub(call)).map((sending) => ({ ...sending, what }))
   const push = call.name === 'git' ? pushIn(call) : undefined
   if (!push) return []
   const remotes = await remotesOf(call.folders[0])

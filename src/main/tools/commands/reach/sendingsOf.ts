@@ -12,19 +12,23 @@ import { uploadServiceOf } from './services'
 /** Returns where the commands of a line send data. Downloads don't count. */
 export async function sendingsOf(commands: readonly ShellCommand[], workspace: string): Promise<Sending[]> {
   const found: Sending[] = []
+  const readBefore = new Set<string>()
   for (const [at, call] of commands.entries()) {
-    const before = commands.slice(0, at)
+    const filled = contentFor(call, readBefore)
+    const read = filesReadBy(call)
+    const content = { filled, what: [...new Set([...filled, ...read])] }
     const { addresses, isSending, possible = [] } = connectionOf(call)
-    for (const address of addresses) found.push(...sentWith({ call, before, address, isSending, workspace }))
+    for (const address of addresses) found.push(...sentWith({ ...content, address, isSending, workspace }))
     // A call with the content of a hidden file, such as `.env`, is judged more strictly.
-    if (contentFor(call, before).some(isPrivate))
+    if (filled.some(isPrivate))
       for (const address of possible.filter((text) => !placesOf(plainWord(text), call.folders).some(isFile)))
-        found.push(...sentWith({ call, before, address, isSending: true, workspace }))
+        found.push(...sentWith({ ...content, address, isSending: true, workspace }))
     const isConnecting = addresses.length > 0 || !isReadOnlyCall(call.name, call.args)
     if (isConnecting) found.push(...(call.proxies ?? []).flatMap((proxy) => dataSentTo(proxy)))
     const service = uploadServiceOf(call)
     if (service) found.push({ to: service })
-    found.push(...(await pushedTo(call, before)))
+    found.push(...(await pushedTo(call, { before: commands.slice(0, at), what: content.what })))
+    for (const path of read) readBefore.add(path)
   }
   return found
 }
@@ -32,18 +36,18 @@ export async function sendingsOf(commands: readonly ShellCommand[], workspace: s
 const isPrivate = (path: string) => path === environment || path === identity || /[\\/]\.[^\\/]+$/.test(path)
 
 interface Request {
-  call: ShellCommand
-  before: readonly ShellCommand[]
+  /** The files whose content the URL or the input can contain. */
+  filled: readonly string[]
+  /** The files whose content the call can send, including those that it reads itself. */
+  what: string[]
   address: string
   isSending: boolean
   workspace: string
 }
 
-function sentWith({ call, before, address, isSending, workspace }: Request): Sending[] {
+function sentWith({ filled, what, address, isSending, workspace }: Request): Sending[] {
   const known = address.replace(`:${unknownPart}`, '') // the port isn't needed
   const isHostUnknown = new RegExp(`^(?:[a-z+]+://)?[^/?#]*${unknownPart}`, 'i').test(known)
-  const filled = contentFor(call, before)
-  const what = [...new Set([...filled, ...filesReadBy(call)])]
   if (/^[^@/]+@[^@/]+$/.test(address)) return [{ to: address, what }] // an email address
   if (isHostUnknown) return isSending || what.length > 0 ? [{ to: unknownPlace, what }] : []
   // The URL can contain data that the line has read before. That is common for a version or date, but not for a
