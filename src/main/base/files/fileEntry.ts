@@ -1,4 +1,5 @@
-import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs'
+import { accessSync, constants, existsSync, readdirSync, statSync, type Dirent, type Stats } from 'node:fs'
+import { dirname } from 'node:path'
 
 /** Returns the state of a file or folder, following links; undefined if it doesn't exist or can't be read. */
 export function entryAt(path: string): Stats | undefined {
@@ -15,6 +16,17 @@ export function isFolder(path: string): boolean {
 
 export function isFile(path: string): boolean {
   return entryAt(path)?.isFile() ?? false
+}
+
+/** Whether the operating system allows the user to write to a path. */
+export function canWrite(path: string): boolean {
+  if (!existsSync(path)) return canWrite(dirname(path))
+  try {
+    accessSync(path, constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** Returns the entries of a folder; an empty list if it can't be read. Blocks, so it is meant for workers. */

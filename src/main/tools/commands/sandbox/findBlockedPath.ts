@@ -1,5 +1,6 @@
-import { accessSync, constants, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
+import { canWrite } from '../../../base/files/fileEntry'
 import { expandHomePath, isSubPath } from '../../../base/files/paths'
 import type { Confinement } from './landlock'
 import { containsClosed } from './places'
@@ -48,14 +49,3 @@ export function findBlockedPath(
 
 /** Whether a path doesn't exist and would be next to a closed folder, where the sandbox allows nothing new. */
 export const isNewBesideClosed = (path: string): boolean => !existsSync(path) && containsClosed(dirname(path))
-
-/** Whether the operating system allows the user to write to a path. */
-export function canWrite(path: string): boolean {
-  if (!existsSync(path)) return canWrite(dirname(path))
-  try {
-    accessSync(path, constants.W_OK)
-    return true
-  } catch {
-    return false
-  }
-}

@@ -1,5 +1,5 @@
-import { type Dirent, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { entriesIn } from '../../../../base/files/fileEntry'
 import { globMatcher } from '../../../../base/text/glob'
 import { plainWord, type ShellWord } from './ShellWord'
 
@@ -13,7 +13,7 @@ export function withNamesLikeOptions(args: readonly ShellWord[], folders: readon
   return args.flatMap((word) => {
     if (!word.isPattern || !/^[*?[]/.test(word.text) || word.text.includes('/')) return [word]
     const fits = globMatcher(word.text)
-    const names = folders.flatMap((folder) => entriesOf(folder).map(({ name }) => name))
+    const names = folders.flatMap((folder) => entriesIn(folder).map(({ name }) => name))
     return [
       ...names.filter((name) => name.startsWith('-') && fits(name)).map((name) => plainWord(name)),
       word,
@@ -29,7 +29,7 @@ export function hasNamesWithCode(folders: readonly string[]): boolean {
   const open = folders.flatMap((folder) => [join(folder, '.git/refs'), folder])
   for (let seen = 0; open.length > 0 && seen < maxEntries;) {
     const folder = open.pop()!
-    for (const entry of entriesOf(folder)) {
+    for (const entry of entriesIn(folder)) {
       seen++
       if (/[`;|\n]|\$[({]/.test(entry.name)) return true
       if (entry.isDirectory() && !/^(?:\.git|node_modules)$/.test(entry.name))
@@ -37,12 +37,4 @@ export function hasNamesWithCode(folders: readonly string[]): boolean {
     }
   }
   return false
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return [] // it doesn't exist, or isn't readable for the command either
-  }
 }
