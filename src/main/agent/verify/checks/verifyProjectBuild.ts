@@ -13,6 +13,8 @@ import { verifyTypeScriptNoEmit } from './verifyTypeScriptNoEmit'
 
 interface BuildCheck {
   folder: string
+  /** The project's own folder, of which `folder` is a copy. */
+  original: string
   workspace: string
   /** The files that the task has changed. Only these Python files are compiled. */
   changed?: string[]
@@ -39,10 +41,10 @@ async function buildPackage(check: BuildCheck, run: RunCheck): Promise<CheckResu
   const script = buildScriptOf(folder)
   // Skip the separate type check if the build script already includes one.
   const checksTypes = script !== undefined && /\b(?:vue-)?tsc\b/.test(script.text)
-  const types = checksTypes ? passed : await verifyTypeScriptNoEmit(folder, run, signal)
+  const types = checksTypes ? passed : await verifyTypeScriptNoEmit(check, run)
   if (!script || !types.ok) return types
   return judgeBuild(await runScript(script, { run, signal, timeoutMs: 180_000 }), () =>
-    existsSync(join(folder, 'tsconfig.json')) ? verifyTypeScriptNoEmit(folder, run, signal) : undefined,
+    existsSync(join(folder, 'tsconfig.json')) ? verifyTypeScriptNoEmit(check, run) : undefined,
   )
 }
 

@@ -1,19 +1,26 @@
+import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { copyFile, rename } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { foldersUpFrom } from '../../../base/files/paths'
+import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { packagesRootOf } from '../../../tools/commands/packageManager'
 import { readManifest } from '../../../tools/commands/projectFiles'
 import { type CheckResult, passed, inconclusive } from './CheckResult'
-import type { RunCheck } from './checkRunner'
+import type { CheckRun, RunCheck } from './checkRunner'
 import { packagesIn } from '../project/packages'
 import { maxReportLength, errorExcerpt } from './errorExcerpt'
 
+interface TypeCheck {
+  folder: string
+  /** The project's own folder, of which `folder` is a copy. */
+  original: string
+  signal?: AbortSignal
+}
+
 /** Checks the types with the project's own TypeScript compiler. */
-export async function verifyTypeScriptNoEmit(
-  folder: string,
-  run: RunCheck,
-  signal?: AbortSignal,
-): Promise<CheckResult> {
+export async function verifyTypeScriptNoEmit(check: TypeCheck, run: RunCheck): Promise<CheckResult> {
+  const { folder } = check
   if (!existsSync(join(folder, 'tsconfig.json'))) return passed
   // vue-tsc is needed to check .vue files.
   const program = findOwnTool(folder, 'vue-tsc') ?? findOwnTool(folder, 'tsc')
@@ -23,10 +30,36 @@ export async function verifyTypeScriptNoEmit(
     const output = `验证目录 ${folder} 下未安装 typescript 依赖（无 node_modules/.bin/tsc）。请先在真实项目目录（若有 cd 切换，以切换后的目录为准）执行 npm install 安装依赖；若该目录不是目标项目，请确认构建产物路径。`
     return { ok: false, output }
   }
-  const result = await run({ program, args: ['--noEmit'] }, { folder, signal, timeoutMs: 120_000 })
+  const result = await runCompiler(program, check, run)
   if (result.kind !== 'exited') return inconclusive('类型检查', result)
   const output = errorExcerpt(result.output || '(类型检查通过)', maxReportLength)
   return { ok: result.exitCode === 0, output, whole: result.output }
+}
+
+/**
+ * Runs the compiler with its state from the project's last check, so that it only checks what has changed since. The
+ * state refers to the project's files by relative paths, so it has to lie in the folder while the compiler runs.
+ */
+async function runCompiler(
+  program: string,
+  { folder, original, signal }: TypeCheck,
+  run: RunCheck,
+): Promise<CheckRun> {
+  const start = (...args: string[]) =>
+    run({ program, args: ['--noEmit', ...args] }, { folder, signal, timeoutMs: 120_000 })
+  if (!canContinue(program)) return start()
+  const name = `${createHash('sha256').update(original).digest('hex').slice(0, 32)}.tsbuildinfo`
+  const [kept, used] = [join(privateTempFolder('types'), name), join(folder, name)]
+  await copyFile(kept, used).catch(() => {}) // there is none before the first check
+  const result = await start('--incremental', '--tsBuildInfoFile', name)
+  await rename(used, kept).catch(() => {}) // the compiler was stopped; the next one starts anew
+  return result
+}
+
+/** Whether the compiler can keep its state without emitting files, which TypeScript can since version 4. */
+function canContinue(program: string): boolean {
+  const { version } = readManifest(join(dirname(program), '../typescript'))
+  return Number.parseInt(String(version), 10) >= 4
 }
 
 /** Returns the path of a program in the `node_modules` of the project or of a folder above it. */

@@ -129,7 +129,8 @@ export class GateRun {
       ...(isLone && { files: changed }),
       execute: ({ folder, copy, run, signal }) => {
         const files = changed.map((path) => copy.inCopy(path))
-        return verifyProjectBuild({ folder, workspace: copy.folder, changed: files, signal }, run)
+        const original = copy.toOriginal(folder)
+        return verifyProjectBuild({ folder, original, workspace: copy.folder, changed: files, signal }, run)
       },
     }
   }
