@@ -13,9 +13,10 @@ export async function makeReady({ forDevelopment = false, needsBuild = true } = 
   while (!isReady()) {
     const release = await lockForChanges()
     if (!release) continue
-    if (!hasBrowser()) installBrowser()
+    const browser = hasBrowser() ? undefined : installBrowser() // in parallel, because it takes as long as the rest
     if (!arePackagesInstalled({ forDevelopment })) await installPackages({ forDevelopment })
     if (needsBuild && !isBuilt()) await build()
+    await browser
     return release()
   }
 }

@@ -86,6 +86,21 @@ it.runIf(process.platform !== 'win32').each([
   },
 )
 
+it.runIf(process.getuid?.() === 0)('installs a browser and the packages in parallel', async () => {
+  const aptGet = `#!${process.execPath}
+const { readFileSync, writeFileSync } = require('node:fs')
+const finishAfterNpmStarted = () => {
+  if (!readFileSync(process.env.NPM_LOG, 'utf8')) return
+  writeFileSync(__dirname + '/chromium', '')
+  process.exit()
+}
+if (process.argv[2] === 'install') setInterval(finishAfterNpmStarted, 50)
+`
+  writeFileSync(join(top, 'bin/apt-get'), aptGet, { mode: 0o755 })
+  const { ended } = start({ PATH: join(top, 'bin'), QUORVEL_BROWSER: '' })
+  expect(await ended).toContain('running')
+})
+
 it('a second start waits for the first one', async () => {
   const outputs = await Promise.all([start({ NPM_MS: '700' }).ended, start({ NPM_MS: '700' }).ended])
   expect(outputs).toEqual([expect.stringContaining('running'), expect.stringContaining('running')])
