@@ -96,6 +96,7 @@ test('each kind of diagram is rendered, and saved as a picture of twice its size
         resolve(this.href)
       }
     })
+    block.querySelector<HTMLElement>('[aria-haspopup="menu"]')!.click()
     const item = [...block.querySelectorAll('[role="menuitem"]')].find(
       ({ textContent }) => textContent === 'PNG',
     )

@@ -192,7 +192,7 @@ test('a commit that a hook refuses can be repeated with corrected files, and kee
   rmSync(hook)
 })
 
-test('a repository can be cloned from the side bar, and the chat uses its folder', async () => {
+test('a repository can be cloned from the side bar, and opens in the editor', async () => {
   await page.locator('.sidebar .list-row::-p-text(工作空间)').hover()
   await page.locator('[aria-label="添加工作空间"]').click()
   await page.locator('::-p-text(克隆 Git 仓库)').click()
@@ -204,7 +204,7 @@ test('a repository can be cloned from the side bar, and the chat uses its folder
   expect(readFileSync(join(program.home, '副本/商店 a/应用/i.txt'), 'utf8')).toBe(
     git('show', 'HEAD:应用/i.txt'),
   )
-  await page.waitForSelector('.composer ::-p-text(商店 a)')
+  await page.waitForSelector('.main-content ::-p-text(副本/商店 a)')
 })
 
 test('a folder becomes a repository, and its first commit has the requested author', async () => {

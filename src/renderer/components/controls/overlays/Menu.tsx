@@ -1,4 +1,5 @@
-import { useEffect, useId, useRef, type ReactNode } from 'react'
+import { useEffect, useId, useRef, useState, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
 import { Icon } from '../../../theme/Icon'
 import type { IconName } from '../../../theme/icons'
 import { Button, type ButtonProps } from '../buttons/Button'
@@ -14,9 +15,10 @@ interface MenuButtonProps extends ButtonProps {
   onOpen?(): void
 }
 
-/** A button that opens a menu. Choosing an item closes it. */
+/** A button that opens a menu. Choosing an item closes it. The items are only rendered while it is open. */
 export function MenuButton({ menu, menuClass = '', onOpen, ...button }: MenuButtonProps) {
   const id = useId()
+  const [isOpen, setOpen] = useState(false)
   const trigger = useRef<HTMLButtonElement>(null)
   const list = useRef<HTMLDivElement>(null)
   // The items may be loaded after the menu was opened.
@@ -33,16 +35,20 @@ export function MenuButton({ menu, menuClass = '', onOpen, ...button }: MenuButt
         className={`popup-menu ${menuClass}`}
         popover="auto"
         role="menu"
-        onBeforeToggle={({ currentTarget }) => placePopover(currentTarget, trigger.current!)}
-        onToggle={({ newState, currentTarget }) => {
+        onBeforeToggle={({ newState, currentTarget }) => {
           if (newState !== 'open') return
+          flushSync(() => setOpen(true)) // `onToggle` moves the focus to an item
+          placePopover(currentTarget, trigger.current!)
+        }}
+        onToggle={({ newState, currentTarget }) => {
+          if (newState !== 'open') return setOpen(false)
           focusEntry(currentTarget)
           onOpen?.()
         }}
         onClick={({ currentTarget }) => currentTarget.hidePopover()}
         onKeyDown={(event) => (event.key === 'Tab' ? event.currentTarget.hidePopover() : moveFocus(event))}
       >
-        {menu}
+        {isOpen && menu}
       </div>
     </>
   )
