@@ -12,6 +12,7 @@ import { emptyRequest } from '../task/AcceptedRequest'
 import { runInTask } from '../task/runningTasks'
 import { emptyState } from '../task/state/AgentState'
 import { TurnWriter } from '../task/turn/TurnWriter'
+import { initFileBackupService } from '../../workspace/history/FileBackupService'
 import { closeTurn } from './closeTurn'
 import { openTurn } from './openTurn'
 
@@ -101,8 +102,23 @@ it('a turn contains changed files, the interruption of the last turn, and calls 
     content: expect.stringContaining('可能没有执行'),
   })
   expect(messages.at(-1)?.said).toBe('做到哪里了？')
-  expect(messages.at(-1)?.content).toMatch(/没有做完[^]*有了变化[^]*a\.txt\n.*合同\.docx/)
+  expect(messages.at(-1)?.content).toMatch(/没有做完[^]*有了变化[^]*a\.txt、合同\.docx/)
   expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('有了变化')
+})
+
+it('a turn names the changes that the user has undone, by their goal', async () => {
+  const backups = initFileBackupService(mkdtempSync(join(tmpdir(), 'backups-')))
+  const { turn } = conversation('c10')
+  const path = join(folder, '库存.txt')
+  const backupId = await backups.backup(path, 't0')
+  writeFileSync(path, '20 件')
+  await backups.saveAfter(backupId)
+  await turn('加上库存', [answer('做好了')])
+  await backups.undo([{ filePath: path, backupId }])
+  const next = (await turn('再看看', [answer('好')])).at(-1)
+  expect(next?.news).toMatch(/^用户撤销了你做「加上库存」时的改动.*：库存\.txt$/)
+  expect(next?.content).toContain(next?.news)
+  expect((await turn('谢谢', [])).at(-1)?.news).toBeUndefined()
 })
 
 it('a folder that was the workspace before stays open after a change', async () => {

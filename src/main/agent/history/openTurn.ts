@@ -1,4 +1,4 @@
-import type { TaskRequestContext } from '../../../shared/agent/taskRequest'
+import type { EarlierMessage, TaskRequestContext } from '../../../shared/agent/taskRequest'
 import { characterLimitOf } from '../../models/request/characterLimitOf'
 import type { LLMMessage } from '../../models/request/types'
 import { AGENT_RULES } from '../prompts/agentRules'
@@ -10,6 +10,9 @@ import { imagesAt, placesOf } from '../vision/visionContext'
 import { fileTimes } from './closeTurn'
 import { factsOfTask, isLastWorkspace } from './factsOfTask'
 import { canBeWorkspace } from '../../workspace/folders/pathRules'
+import { backupServiceIfAny } from '../../workspace/history/FileBackupService'
+import type { UndoneChange } from '../../workspace/history/ChangeLog'
+import { nameFiles } from './nameFiles'
 import { type History, readHistory } from './readHistory'
 
 const maxGoalLength = 300
@@ -30,11 +33,12 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   const said = [isResumed ? reply : state.goal, attachments].filter(Boolean).join('\n\n')
   const words = isResumed ? reply || continuePrompt(state.goal) : state.rolePrompt || state.goal
   const images = await imagesAt(state.visionImagePaths)
+  const news = await changesSince(history, earlierMessages, state.workspacePath)
   const facts = [
     attachments,
     placesOf(images),
     !isResumed && history.isBrokenOff && interruptedNote,
-    await changesSince(history, state.workspacePath),
+    news,
     history.folder && '命令和相对路径又从工作区开始。',
     ...(await factsOfTask(state, history.messages, characterLimitOf(run.llmProvider))),
   ]
@@ -42,7 +46,7 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   const messages: LLMMessage[] = [
     { role: 'system', content: `${AGENT_RULES}\n\n${CLOSING_RULES}` },
     ...history.messages,
-    { role: 'user', content, said, ...(images.length > 0 && { images }) },
+    { role: 'user', content, said, ...(news && { news }), ...(images.length > 0 && { images }) },
   ]
   task.turn?.begin(
     messages.length - 1,
@@ -75,21 +79,37 @@ export function attachmentsOf(
 const continuePrompt = (goal: string): string =>
   `【任务曾经中断，现在继续】${goal.slice(0, maxGoalLength)}\n\n已经成功的操作不要重做；当时启动的服务可能已经停止。`
 
-/** Lists files that others have changed since the model's last turn, and new files in its folder. */
-async function changesSince({ files, endedAt, messages }: History, workspacePath: string): Promise<string> {
+/** Names the files whose changes the user has undone, by the goals of their turns. */
+function undoneIn(said: EarlierMessage[], undone: readonly UndoneChange[], folder: string): string[] {
+  return said.flatMap(({ taskId }, at) => {
+    const paths = undone.filter((change) => change.taskId === taskId).map(({ path }) => path)
+    if (taskId === undefined || paths.length === 0) return []
+    const { said: goal, content = '' } = said[at - 1] ?? {}
+    const files = nameFiles([...new Set(paths)], folder, maxChangedFiles)
+    return `用户撤销了你做「${(goal ?? content).trim().slice(0, 40)}」时的改动，它们已经不在了，需要时重新读取：${files}`
+  })
+}
+
+/** Tells what others have changed since the model's last turn: undone changes, changed files, and new ones. */
+async function changesSince(history: History, said: EarlierMessage[], folder: string): Promise<string> {
+  const { files, endedAt, messages } = history
   const now = await fileTimes(Object.keys(files))
-  const known = Object.keys(files).filter((path) => now[path] !== files[path])
-  const isKnownPlace = endedAt !== undefined && isLastWorkspace(workspacePath, messages)
-  const others = isKnownPlace ? await findNewFiles(workspacePath, endedAt) : []
-  const changed = [...new Set([...known, ...others.filter((path) => !(path in files))])]
-  if (changed.length === 0) return ''
-  const lines = changed
-    .slice(0, maxChangedFiles)
-    .map((path) => `- ${path}${now[path] === null ? '（已经不在了）' : ''}`)
-  const rest = changed.length - lines.length
+  const allUndone = endedAt === undefined ? [] : ((await backupServiceIfAny()?.undoneSince(endedAt)) ?? [])
+  const undone = allUndone.filter((change) => said.some(({ taskId }) => taskId === change.taskId))
+  const isTold = (path: string) => undone.some((change) => change.path === path)
+  const known = Object.keys(files).filter((path) => now[path] !== files[path] && !isTold(path))
+  const isKnownPlace = endedAt !== undefined && isLastWorkspace(folder, messages)
+  const others = isKnownPlace ? await findNewFiles(folder, endedAt) : []
+  const changed = [...new Set([...known, ...others.filter((path) => !(path in files) && !isTold(path))])]
+  const [gone, there] = [true, false].map((isGone) =>
+    changed.filter((path) => (now[path] === null) === isGone),
+  ) as [string[], string[]]
   return [
-    '你上次工作之后，这些文件有了变化，或是新的，需要时读取：',
-    ...lines,
-    ...(rest > 0 ? [`- 还有 ${rest} 个`] : []),
-  ].join('\n')
+    ...undoneIn(said, undone, folder),
+    there.length > 0 &&
+      `你上次工作之后，这些文件有了变化，或是新的，需要时读取：${nameFiles(there, folder, maxChangedFiles)}`,
+    gone.length > 0 && `你上次工作之后，这些文件不在了：${nameFiles(gone, folder, maxChangedFiles)}`,
+  ]
+    .filter(Boolean)
+    .join('\n')
 }

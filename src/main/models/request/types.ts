@@ -50,6 +50,8 @@ export interface LLMMessage {
   tool_call_id?: string
   /** The text in this message that the user has written. Everything else was added by the program. */
   said?: string
+  /** What others have changed between the model's last turn and this message. It stays true when the rest is dropped. */
+  news?: string
   /** The answer was stopped or lost its connection after this text. */
   isBrokenOff?: true
   /** A reply to the program's question how the turn ends. The user is shown the answer before it. */

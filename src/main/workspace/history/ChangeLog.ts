@@ -46,6 +46,9 @@ export interface Change {
   isSide?: true
 }
 
+/** A task's change of a file that the user has undone. `time` is the time of the undo. */
+export type UndoneChange = Pick<Change, 'path' | 'taskId' | 'time'>
+
 type Line = { change: Change } | { after: [id: string, after: Version | null] } | { gone: string[] }
 
 /**
@@ -55,6 +58,8 @@ type Line = { change: Change } | { after: [id: string, after: Version | null] } 
 export class ChangeLog {
   private readonly byId = new Map<string, Change>()
   private readonly byPath = new Map<string, Change[]>()
+  /** Stored in a file of their own, because earlier versions of the program can't read other lines in the log. */
+  private undoneChanges: UndoneChange[] = []
   private readonly writes = new KeyedQueue()
   private opened: Promise<void> | undefined
   private lastTime = 0
@@ -97,19 +102,35 @@ export class ChangeLog {
   async add(changes: readonly Change[]): Promise<void> {
     if (changes.length === 0) return
     for (const change of changes) this.addToIndex(change)
-    await this.write(changes.map((change) => ({ change })))
+    await this.write(
+      'log',
+      changes.map((change) => ({ change })),
+    )
   }
 
   async end(change: Change, after: Version | null): Promise<void> {
     Object.assign(change, { after, ended: Date.now() })
-    await this.write([{ after: [change.id, after] }])
+    await this.write('log', [{ after: [change.id, after] }])
   }
 
   async drop(changes: readonly Change[]): Promise<void> {
     if (changes.length === 0) return
     const gone = changes.map(({ id }) => id)
     this.removeFromIndex(gone)
-    await this.write([{ gone }])
+    await this.write('log', [{ gone }])
+  }
+
+  /** Remembers which changes of tasks the user has undone, so that the model can be told. */
+  async addUndone(changes: readonly Change[]): Promise<void> {
+    const time = Date.now()
+    const undone = changes.flatMap(({ path, taskId }) => (taskId ? [{ path, taskId, time }] : []))
+    if (undone.length === 0) return
+    this.undoneChanges.push(...undone)
+    await this.write('undone', undone)
+  }
+
+  undoneSince(time: number): UndoneChange[] {
+    return this.undoneChanges.filter((change) => change.time >= time)
   }
 
   /** Returns the names of all copies that an undo needs. */
@@ -153,7 +174,12 @@ export class ChangeLog {
   async dropOld(now = Date.now()): Promise<void> {
     const isOld = ({ time, adopted = time }: Change) => adopted < now - longestKept
     this.removeFromIndex([...this.byId.values()].filter(isOld).map(({ id }) => id))
-    await this.rewrite()
+    this.undoneChanges = this.undoneChanges.filter(({ time }) => time >= now - longestKept)
+    await this.rewrite(
+      'log',
+      [...this.byId.values()].map((change): Line => ({ change })),
+    )
+    await this.rewrite('undone', this.undoneChanges)
   }
 
   /** The folder for files that an undo has replaced or removed. */
@@ -169,12 +195,16 @@ export class ChangeLog {
 
   private async read(): Promise<void> {
     await mkdir(copiesIn(this.place), { recursive: true, mode: 0o700 })
-    const text = (await readFile(join(this.place, 'log'), 'utf8').catch(ignoreMissing)) ?? ''
-    for (const line of text.split('\n')) this.apply(parseLine(line))
+    for (const line of await this.linesOf('log')) this.apply(line as Line)
+    this.undoneChanges = (await this.linesOf('undone')) as UndoneChange[]
   }
 
-  private apply(line: Line | undefined): void {
-    if (!line) return
+  private async linesOf(file: File): Promise<object[]> {
+    const text = (await readFile(join(this.place, file), 'utf8').catch(ignoreMissing)) ?? ''
+    return text.split('\n').flatMap((line) => parseLine(line) ?? [])
+  }
+
+  private apply(line: Line): void {
     if ('change' in line) this.addToIndex(line.change)
     else if ('gone' in line) this.removeFromIndex(line.gone)
     else {
@@ -206,26 +236,29 @@ export class ChangeLog {
     }
   }
 
-  private write(lines: Line[]): Promise<void> {
-    const text = lines.map((line) => `${JSON.stringify(line)}\n`).join('')
+  private write(file: File, lines: (Line | UndoneChange)[]): Promise<void> {
+    const text = inLines(lines)
     // Begin with a line break, since a crash or a full disk may have left an incomplete line.
-    return this.writes.run('log', () => appendFile(join(this.place, 'log'), `\n${text}`, { mode: 0o600 }))
+    return this.writes.run(file, () => appendFile(join(this.place, file), `\n${text}`, { mode: 0o600 }))
   }
 
-  private rewrite(): Promise<void> {
-    return this.writes.run('log', async () => {
-      const lines = [...this.byId.values()].map((change): Line => ({ change }))
-      const fresh = join(this.place, 'log.new')
-      await writeFile(fresh, lines.map((line) => `${JSON.stringify(line)}\n`).join(''), { mode: 0o600 })
-      await rename(fresh, join(this.place, 'log'))
+  private rewrite(file: File, lines: (Line | UndoneChange)[]): Promise<void> {
+    return this.writes.run(file, async () => {
+      const fresh = join(this.place, `${file}.new`)
+      await writeFile(fresh, inLines(lines), { mode: 0o600 })
+      await rename(fresh, join(this.place, file))
     })
   }
 }
 
-function parseLine(text: string): Line | undefined {
+type File = 'log' | 'undone'
+
+const inLines = (lines: object[]): string => lines.map((line) => `${JSON.stringify(line)}\n`).join('')
+
+function parseLine(text: string): object | undefined {
   try {
     const line: unknown = text && JSON.parse(text)
-    return isRecord(line) ? (line as Line) : undefined
+    return isRecord(line) ? line : undefined
   } catch {
     return undefined // cut off by a crash
   }

@@ -139,6 +139,12 @@ it('reads the change that follows an incomplete line in the log', async () => {
   expect(reopened.get('next')).toMatchObject({ path: file })
 })
 
+it('remembers undone changes after a restart, in a file that earlier program versions ignore', async () => {
+  await undo(await change(2, 'undone'))
+  expect(await initFileBackupService().undoneSince(0)).toMatchObject([{ path: file, taskId: 'task' }])
+  expect(readFileSync(join(root, 'user-data/history/log'), 'utf8')).not.toContain('undone')
+})
+
 it('forgets changes after 14 days, and stores the same text once', async () => {
   const id = await change(2, 'changed')
   await undo(id)

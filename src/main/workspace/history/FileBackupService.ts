@@ -11,7 +11,7 @@ import { textOf } from '../files/textFormat'
 import { usualLimits } from '../snapshots/limits'
 import type { Kept } from '../snapshots/snapshot'
 import { adoptFormerBackups } from './adoptFormerBackups'
-import { type Change, ChangeLog, type Version } from './ChangeLog'
+import { type Change, ChangeLog, type UndoneChange, type Version } from './ChangeLog'
 import { fileQueue } from './fileQueue'
 import { undoChanges, type UndoOutcome } from './undoChanges'
 
@@ -186,17 +186,24 @@ export class FileBackupService {
     return { total: changes.length, task, history: changes.length - task }
   }
 
-  /** Undoes changes together. With `mayReplace`, this includes lines that others have changed since. */
+  /** Undoes changes for the user. With `mayReplace`, this includes lines that others have changed since. */
   async undo(
     changes: readonly { filePath: string; backupId: string }[],
     mayReplace = false,
   ): Promise<UndoOutcome> {
     for (const folder of new Set(changes.map(({ filePath }) => dirname(filePath)))) await this.adopt(folder)
-    return undoChanges(
-      this.log,
-      changes.map(({ backupId }) => backupId),
-      mayReplace,
-    )
+    const ids = changes.map(({ backupId }) => backupId)
+    const outcome = await undoChanges(this.log, ids, mayReplace)
+    await this.log
+      .addUndone(outcome.undone)
+      .catch((error: unknown) => console.warn('[History] 记录撤销失败:', error)) // the files are already restored
+    return outcome
+  }
+
+  /** Returns the changes by tasks that the user has undone since then. */
+  async undoneSince(time: number): Promise<UndoneChange[]> {
+    await this.log.open()
+    return this.log.undoneSince(time)
   }
 
   /** Forgets deletions. Returns the names of the copies that are no longer needed. */
