@@ -7,7 +7,7 @@ import type { LoopState } from './LoopState'
 /** Adds the tokens and the cost of an answer. */
 export function countUsage(
   state: LoopState,
-  { usage, modelName }: ModelAnswer,
+  { usage, modelName }: Pick<ModelAnswer, 'usage' | 'modelName'>,
   { task, stream }: LoopRun,
 ): LoopState {
   if (!usage) return state
