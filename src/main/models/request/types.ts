@@ -58,18 +58,28 @@ export interface LLMMessage {
   isAside?: true
   /** For the result of a tool call: the files that the call has changed. */
   changed?: string[]
-  /** Set if the message replaces a longer conversation. */
+  /** Set if the message replaces a longer conversation. Earlier versions of the program read only this field. */
   summary?: ConversationSummary
+  /** The same in its order. Undefined if an earlier version has stored the message. */
+  exchanges?: Exchange[]
+  /** What the model has written down for itself, in a message that replaces a longer conversation. */
+  notes?: string
   /** Images that belong to the message. They are sent with it in every request if the model supports images. */
   images?: ShownImage[]
 }
 
 /** What is kept of messages that were compacted. */
 export interface ConversationSummary {
-  /** The texts that the user has written. */
+  /** The texts that the user has written, whole. */
   said: string[]
-  /** What the model has answered and changed, as it described it. */
+  /** The model's answer. If it has none yet, everything that the model has said during the work. */
   done: string[]
+}
+
+/** What is kept of a message of the user and the work on it. */
+export interface Exchange extends ConversationSummary {
+  /** The files that were changed. */
+  changed?: string[]
 }
 
 /** The image file that the model was shown. The time reveals whether the file was replaced since. */

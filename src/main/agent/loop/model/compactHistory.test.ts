@@ -1,12 +1,16 @@
+import { readFileSync } from 'node:fs'
 import { expect, it } from 'vitest'
+import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import { repairMessages } from '../../../models/request/repairMessages'
 import { textOf } from '../../../models/request/messageContent'
 import type { LLMMessage } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
-import { compactHistory, type ReadFile } from './compactHistory'
+import { addToRecord } from '../../history/conversationRecord'
+import { compactHistory, splitHistory } from './compactHistory'
 
 const rules: LLMMessage = { role: 'system', content: '规则' }
 const said = (text: string): LLMMessage => ({ role: 'user', content: `${text}\n\n资料`, said: text })
+const answer = (content: string): LLMMessage => ({ role: 'assistant', content })
 
 /** The messages of a round that reads one file and writes another. */
 function round(at: number, length = 1500): LLMMessage[] {
@@ -28,11 +32,16 @@ function round(at: number, length = 1500): LLMMessage[] {
 }
 
 const sizeOf = (messages: LLMMessage[]) => messages.reduce((sum, message) => sum + tokensOf(message), 0)
-const filesUntil = (at: number): ReadFile[] =>
-  Array.from({ length: at + 1 }, (_, each) => ({
-    path: `/w/w${each}.ts`,
-    content: `const a${each} = 1\n`.repeat(20),
-  }))
+
+function compact(
+  messages: LLMMessage[],
+  room: number,
+  more: Partial<Parameters<typeof compactHistory>[0]> = {},
+): LLMMessage[] {
+  const parts = splitHistory(messages, room)
+  const defaults = { room, workspacePath: '/w', facts: [], files: [], notes: '' }
+  return [rules, compactHistory({ ...parts, ...defaults, ...more }), ...parts.recent]
+}
 
 it.each([18_000, 96_000])(
   'with %i tokens the user’s requests of 60 rounds are kept, and each compaction frees space for many rounds',
@@ -49,15 +58,15 @@ it.each([18_000, 96_000])(
     for (let at = 0; at < 60; at++) {
       if (at % 12 === 0) messages = [...messages, said(wishes[at / 12]!)]
       if (sizeOf(messages) > room * 0.8) {
-        const facts = ['【当前需求 2/3】借书页', '可以写入的目录：/w']
-        messages = compactHistory({ messages, room, facts, files: filesUntil(at) })!
+        const files = [{ path: '/w/a.ts', content: 'const a = 1' }]
+        messages = compact(messages, room, { facts: ['【当前需求 2/3】借书页'], files })
         compactions.push(at)
         expect(sizeOf(messages)).toBeLessThan(room * 0.4)
         const text = messages.map(textOf).join('\n')
         for (const wish of wishes.slice(0, at / 12 + 1)) expect(text).toContain(wish)
         expect(text).toContain('【当前需求 2/3】')
-        expect(text).toContain(`第 ${at - 6} 步（改动：/w/w${at - 6}.ts）`)
-        expect(text).toContain(`const a${at - 6} = 1`)
+        expect(text).toContain('const a = 1')
+        expect(text).toContain(`第 ${at - 6} 步`)
         expect(text.match(/请停止重写/g)?.length).toBeLessThan(5)
       }
       expect(repairMessages(messages)).toEqual(messages)
@@ -69,22 +78,47 @@ it.each([18_000, 96_000])(
   },
 )
 
-it('images of the user are kept as paths', () => {
-  const shown = { ...said('照这张图做'), images: [{ path: '/w/图.png', mtimeMs: 1 }] }
-  const shorter = compactHistory({
-    messages: [rules, shown, ...round(1), ...round(2)],
-    room: 9000,
-    facts: [],
-    files: [],
-  })!
-  expect(textOf(shorter[1]!)).toContain('（附图：/w/图.png）照这张图做')
+it('a finished turn keeps its answer, an interrupted one its steps, and both what became of their changes', () => {
+  const image = { ...said('照这张图做'), images: [{ path: '/w/图.png', mtimeMs: 1 }] }
+  const next = { ...said('换成蓝色'), news: '用户撤销了改动' }
+  const once = compact([rules, image, ...round(1), answer('做好了'), next, ...round(2), ...round(3)], 9000)
+  const twice = compact([...once, said('谢谢'), ...round(4), ...round(5)], 9000)
+  const text = textOf(twice[1]!)
+  expect(text).toContain('【用户】（附图：/w/图.png）\n照这张图做\n【你】做好了\n（改动：w1.ts）')
+  expect(text).toContain(
+    '【用户】（用户撤销了改动）\n换成蓝色\n【你】第 2 步\n第 3 步\n（改动：w2.ts、w3.ts）',
+  )
 })
 
-it('only the beginning of a long pasted text is kept, and a short conversation isn’t compacted again', () => {
-  const messages = [rules, said(`改成这样：${'长'.repeat(50_000)}`), ...round(1), ...round(2)]
-  const parts = { room: 30_000, facts: [], files: [] }
-  const shorter = compactHistory({ messages, ...parts })!
-  expect(textOf(shorter[1]!)).toMatch(/改成这样：长+…（后面省略）/)
-  expect(sizeOf(shorter)).toBeLessThan(10_000)
-  expect(compactHistory({ messages: shorter, ...parts })).toBeUndefined()
+it('the end of a text that is too long can be read in the record', () => {
+  const lines = Array.from({ length: 5000 }, (_, at) => `第 ${at} 行`)
+  const messages = [rules, said(lines.join('\n')), ...round(1), ...round(2)]
+  const { older } = splitHistory(messages, 30_000)
+  const text = textOf(compact(messages, 30_000, { record: addToRecord('c', older) })[1]!)
+  const [, end, path, line] = /(.*)…（太长，后面省略，从 (.+) 的第 (\d+) 行接着读）/.exec(text)!
+  const rest = readFileSync(path!, 'utf8')
+    .split('\n')
+    .slice(Number(line) - 1)
+  expect(rest[0]).toMatch(new RegExp(`^${end}`))
+  expect(rest).toContain('第 4999 行')
+  expect(estimateTokens(text)).toBeLessThan(12_000)
+})
+
+it('where room is short, old steps are dropped, but not the model’s notes', () => {
+  const rounds = Array.from({ length: 120 }, (_, at) => round(at, 10)).flat()
+  const once = compact([rules, said('查一查'), ...rounds], 600, { notes: '押金 3 个月' })
+  expect(textOf(once[1]!)).toMatch(/押金 3 个月/)
+  expect(textOf(once[1]!)).not.toContain('第 3 步')
+  const twice = compact([...once, ...round(121, 10), ...round(122, 10)], 600)
+  expect(textOf(twice[1]!)).toMatch(/查一查[^]*第 121 步[^]*押金 3 个月/)
+})
+
+it('a summary that an earlier version of the program has stored is continued', () => {
+  const stored = {
+    role: 'user' as const,
+    content: '摘要',
+    summary: { said: ['端口用 4123'], done: ['搭好了'] },
+  }
+  const text = textOf(compact([rules, stored, ...round(1), ...round(2)], 9000)[1]!)
+  expect(text).toContain('【用户】端口用 4123\n【你】搭好了\n第 1 步')
 })

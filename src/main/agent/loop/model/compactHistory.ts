@@ -1,8 +1,10 @@
 import { basename } from 'node:path'
 import { estimateTokens } from '../../../../shared/models/estimateTokens'
-import { textOf } from '../../../models/request/messageContent'
-import type { ConversationSummary, LLMMessage } from '../../../models/request/types'
+import type { Exchange, LLMMessage } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
+import { type ConversationRecord, cutText } from '../../history/conversationRecord'
+import { nameFiles } from '../../history/nameFiles'
+import { exchangesOf } from './exchangesOf'
 
 export interface ReadFile {
   path: string
@@ -10,46 +12,64 @@ export interface ReadFile {
 }
 
 interface History {
-  /** The system prompt and the whole conversation. */
-  messages: LLMMessage[]
+  /** The messages that are replaced, and the latest ones, which stay unchanged. */
+  older: LLMMessage[]
+  recent: LLMMessage[]
   /** The maximum number of tokens for the messages of a request. */
   room: number
+  workspacePath: string
   /** Facts about the task, the most important first. */
   facts: string[]
   /** The files that were read or written, the latest last. */
   files: ReadFile[]
+  /** What the model has written down for itself; empty if it wasn't asked or gave no answer. */
+  notes: string
+  /** The file that contains the replaced messages. */
+  record?: ConversationRecord
 }
 
-/** The share of the available tokens for each part of the summary. Most of it remains free for later rounds. */
-const shares = { recent: 0.1, said: 0.08, done: 0.06, facts: 0.07, files: 0.07 }
+/**
+ * The share of the available tokens for each part. Most of it remains free for later rounds. `talk` includes `said`,
+ * the words of the user.
+ */
+const shares = { recent: 0.1, said: 0.25, talk: 0.35, facts: 0.07, files: 0.07 }
 const maxFileNames = 30
+const maxChangedNames = 8
+
+/** Splits a conversation into the messages to be replaced and the latest ones. The system prompt is in neither. */
+export function splitHistory(messages: LLMMessage[], room: number): Pick<History, 'older' | 'recent'> {
+  const talk = messages.slice(1)
+  const start = startOfRecent(talk, room * shares.recent)
+  return { older: talk.slice(0, start), recent: talk.slice(start) }
+}
 
 /**
- * Returns a shorter version of a conversation: the user's messages, the completed work, current facts, recently used
- * files, and the latest messages unchanged. Undefined if nothing can be shortened.
+ * Returns the message that replaces the older part of a conversation: what the user has said, what came of it, the
+ * model's notes, current facts, and recently used files.
  */
-export function compactHistory({ messages, room, facts, files }: History): LLMMessage[] | undefined {
-  const [rules, ...talk] = messages
-  const start = startOfRecent(talk, room * shares.recent)
-  const older = talk.slice(0, start)
-  if (!rules || older.every(({ summary }) => summary)) return undefined
-  const recent = talk.slice(start)
-  const summary = summaryOf(older)
+export function compactHistory(given: History): LLMMessage {
+  const { older, recent, facts, files, record } = given
+  const left = given.room - recent.reduce((sum, message) => sum + tokensOf(message), 0)
+  const room = Math.min(given.room, left * 1.6) // the shares add up to less than 1 / 1.6
+  const history = { ...given, room }
+  const notes = history.notes || (older.findLast(({ notes }) => notes)?.notes ?? '')
+  const exchanges = exchangesOf(older, recent[0])
   const sections = [
-    '【前面的对话太长，已经压缩成下面的内容】',
-    section(
-      '用户说过的话，最早的在前，都仍然有效，除非后来改了主意',
-      shortened(summary.said, room * shares.said),
-    ),
-    section('你已经做过的', latest(shortened(summary.done, room * shares.done), room * shares.done)),
+    '【前面的对话太长，已经整理成下面的内容。工具的结果不在这里了，需要时重新读取。】',
+    record && `完整的记录可以搜索，也可以按行读取：${record.path}`,
+    '## 到现在为止的对话，最早的在前。用户说的都仍然有效，除非后来改了主意',
+    ...talkFor(exchanges, notes, history),
+    notes && `## 你给自己写的笔记\n${notes}`,
     ...firstFitting(facts, room * shares.facts),
     filesFor(files, recent, room * shares.files),
   ]
-  return [rules, { role: 'user', content: sections.filter(Boolean).join('\n\n'), summary }, ...recent]
+  const content = sections.filter(Boolean).join('\n\n')
+  const summary = {
+    said: exchanges.flatMap(({ said }) => said),
+    done: exchanges.flatMap(({ done }) => done),
+  }
+  return { role: 'user', content, summary, exchanges, ...(notes && { notes }) }
 }
-
-const section = (title: string, lines: string[]): string =>
-  lines.length > 0 ? `## ${title}\n${lines.map((line) => `- ${line}`).join('\n')}` : ''
 
 /**
  * Returns the index of the first message that is kept unchanged. Calls stay together with their results, and the latest
@@ -67,59 +87,64 @@ function startOfRecent(talk: LLMMessage[], room: number): number {
   return start
 }
 
-/** Summarizes messages. Messages of the program are left out, because they are obsolete. */
-function summaryOf(messages: LLMMessage[]): ConversationSummary {
-  const said: string[] = []
-  const done: string[] = []
-  for (const [at, message] of messages.entries()) {
-    const { role, summary, tool_calls: calls = [] } = message
-    if (summary) {
-      said.push(...summary.said)
-      done.push(...summary.done)
-    }
-    if (message.said !== undefined) said.push(...saidIn(message))
-    if (role !== 'assistant') continue
-    const next = messages.findIndex(({ role }, place) => place > at && role !== 'tool')
-    const changed = messages.slice(at, next < 0 ? undefined : next).flatMap(({ changed = [] }) => changed)
-    const isAnswer = next < 0 || messages[next]!.role === 'user'
-    const text = textOf(message).trim()
-    if (changed.length === 0 && !(isAnswer && text)) continue
-    const names = changed.length > 0 && `（改动：${[...new Set(changed)].join('、')}）`
-    done.push(
-      [cut(text || calls.map((call) => call.function.name).join('、'), maxDoneLength), names]
-        .filter(Boolean)
-        .join(''),
-    )
+/**
+ * Returns a text for each exchange. All of them are whole if there is room. Otherwise, steps of the work are dropped
+ * first, and then the longest texts are cut.
+ */
+function talkFor(exchanges: Exchange[], notes: string, { room, record, workspacePath }: History): string[] {
+  const cutter = (texts: string[], room: number) => {
+    const length = commonLength(texts, room)
+    return (text: string) => cutText(text, length, record)
   }
-  return { said, done }
+  const allSaid = exchanges.flatMap(({ said }) => said)
+  const cutSaid = cutter(allSaid, room * shares.said)
+  const left = room * shares.talk - tokensIn([...allSaid.map(cutSaid), notes])
+  const shown = withoutOldSteps(exchanges, left)
+  const cutDone = cutter(
+    shown.flatMap(({ done }) => done),
+    left,
+  )
+  const isTight = shown !== exchanges
+  const texts = shown.map(({ said, done, changed = [] }) => {
+    const parts = [
+      said.length > 0 && `【用户】${said.map(cutSaid).join('\n')}`,
+      done.length > 0 && `【你】${done.map(cutDone).join('\n')}`,
+      changed.length > 0 && !isTight && `（改动：${nameFiles(changed, workspacePath, maxChangedNames)}）`,
+    ]
+    return parts.filter(Boolean).join('\n')
+  })
+  return latest(texts, room * (shares.talk + 0.1))
 }
 
-/** Returns the user's text after the paths of attached images, so that the model can open them again. */
-function saidIn({ said = '', images = [] }: LLMMessage): string[] {
-  const places = images.length > 0 && `（附图：${images.map(({ path }) => path).join('、')}）`
-  return [[places, cut(said.trim(), maxSaidLength)].filter(Boolean).join('')].filter(Boolean)
+/** Drops the oldest steps of unfinished work until the rest fits. Answers are kept. */
+function withoutOldSteps(exchanges: Exchange[], room: number): Exchange[] {
+  let excess = tokensIn(exchanges.flatMap(({ done }) => done)) - room
+  if (excess <= 0) return exchanges
+  const isKept = (step: string) => {
+    if (excess <= 0) return true
+    excess -= estimateTokens(step)
+    return false
+  }
+  return exchanges.map((one) => (one.done.length > 1 ? { ...one, done: one.done.filter(isKept) } : one))
 }
 
-const maxSaidLength = 4000
-const maxDoneLength = 600
+const minLength = 40
 
-const cut = (text: string, length: number): string =>
-  text.length > length + 20 ? `${text.slice(0, length)}…（后面省略）` : text
+/** Returns the length to which the longest texts must be cut so that all of them fit. */
+function commonLength(texts: string[], room: number): number {
+  let length = Math.max(0, ...texts.map((text) => text.length))
+  while (length > minLength && tokensIn(texts.map((text) => text.slice(0, length))) > room) length *= 0.9
+  return Math.floor(length)
+}
 
 const tokensIn = (texts: string[]) => texts.reduce((sum, text) => sum + estimateTokens(text), 0)
 
-/** Shortens the longest texts until all of them fit. */
-function shortened(texts: string[], room: number): string[] {
-  for (let length = maxSaidLength; length > 100; length /= 2) {
-    const shorter = texts.map((text) => cut(text, length))
-    if (tokensIn(shorter) <= room) return shorter
-  }
-  return texts.map((text) => cut(text, 100))
-}
-
-function latest(lines: string[], room: number): string[] {
+/** Returns the latest texts that fit, and always the last one. */
+function latest(texts: string[], room: number): string[] {
   let size = 0
-  return lines.slice(lines.findLastIndex((line) => (size += estimateTokens(line)) > room) + 1)
+  const tooMany = texts.findLastIndex((text) => (size += estimateTokens(text)) > room) + 1
+  const dropped = Math.min(tooMany, texts.length - 1)
+  return dropped > 0 ? [`（更早的 ${dropped} 段只在记录里）`, ...texts.slice(dropped)] : texts
 }
 
 /** Returns the texts that fit, and always the first one. */

@@ -7,6 +7,7 @@ import { ModelError } from '../../../models/request/ModelError'
 import { tokensOf } from '../../../models/request/usage'
 import { agentNodes } from '../../agentNodes'
 import type { AgentNode } from '../../task/nodes'
+import { notesRequest } from '../../prompts/notesRequest'
 import { scriptedProvider, scriptedServices, startTask } from '../../testAgent'
 
 class WriteTool extends BaseTool {
@@ -31,12 +32,13 @@ function unpaired(messages: LLMMessage[]): string[] {
 }
 
 it.each([
-  ['of known context', 30_000, Infinity],
-  ['of unknown context', Infinity, Infinity],
-  ['that rejects long requests', Infinity, 40_000],
+  ['of known context', 30_000, Infinity, '押金是 3 个月'],
+  ['of unknown context', Infinity, Infinity, '押金是 3 个月'],
+  ['that rejects long requests', Infinity, 40_000, ''],
 ])(
   'requests of 80 rounds with a model %s stay within the limit and keep the goal and all pairs of calls and results',
-  async (_, known, limit) => {
+  async (_, known, limit, notes) => {
+    let isCompacted = false
     const sizes: number[] = []
     let room = known
     const provider: LLMProvider = {
@@ -48,8 +50,15 @@ it.each([
           room = limit * 0.8
           throw new ModelError('length', 'too long')
         }
-        const round = sizes.push(size)
         expect(unpaired(messages)).toEqual([])
+        const isAskedForNotes = messages.at(-1)?.content === notesRequest(Math.min(4000, room * 0.1))
+        if (isAskedForNotes) {
+          isCompacted = true
+          if (!notes) throw new Error('no answer')
+          return { content: notes, toolCalls: [], modelName: 'test', finishReason: 'stop' }
+        }
+        const round = sizes.push(size)
+        if (isCompacted) expect(messages[1]?.content).toContain(notes)
         expect(messages.some(({ content }) => String(content).includes('写完所有章节'))).toBe(true)
         const call = (part: string, name = 'file-write') => ({
           id: `${round}${part}`,
@@ -80,7 +89,36 @@ it.each([
     })
     expect(await result).toMatchObject({ success: true })
     expect(sizes).toHaveLength(80)
+    expect(isCompacted).toBe(true)
     expect(Math.max(...sizes)).toBeLessThan(Math.min(known, limit, 150_000))
     expect(kept).toBeLessThan(50)
   },
 )
+
+it('of results that the model can’t read at once, the last ones are cut, and their rest is in the record', async () => {
+  const requests: LLMMessage[][] = []
+  const provider: LLMProvider = {
+    ...scriptedProvider(),
+    roomForMessages: () => 12_000,
+    async chat(messages) {
+      const names = requests.push(messages) === 1 ? Array<string>(5).fill('file-write') : ['task_complete']
+      const toolCalls = names.map((name, at) => ({
+        id: `${requests.length}-${at}`,
+        type: 'function' as const,
+        function: { name, arguments: `{"path":"${at}"}` },
+      }))
+      return { content: '好', toolCalls, modelName: 'test', finishReason: 'stop' }
+    },
+  }
+  const toolRegistry = new ToolRegistry()
+  registerClosingTools(toolRegistry)
+  toolRegistry.registerTool(new WriteTool())
+  const request = { goal: '写五章', context: { conversationId: 'c' } }
+  await startTask({ request, llmProvider: provider, toolRegistry, services: scriptedServices(agentNodes) })
+    .result
+  const results = requests[1]!.filter(({ role }) => role === 'tool').map(({ content }) => String(content))
+  const isWhole = results.map((result) => result.includes('长'.repeat(3000)))
+  expect(isWhole).toEqual([true, true, true, false, false])
+  expect(results[4]).toMatch(/从 .+ 的第 \d+ 行接着读/)
+  expect(requests[1]!.reduce((sum, message) => sum + tokensOf(message), 0)).toBeLessThan(12_000)
+})

@@ -2,14 +2,18 @@ import { characterLimitOf } from '../../../models/request/characterLimitOf'
 import { ModelError } from '../../../models/request/ModelError'
 import type { LLMMessage } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
+import { addToRecord } from '../../history/conversationRecord'
 import { factsOfTask } from '../../history/factsOfTask'
 import { taskFileCache } from '../../memory/taskFileCache'
 import { requirementPrompt } from '../../prompts/requirementPrompt'
 import { runningTask } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
+import { withImages } from '../../vision/withImages'
+import { countUsage } from '../countUsage'
 import { saveProgress, type LoopRun, withOpenFolders } from '../LoopRun'
 import type { LoopState } from '../LoopState'
-import { compactHistory } from './compactHistory'
+import { askForNotes } from './askForNotes'
+import { compactHistory, splitHistory } from './compactHistory'
 
 const compactionThreshold = 0.8
 /**
@@ -18,31 +22,64 @@ const compactionThreshold = 0.8
  */
 const defaultRoom = 96_000
 
+/** The maximum length of the model's notes, as a share of the room and in characters. */
+const notesShare = 0.1
+const maxNotesLength = 4000
+
+/** Returns the number of tokens that the messages of a request may take. */
+function roomOf({ llmProvider, toolRegistry }: LoopRun): number {
+  const room = llmProvider.roomForMessages?.(toolRegistry.getToolDefinitions()) ?? Infinity
+  return room === Infinity ? defaultRoom : room
+}
+
+/** The share of the room that a compaction is sure to free for the results of the latest calls. */
+const shareOfResults = 0.75
+
+/** The size in tokens of a result of which only the beginning is kept. */
+const cutResultSize = 300
+
+/** Returns the tokens that the results of `count` calls may take, so that the model can read them all at once. */
+export function roomForResults({ earlier, messages }: LoopState, count: number, run: LoopRun): number {
+  const room = roomOf(run)
+  const free = Math.max(room * shareOfResults, room - sizeOf([...earlier, ...messages]))
+  return free - (count - 1) * cutResultSize
+}
+
 /**
  * Compacts the conversation when it leaves too little room for the next request. This happens as late as possible,
  * because the model loses details and the service its cache.
  */
-export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopState> {
-  if (state.continuations > 0) return state // the model is continuing an answer
-  const { toolRegistry, llmProvider, stream } = run
-  const { task } = withOpenFolders(run, state)
-  const messages = [...state.earlier, ...state.messages]
-  const reportedRoom = llmProvider.roomForMessages?.(toolRegistry.getToolDefinitions()) ?? Infinity
-  const room = reportedRoom === Infinity ? defaultRoom : reportedRoom
-  const size = sizeOf(messages)
+export async function makeRoom(before: LoopState, run: LoopRun): Promise<LoopState> {
+  if (before.continuations > 0) return before // the model is continuing an answer
+  const { llmProvider, stream } = run
+  const messages = [...before.earlier, ...before.messages]
+  const room = roomOf(run)
+  const sizeWithImages = async (messages: LLMMessage[]) =>
+    sizeOf(await withImages(messages, llmProvider.config))
+  const size = await sizeWithImages(messages)
   // Don't retry in every round if the last attempt saved too little.
-  if (size <= Math.max(room * compactionThreshold, state.triedTokens * 1.1)) return state
-  const files = await taskFileCache.get(task.conversationId) // without changed files
-  const shorter = compactHistory({
-    messages,
+  if (size <= Math.max(room * compactionThreshold, before.triedTokens * 1.1)) return before
+  const { older, recent } = splitHistory(messages, room)
+  if (older.every(({ summary }) => summary)) return { ...before, triedTokens: size }
+  const { state, notes } = await takeNotes(before, [messages[0]!, ...older], room, run)
+  const { task } = withOpenFolders(run, state)
+  const { conversationId, workspacePath } = task
+  const files = await taskFileCache.get(conversationId) // without changed files
+  const summary = compactHistory({
+    older,
+    recent,
     room,
+    workspacePath,
+    notes,
+    record: addToRecord(conversationId, older),
     facts: [...promptsOf(task), ...(await factsOfTask(task, [], characterLimitOf(llmProvider)))],
     files: [...(files.size > 0 ? files : state.memory.fileReadCache)].map(([path, { content }]) => ({
       path,
       content,
     })),
   })
-  if (!shorter || sizeOf(shorter) > size * 0.9) return { ...state, triedTokens: size }
+  const shorter = [messages[0]!, summary, ...recent]
+  if ((await sizeWithImages(shorter)) > size * 0.9) return { ...state, triedTokens: size }
   state.memory.shownRelatedFiles.clear() // the compacted conversation no longer contains them
   stream.emitOperation(`🗜️ 上下文压缩：历史 ${messages.length} 条消息已精简，释放 token 空间`)
   runningTask(task.taskId)?.turn?.compact(shorter)
@@ -51,6 +88,25 @@ export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopStat
 
 const sizeOf = (messages: LLMMessage[]): number =>
   messages.reduce((sum, message) => sum + tokensOf(message), 0)
+
+/** Lets the model write notes if the results of its calls are about to be dropped. */
+async function takeNotes(
+  state: LoopState,
+  older: LLMMessage[],
+  room: number,
+  run: LoopRun,
+): Promise<{ state: LoopState; notes: string }> {
+  if (!older.some(({ role }) => role === 'tool')) return { state, notes: '' }
+  const maxLength = Math.min(maxNotesLength, Math.floor((room * notesShare) / 100) * 100)
+  const answer = await askForNotes(older, maxLength, run)
+  if (!answer) return { state, notes: '' }
+  const { content, tokenUsage: usage, modelName } = answer
+  // A model may write more than it was asked for, but not so much that the rest has no room.
+  return {
+    state: countUsage(state, { usage, modelName }, run),
+    notes: content.trim().slice(0, maxLength * 1.5),
+  }
+}
 
 /** Returns the prompts of the current role and requirement, which aren't messages of the user. */
 function promptsOf({ rolePrompt, requirements, currentRequirementIndex: at }: AgentState): string[] {
