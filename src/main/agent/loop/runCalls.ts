@@ -1,4 +1,5 @@
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { estimateTokens } from '../../../shared/models/estimateTokens'
 import { messageOf } from '../../../shared/result'
 import { textOf } from '../../models/request/messageContent'
 import type { LLMMessage, ToolCall } from '../../models/request/types'
@@ -6,8 +7,10 @@ import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { imageProblem } from '../../models/request/imageProblem'
 import { messageOfImages } from '../vision/visionContext'
 import { executeToolCalls } from '../calls/executeToolCalls'
+import { fitResult } from '../history/conversationRecord'
 import { callNotRun } from '../prompts/closingMessages'
 import { closeByCall } from './closing/closeByCall'
+import { roomForResults } from './model/makeRoom'
 import { saveProgress, type LoopRun, withOpenFolders } from './LoopRun'
 import { type LoopState, withMessage } from './LoopState'
 import { makesNoProgress } from './repetition/makesNoProgress'
@@ -56,11 +59,15 @@ interface RunBatch {
 async function runBatch(before: LoopState, calls: ToolCall[], runBefore: LoopRun): Promise<RunBatch> {
   const toRun = calls.filter((call) => !isClosing(call))
   let state = await withWorkspace(before, toRun, runBefore)
+  let left = roomForResults(before, toRun.length, runBefore)
   const run = withOpenFolders(runBefore, state)
-  const onAnswer = (message: LLMMessage, record?: ToolExecutionRecord) => {
+  const onAnswer = (message: LLMMessage, given?: ToolExecutionRecord) => {
     const earlier = state.records
+    const text = fitResult(textOf(message), left, run.task.conversationId)
+    left -= estimateTokens(text)
+    const record = given && text !== textOf(message) ? { ...given, result: text } : given
     const note = record && repetitionNote(record, earlier)
-    const content = note ? `${textOf(message)}\n${note}` : message.content
+    const content = note ? `${text}\n${note}` : text
     const changed = record ? filesOf(record) : []
     state = withMessage(state, { ...message, content, ...(changed.length > 0 && { changed }) }, record)
     if (record && !makesNoProgress(record, earlier)) state = { ...state, idleRounds: 0 }

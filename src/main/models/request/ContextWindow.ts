@@ -75,7 +75,7 @@ export class ContextWindow {
 function withShorterResult(message: LLMMessage, length: number): LLMMessage {
   const { role, content } = message
   if (role !== 'tool' || typeof content !== 'string' || content.length <= length + 20) return message
-  return { ...message, content: `${content.slice(0, length)}…（旧结果已省略）` }
+  return { ...message, content: `${content.slice(0, length)}…（太长，后面省略）` }
 }
 
 function withShorterCalls(message: LLMMessage): LLMMessage {
