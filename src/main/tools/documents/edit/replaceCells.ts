@@ -1,7 +1,7 @@
 import type JSZip from 'jszip'
-import { partsNamedBy } from '../../../base/documents/readSlides'
 import { readXml, type Span } from '../../../base/documents/readXml'
 import { openWorkbook } from '../../../base/documents/readWorkbook'
+import { sheetParts } from '../../../base/documents/sheetParts'
 import {
   colNumToLetter,
   isOneCell,
@@ -23,11 +23,7 @@ import { escapeXml, XmlEdits } from './XmlEdits'
 export async function replaceCells(file: JSZip, { oldString, newString }: TextReplacement): Promise<number> {
   const read = async (name: string) => (await file.file(name)?.async('string')) ?? ''
   const book = await read('xl/workbook.xml')
-  const parts = await partsNamedBy('xl/workbook.xml', read)
-  const sheets = [...readXml(book)].flatMap((piece) => {
-    if (piece.kind !== 'open' || !/^(?:\w+:)?sheet$/.test(piece.name)) return []
-    return [{ name: piece.attribute('name') ?? '', part: parts.get(piece.attribute('r:id')) ?? '' }]
-  })
+  const sheets = await sheetParts(read)
   const open = async () => (await openWorkbook(await file.generateAsync({ type: 'uint8array' }))).sheets
   const [, quoted, plain, area = ''] =
     /^(?:(?:'((?:[^']|'')+)'|([^!]+))!)?([^!]+)$/.exec(oldString.trim()) ?? []

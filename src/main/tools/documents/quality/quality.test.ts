@@ -1,6 +1,7 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { utils, write } from '@e965/xlsx'
 import JSZip from 'jszip'
 import { afterAll, expect, it } from 'vitest'
 import { ToolRegistry } from '../../registry/ToolRegistry'
@@ -108,4 +109,16 @@ it("reports a file that doesn't open and a workbook without data", async () => {
   const empty = await make('xlsx-generate', { sheets: [{ name: '表', headers: ['月份'], rows: [] }] })
   const details = (await checkOfficeFile({ path: empty })).map(({ detail }) => detail)
   expect(details).toContain('工作表 "表" 仅有表头，缺少数据行')
+})
+
+it('names what a plain workbook lacks', async () => {
+  const path = join(folder, '素表.xlsx')
+  const sheet = utils.aoa_to_sheet([['月份'], ['一月']])
+  await writeFile(path, write(utils.book_new(sheet, '表'), { type: 'buffer', bookType: 'xlsx' }) as Buffer)
+  expect((await checkOfficeFile({ path })).map(({ detail }) => detail.replace('工作表 "表" ', ''))).toEqual([
+    '表头未加粗（0/1 个单元格加粗），应为深蓝底白字加粗',
+    '未启用冻结窗格，滚动时表头可能不可见',
+    '未启用自动筛选',
+    '数据行缺少边框，应为细线边框',
+  ])
 })
