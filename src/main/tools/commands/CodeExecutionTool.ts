@@ -37,7 +37,7 @@ interface CodeResult {
 }
 
 const packagesText =
-  '可用 require 加载 jszip（直接改已有 Office 文件里的 XML，其余内容原样保留）、docx 和 pptxgenjs（新建）；不要用 exceljs 保存已有的工作簿，图表会丢失'
+  '可用 require 加载 jszip（直接改已有 Office 文件里的 XML，其余内容原样保留）、docx 和 pptxgenjs（新建）；工作表的条件格式和下拉框（按此顺序）写在 <hyperlinks>、<printOptions>、<pageMargins> 之前'
 const maxOutputLength = 10_485_760
 
 export class CodeExecutionTool extends BaseTool {

@@ -45,6 +45,14 @@ it('writes headers, styles, a filter and a frozen header', async () => {
   expect((await write({ name: '无表头', rows: [[1]] })).sheet.views[0]).toMatchObject({ state: 'normal' })
 })
 
+it('gives each cell under a merged one its format, because each draws a part of the border', async () => {
+  const rows = [['说明', '会被盖住'], [1]]
+  const { workbook } = prepareWorkbook({ title: '表', sheets: [{ name: '表', rows, merges: ['A1:C1'] }] })
+  const { 'xl/worksheets/sheet1.xml': xml = '' } = await openPackage(await packWorkbook(workbook))
+  const [, style] = /<c r="A1" s="(\d+)"/.exec(xml)!
+  expect(xml).toContain(`<c r="B1" s="${style}"/><c r="C1" s="${style}"/></row><row r="2"><c `)
+})
+
 it('writes formulas with correct totals', async () => {
   const { file, sheet, notes } = await write(
     {

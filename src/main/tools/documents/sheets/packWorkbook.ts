@@ -1,141 +1,107 @@
-import ExcelJS from 'exceljs'
-import { fixPackage } from '../fixPackage'
-import { colNumToLetter } from '../../../base/documents/address'
-import type { Cell } from './readCell'
-import { columnWidths, countLines, isMerged } from './columnWidths'
-import { isDateFormat } from './formulas/dateFormat'
-import { fixWorkbook } from './fixWorkbook'
-import type { Sheet, Workbook } from './sheet'
+import JSZip from 'jszip'
+import { escapeXml } from '../edit/XmlEdits'
+import { IndexedList } from './IndexedList'
+import type { Workbook } from './sheet'
+import { sheetXml } from './sheetXml'
+import { attributes, Styles } from './Styles'
 
-const fontName = '微软雅黑'
-/** The height of a row with one line of text, in points. */
-const rowHeight = 20
-const thin = { style: 'thin' } as const
-const thinBorder = { top: thin, left: thin, bottom: thin, right: thin }
+const main = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main'
+const relations = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+const packages = 'http://schemas.openxmlformats.org/package/2006'
+const types = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
+
+/** A part of the file, which other parts refer to by its id. */
+interface Part {
+  id: string
+  path: string
+  type: string
+  relation: string
+  xml: string
+}
 
 /** Creates the .xlsx file of a workbook. */
 export async function packWorkbook(
   { title, sheets }: Workbook,
   onProgress: (text: string) => void = () => {},
 ): Promise<Uint8Array> {
-  const file = new ExcelJS.Workbook()
-  file.creator = 'Quorvel AI'
-  file.created = new Date()
-  file.title = title
-  file.calcProperties.fullCalcOnLoad = true // some formulas are stored without results
-  for (const [index, sheet] of sheets.entries()) {
-    onProgress(`处理工作表 ${index + 1}/${sheets.length}: ${sheet.name}`)
-    writeSheet(file, sheet)
-  }
+  const lists = { styles: new Styles(), texts: new IndexedList() }
+  const sheetParts = sheets.map((sheet, index): Part => {
+    const number = index + 1
+    onProgress(`处理工作表 ${number}/${sheets.length}: ${sheet.name}`)
+    const path = `worksheets/sheet${number}.xml`
+    return bookPart(`rId${number}`, path, 'worksheet', sheetXml(sheet, lists))
+  })
   onProgress('保存 Excel 文件...')
-  return fixPackage(new Uint8Array(await file.xlsx.writeBuffer()), fixWorkbook)
-}
-
-function writeSheet(file: ExcelJS.Workbook, sheet: Sheet): void {
-  const { header, rows, merges, autoFilter } = sheet
-  const widths = columnWidths(sheet)
-  const written = file.addWorksheet(sheet.name, {
-    views: [viewOf(sheet)],
-    pageSetup: pageOf(widths, header),
-    properties: { defaultRowHeight: rowHeight },
-  })
-  widths.forEach((width, index) => (written.getColumn(index + 1).width = width))
-  if (header && header.length > 0) {
-    header.forEach((cell, index) => writeHeader(written.getCell(1, index + 1), cell))
-    written.getRow(1).height = 30
+  const texts = lists.texts.all.map((text) => `<si><t xml:space="preserve">${escapeXml(text)}</t></si>`)
+  const parts = [
+    ...sheetParts,
+    bookPart('styles', 'styles.xml', 'styles', lists.styles.xml()),
+    bookPart('texts', 'sharedStrings.xml', 'sharedStrings', `<sst xmlns="${main}">${texts.join('')}</sst>`),
+  ]
+  const book: Part = {
+    id: 'rId1',
+    path: 'xl/workbook.xml',
+    type: `${types}.sheet.main+xml`,
+    relation: `${relations}/officeDocument`,
+    xml: bookXml(sheets, sheetParts),
   }
-  const firstRow = header ? 2 : 1
-  rows.forEach(({ cells, height }, index) => {
-    const isTotal = /^(?:合\s*计|总\s*计|total)$/i.test(String(cells[0]?.value ?? '').trim())
-    const row = written.getRow(firstRow + index)
-    const place = firstRow + index
-    const heights = cells.map((cell, column) => {
-      const width = isMerged(sheet, place, column + 1) ? Infinity : widths[column]!
-      return writeCell(row.getCell(column + 1), cell, { lines: countLines(cell, width), isTotal })
-    })
-    const needed = Math.min(409, Math.max(...heights, rowHeight))
-    if (height || needed > rowHeight) row.height = height ?? needed
-  })
-  for (const range of merges) written.mergeCells(range.top, range.left, range.bottom, range.right)
-  if (autoFilter && header && rows.length > 0)
-    written.autoFilter = `A1:${colNumToLetter(header.length)}${rows.length + 1}`
-}
-
-/** Returns the view settings of a sheet, which keep the header visible while scrolling. */
-function viewOf({ header, freezeRow }: Sheet): Partial<ExcelJS.WorksheetView> {
-  const activeCell = header ? 'A2' : 'A1'
-  // Excel rejects a frozen view without frozen rows.
-  return freezeRow && header ? { state: 'frozen', ySplit: 1, activeCell } : { state: 'normal', activeCell }
-}
-
-/** Returns print settings that fit the table to the page width and repeat the header on each page. */
-function pageOf(widths: number[], header: Cell[] | undefined): Partial<ExcelJS.PageSetup> {
-  const width = widths.reduce((sum, column) => sum + column, 0)
-  return {
-    paperSize: 9, // A4
-    orientation: width > 90 ? 'landscape' : 'portrait',
-    fitToPage: true,
-    fitToWidth: 1,
-    fitToHeight: 0,
-    horizontalCentered: true,
-    ...(header && { printTitlesRow: '1:1' }),
+  const properties: Part = {
+    id: 'rId2',
+    path: 'docProps/core.xml',
+    type: 'application/vnd.openxmlformats-package.core-properties+xml',
+    relation: `${packages}/relationships/metadata/core-properties`,
+    xml: propertiesXml(title),
   }
+
+  const file = new JSZip()
+  const put = (path: string, xml: string) =>
+    file.file(path, `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${xml}`)
+  const inBook = parts.map((part) => ({ ...part, path: `xl/${part.path}` }))
+  put('[Content_Types].xml', typesXml([book, properties, ...inBook]))
+  put('_rels/.rels', relationsXml([book, properties]))
+  put('xl/_rels/workbook.xml.rels', relationsXml(parts))
+  for (const { path, xml } of [book, properties, ...inBook]) put(path, xml)
+  return file.generateAsync({ type: 'uint8array', compression: 'DEFLATE' })
 }
 
-function writeHeader(target: ExcelJS.Cell, cell: Cell): void {
-  writeContent(target, cell)
-  if (!cell.isPlain) return
-  target.font = { name: fontName, bold: true, size: 11, color: { argb: 'FFFFFFFF' } }
-  target.fill = solidFill('FF1F4E79')
-  target.alignment = { horizontal: 'center', vertical: 'middle', wrapText: true }
-  target.border = thinBorder
+const bookPart = (id: string, path: string, kind: string, xml: string): Part => ({
+  id,
+  path,
+  type: `${types}.${kind}+xml`,
+  relation: `${relations}/${kind}`,
+  xml,
+})
+
+function bookXml(sheets: Workbook['sheets'], parts: Part[]): string {
+  const list = sheets.map(
+    ({ name }, index) => `<sheet${attributes({ name, sheetId: index + 1, 'r:id': parts[index]!.id })}/>`,
+  )
+  // Each page repeats the header.
+  const titles = sheets.flatMap(({ name, header }, index) =>
+    header
+      ? `<definedName name="_xlnm.Print_Titles" localSheetId="${index}">'${escapeXml(name.replaceAll("'", "''"))}'!$1:$1</definedName>`
+      : [],
+  )
+  const names = titles.length > 0 ? `<definedNames>${titles.join('')}</definedNames>` : ''
+  // Some formulas are stored without results, so Excel calculates when it opens the file.
+  return `<workbook xmlns="${main}" xmlns:r="${relations}"><sheets>${list.join('')}</sheets>${names}<calcPr calcId="171027" fullCalcOnLoad="1"/></workbook>`
 }
 
-/** Writes a cell and returns the height of its text in points. */
-function writeCell(
-  target: ExcelJS.Cell,
-  cell: Cell,
-  { lines, isTotal }: { lines: number; isTotal: boolean },
-): number {
-  writeContent(target, cell)
-  target.font ??= { name: fontName, size: 11, ...(isTotal && { bold: true }) }
-  if (cell.border === undefined) target.border = thinBorder
-  const isRowNumber = target.fullAddress.col === 1 && typeof (cell.value ?? cell.result) === 'number'
-  const isCentered = isRowNumber || isDateFormat(cell.numberFormat)
-  target.alignment = {
-    vertical: 'middle',
-    ...(isCentered && { horizontal: 'center' }),
-    ...target.alignment,
-    wrapText: cell.wrap ?? lines > 1,
-  }
-  return lines * (cell.font?.size ?? 11) * 1.4 + 4.6
+function propertiesXml(title: string): string {
+  const created = new Date().toISOString().replace(/\.\d+/, '')
+  return `<cp:coreProperties xmlns:cp="${packages}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/" xmlns:dcterms="http://purl.org/dc/terms/" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"><dc:creator>Quorvel AI</dc:creator><dc:title>${escapeXml(title)}</dc:title><dcterms:created xsi:type="dcterms:W3CDTF">${created}</dcterms:created></cp:coreProperties>`
 }
 
-function writeContent(target: ExcelJS.Cell, cell: Cell): void {
-  const { value, formula, result, isArray, font, fill, align, wrap, rotation, numberFormat, border } = cell
-  if (formula !== undefined)
-    target.value = {
-      formula,
-      result: result as ExcelJS.CellFormulaValue['result'],
-      ...(isArray && { shareType: 'array', ref: target.address }),
-    }
-  else if (value !== undefined) target.value = value
-  if (font) target.font = { name: fontName, bold: font.bold, size: font.size, ...fontColor(font.color) }
-  if (fill) target.fill = solidFill(fill)
-  if (align) target.alignment = { horizontal: align, vertical: 'middle', wrapText: wrap ?? false }
-  else if (wrap) target.alignment = { vertical: 'middle', wrapText: true }
-  if (rotation !== undefined) target.alignment = { ...target.alignment, textRotation: rotation }
-  if (numberFormat) target.numFmt = numberFormat
-  if (border) {
-    const line = { style: border }
-    target.border = { top: line, left: line, bottom: line, right: line }
-  }
+function relationsXml(parts: Part[]): string {
+  const list = parts.map(
+    ({ id, relation, path }) => `<Relationship${attributes({ Id: id, Type: relation, Target: path })}/>`,
+  )
+  return `<Relationships xmlns="${packages}/relationships">${list.join('')}</Relationships>`
 }
 
-function fontColor(argb: string | undefined): Partial<ExcelJS.Font> {
-  return argb ? { color: { argb } } : {}
-}
-
-function solidFill(argb: string): ExcelJS.Fill {
-  return { type: 'pattern', pattern: 'solid', fgColor: { argb } }
+function typesXml(parts: Part[]): string {
+  const list = parts.map(
+    ({ path, type }) => `<Override${attributes({ PartName: `/${path}`, ContentType: type })}/>`,
+  )
+  return `<Types xmlns="${packages}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>${list.join('')}</Types>`
 }
