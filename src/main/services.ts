@@ -12,7 +12,6 @@ import { registerChatOperations } from './chat/registerChatOperations'
 import { scheduleExport, finishExports, removeExport } from './chat/export'
 import { reportClientError } from './cloud/client/clientErrors'
 import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } from './cloud/client/taskSlots'
-import { deleteRecord } from './agent/history/conversationRecord'
 import { runningTasks } from './agent/task/runningTasks'
 import { TurnFiles } from './agent/task/turn/TurnFiles'
 import { registerAgentOperations, stopAllTasks } from './agent/entry/agentOperations'
@@ -170,9 +169,7 @@ async function startAgent(
     onStored: scheduleExport,
     onDeleted: (id, taskIds) =>
       Promise.all([
-        discardTasks(taskIds).then(() =>
-          Promise.all([goalMemory.forget(id), turns.deleteAll(id), deleteRecord(id)]),
-        ),
+        discardTasks(taskIds).then(() => Promise.all([goalMemory.forget(id), turns.deleteAll(id)])),
         removeExport(id),
       ]),
   })

@@ -16,6 +16,7 @@ import { HumanDecisionManager } from './task/questions/HumanDecisionManager'
 import { StreamingManager } from './task/stream/StreamingManager'
 import type { Task } from './task/Task'
 import { TurnFiles } from './task/turn/TurnFiles'
+import { TurnWriter } from './task/turn/TurnWriter'
 
 /** Test doubles for the agent: a model with fixed answers, nodes and services. */
 
@@ -129,8 +130,10 @@ export function startTask({
 }: Partial<TaskRun> & Pick<TaskRun, 'services'> & { taskId?: string; request: Partial<AcceptedRequest> }) {
   const events: AgentEvent[] = []
   const defaults = { llmProvider: scriptedProvider(), toolRegistry: noTools }
+  const { conversationId } = request.context ?? {}
+  const turn = conversationId ? new TurnWriter(run.services.turns, conversationId, taskId) : undefined
   let task!: Task
-  const result = runInTask({ taskId, request: { ...emptyRequest, ...request } }, (begun) => {
+  const result = runInTask({ taskId, request: { ...emptyRequest, ...request }, turn }, (begun) => {
     task = begun
     task.stream.onEvent((event) => events.push(event))
     const whole = { ...defaults, ...run, task }

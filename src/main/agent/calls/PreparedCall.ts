@@ -83,6 +83,7 @@ function contextOf({ task, memory, earlierCalls }: CallEnvironment): ToolContext
     askedFolders: running?.askedFolders,
     permissions: running?.permissions,
     knownFiles: running?.turn?.knownFiles,
+    recordFolder: running?.record?.folder,
     conversationId,
     taskId: pageTaskId(taskId), // changes by all roles of a team can be undone together
     currentCwd: memory.currentCwd,

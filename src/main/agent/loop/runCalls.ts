@@ -7,7 +7,7 @@ import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { imageProblem } from '../../models/request/imageProblem'
 import { messageOfImages } from '../vision/visionContext'
 import { executeToolCalls } from '../calls/executeToolCalls'
-import { fitResult } from '../history/conversationRecord'
+import { runningTask } from '../task/runningTasks'
 import { callNotRun } from '../prompts/closingMessages'
 import { closeByCall } from './closing/closeByCall'
 import { roomForResults } from './model/makeRoom'
@@ -63,7 +63,7 @@ async function runBatch(before: LoopState, calls: ToolCall[], runBefore: LoopRun
   const run = withOpenFolders(runBefore, state)
   const onAnswer = (message: LLMMessage, given?: ToolExecutionRecord) => {
     const earlier = state.records
-    const text = fitResult(textOf(message), left, run.task.conversationId)
+    const text = runningTask(run.task.taskId)?.record?.fit(textOf(message), left) ?? textOf(message)
     left -= estimateTokens(text)
     const record = given && text !== textOf(message) ? { ...given, result: text } : given
     const note = record && repetitionNote(record, earlier)

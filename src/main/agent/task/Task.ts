@@ -14,6 +14,7 @@ import type { AgentState } from './state/AgentState'
 import { StreamingManager } from './stream/StreamingManager'
 import { WorkClock } from './WorkClock'
 import type { TaskPage } from './TaskPage'
+import type { ConversationRecord } from './turn/ConversationRecord'
 import type { TurnWriter } from './turn/TurnWriter'
 
 /** The images of a task. */
@@ -57,6 +58,8 @@ export class Task implements TaskContext {
   readonly outcome: TaskOutcome
   readonly checkpoint: Checkpoint
   readonly turn?: TurnWriter
+  /** Contains what the conversation has lost by compaction. */
+  readonly record?: ConversationRecord
   /** Texts that the user has typed in the conversation, without the contents of files and pages. */
   readonly said: string[]
   /** The repositories to which the project could be pushed when the task began. */
@@ -109,6 +112,7 @@ export class Task implements TaskContext {
     this.permissions = parent?.permissions ?? { reads: [], changes: [], hosts: [] }
     this.checkpoint = new Checkpoint(this, checkpoints)
     this.turn = parts.turn
+    this.record = parts.turn?.record ?? parent?.record
     parent?.children.add(this)
     if (parent) return
     this.stream.onEvent((event) => {

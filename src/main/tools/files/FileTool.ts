@@ -4,7 +4,7 @@ import { ignoreMissing } from '../../base/files/fileEntry'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
 import type { CallEffects, JsonSchema, ToolArgs, ToolContext, ToolResultRecord } from '../registry/types'
 import type { FolderAccess } from '../../workspace/folders/folderAccess'
-import { resolveToolPath, type PathUse } from '../../workspace/folders/pathRules'
+import { isInRecord, resolveToolPath, type PathUse } from '../../workspace/folders/pathRules'
 import type { FolderSearch } from '../../workspace/search/FolderSearch'
 import type { LanguageServers } from './languageServers'
 import { requireTextFormat } from './requireTextFormat'
@@ -57,7 +57,9 @@ export abstract class FileTool<Args extends object> extends BaseTool {
 
   override effects(args: FileArgs, context: ToolContext): CallEffects {
     try {
-      return { ...NO_EFFECTS, [effectKinds[this.use]]: [this.pathOf(args, context)] }
+      const path = this.pathOf(args, context)
+      if (isInRecord(path, context)) return NO_EFFECTS // it isn't a file of the user
+      return { ...NO_EFFECTS, [effectKinds[this.use]]: [path] }
     } catch {
       return NO_EFFECTS // the call will fail with an error for this path
     }

@@ -38,6 +38,8 @@ export interface ToolContext {
   earlierCalls?: readonly EarlierCall[]
   /** The files that earlier turns of the conversation have read, written or created, the latest last. */
   knownFiles?: readonly string[]
+  /** The folder with everything that the conversation has lost by compaction. Only file tools may read it. */
+  recordFolder?: string
   /** Shows a text to the user as the current progress. */
   onProgress?: (text: string) => void
   /** Called with the output of a command as it arrives. */

@@ -34,6 +34,8 @@ export interface WorkPlace {
   currentCwd?: string
   /** Folders outside the workspace that the user has allowed. */
   allowedPaths?: readonly string[]
+  /** A folder within the program's own data that file tools may read. */
+  recordFolder?: string
 }
 
 export function workspaceOf(place: WorkPlace): string {
@@ -137,6 +139,7 @@ export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): s
   const target = resolve(folderOfRelativePath(path, place, use), expandHomePath(path))
   // A link may be deleted wherever it points: only the folder that contains the link matters.
   const judged = use === 'delete' ? dirname(target) : target
+  if (use === 'read' && isInRecord(target, place)) return target
   if (isOffLimits(target)) throw new Error(`只有用户自己能打开这里，任务不能读取或修改：${path}`)
   if (!isPathAllowed(judged, workspace, allowed)) {
     if (use === 'read' && isReadEverywhere(target)) return target
@@ -150,6 +153,9 @@ export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): s
     throw new Error(`禁止修改应用自身目录内的文件：${path}`)
   return target
 }
+
+export const isInRecord = (path: string, { recordFolder }: WorkPlace): boolean =>
+  recordFolder !== undefined && isSubPath(recordFolder, path)
 
 /** Returns a path that works as an argument of a later call: relative to the current folder if possible. */
 export function listedPath(path: string, place: WorkPlace): string {

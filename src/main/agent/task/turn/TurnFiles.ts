@@ -6,6 +6,7 @@ import { maskKeys } from '../../../base/program/maskSecrets'
 import type { LLMMessage } from '../../../models/request/types'
 import { fileNameOf } from '../../../storage/records/recordFiles'
 import { appendPrivately } from '../appendPrivately'
+import { ConversationRecord } from './ConversationRecord'
 
 /** Modification times by path; null for a file that didn't exist. */
 export type FileTimes = Record<string, number | null>
@@ -62,6 +63,11 @@ export class TurnFiles {
     } catch (error) {
       console.warn('[Turns] 保存对话内容失败:', error)
     }
+  }
+
+  /** Returns the record of a conversation, to which a turn adds what it drops. */
+  recordFor(conversationId: string, taskId: string): ConversationRecord {
+    return new ConversationRecord(this.folderOf(conversationId), taskId)
   }
 
   async deleteAll(conversationId: string): Promise<void> {

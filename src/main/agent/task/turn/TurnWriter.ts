@@ -1,4 +1,5 @@
 import type { LLMMessage } from '../../../models/request/types'
+import type { ConversationRecord } from './ConversationRecord'
 import type { TurnEnd, TurnFiles } from './TurnFiles'
 
 /**
@@ -17,11 +18,15 @@ export class TurnWriter {
   /** The number of this turn's messages that summaries have replaced. */
   private compacted = 0
 
+  readonly record: ConversationRecord
+
   constructor(
     private readonly files: TurnFiles,
     private readonly conversationId: string,
     private readonly taskId: string,
-  ) {}
+  ) {
+    this.record = files.recordFor(conversationId, taskId)
+  }
 
   /** Whether a model was asked in this turn. */
   get hasBegun(): boolean {
