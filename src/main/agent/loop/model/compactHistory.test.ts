@@ -1,11 +1,13 @@
-import { readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import { repairMessages } from '../../../models/request/repairMessages'
 import { textOf } from '../../../models/request/messageContent'
 import type { LLMMessage } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
-import { addToRecord } from '../../history/conversationRecord'
+import { ConversationRecord } from '../../task/turn/ConversationRecord'
 import { compactHistory, splitHistory } from './compactHistory'
 
 const rules: LLMMessage = { role: 'system', content: '规则' }
@@ -94,7 +96,9 @@ it('the end of a text that is too long can be read in the record', () => {
   const lines = Array.from({ length: 5000 }, (_, at) => `第 ${at} 行`)
   const messages = [rules, said(lines.join('\n')), ...round(1), ...round(2)]
   const { older } = splitHistory(messages, 30_000)
-  const text = textOf(compact(messages, 30_000, { record: addToRecord('c', older) })[1]!)
+  const record = new ConversationRecord(mkdtempSync(join(tmpdir(), 'record-')), 't')
+  record.add(older)
+  const text = textOf(compact(messages, 30_000, { record })[1]!)
   const [, end, path, line] = /(.*)…（太长，后面省略，从 (.+) 的第 (\d+) 行接着读）/.exec(text)!
   const rest = readFileSync(path!, 'utf8')
     .split('\n')

@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import type { Exchange, LLMMessage } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
-import { type ConversationRecord, cutText } from '../../history/conversationRecord'
+import { type ConversationRecord, cutText } from '../../task/turn/ConversationRecord'
 import { nameFiles } from '../../history/nameFiles'
 import { exchangesOf } from './exchangesOf'
 
@@ -24,7 +24,7 @@ interface History {
   files: ReadFile[]
   /** What the model has written down for itself; empty if it wasn't asked or gave no answer. */
   notes: string
-  /** The file that contains the replaced messages. */
+  /** Contains the replaced messages. */
   record?: ConversationRecord
 }
 
@@ -56,7 +56,7 @@ export function compactHistory(given: History): LLMMessage {
   const exchanges = exchangesOf(older, recent[0])
   const sections = [
     '【前面的对话太长，已经整理成下面的内容。工具的结果不在这里了，需要时重新读取。】',
-    record && `完整的记录可以搜索，也可以按行读取：${record.path}`,
+    record && `完整的记录可以用 content-search 搜索，也可以按行读取，都在这个目录：${record.folder}`,
     '## 到现在为止的对话，最早的在前。用户说的都仍然有效，除非后来改了主意',
     ...talkFor(exchanges, notes, history),
     notes && `## 你给自己写的笔记\n${notes}`,
@@ -92,9 +92,10 @@ function startOfRecent(talk: LLMMessage[], room: number): number {
  * first, and then the longest texts are cut.
  */
 function talkFor(exchanges: Exchange[], notes: string, { room, record, workspacePath }: History): string[] {
+  const files = record?.files()
   const cutter = (texts: string[], room: number) => {
     const length = commonLength(texts, room)
-    return (text: string) => cutText(text, length, record)
+    return (text: string) => cutText(text, length, files)
   }
   const allSaid = exchanges.flatMap(({ said }) => said)
   const cutSaid = cutter(allSaid, room * shares.said)

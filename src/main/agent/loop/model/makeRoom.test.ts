@@ -44,27 +44,29 @@ it.each([
     const provider: LLMProvider = {
       ...scriptedProvider(),
       roomForMessages: () => room,
-      async chat(messages) {
+      async chat(messages, options) {
         const size = messages.reduce((sum, message) => sum + tokensOf(message), 0)
         if (size > limit) {
           room = limit * 0.8
           throw new ModelError('length', 'too long')
         }
         expect(unpaired(messages)).toEqual([])
+        const call = (part: string, name = 'file-write') => ({
+          id: `${sizes.length}${part}`,
+          type: 'function' as const,
+          function: { name, arguments: JSON.stringify({ path: `${sizes.length}${part}.md` }) },
+        })
         const isAskedForNotes = messages.at(-1)?.content === notesRequest(Math.min(4000, room * 0.1))
         if (isAskedForNotes) {
           isCompacted = true
           if (!notes) throw new Error('no answer')
-          return { content: notes, toolCalls: [], modelName: 'test', finishReason: 'stop' }
+          const isCalling = options?.tool_choice !== 'none' // a model may go on with its work instead
+          const toolCalls = isCalling ? [call('n')] : []
+          return { content: isCalling ? '接着写' : notes, toolCalls, modelName: 'test', finishReason: 'stop' }
         }
         const round = sizes.push(size)
         if (isCompacted) expect(messages[1]?.content).toContain(notes)
         expect(messages.some(({ content }) => String(content).includes('写完所有章节'))).toBe(true)
-        const call = (part: string, name = 'file-write') => ({
-          id: `${round}${part}`,
-          type: 'function' as const,
-          function: { name, arguments: JSON.stringify({ path: `${round}${part}.md` }) },
-        })
         return {
           content: round < 80 ? `写第 ${round} 章` : '全部写完了。',
           toolCalls: round < 80 ? [call('a'), call('b')] : [call('a', 'task_complete')],

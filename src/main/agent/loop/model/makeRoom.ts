@@ -2,18 +2,16 @@ import { characterLimitOf } from '../../../models/request/characterLimitOf'
 import { ModelError } from '../../../models/request/ModelError'
 import type { LLMMessage } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
-import { addToRecord } from '../../history/conversationRecord'
 import { factsOfTask } from '../../history/factsOfTask'
 import { taskFileCache } from '../../memory/taskFileCache'
 import { requirementPrompt } from '../../prompts/requirementPrompt'
 import { runningTask } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
 import { withImages } from '../../vision/withImages'
-import { countUsage } from '../countUsage'
 import { saveProgress, type LoopRun, withOpenFolders } from '../LoopRun'
 import type { LoopState } from '../LoopState'
-import { askForNotes } from './askForNotes'
 import { compactHistory, splitHistory } from './compactHistory'
+import { takeNotes } from './takeNotes'
 
 const compactionThreshold = 0.8
 /**
@@ -21,10 +19,6 @@ const compactionThreshold = 0.8
  * and reports it.
  */
 const defaultRoom = 96_000
-
-/** The maximum length of the model's notes, as a share of the room and in characters. */
-const notesShare = 0.1
-const maxNotesLength = 4000
 
 /** Returns the number of tokens that the messages of a request may take. */
 function roomOf({ llmProvider, toolRegistry }: LoopRun): number {
@@ -65,13 +59,15 @@ export async function makeRoom(before: LoopState, run: LoopRun): Promise<LoopSta
   const { task } = withOpenFolders(run, state)
   const { conversationId, workspacePath } = task
   const files = await taskFileCache.get(conversationId) // without changed files
+  const { record, turn } = runningTask(task.taskId) ?? {}
+  record?.add(older)
   const summary = compactHistory({
     older,
     recent,
     room,
     workspacePath,
     notes,
-    record: addToRecord(conversationId, older),
+    record,
     facts: [...promptsOf(task), ...(await factsOfTask(task, [], characterLimitOf(llmProvider)))],
     files: [...(files.size > 0 ? files : state.memory.fileReadCache)].map(([path, { content }]) => ({
       path,
@@ -82,31 +78,12 @@ export async function makeRoom(before: LoopState, run: LoopRun): Promise<LoopSta
   if ((await sizeWithImages(shorter)) > size * 0.9) return { ...state, triedTokens: size }
   state.memory.shownRelatedFiles.clear() // the compacted conversation no longer contains them
   stream.emitOperation(`🗜️ 上下文压缩：历史 ${messages.length} 条消息已精简，释放 token 空间`)
-  runningTask(task.taskId)?.turn?.compact(shorter)
+  turn?.compact(shorter)
   return saveProgress({ ...state, earlier: shorter, messages: [], isCompacted: true, triedTokens: 0 }, run)
 }
 
 const sizeOf = (messages: LLMMessage[]): number =>
   messages.reduce((sum, message) => sum + tokensOf(message), 0)
-
-/** Lets the model write notes if the results of its calls are about to be dropped. */
-async function takeNotes(
-  state: LoopState,
-  older: LLMMessage[],
-  room: number,
-  run: LoopRun,
-): Promise<{ state: LoopState; notes: string }> {
-  if (!older.some(({ role }) => role === 'tool')) return { state, notes: '' }
-  const maxLength = Math.min(maxNotesLength, Math.floor((room * notesShare) / 100) * 100)
-  const answer = await askForNotes(older, maxLength, run)
-  if (!answer) return { state, notes: '' }
-  const { content, tokenUsage: usage, modelName } = answer
-  // A model may write more than it was asked for, but not so much that the rest has no room.
-  return {
-    state: countUsage(state, { usage, modelName }, run),
-    notes: content.trim().slice(0, maxLength * 1.5),
-  }
-}
 
 /** Returns the prompts of the current role and requirement, which aren't messages of the user. */
 function promptsOf({ rolePrompt, requirements, currentRequirementIndex: at }: AgentState): string[] {
