@@ -56,13 +56,26 @@ export async function installPackages({ forDevelopment }) {
     }
     rmSync(stampFile, { force: true })
     for (const name of readdirSync(modules))
-      if (!name.startsWith('.installing-')) rmSync(join(modules, name), { recursive: true })
+      if (!name.startsWith('.installing-')) rmSync(join(modules, name), { recursive: true, maxRetries: 10 })
     const complete = join(folder, 'node_modules')
-    for (const name of readdirSync(complete)) renameSync(join(complete, name), join(modules, name))
+    for (const name of readdirSync(complete)) await move(join(complete, name), join(modules, name))
     removeUnfinished(folder)
     writeFileSync(stampFile, stamp)
   } catch (error) {
     tellFailure('依赖没有安装成功', error.message)
+  }
+}
+
+/** Moves a folder. On Windows, a virus scanner may still be reading the new files, so it tries again. */
+async function move(from, to) {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return renameSync(from, to)
+    } catch (error) {
+      if (process.platform !== 'win32' || !/EPERM|EACCES|EBUSY/.test(error.code) || attempt === 20)
+        throw error
+      await new Promise((later) => setTimeout(later, attempt * 50))
+    }
   }
 }
 

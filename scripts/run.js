@@ -1,5 +1,5 @@
 // Runs the set-up programs, and explains in one sentence why one has failed.
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 
@@ -9,14 +9,16 @@ import { dirname } from 'node:path'
  */
 export function run(program, args, { isStuck, ...options } = {}) {
   const isWindows = process.platform === 'win32'
-  const child = spawn(program, args, {
+  // With a shell, Node warns about separate arguments.
+  const command = options.shell ? [[program, ...args].join(' '), []] : [program, args]
+  const child = spawn(...command, {
     stdio: ['ignore', 'pipe', 'pipe'],
     ...options,
     detached: !isWindows, // a separate process group, so that its children can be ended, too
   })
   const end = () => {
     try {
-      if (isWindows) child.kill()
+      if (isWindows) spawnSync('taskkill', ['/PID', String(child.pid), '/T', '/F'])
       else process.kill(-child.pid, 'SIGKILL')
     } catch {} // the process has ended already
   }
@@ -69,7 +71,7 @@ const causes = [
 
 /** Returns the nearest existing folder, because that is the one that refused to create the file. */
 function existingPart(path) {
-  return existsSync(path) ? path : existingPart(dirname(path))
+  return existsSync(path) || dirname(path) === path ? path : existingPart(dirname(path))
 }
 
 /** Exits with the reason of a failure, or with the program's output if the reason is unknown. */
