@@ -20,7 +20,7 @@ export function isFile(path: string): boolean {
 
 /** Whether the operating system allows the user to write to a path. */
 export function canWrite(path: string): boolean {
-  if (!existsSync(path)) return canWrite(dirname(path))
+  if (!existsSync(path)) return dirname(path) !== path && canWrite(dirname(path)) // the disk itself may be missing
   try {
     accessSync(path, constants.W_OK)
     return true

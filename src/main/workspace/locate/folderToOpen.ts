@@ -1,5 +1,6 @@
 import { dirname, parse } from 'node:path'
 import { isFolder } from '../../base/files/fileEntry'
+import { foldersUpFrom } from '../../base/files/paths'
 import { canBeWorkspace } from '../folders/pathRules'
 import { projectRootOf } from './projectRootOf'
 
@@ -11,7 +12,7 @@ export function folderToOpen(path: string): string | undefined {
   const isNewFolder = path.endsWith('/') && !isFolder(path)
   let folder = isFolder(path) || isNewFolder ? path.replace(/(?<=.)\/$/, '') : dirname(path)
   if (isFolder(folder)) folder = projectRootOf(folder)
-  else while (!isFolder(dirname(folder))) folder = dirname(folder)
+  else folder = foldersUpFrom(folder).findLast((path) => !isFolder(path))! // on Windows, even the disk may be missing
   const isInvented = !isFolder(folder) && dirname(folder) === parse(folder).root
   return canBeWorkspace(folder) && !isInvented ? folder : undefined
 }

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { dependencyBlocks, formatDependencyPreview } from './dependencyPreview'
 import { FileLocatingMemory, normalizeQuery } from './FileLocatingMemory'
+import { folderToOpen } from './folderToOpen'
 
 let folder: string
 const at = (name: string) => join(folder, name)
@@ -62,4 +63,8 @@ it('remembers where a file was found until the file changes', async () => {
   expect(await again.lookup(at('components/Other.tsx'), folder)).toBeUndefined()
   utimesSync(at('src/components/App.tsx'), 1, 1)
   expect(await again.lookup(at('components/App.tsx'), folder)).toBeUndefined()
+})
+
+it('finds no folder to open for a path on a disk that doesn’t exist', () => {
+  expect(folderToOpen(process.platform === 'win32' ? 'Q:\\a\\b.txt' : '/q/a/b.txt')).toBeUndefined()
 })
