@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { type FileHandle, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { isRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
 import { userDataFolder } from '../program/appFolders'
 import { isMissing } from './fileEntry'
 import { isNamedInside } from './paths'
+import { renamePatiently } from './renamePatiently'
 import { recordUnfinishedWrite } from './unfinishedWrites'
 import { writeStartupLog } from '../program/startupLog'
 import { jsonBytes } from '../text/jsonBytes'
@@ -102,7 +102,7 @@ async function replaceFile(
     } finally {
       await handle.close()
     }
-    await renameOver(fresh, file)
+    await renamePatiently(fresh, file)
   } catch (error) {
     writeStartupLog('JSON_FILE', `无法写入 ${file}：${messageOf(error)}`) // callers often don't wait for the result
     await rm(fresh, { force: true }).catch(() => {})
@@ -132,17 +132,4 @@ async function setAside(file: string): Promise<void> {
     if (!isMissing(error)) throw error
   }
   damaged.delete(file)
-}
-
-/** Renames a file. On Windows, a virus scanner or a reader may lock the old file for a moment, so it tries again. */
-async function renameOver(from: string, to: string): Promise<void> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await rename(from, to)
-    } catch (error) {
-      const held = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
-      if (process.platform !== 'win32' || !held || attempt === 10) throw error
-      await wait(attempt * 20)
-    }
-  }
 }
