@@ -74,7 +74,7 @@ export function startProgram(
     env,
     stdio: options.stdio ?? 'pipe',
     detached: options.outlivesProgram === true || process.platform !== 'win32',
-    windowsHide: true,
+    windowsHide: !options.outlivesProgram, // it also hides windows
     windowsVerbatimArguments: command.verbatim,
   })
   if (options.outlivesProgram) child.unref()

@@ -1,8 +1,9 @@
 import { realpath, stat } from 'node:fs/promises'
-import { dirname, extname, isAbsolute, resolve } from 'node:path'
+import { dirname, extname, isAbsolute, join, resolve } from 'node:path'
 import { startProgram } from '../../base/processes/childProcess'
 
 const stillRunningMs = 3000
+const explorer = join(process.env.SystemRoot ?? 'C:\\Windows', 'explorer.exe')
 const addressSchemes = new Set(['http:', 'https:', 'mailto:'])
 
 /** Types of files that the system displays. Other files might be executed when they are opened. */
@@ -45,7 +46,7 @@ export async function revealPath(path: string): Promise<void> {
   await statExisting(path)
   const target = resolve(path)
   if (process.platform === 'darwin') await run('open', ['-R', target])
-  else if (process.platform === 'win32') await run('explorer.exe', [`/select,${target}`])
+  else if (process.platform === 'win32') await run(explorer, [`/select,"${target}"`], true)
   else await launch(dirname(target))
 }
 
@@ -58,20 +59,23 @@ export async function statExisting(path: string) {
 
 async function launch(target: string): Promise<void> {
   if (process.platform === 'darwin') await run('open', [target])
-  else if (process.platform === 'win32') await run('explorer.exe', [target])
+  else if (process.platform === 'win32') await run(explorer, [`"${target}"`], true)
   else await run('xdg-open', [target])
 }
 
-/** Starts a program that continues after this one ends, because it may display the opened document itself. */
-function run(program: string, args: string[]): Promise<void> {
+/**
+ * Starts a program that continues after this one ends, because it may display the opened document itself. Explorer
+ * needs `verbatim`: it takes a comma for the end of a path unless exactly the path is in quotes.
+ */
+function run(program: string, args: string[], verbatim = false): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = startProgram(program, args, { stdio: 'ignore', outlivesProgram: true })
+    const child = startProgram(program, args, { stdio: 'ignore', outlivesProgram: true, verbatim })
     const timer = setTimeout(resolve, stillRunningMs)
     child.once('error', () => reject(new Error('系统没有可用的打开程序')))
     child.once('exit', (code) => {
       clearTimeout(timer)
       // Explorer returns 1 even if it has opened the target.
-      if (code === 0 || program === 'explorer.exe') resolve()
+      if (code === 0 || program === explorer) resolve()
       else reject(new Error('系统没能打开它，可能没有安装对应的程序'))
     })
   })
