@@ -21,7 +21,7 @@ export function hasMembers(group: number): boolean {
 export async function killProcessTree(pid: number | undefined): Promise<void> {
   if (!isProcessId(pid) || pid === process.pid) return
   if (process.platform === 'win32') {
-    await run('taskkill', ['/PID', String(pid), '/T', '/F'])
+    await run('taskkill', ['/PID', String(pid), '/T', '/F'], 8000)
     return
   }
   let living = [...(await listProcessTree(pid))]
