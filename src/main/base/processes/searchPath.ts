@@ -1,14 +1,18 @@
 import { delimiter } from 'node:path'
 
-const usualFolders = [
-  '/usr/local/bin',
-  '/opt/homebrew/bin',
-  '/usr/bin',
-  '/bin',
-  '/usr/sbin',
-  '/sbin',
-  '/usr/local/share/npm/bin',
-]
+/** None on Windows, where these names stand for folders of the current disk that any user may create. */
+const usualFolders =
+  process.platform === 'win32'
+    ? []
+    : [
+        '/usr/local/bin',
+        '/opt/homebrew/bin',
+        '/usr/bin',
+        '/bin',
+        '/usr/sbin',
+        '/sbin',
+        '/usr/local/share/npm/bin',
+      ]
 
 /** Adds the usual folders of programs to a PATH value. */
 export function extendSearchPath(path: string | undefined): string {
