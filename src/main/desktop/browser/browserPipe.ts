@@ -60,7 +60,9 @@ export class BrowserPipe implements PipeSession {
 
   static start(program: string, args: string[], env = environmentFor('helper')): BrowserPipe {
     const stdio = ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] as const
-    return new BrowserPipe(spawn(program, ['--remote-debugging-pipe', ...args], { stdio: [...stdio], env }))
+    // Edge on Windows may start itself again with other compatibility settings, but without the pipe.
+    const own = ['--remote-debugging-pipe', '--edge-skip-compat-layer-relaunch']
+    return new BrowserPipe(spawn(program, [...own, ...args], { stdio: [...stdio], env }))
   }
 
   send<Name extends keyof Commands>(method: Name, params?: Parameters<Name>) {
