@@ -1,12 +1,15 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, realpath } from 'node:fs/promises'
+import { mkdir, readdir, realpath, stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import type { DialogRequest, FolderListing } from '../../../shared/hostApi/desktop'
 import type { PartOf } from '../../../shared/hostApi/hostApi'
 import type { Bridge } from '../../bridge/bridge'
+import { withTimeout } from '../../base/processes/withTimeout'
 import { documentsFolder, homeFolder } from '../../base/program/appFolders'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { DesktopShell, FileDialogOptions } from '../DesktopShell'
+
+const longestDiskMs = 500
 
 type Answer = string | number | null
 type Question<Request = DialogRequest> = Request extends unknown ? Omit<Request, 'id'> : never
@@ -118,13 +121,38 @@ function nearestFolder(path: string): string {
   return existsSync(path) || dirname(path) === path ? path : nearestFolder(dirname(path))
 }
 
+/** Returns the disks to begin at. Windows has one for each letter. */
+async function disks(): Promise<FolderListing['places']> {
+  if (process.platform !== 'win32') return [{ name: '电脑', path: '/' }]
+  const places = [...'CDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter) => ({
+    name: `磁盘 ${letter}`,
+    path: `${letter}:\\`,
+  }))
+  const found = await Promise.all(places.map(({ path }) => withTimeout(hasDisk(path), longestDiskMs)))
+  return places.filter((_, at) => found[at] === true)
+}
+
+const asked = new Map<string, Promise<boolean>>()
+
+/** Asks a network disk that doesn't respond only once, because a question occupies a thread for up to a minute. */
+function hasDisk(path: string): Promise<boolean> {
+  const answer =
+    asked.get(path) ??
+    stat(path)
+      .then(() => true)
+      .catch(() => false)
+      .finally(() => asked.delete(path))
+  asked.set(path, answer)
+  return answer
+}
+
 async function listFolder(path: string): Promise<FolderListing> {
   const folder = isAbsolute(path) ? resolve(path) : homeFolder()
   const parent = dirname(folder) === folder ? null : dirname(folder)
   const places = [
     { name: '主文件夹', path: homeFolder() },
     { name: '文档', path: documentsFolder() },
-    { name: '电脑', path: resolve('/') },
+    ...(await disks()),
   ]
   try {
     const found = await readdir(folder, { withFileTypes: true })
