@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import {
   copyFile,
   cp,
+  lstat,
   mkdir,
   mkdtemp,
   readdir,
@@ -96,8 +97,28 @@ export class ProjectCopy {
     const hasHistory = existsSync(join(root, '.git')) && (await cloneHistory(root, folder))
     if (!hasHistory) await mkdir(folder, { recursive: true })
     await checkFreeSpace(await pathsIn(root, ''), folder)
-    await inParallel(await partsOf(root, folder), parallelParts, copyPart)
-    await this.rewriteLinks(join(folder, 'node_modules'))
+    await inParallel(await partsOf(root, folder), parallelParts, (part) =>
+      isWindows ? this.copyPartOnWindows(part) : copyPart(part),
+    )
+    if (!isWindows) await this.rewriteLinks(join(folder, 'node_modules'))
+  }
+
+  /**
+   * Copies without `cp`. Ordinary users may not create links on Windows, so a link to a folder becomes a junction, and
+   * a link to a file becomes the file itself. Files that can't be read or were deleted meanwhile are left out.
+   */
+  private async copyPartOnWindows({ paths, into }: Part): Promise<void> {
+    const filter = async (from: string, to: string) => {
+      const isLink = (await lstat(from).catch(() => undefined))?.isSymbolicLink()
+      if (isFolder(from) && !isLink) return true
+      if (isFolder(from)) await symlink(this.inCopy(from), to, 'junction')
+      else
+        await copyFile(from, to).catch((error: NodeJS.ErrnoException) => {
+          if (error.code === 'ENOSPC') throw new Error('磁盘空间不足', { cause: error })
+        })
+      return false
+    }
+    for (const path of paths) await cp(path, join(into, basename(path)), { recursive: true, filter })
   }
 
   /**
@@ -201,11 +222,6 @@ async function partsOf(root: string, copy: string): Promise<Part[]> {
 
 /** Copies with the system's `cp`, which can share disk blocks between original and copy. */
 async function copyPart({ paths, into }: Part): Promise<void> {
-  if (isWindows) {
-    const options = { recursive: true, verbatimSymlinks: true }
-    for (const path of paths) await cp(path, join(into, basename(path)), options)
-    return
-  }
   const copy = (...flags: string[]) => runProgram('cp', [...flags, '--', ...paths, into])
   const isMac = process.platform === 'darwin'
   const first = await (isMac ? copy('-cRp') : copy('-a', '--reflink=auto'))
