@@ -2,7 +2,7 @@ import { watch } from 'node:fs'
 import { basename, join, relative, sep } from 'node:path'
 import type { FileChange } from '../../../shared/hostApi/workspace'
 import type { Unsubscribe } from '../../../shared/result'
-import { isSubPath } from '../../base/files/paths'
+import { isSubPath, realPathOf } from '../../base/files/paths'
 import { isGenerated } from '../folders/skippedFolders'
 import { FolderWatchers } from './FolderWatchers'
 
@@ -64,7 +64,12 @@ interface Watching {
 }
 
 function watchWhole(folder: string, { collect, onEnd }: Watching): Unsubscribe {
-  const watcher = watch(folder, { recursive: true }, (event, name) => name && collect(event, name))
+  // On Windows, Node would crash at the first change if the path contained a short name such as ADMINI~1.
+  const watcher = watch(
+    realPathOf(folder),
+    { recursive: true },
+    (event, name) => name && collect(event, name),
+  )
   watcher.on('error', () => {
     watcher.close()
     onEnd()
