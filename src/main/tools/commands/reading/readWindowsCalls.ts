@@ -47,9 +47,14 @@ const dialects: Record<'cmd' | 'powershell', Dialect> = {
   },
 }
 
+const loopHeader = /\bfor\s(?:[^%&|()]*\s)?%%?[a-z]\s+in\b/i
+/** Matches the variables of `for %f in …`, such as `%f` or `%~nxf`, and those that `tokens=1,2` adds. */
+const loopVariable = /%%?(?:~[a-z]*)?[a-z]/gi
+
 /** Splits a command line for a Windows shell into its calls. Blocks and brackets are ignored. */
 export function readWindowsCalls(line: string, name: 'cmd' | 'powershell'): WindowsCall[] {
   const { blank, end, word, read } = dialects[name]
+  const hasLoop = name === 'cmd' && loopHeader.test(line)
   const calls: WindowsCall[] = []
   let call: WindowsCall = { words: [], redirects: [], isPiped: false }
   let operator: string | undefined
@@ -74,7 +79,8 @@ export function readWindowsCalls(line: string, name: 'cmd' | 'powershell'): Wind
       continue
     }
     const raw = take(word) ?? line[at++]!
-    const text = read(raw).replace(/^~(?=[\\/]|$)/, () => homeFolder())
+    const value = hasLoop ? read(raw).replace(loopVariable, unknownPart) : read(raw)
+    const text = value.replace(/^~(?=[\\/]|$)/, () => homeFolder())
     const found = wordOf({ text, isPattern: /[*?]/.test(text) }, raw)
     if (operator) call.redirects.push({ operator, target: found })
     else call.words.push(found)

@@ -146,6 +146,9 @@ it('analyzes commands for Windows shells', () => {
     'foreach-object',
     'ri b c d',
   ])
+  const loop = 'for /r %f in (*.docx) do del "%~nxf"'
+  const deleting = readCommands(loop, '/w', { dialect: 'cmd' }).find(({ name }) => name === 'del')
+  expect(deleting?.args).toMatchObject([{ isUnknown: true }])
 })
 
 it.each([
