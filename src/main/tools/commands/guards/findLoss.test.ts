@@ -102,6 +102,8 @@ it.each([
   'git -C web reset --hard HEAD~1',
   'rd /s /q "My Project"',
   'del /s src',
+  'powershell Remove-Item src -Recurse -Force',
+  'powershell -ep bypass -c "Remove-Item src -Recurse"',
   'git push --force-with-lease origin main',
   'git push origin :old',
   'docker compose down -v',

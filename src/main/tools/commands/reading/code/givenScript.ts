@@ -51,8 +51,15 @@ function givenToShell(args: readonly ShellWord[]): GivenScript | undefined {
     : { kind: 'input' }
 }
 
+/** Options of PowerShell that are followed by a value, such as `-ExecutionPolicy Bypass`. */
+const withValue = /^[-/](?:ep|ex|v|w|i|o|conf|cu|se)/i
+
 function givenToPowerShell(args: readonly ShellWord[]): GivenScript {
-  const at = args.findIndex(({ text }) => /^[-/](?:e|c|f)/i.test(text) && !/^-ex/i.test(text))
+  const first = args.findIndex(
+    ({ text }, at) => !/^[-/]/.test(text) && !withValue.test(args[at - 1]?.text ?? ''),
+  )
+  const own = first < 0 ? args : args.slice(0, first) // later ones belong to the script, such as `-Force`
+  const at = own.findIndex(({ text }) => /^[-/](?:e|c|f)/i.test(text) && !withValue.test(text))
   const option = args[at]?.text.slice(1, 2).toLowerCase()
   const rest = args.slice(at + 1)
   if (option === 'e') {
@@ -61,5 +68,5 @@ function givenToPowerShell(args: readonly ShellWord[]): GivenScript {
   }
   if (option === 'f' && rest[0])
     return { kind: 'file', file: rest[0], args: rest.slice(1), dialect: 'powershell' }
-  return textOf(at < 0 ? args.filter(({ text }) => !text.startsWith('-')) : rest, 'powershell')
+  return textOf(at < 0 ? args.slice(own.length) : rest, 'powershell')
 }
