@@ -15,7 +15,7 @@ export function callEffects(line: string, { folder, workspace }: CommandPlace): 
   const commands = readCommands(line, folder)
   const effects = commands.flatMap(effectsOf)
   const places = effects.flatMap((effect) => ('places' in effect ? effect.places : []))
-  const named = places.flatMap((path) => fixedFolder(path) ?? []).map((path) => path.replace(/(?<=.)\/$/, ''))
+  const named = places.flatMap((path) => fixedFolder(path) ?? [])
   return {
     ...NO_EFFECTS,
     reads: [...new Set(commands.filter(({ name }) => showsText.test(name)).flatMap(filesNamedBy))],

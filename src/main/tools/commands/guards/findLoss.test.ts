@@ -370,3 +370,12 @@ it('asks before ending a process that wasn’t started by a command', async () =
     other.kill()
   }
 })
+
+it.runIf(process.platform === 'win32').each([
+  ['del *.docx', { kind: 'confirm' }],
+  ['for /d %d in (*) do rd /s /q "%d"', { kind: 'confirm' }],
+  ['rd /s /q C:\\', { kind: 'block', reason: '禁止删除文件系统根目录 C:\\' }],
+  ['del /s /q %USERPROFILE%\\*', { kind: 'block', reason: '禁止删除用户主目录' }],
+])('on Windows, judges %s', async (command, loss) => {
+  expect(await classify(command)).toMatchObject(loss)
+})

@@ -167,7 +167,8 @@ class LossJudge {
   private async judgeFiles(effect: FileEffect, call: ShellCommand): Promise<(Finding | undefined)[]> {
     const { kind, target, places } = effect
     const isAnywhere =
-      places.length === 0 || places.some((path) => fixedFolder(path) === '/' && path.includes(unknownPart))
+      places.length === 0 ||
+      places.some((path) => fixedFolder(path) === parse(path).root && path.includes(unknownPart))
     if (isAnywhere) {
       if (kind !== 'delete' || call.isInScript) return []
       return [confirm(`删除目标要到运行时才能确定（${target.raw || commandLine(call)}），删除范围不明确`)]
@@ -190,7 +191,7 @@ class LossJudge {
     { kind, isRecursive = false }: FileEffect,
     call: ShellCommand,
   ): Promise<Finding | undefined> {
-    const folder = fixedFolder(path)!.replace(/(?<=.)\/$/, '')
+    const folder = fixedFolder(path)!
     // Deleting everything in a folder counts as deleting the folder.
     const isWhole = folder === path || /^[*.?]+$/.test(basename(path))
     const isTaken = kind === 'delete' || (kind === 'change' && isRecursive)

@@ -30,7 +30,7 @@ const maxEntries = 20_000
 
 /** Finds the files and folders for a path or pattern that the user would miss. */
 export async function findMissed({ path, isRecursive, ...worth }: Search): Promise<Missed[]> {
-  const start = fixedFolder(path)?.replace(/(?<=.)\/$/, '')
+  const start = fixedFolder(path)
   if (start === undefined) return [{ path, isFolder: false, lost: path }]
   const pattern = relative(start, path)
     .split(sep)

@@ -58,7 +58,7 @@ function readBy(call: ShellCommand): string[] {
     // For a pattern, returns the folder that contains the files.
     const isPattern = folder !== path
     if (!entryAt(folder) || path.startsWith(`/${unknownPart}`)) return []
-    if (isPattern) return [folder.replace(/(?<=.)\/$/, '')]
+    if (isPattern) return [folder]
     return isFolder(path) && isReadOnlyCall(name, args) && !isDeep ? [] : [path]
   })
   return [...named, ...secretsPrintedBy(call)]

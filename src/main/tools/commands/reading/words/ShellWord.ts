@@ -1,4 +1,4 @@
-import { isAbsolute, resolve } from 'node:path'
+import { isAbsolute, resolve, sep } from 'node:path'
 
 /** Stands for a part of a text that is only known at runtime. */
 export const unknownPart = '\uFFFC'
@@ -43,8 +43,8 @@ export function placesOf({ text }: ShellValue, folders: readonly string[]): stri
 export function fixedFolder(path: string): string | undefined {
   const open = path.search(openPart)
   if (open < 0) return path
-  const folder = path.slice(0, path.slice(0, open).lastIndexOf('/') + 1)
-  return folder === '' ? undefined : folder
+  const end = path.lastIndexOf(sep, open)
+  return end < 0 ? undefined : resolve(path.slice(0, end + 1))
 }
 
 const openPart = new RegExp(`[*?[${unknownPart}]`)
