@@ -16,6 +16,7 @@ import type { Command, RunInFolder, RunOptions } from '../types'
 import { commandEnvironment } from './commandEnvironment'
 import { findScaffolder, scaffolderAnswers } from './scaffolders'
 import { cleanTerminalOutput } from './cleanTerminalOutput'
+import { onOneLine } from './onOneLine'
 
 const isWindows = process.platform === 'win32'
 /** Whether the shell can report its last working directory. Shells such as csh don't support the syntax. */
@@ -92,7 +93,8 @@ function programCallOf(command: Command, confinement: Confinement | undefined, f
 
 function plainCallOf(command: Command, folderFile?: string) {
   if (typeof command !== 'string') return { ...command, verbatim: false, input: undefined }
-  const line = folderFile ? withFolderReport(command, folderFile) : command
+  const text = isWindows ? onOneLine(command) : command
+  const line = folderFile ? withFolderReport(text, folderFile) : text
   return {
     program: USER_SHELL,
     args: isWindows ? ['/d', '/s', '/c', `"${line}"`] : ['-c', line],
