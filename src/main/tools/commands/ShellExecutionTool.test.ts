@@ -113,6 +113,13 @@ it('keeps the folder set by `cd`, and reports each change of it', async () => {
   expect(await inFolder(web, 'cd /etc && ls')).toMatchObject({ next: web })
 })
 
+it('keeps a folder with a name in any letters', async () => {
+  mkdirSync(join(workspace, '资料 é'))
+  expect(await inFolder(workspace, 'cd "资料 é" && echo 1')).toMatchObject({
+    next: join(workspace, '资料 é'),
+  })
+})
+
 it('reports a new folder in addition to the server started there', async () => {
   const server = `require('http').createServer((_, answer) => answer.end('ok')).listen(0, '127.0.0.1', function () { console.log('http://localhost:' + this.address().port) })`
   writeFileSync(join(workspace, 'web/server.js'), server)

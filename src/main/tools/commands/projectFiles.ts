@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { isRecord, parseRecord } from '../../../shared/record'
 
 /** Returns the text of a file, or an empty text if it can't be read. */
-export function readTextOf(file: string): string {
+export function readTextOf(file: string, encoding: BufferEncoding = 'utf8'): string {
   try {
-    return readFileSync(file, 'utf8')
+    return readFileSync(file, encoding)
   } catch {
     return ''
   }

@@ -108,14 +108,15 @@ function newFolderFile(): string {
 }
 
 function withFolderReport(line: string, file: string): string {
-  if (isWindows) return `${line} && cd > "${file}"`
+  // In Unicode, because the console's code page would change or drop some letters of the folder's name.
+  if (isWindows) return `${line} && "%ComSpec%" /d /u /c cd > "${file}"`
   // The trap also works if the line ends with "exit", a comment or an error.
   return `trap ${shellQuoted(`pwd > ${shellQuoted(file)}`)} EXIT; ${line}`
 }
 
 function readReportedFolder(file: string | undefined): Pick<Exited, 'folder'> {
   if (!file) return {}
-  const folder = readTextOf(file).replace(/\r?\n$/, '')
+  const folder = readTextOf(file, isWindows ? 'utf16le' : 'utf8').replace(/\r?\n$/, '')
   rmSync(file, { force: true })
   return folder ? { folder } : {}
 }
