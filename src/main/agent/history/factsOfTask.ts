@@ -1,6 +1,7 @@
 import { platform, userInfo } from 'node:os'
 import { basename } from 'node:path'
 import { isSubPath } from '../../base/files/paths'
+import { USER_SHELL } from '../../base/processes/userShell'
 import { getAppRoot, homeFolder } from '../../base/program/appFolders'
 import { textOf } from '../../models/request/messageContent'
 import type { LLMMessage } from '../../models/request/types'
@@ -98,7 +99,8 @@ function writableFolders(workspacePath: string, allowedPaths: string[]): string 
 function machineFacts(): string {
   const home = homeFolder()
   const today = new Date().toLocaleDateString('zh-CN')
-  return `操作系统：${platform()}；用户：${userName() ?? basename(home)}；家目录：${home}；今天：${today}`
+  const shell = platform() === 'win32' ? `，命令由 ${basename(USER_SHELL)} 执行` : ''
+  return `操作系统：${platform()}${shell}；用户：${userName() ?? basename(home)}；家目录：${home}；今天：${today}`
 }
 
 function userName(): string | undefined {
