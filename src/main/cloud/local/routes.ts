@@ -40,7 +40,7 @@ export class HttpError extends Error {
   constructor(
     readonly status: number,
     message: string,
-    readonly data?: { retryAfterSec: number },
+    readonly data?: { retryAfterSec?: number; code?: string },
   ) {
     super(message)
   }

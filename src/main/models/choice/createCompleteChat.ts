@@ -37,28 +37,26 @@ export function createCompleteChat(): CompleteChat {
     } catch (error) {
       signal.throwIfAborted()
       if (error instanceof HttpError) throw error
-      throw refusalOf(error, connection)
+      throw refusalOf(error)
     }
   }
 }
 
-/** The HTTP status for failures that occur without an answer from the model service. */
-const ownStatuses: Partial<Record<ModelFailure, number>> = { timeout: 504, length: 400 }
+/** The HTTP statuses of failures for which the model's service has none, or one that would be misunderstood here. */
+const ownStatuses: Partial<Record<ModelFailure, number>> = {
+  timeout: 504,
+  length: 400,
+  key: 424, // 401 would mean a lost sign-in
+}
 
-/**
- * Converts an error. A rejected key of the model service gets another status, since 401 would mean a lost sign-in
- * here.
- */
-function refusalOf(error: unknown, { baseUrl }: Connection): HttpError {
+/** Converts an error so that the client of this service can tell the user the same as if it had asked the model. */
+function refusalOf(error: unknown): HttpError {
   if (!(error instanceof ModelError)) return new HttpError(424, messageOf(error))
-  const { failure, status, retryAfter, message } = error
-  const detail = error.detail || message
-  if (status === undefined && message.includes(connectionDialog)) return new HttpError(424, message) // no request sent
-  if (failure === 'key')
-    return new HttpError(424, `模型服务拒绝了密钥，请在${connectionDialog}里检查：${detail}`)
-  if (status === undefined && failure === 'unreachable')
-    return new HttpError(502, `无法连接模型服务 ${new URL(baseUrl).host}：${detail}`)
-  if (status === undefined) return new HttpError(ownStatuses[failure] ?? 502, detail)
-  const wait = retryAfter === undefined ? undefined : { retryAfterSec: Math.ceil(retryAfter / 1000) }
-  return new HttpError(status, `模型服务返回错误（HTTP ${status}）：${detail}`, wait)
+  const { failure, detail, message, retryAfter } = error
+  if (error.status === undefined && message.includes(connectionDialog)) return new HttpError(424, message) // no request sent
+  const status = failure === 'key' ? undefined : error.status
+  return new HttpError(status ?? ownStatuses[failure] ?? 502, detail || message, {
+    code: failure,
+    retryAfterSec: retryAfter === undefined ? undefined : Math.ceil(retryAfter / 1000),
+  })
 }

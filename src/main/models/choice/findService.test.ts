@@ -65,7 +65,7 @@ it.each<[string, string, Record<string, Reply>, object]>([
 })
 
 it.each<[string, string | undefined, string | undefined, object]>([
-  ['a refused key', undefined, 'wrong-key', { field: 'key', error: '服务没有接受这个密钥' }],
+  ['a refused key', undefined, 'wrong-key', { field: 'key', error: '服务没有接受这个密钥\nwho are you?' }],
   ['a key that is none', undefined, '我的密钥', { field: 'key', error: 'API Key 里有不属于密钥的字符' }],
   [
     'a missing key',

@@ -6,7 +6,7 @@ import { createClient } from './modelRegistry'
 const LIMIT_MS = 6_000
 
 /** Failures that only a real model service reports. */
-const onlyFromService = new Set<ModelFailure>(['key', 'region', 'credit'])
+const onlyFromService = new Set<ModelFailure>(['key', 'region', 'quota', 'credit'])
 
 /** Returns the service at an address with its models, if it lists any. Throws a `ModelError` if there is none. */
 export async function findService(place: Pick<ModelChoice, 'baseUrl' | 'apiKey'>): Promise<FoundService> {

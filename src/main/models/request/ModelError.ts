@@ -1,11 +1,15 @@
 import { connectionDialog } from '../../../shared/models/connectionDialog'
-import { isRecord, parseRecord } from '../../../shared/record'
 import { maskSecrets } from '../../base/program/maskSecrets'
+import { readRefusal } from './readRefusal'
 
 /** Why a model gave no answer, in the categories that are relevant to users. */
 export type ModelFailure =
   | 'key'
   | 'region'
+  /** The account may not use the model before it is activated. */
+  | 'inactive'
+  /** The free tokens or those of a plan are used up. */
+  | 'quota'
   | 'credit'
   | 'model'
   | 'unreachable'
@@ -14,6 +18,8 @@ export type ModelFailure =
   | 'busy'
   | 'server'
   | 'length'
+  /** The service doesn't allow the content. */
+  | 'content'
   | 'refused'
 
 /** Describes a request that will be repeated after a delay. */
@@ -55,14 +61,17 @@ export class ModelError extends Error {
 const explanations: Record<ModelFailure, string> = {
   key: `🔑 模型服务拒绝了密钥：请在${connectionDialog}里检查 API Key`,
   region: `🌐 模型服务不对这个地区开放：请经过代理访问，或在${connectionDialog}里换一个服务`,
-  credit: `💳 模型服务的余额或额度已用完：请充值，或在${connectionDialog}里换一个服务`,
-  model: `🔎 模型服务不认识这个模型：请在${connectionDialog}里检查模型名称，或换一个模型`,
+  inactive: `🔒 这个模型还没有开通：请到模型服务的控制台开通它，或在${connectionDialog}里换一个模型`,
+  quota: `🎟️ 这个模型的免费额度或套餐用量已用完：请到模型服务的控制台开通付费，或在${connectionDialog}里换一个模型`,
+  credit: `💳 模型服务的账户欠费，或余额已用完：请充值，或在${connectionDialog}里换一个服务`,
+  model: `🔎 模型服务没有这个模型，它可能已经下线：请在${connectionDialog}里换一个`,
   unreachable: `🔌 连不上模型服务：请检查网络和${connectionDialog}里的地址`,
   timeout: '⏱️ 模型服务太久没有响应：请稍后重试，或换一个模型',
   broken: '🔌 模型的回答中途断开：请重试',
   busy: '🚦 模型服务正忙或限制了请求次数：请稍后重试',
   server: '🛠️ 模型服务内部出错：请稍后重试，或换一个模型',
   length: '📏 内容太长，超出了这个模型一次能读的上限：请换一个上下文更长的模型，或新建对话',
+  content: '🚫 模型服务的内容审查没有通过：请改写后再发，或新建对话',
   refused: '⚠️ 模型服务没有接受这次请求',
 }
 
@@ -88,19 +97,14 @@ export function explainModelFailure(error: unknown): string | undefined {
   const { failure, detail, message, retryAfter = 0 } = error
   const explained = [detail, message].find((text) => text.includes(connectionDialog))
   if (explained) return explained // already explained, for example a missing setting
-  const wait = retryAfter > 60_000 ? `约 ${Math.ceil(retryAfter / 60_000)} 分钟后可以重试` : ''
-  const more = [serviceMessageOf(error), wait].filter(Boolean).join('，')
   const cause = refusesImages(error) ? refusedImage : explanations[failure]
-  return more ? `${cause}（${more}）` : cause
+  const wait = retryAfter > 60_000 ? `（约 ${Math.ceil(retryAfter / 60_000)} 分钟后可以重试）` : ''
+  return withServiceWords(cause + wait, error)
 }
 
-const withDetail = new Set<ModelFailure>(['refused', 'busy', 'server'])
-
-/** Returns the message of the service if it adds something to our explanation. */
-export function serviceMessageOf({ failure, detail, message }: ModelError): string {
-  const saysMore = withDetail.has(failure) || /[\u4e00-\u9fff]/.test(detail)
-  return saysMore ? (detail || (failure === 'refused' ? message : '')).slice(0, 200) : ''
-}
+/** Adds the words of the service below our explanation. */
+export const withServiceWords = (explanation: string, { detail }: ModelError): string =>
+  detail ? `${explanation}\n${detail.slice(0, 300)}` : explanation
 
 /** Returns the status text while a request waits to be repeated, and when it is sent again. */
 export function explainRetryWait({ secondsLeft, failure }: RetryWait): string {
@@ -114,51 +118,13 @@ const longestReason = 20_000
 
 /** Creates the error for a response with an error status. */
 export function refusedAnswer(service: string, status: number, text: string, headers?: Headers): ModelError {
-  const body = text.slice(0, longestReason)
-  const shown = maskSecrets(body).slice(0, 2000)
-  return new ModelError(classify(status, body), `${service} API error ${status}: ${shown}`, {
+  const body = maskSecrets(text.slice(0, longestReason))
+  const { failure, words } = readRefusal(status, body)
+  return new ModelError(failure, `${service} API error ${status}: ${body.slice(0, 2000)}`, {
     status,
-    detail: messageInBody(shown),
+    detail: words,
     retryAfter: retryAfterOf(headers, body),
   })
-}
-
-function messageInBody(body: string): string {
-  const answer = parseRecord(body) ?? {}
-  const error = isRecord(answer.error) ? answer.error.message : (answer.error ?? answer.message)
-  return typeof error === 'string' ? error : ''
-}
-
-/** The phrases of different services for a request that is longer than the model can read. */
-const tooLong =
-  /context[ _](?:length|window|size|limit)|maximum context|prompt (?:is too long|exceeds)|too many tokens|token limit|input (?:length|token count)|maximum prompt|max message tokens|max_seq_len|上下文长度|超长/i
-
-function classify(status: number, body: string): ModelFailure {
-  if (
-    /insufficient[ _](?:balance|quota|credit)|credit balance|余额不足|额度|欠费/i.test(body) ||
-    status === 402
-  )
-    return 'credit'
-  if (
-    /unsupported_country|(?:country|region|territory|location)\b.{0,30}\bnot (?:supported|available)/i.test(
-      body,
-    )
-  )
-    return 'region'
-  if (status === 401 || status === 403 || /invalid[ _]api[ _]key|incorrect api key|拒绝了密钥/i.test(body))
-    return 'key'
-  if (tooLong.test(body)) return 'length'
-  if (
-    /model\b.{0,80}(?:not[ _](?:exist|found)|does not exist)|(?:unknown|invalid) model|模型不存在/is.test(
-      body,
-    )
-  )
-    return 'model'
-  if (status === 404 || status === 405 || body.includes('无法连接')) return 'unreachable'
-  if (status === 408 || status === 504) return 'timeout'
-  if (status === 429 || status === 503 || status === 529 || /overloaded|rate.?limit/i.test(body))
-    return 'busy'
-  return status >= 500 ? 'server' : 'refused'
 }
 
 /** Returns the delay before the next request. Most services send it as a header, some only in the message. */

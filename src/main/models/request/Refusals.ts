@@ -30,7 +30,7 @@ export class Refusals {
    * request was sent, since several requests can be in progress.
    */
   learn({ status, failure, message }: ModelError, sent: object, countBefore: number): boolean {
-    if (status === undefined || failure === 'busy') return false
+    if (status === undefined || failure === 'busy' || failure === 'content') return false
     if (this.count > countBefore) return true // another request has already caused an update
     const isNew = this.update(status, message, sent)
     if (isNew) this.count++

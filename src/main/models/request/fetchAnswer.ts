@@ -25,7 +25,8 @@ export async function fetchAnswer(service: string, url: string, request: Request
   })
   if (response.status >= 300 && response.status < 400) {
     const target = response.headers.get('location') ?? '别处'
-    throw new ModelError('refused', `${service}: 地址已转到 ${target}，请在设置里直接填写新地址`)
+    const detail = `地址已转到 ${target}，请在设置里直接填写新地址`
+    throw new ModelError('refused', `${service}: ${detail}`, { detail })
   }
   if (!response.ok) {
     const reason = await response.text().catch(() => '') // the status is enough if the connection breaks

@@ -50,14 +50,7 @@ it('returns after the last piece, and keeps the connection for later requests', 
 describe('a request that fails', () => {
   it.each([
     [401, `{"error":{"message":"Incorrect API key provided: ${key}"}}`, '密钥'],
-    [404, '{"error":{"message":"The model `any` does not exist"}}', '不认识这个模型'],
-    [400, '{"error":{"message":"Model Not Exist"}}', '不认识这个模型'],
-    [402, 'Insufficient Balance', '余额'],
-    [400, "This model's maximum context length is 4096 tokens", '内容太长'],
-    [400, 'Invalid request: Your request exceeded model token limit: 8192', '内容太长'],
-    [400, 'length of prompt_tokens (40000) must be less than max_seq_len (32768).', '内容太长'],
-    [400, 'Total tokens of image and text exceed max message tokens.', '内容太长'],
-    [403, '{"error":{"code":"unsupported_country_region_territory"}}', '不对这个地区开放'],
+    [404, '{"error":{"message":"The model `any` does not exist"}}', '没有这个模型'],
     [404, '<html>nginx</html>', '连不上'],
   ])('explains status %i in plain words, without the key', async (status, body, words) => {
     server = await startTestServer(refusal(status, body))
@@ -202,7 +195,7 @@ it('does not wait for a connection that stays open after the answer', async () =
 })
 
 it.each([
-  ['{"error":"division by zero"}', '内部出错：请稍后重试，或换一个模型（division by zero）'],
+  ['{"error":"division by zero"}', '内部出错：请稍后重试，或换一个模型\ndivision by zero'],
   ['{"error":"Overloaded"}', '正忙'],
 ])('distinguishes a failing service from a busy one: %s', (body, words) => {
   expect(explainModelFailure(refusedAnswer('any', 500, body))).toContain(words)

@@ -82,14 +82,20 @@ describe('chat completions', () => {
   it.each([
     ['no model', () => cloud.secrets.remove('hosted_model'), 424, /还没有连接模型.*API 设置/],
     ['its own address', () => connect(`${cloud.url}/api/glm`), 424, /本机服务自己/],
-    ['a model out of reach', () => connect('http://127.0.0.1:1/v1'), 502, /无法连接模型服务 127\.0\.0\.1:1/],
-    ['a refused key', () => model.play([{ status: 401 }]), 424, /拒绝了密钥.*scripted 401/],
-    ['an overloaded model', () => model.play([{ status: 429 }]), 429, /scripted 429/],
-  ])('explains the error for %s', async (_, prepare, status, message) => {
+    [
+      'a model out of reach',
+      () => connect('http://127.0.0.1:1/v1'),
+      502,
+      /网络连接失败.*127\.0\.0\.1:1/,
+      'unreachable',
+    ],
+    ['a refused key', () => model.play([{ status: 401 }]), 424, /scripted 401/, 'key'],
+    ['an overloaded model', () => model.play([{ status: 429 }]), 429, /scripted 429/, 'busy'],
+  ])('explains the error for %s', async (_, prepare, status, message, code?) => {
     await prepare()
     const response = await cloud.fetch(path, { token, body })
     expect(response.status).toBe(status)
-    expect(await response.json()).toEqual({ error: { message: expect.stringMatching(message) } })
+    expect(await response.json()).toEqual({ error: { message: expect.stringMatching(message), code } })
   })
 
   it('uses the protocol of each service', async () => {

@@ -3,6 +3,8 @@ import { attachFiles, readFiles } from './attachments'
 import type { ConnectedModel } from './connectedModel'
 import { HttpError, sendJson, type Call, type Route } from '../routes'
 
+const errorBody = ({ message, data }: HttpError) => ({ error: { message, code: data?.code } })
+
 /** Routes for chat completions of the hosted models. All of them use the model that the user has connected. */
 export function hostedChatRoutes(model: ConnectedModel): Route[] {
   const complete = async ({ response, signal, readBody }: Call) => {
@@ -20,8 +22,7 @@ export function hostedChatRoutes(model: ConnectedModel): Route[] {
       response.end('data: [DONE]\n\n')
     } catch (error) {
       // If the connection to the model breaks, this connection is closed without an error message.
-      if (response.headersSent && error instanceof HttpError && error.status !== 502)
-        send({ error: { message: error.message, code: error.status } })
+      if (response.headersSent && error instanceof HttpError && error.status !== 502) send(errorBody(error))
       throw error
     }
   }
@@ -32,7 +33,7 @@ export function hostedChatRoutes(model: ConnectedModel): Route[] {
       path,
       access: 'account',
       serve: complete,
-      errorBody: ({ message }) => ({ error: { message } }),
+      errorBody,
     })),
     /** The page stores its conversations itself, so this service has none. */
     { method: 'POST', path: cloudPaths.conversations, access: 'account', handle: () => undefined },
