@@ -1,5 +1,8 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test } from 'vitest'
 import { folder, page, program, restart, startChat } from '../startChat'
 import {
@@ -157,6 +160,26 @@ test('text that the user does not want to save is not written to its file, howev
   await expect.poll(() => read('plan.md')).toBe('plan\n要')
 })
 
+test.each([
+  ['slowly', `const f = openSync(path, 'w'); for (const part of parts) { wait(700); writeSync(f, part) }`],
+  ['again and again', `for (let i = 0; i < 30; i++) { writeFileSync(path, parts.join('')); wait(100) }`],
+])('text typed while a program writes the file %s is kept, and so is its output', async (how, code) => {
+  const lines = (fifth: string) =>
+    Array.from({ length: 40 }, (_, at) => (at === 4 ? fifth : `line ${at}`) + '\n').join('')
+  const name = `${how}.md`
+  const setup = `const { openSync, writeSync, writeFileSync } = require('node:fs')
+    const wait = (ms) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+    const path = ${JSON.stringify(join(folder, name))}, parts = ${JSON.stringify(lines('new').match(/(?:.*\n){10}/g))}\n`
+  write(name, lines('old'))
+  await openFile(page, name)
+  const ended = once(spawn(process.execPath, ['-e', setup + code]), 'exit')
+  await expect.poll(() => read(name)).not.toBe(lines('old'))
+  await typeAtEnd('my words')
+  await page.locator('.workspace-side [role="treeitem"]').click() // moving the focus saves
+  await ended
+  await expect.poll(() => read(name)).toBe(`${lines('new')}my words`)
+})
+
 test('each folder restores its own tabs, and closing all of them closes all', async () => {
   const other = join(program.home, 'other')
   mkdirSync(other)
@@ -183,7 +206,7 @@ test('each folder restores its own tabs, and closing all of them closes all', as
   await page.locator('.popup-menu [role="menuitem"]::-p-text(全部关闭)').click()
   await page.locator('dialog button::-p-text(不保存)').click()
   await expect.poll(names).toEqual([])
-  await new Promise((resolve) => setTimeout(resolve, 500))
+  await wait(500)
   expect(await names()).toEqual([])
 })
 

@@ -58,6 +58,16 @@ export function moveBreakpoints(filePath: string, lines: number[]): void {
   })
 }
 
+/** Sets breakpoints at exactly these lines of a file. */
+export function setBreakpointLines(filePath: string, lines: number[]): void {
+  useDebug.setState(({ breakpoints }) => ({
+    breakpoints: [
+      ...breakpoints.filter((point) => point.filePath !== filePath),
+      ...lines.map((line) => ({ filePath, line })),
+    ],
+  }))
+}
+
 /** Updates the breakpoints when a file, or a folder that contains it, is renamed. */
 export function updateBreakpointPaths(from: string, to: string): void {
   useDebug.setState(({ breakpoints }) => ({

@@ -1,8 +1,8 @@
 import type { Unsubscribe } from '../../../../shared/result'
 import { monaco } from '../../CodeEditor/monaco'
-import { pathOfModel } from '../tabs/models'
+import { onFileTextTaken, pathOfModel } from '../tabs/models'
 import { useTabs } from '../tabs/useTabs'
-import { moveBreakpoints, toggleBreakpoint, WHY_UNBOUND } from './breakpoints'
+import { moveBreakpoints, setBreakpointLines, toggleBreakpoint, WHY_UNBOUND } from './breakpoints'
 import { useDebug } from './useDebug'
 import './gutter.css'
 
@@ -40,7 +40,9 @@ export function showBreakpointsInGutters(): Unsubscribe {
       drawAll()
     }),
   ]
+  const stopKeeping = onFileTextTaken(keepBreakpoints)
   return () => {
+    stopKeeping()
     widget.forEach((listener) => listener.dispose())
     stores.forEach((unsubscribe) => unsubscribe())
   }
@@ -99,4 +101,25 @@ function moveWithText(model: Model): void {
   if (before.length !== ids.length) return // the file is being renamed
   const lines = ids.flatMap((id) => model.getDecorationRange(id)?.startLineNumber ?? [])
   if (lines.join() !== before.map(({ line }) => line).join()) moveBreakpoints(path, lines)
+}
+
+/** The breakpoints of texts whose files were cut while another program is writing them anew. */
+const cutOff = new WeakMap<Model, { lines: number[]; left: string }>()
+
+const linesIn = (path: string): number[] =>
+  useDebug.getState().breakpoints.flatMap(({ filePath, line }) => (filePath === path ? line : []))
+
+/** Puts breakpoints back that were moved because their lines were missing for a while. */
+function keepBreakpoints(model: Model): () => void {
+  const path = pathOfModel(model)
+  const kept = cutOff.get(model)
+  const now = path ? linesIn(path) : []
+  cutOff.delete(model)
+  if (!path || now.length === 0) return () => {}
+  const lines = kept?.left === now.join() ? kept.lines : now
+  return () => {
+    const isCut = model.getLineCount() < Math.max(...lines)
+    if (isCut) cutOff.set(model, { lines, left: linesIn(path).join() })
+    else if (lines === kept?.lines) setBreakpointLines(path, lines)
+  }
 }

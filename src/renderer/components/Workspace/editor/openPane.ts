@@ -1,7 +1,7 @@
 import { addToAiChatAction } from '../../CodeEditor/addToChat'
 import { editorOptions } from '../../CodeEditor/editorOptions'
 import { monaco } from '../../CodeEditor/monaco'
-import { modelOf } from '../tabs/models'
+import { modelOf, onFileTextTaken } from '../tabs/models'
 import { cursors, usePlaces, type Place } from '../tabs/places'
 import { activeTab, type EditorTab } from '../tabs/useTabs'
 import { activeEditor, registerEditor } from './editorActions'
@@ -55,8 +55,25 @@ export function openPane(host: HTMLElement): Pane {
     if (wanted && wanted.tabId === tabId) goToRequestedPlace(editor)
   })
 
+  /** The view of a text whose file was cut while another program is writing it anew. */
+  let cutOff:
+    { view: monaco.editor.ICodeEditorViewState | null; lineCount: number; cursor?: string } | undefined
+  const cursorText = () => editor.getPosition()?.toString()
+  const stopKeepingView = onFileTextTaken((model) => {
+    if (model !== editor.getModel()) return () => {}
+    const hasMoved = cutOff?.cursor !== cursorText()
+    const before =
+      cutOff && !hasMoved ? cutOff : { view: editor.saveViewState(), lineCount: lastShownLine(editor) }
+    return () => {
+      const isCut = model.getLineCount() < before.lineCount
+      if (!isCut && before === cutOff) editor.restoreViewState(before.view)
+      cutOff = isCut ? { ...before, cursor: cursorText() } : undefined
+    }
+  })
+
   const showModel = (id: string | undefined, model: Model | null) => {
     tabId = undefined
+    cutOff = undefined
     const before = editor.getModel()
     if (before) views.set(before, editor.saveViewState())
     const isLong = model !== null && model.getValueLength() > MAX_WITH_PAIRS
@@ -84,12 +101,16 @@ export function openPane(host: HTMLElement): Pane {
     },
     close() {
       stopListening()
+      stopKeepingView()
       const wasActive = editor === activeEditor()
       editor.dispose()
       if (wasActive && mayTakeFocus(host)) activeEditor()?.focus() // the editor of the other pane
     },
   }
 }
+
+const lastShownLine = (editor: Editor): number =>
+  Math.max(editor.getPosition()?.lineNumber ?? 1, editor.getVisibleRanges().at(-1)?.endLineNumber ?? 1)
 
 const shownFile = () => {
   const { name = 'untitled', path = '' } = activeTab() ?? {}

@@ -1,3 +1,4 @@
+import type { Unsubscribe } from '../../../../shared/result'
 import { mergeTexts } from '../../../../shared/text/diff/mergeTexts'
 import { monaco } from '../../CodeEditor/monaco'
 import { inLinesOf, replaceText } from '../../CodeEditor/replaceText'
@@ -13,6 +14,8 @@ interface OpenModel {
   fileVersion?: string
   /** The file's text, if it is known. */
   fileText?: string
+  /** When this editor has last written the file. */
+  savedAt?: number
 }
 
 /** The text models of all open tabs. Both panes share them; each lives as long as its tab. */
@@ -66,6 +69,14 @@ export function createModel(tab: EditorTab, text = '', fileVersion?: string): Mo
 export const modelOf = (tabId: string): Model | undefined => models.get(tabId)?.model
 export const textOf = (tabId: string): string => modelOf(tabId)?.getValue() ?? ''
 export const fileVersionOf = (tabId: string): string | undefined => models.get(tabId)?.fileVersion
+export const fileTextOf = (tabId: string): string | undefined => models.get(tabId)?.fileText
+
+/** How late a change of a file may be reported. */
+const MAX_REPORT_DELAY_MS = 1500
+
+/** Whether a report of a change may mean the editor's own last save. */
+export const wasJustSaved = (tabId: string): boolean =>
+  Date.now() - (models.get(tabId)?.savedAt ?? 0) < MAX_REPORT_DELAY_MS
 
 /** Returns the unsaved texts of all open files. */
 export const unsavedTexts = () =>
@@ -94,8 +105,15 @@ export const snapshotOf = (model: Model) => ({
   fileText: model.getValue(),
 })
 
-/** Records that the file contains the text that the model had at the time of `then`. */
+/** Records that the editor has written the text to the file that the model had at the time of `then`. */
 export function markSaved(tabId: string, fileVersion: string, then: ReturnType<typeof snapshotOf>): void {
+  markEqual(tabId, fileVersion, then)
+  const open = models.get(tabId)
+  if (open) open.savedAt = Date.now()
+}
+
+/** Records that the file contains the text that the model had at the time of `then`. */
+function markEqual(tabId: string, fileVersion: string, then: ReturnType<typeof snapshotOf>): void {
   const open = models.get(tabId)
   if (!open) return
   Object.assign(open, then, { fileVersion })
@@ -103,12 +121,23 @@ export function markSaved(tabId: string, fileVersion: string, then: ReturnType<t
   updateModified(tabId)
 }
 
+type PlaceKeeper = (model: Model) => () => void
+const placeKeepers = new Set<PlaceKeeper>()
+
+/** Calls `keep` before a tab's text is replaced with its file's, and the function that it returns afterwards. */
+export function onFileTextTaken(keep: PlaceKeeper): Unsubscribe {
+  placeKeepers.add(keep)
+  return () => placeKeepers.delete(keep)
+}
+
 /** Replaces a tab's text with the file's. The user can undo that. */
 export function replaceWithFileText(tabId: string, text: string, fileVersion: string): void {
   const model = modelOf(tabId)
   if (!model) return
+  const restores = [...placeKeepers].map((keep) => keep(model))
   replaceText(model, text)
-  markSaved(tabId, fileVersion, snapshotOf(model))
+  for (const restore of restores) restore()
+  markEqual(tabId, fileVersion, snapshotOf(model))
 }
 
 /** Sets the version of the file that the next save may replace. */

@@ -6,6 +6,7 @@ import { folderPath } from '../folder/useFolder'
 import { detachTab } from './updateTabPaths'
 import { fileVersionOf, markSaved, modelOf, snapshotOf } from './models'
 import { fileQueue, rereadTab } from './rereadTab'
+import { forgetFileChanges, isBeingWritten, wasJustChanged } from './unfinishedWrites'
 import { changeTab, tabById, useTabs, type EditorTab } from './useTabs'
 
 interface SaveOptions {
@@ -17,9 +18,10 @@ interface SaveOptions {
 export async function saveTab(id: string, { silent = false }: SaveOptions = {}): Promise<boolean> {
   const tab = tabById(id)
   if (tab?.kind !== 'text') return false
-  if (silent) return isSavable(tab) && (await write(id)).success
+  if (silent) return isSavable(tab) && saveIfStill(id)
   if (tab.readOnly) return failed('🔒 只读文件，无法保存')
   if (!tab.path) return saveTabAs(id)
+  if (isBeingWritten(id)) return resolveConflict(tab, '另一个程序正在写这个文件')
   const known = fileVersionOf(id)
   const written = await write(id)
   if (written.success) return saved()
@@ -29,6 +31,24 @@ export async function saveTab(id: string, { silent = false }: SaveOptions = {}):
     return hasMerged ? saveTab(id) : resolveConflict(tab, written.error)
   }
   return written.found === 'nothing' ? writeAnyway(id) : failed(`❌ 保存失败: ${written.error}`)
+}
+
+/** Tabs whose automatic save had to wait, because their files have been changed by another program. */
+const postponed = new Set<string>()
+
+async function saveIfStill(id: string): Promise<boolean> {
+  const isSaved = !wasJustChanged(id) && (await write(id)).success
+  if (!isSaved) postponed.add(id)
+  return isSaved
+}
+
+/** Updates a tab after its file has changed on disk, and repeats an automatic save that had to wait for that. */
+export async function followFile(id: string): Promise<void> {
+  const onStill = async () => {
+    await rereadTab(id)
+    if (postponed.delete(id) && tabById(id)?.isModified) await saveTab(id, { silent: true })
+  }
+  await rereadTab(id, { onStill: () => void onStill() })
 }
 
 /** Asks for a path and saves the tab there. */
@@ -96,7 +116,9 @@ function write(id: string, { anyway = false } = {}): Promise<Written> {
     const state = snapshotOf(model)
     const replaces = anyway ? undefined : fileVersionOf(id)
     const written: Written = await hostApi.workspace.writeFile(path, state.fileText, replaces).catch(failure)
-    if (written.success) markSaved(id, written.version, state)
+    if (!written.success) return written
+    markSaved(id, written.version, state)
+    forgetFileChanges(id)
     return written
   })
 }

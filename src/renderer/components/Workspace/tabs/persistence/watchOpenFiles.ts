@@ -1,7 +1,7 @@
 import { onFilesChanged } from '../../folder/fileChanges'
 import { isInsideAny, pathIn } from '../../../../fileTypes/paths'
 import { folderPath, useFolder } from '../../folder/useFolder'
-import { rereadTab } from '../rereadTab'
+import { followFile } from '../saveTab'
 import { tabAt, useTabs } from '../useTabs'
 
 /** Updates open tabs when their files change on disk. */
@@ -54,6 +54,6 @@ async function rereadOnChange(id: string): Promise<void> {
   stale.add(id)
   if (reading.has(id)) return
   reading.add(id)
-  while (stale.delete(id)) await rereadTab(id)
+  while (stale.delete(id)) await followFile(id)
   reading.delete(id)
 }
