@@ -13,6 +13,8 @@ export interface LoopState {
   isCompacted: boolean
   /** The length in tokens at which compaction last saved too little. */
   triedTokens: number
+  /** How many of the `records` the model can no longer see, so that it may have to repeat them. */
+  forgottenCalls: number
   /** The messages added since. */
   messages: LLMMessage[]
   /** The calls of this run. */
@@ -57,6 +59,7 @@ export function newLoopState(
     earlier,
     isCompacted: false,
     triedTokens: 0,
+    forgottenCalls: 0,
     messages: [],
     records: [],
     tokenUsage: noUsage,

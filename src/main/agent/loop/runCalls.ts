@@ -62,7 +62,7 @@ async function runBatch(before: LoopState, calls: ToolCall[], runBefore: LoopRun
   let left = roomForResults(before, toRun.length, runBefore)
   const run = withOpenFolders(runBefore, state)
   const onAnswer = (message: LLMMessage, given?: ToolExecutionRecord) => {
-    const earlier = state.records
+    const earlier = state.records.slice(state.forgottenCalls)
     const text = runningTask(run.task.taskId)?.record?.fit(textOf(message), left) ?? textOf(message)
     left -= estimateTokens(text)
     const record = given && text !== textOf(message) ? { ...given, result: text } : given

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { registerClosingTools } from '../../../tools/registry/registerClosingTools'
-import { BaseTool } from '../../../tools/registry/BaseTool'
+import { BaseTool, NO_EFFECTS } from '../../../tools/registry/BaseTool'
 import { ToolRegistry } from '../../../tools/registry/ToolRegistry'
 import type { LLMMessage, LLMProvider } from '../../../models/request/types'
 import { ModelError } from '../../../models/request/ModelError'
@@ -11,13 +11,18 @@ import { notesRequest } from '../../prompts/notesRequest'
 import { scriptedProvider, scriptedServices, startTask } from '../../testAgent'
 
 class WriteTool extends BaseTool {
-  readonly name = 'file-write'
+  readonly name: string = 'file-write'
   readonly description = ''
   readonly securityLevel = 'medium'
   readonly inputSchema = { type: 'object', properties: {} }
   async execute() {
     return { success: true, text: '长'.repeat(3000) }
   }
+}
+
+class ReadTool extends WriteTool {
+  override readonly name: string = 'file-read'
+  override effects = () => NO_EFFECTS
 }
 
 /** Returns calls without a result and results without a call, which strict services reject. */
@@ -96,6 +101,31 @@ it.each([
     expect(kept).toBeLessThan(50)
   },
 )
+
+it.each([
+  ['a model that reads again what it has forgotten can finish', 20, true],
+  ['a model that only repeats what it forgets again is stopped', 200, false],
+])('%s', async (_, last, isDone) => {
+  let round = 0
+  const llmProvider: LLMProvider = {
+    ...scriptedProvider(),
+    roomForMessages: () => 30_000,
+    async chat(messages) {
+      if (messages.at(-1)?.content === notesRequest(3000)) throw new Error('no answer')
+      const name = ++round < last ? 'file-read' : 'task_complete'
+      const call = { name, arguments: `{"path":"${round % 10}"}` }
+      const toolCalls = [{ id: String(round), type: 'function' as const, function: call }]
+      return { content: '', toolCalls, modelName: 'test', finishReason: 'stop' }
+    },
+  }
+  const toolRegistry = new ToolRegistry()
+  registerClosingTools(toolRegistry)
+  toolRegistry.registerTool(new ReadTool())
+  const services = scriptedServices(agentNodes)
+  await startTask({ request: { goal: '看十份合同' }, llmProvider, toolRegistry, services }).result
+  expect(round === last).toBe(isDone)
+  expect(round).toBeLessThan(60)
+})
 
 it('of results that the model can’t read at once, the last ones are cut, and their rest is in the record', async () => {
   const requests: LLMMessage[][] = []

@@ -10,6 +10,7 @@ import type { AgentState } from '../../task/state/AgentState'
 import { withImages } from '../../vision/withImages'
 import { saveProgress, type LoopRun, withOpenFolders } from '../LoopRun'
 import type { LoopState } from '../LoopState'
+import { makesNoProgress } from '../repetition/makesNoProgress'
 import { compactHistory, splitHistory } from './compactHistory'
 import { takeNotes } from './takeNotes'
 
@@ -79,7 +80,20 @@ export async function makeRoom(before: LoopState, run: LoopRun): Promise<LoopSta
   state.memory.shownRelatedFiles.clear() // the compacted conversation no longer contains them
   stream.emitOperation(`🗜️ 上下文压缩：历史 ${messages.length} 条消息已精简，释放 token 空间`)
   turn?.compact(shorter)
-  return saveProgress({ ...state, earlier: shorter, messages: [], isCompacted: true, triedTokens: 0 }, run)
+  const forgottenCalls = hasNews(state, notes) ? state.records.length : state.forgottenCalls
+  return saveProgress(
+    { ...state, earlier: shorter, messages: [], isCompacted: true, triedTokens: 0, forgottenCalls },
+    run,
+  )
+}
+
+/**
+ * Whether there were new notes or useful calls since the last compaction. Otherwise, the model only repeats calls whose
+ * results it forgets again.
+ */
+function hasNews({ records, forgottenCalls, earlier }: LoopState, notes: string): boolean {
+  if (notes && notes !== earlier[1]?.notes) return true
+  return records.some((call, at) => at >= forgottenCalls && !makesNoProgress(call, records.slice(0, at)))
 }
 
 const sizeOf = (messages: LLMMessage[]): number =>
