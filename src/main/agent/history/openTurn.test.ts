@@ -34,7 +34,13 @@ const answer = (content: string): LLMMessage => ({ role: 'assistant', content })
 function conversation(conversationId: string) {
   const services = scriptedServices(scriptedNodes().nodes)
   const said: EarlierMessage[] = []
-  const turn = (goal: string, added: LLMMessage[], compacted?: LLMMessage[], workspacePath = folder) => {
+  const turn = (
+    goal: string,
+    added: LLMMessage[],
+    compacted?: LLMMessage[],
+    workspacePath = folder,
+    isKilled = false,
+  ) => {
     const taskId = `t${said.length}`
     const request = { ...emptyRequest, context: { earlierMessages: [...said] } }
     return runInTask(
@@ -51,10 +57,8 @@ function conversation(conversationId: string) {
         ]
         const changedFiles = said.length === 0 ? [join(folder, 'a.txt')] : []
         const document = join(folder, '合同.docx')
-        await closeTurn(task, {
-          ...opened,
-          toolExecutions: toolExecutions.map((one) => ({ ...one, changedFiles, document })),
-        })
+        const records = toolExecutions.map((one) => ({ ...one, changedFiles, document }))
+        if (!isKilled) await closeTurn(task, { ...opened, toolExecutions: records })
         said.push(
           { id: `u${taskId}`, role: 'user', content: goal },
           { id: `a${taskId}`, role: 'assistant', content: 'in short', taskId },
@@ -106,20 +110,23 @@ it('a turn contains changed files, the interruption of the last turn, and calls 
   expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('有了变化')
 })
 
-it('a turn names the changes that the user has undone, by their goal', async () => {
-  const backups = initFileBackupService(mkdtempSync(join(tmpdir(), 'backups-')))
-  const { turn } = conversation('c10')
-  const path = join(folder, '库存.txt')
-  const backupId = await backups.backup(path, 't0')
-  writeFileSync(path, '20 件')
-  await backups.saveAfter(backupId)
-  await turn('加上库存', [answer('做好了')])
-  await backups.undo([{ filePath: path, backupId }])
-  const next = (await turn('再看看', [answer('好')])).at(-1)
-  expect(next?.news).toMatch(/^用户撤销了你做「加上库存」时的改动.*：库存\.txt$/)
-  expect(next?.content).toContain(next?.news)
-  expect((await turn('谢谢', [])).at(-1)?.news).toBeUndefined()
-})
+it.each([false, true])(
+  'a turn names the undone changes by their goal; after a kill: %s',
+  async (isKilled) => {
+    const backups = initFileBackupService(mkdtempSync(join(tmpdir(), 'backups-')))
+    const { turn } = conversation(`c10${isKilled}`)
+    const path = join(folder, '库存.txt')
+    const backupId = await backups.backup(path, 't0')
+    writeFileSync(path, '20 件')
+    await backups.saveAfter(backupId)
+    await turn('加上库存', [answer('做好了')], undefined, folder, isKilled)
+    await backups.undo([{ filePath: path, backupId }])
+    const next = (await turn('再看看', [answer('好')])).at(-1)
+    expect(next?.news).toMatch(/^用户撤销了你做「加上库存」时的改动.*：库存\.txt$/)
+    expect(next?.content).toContain(next?.news)
+    expect((await turn('谢谢', [])).at(-1)?.news).toBeUndefined()
+  },
+)
 
 it('a folder that was the workspace before stays open after a change', async () => {
   const { turn } = conversation('c9')

@@ -27,6 +27,7 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   const { task, services } = run
   const { earlierMessages = [], reply } = task.request.context
   const { conversationId, isResumed } = given
+  const beganAt = Date.now()
   const attachments = attachmentsOf(task.request.context, run.attachedPaths)
   const history = await readHistory(earlierMessages, (taskId) => services.turns.read(conversationId, taskId))
   const state = { ...given, allowedPaths: openFoldersOf(given, history) }
@@ -51,6 +52,7 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   task.turn?.begin(
     messages.length - 1,
     earlierMessages.map(({ id }) => id),
+    beganAt,
   )
   if (task.turn) task.turn.knownFiles = Object.keys(history.files)
   task.turn?.save(messages)
@@ -92,9 +94,9 @@ function undoneIn(said: EarlierMessage[], undone: readonly UndoneChange[], folde
 
 /** Tells what others have changed since the model's last turn: undone changes, changed files, and new ones. */
 async function changesSince(history: History, said: EarlierMessage[], folder: string): Promise<string> {
-  const { files, endedAt, messages } = history
+  const { files, endedAt, toldAt, messages } = history
   const now = await fileTimes(Object.keys(files))
-  const allUndone = endedAt === undefined ? [] : ((await backupServiceIfAny()?.undoneSince(endedAt)) ?? [])
+  const allUndone = toldAt === undefined ? [] : ((await backupServiceIfAny()?.undoneSince(toldAt)) ?? [])
   const undone = allUndone.filter((change) => said.some(({ taskId }) => taskId === change.taskId))
   const isTold = (path: string) => undone.some((change) => change.path === path)
   const known = Object.keys(files).filter((path) => now[path] !== files[path] && !isTold(path))

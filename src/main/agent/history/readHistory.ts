@@ -14,6 +14,8 @@ export interface History {
   openFolders: string[]
   /** When the last turn ended; undefined if it was interrupted. */
   endedAt?: number
+  /** The model was told of the changes until then. */
+  toldAt?: number
   /** Whether the last turn was stopped or has failed. */
   isBrokenOff: boolean
 }
@@ -34,6 +36,7 @@ export async function readHistory(
   const openFolders = new Set<string>()
   let folder: string | undefined
   let endedAt: number | undefined
+  let toldAt: number | undefined
   let isBrokenOff = false
   for (let at = said.length - 1; at >= 0; at--) {
     const { taskId, role, content } = said[at]!
@@ -46,6 +49,7 @@ export async function readHistory(
       ;({ folder, endedAt } = turn)
       isBrokenOff = isUnfinished(turn.messages)
     }
+    toldAt ??= turn.beganAt ?? turn.endedAt
     files = { ...turn.files, ...files }
     for (const open of turn.openFolders ?? []) openFolders.add(open)
     if (said[at - 1]?.role === 'user') at-- // the stored turn already contains the user's message
@@ -58,7 +62,7 @@ export async function readHistory(
     parts.push(withOutcomes(messages))
   }
   const messages = parts.toReversed().flat()
-  return { messages, files, folder, openFolders: [...openFolders], endedAt, isBrokenOff }
+  return { messages, files, folder, openFolders: [...openFolders], endedAt, toldAt, isBrokenOff }
 }
 
 /** Removes an unanswered question how the turn ends. The turn has an answer all the same. */

@@ -130,7 +130,7 @@ export class ChangeLog {
   }
 
   undoneSince(time: number): UndoneChange[] {
-    return this.undoneChanges.filter((change) => change.time >= time)
+    return this.undoneChanges.filter((change) => change.time > time)
   }
 
   /** Returns the names of all copies that an undo needs. */

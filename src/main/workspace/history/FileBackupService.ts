@@ -200,7 +200,7 @@ export class FileBackupService {
     return outcome
   }
 
-  /** Returns the changes by tasks that the user has undone since then. */
+  /** Returns the changes by tasks that the user has undone after this time. */
   async undoneSince(time: number): Promise<UndoneChange[]> {
     await this.log.open()
     return this.log.undoneSince(time)

@@ -31,13 +31,16 @@ export interface StoredTurn {
   /** The workspace and the other folders that the user had allowed in the conversation. */
   openFolders?: string[]
   endedAt?: number
+  /** When the turn began: its model was told of the changes until then. Missing in turns of earlier versions. */
+  beganAt?: number
 }
 
 /** The data from which the next turn detects changes since this one. */
 export type TurnEnd = Pick<StoredTurn, 'files' | 'folder' | 'openFolders' | 'endedAt'>
 
 /** One line of a turn's file. `keep` is the number of messages that remain after later ones were removed. */
-type Line = { message: LLMMessage } | { keep: number } | { compaction: Compaction } | TurnEnd
+type Line =
+  { message: LLMMessage } | { keep: number } | { compaction: Compaction } | { beganAt: number } | TurnEnd
 
 /**
  * Stores each turn of a conversation in a file. Each message is appended as a line, so that the cost of saving doesn't
@@ -86,5 +89,5 @@ function addLine(turn: StoredTurn, line: Line | undefined): void {
   if ('message' in line && isRecord(line.message)) turn.messages.push(line.message)
   if ('keep' in line) turn.messages.length = Math.min(line.keep, turn.messages.length)
   if ('compaction' in line) turn.compaction = line.compaction
-  if ('files' in line) Object.assign(turn, line)
+  if ('files' in line || 'beganAt' in line) Object.assign(turn, line)
 }

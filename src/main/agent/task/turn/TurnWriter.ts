@@ -40,8 +40,9 @@ export class TurnWriter {
    * Starts the turn. `covers` are the ids of the earlier messages of the conversation, from which the first `earlier`
    * messages were built.
    */
-  begin(earlier: number, covers: string[]): void {
+  begin(earlier: number, covers: string[], beganAt: number): void {
     Object.assign(this, { earlier, covers })
+    this.append({ beganAt })
   }
 
   save(conversation: LLMMessage[]): void {
