@@ -63,11 +63,17 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
       const end = refusals.get(call) ?? outcomes.get(call)
       if (!end && signal.aborted) continue // the call was aborted by the stop
       const answered = await reportCall(call, end ?? notStarted, env)
-      const { answer, success, record } = answered.success
+      const { answer, said, success, record } = answered.success
         ? answered
         : await withEarlierError(answered, call, env)
       sendChanges(env)
-      batch.onResult({ role: 'tool', tool_call_id: call.id, content: answer }, record)
+      const message: LLMMessage = {
+        role: 'tool',
+        tool_call_id: call.id,
+        content: answer,
+        ...(said && { said }),
+      }
+      batch.onResult(message, record)
       if (record) records.push(record)
       hasFailures ||= !success
     }
@@ -89,12 +95,13 @@ async function withEarlierError(
   call: PreparedCall,
   env: BatchEnvironment,
 ): Promise<CallReport> {
-  const { answer, record } = answered
+  const { answer, said, record } = answered
   const [path] = call.effects.writes
   const fault = path && (await judgeWrites(path, env))
   if (!fault) return answered
   return {
     answer: `${answer}\n\n前面对这个文件的修改也没有通过检查：${fault.error}`,
+    said,
     success: false,
     ...(record && { record: { ...record, timestamp: afterRestoring() } }),
   }

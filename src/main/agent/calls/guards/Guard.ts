@@ -6,6 +6,8 @@ export interface Refusal {
   kind: 'refuse'
   /** The result for the model. */
   answer: string
+  /** What the user has typed instead of an approval. */
+  said?: string
   /** The call's status for the page. */
   status: string
   /** A line for the user. */

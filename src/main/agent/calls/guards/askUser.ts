@@ -48,9 +48,11 @@ export async function confirmStep(
       answer: `⏭️ 用户跳过了步骤: [${name}] ${description}`,
     }
   if (!('modified' in answer)) return undefined
-  const changeRequest = answer.choiceText || '请参考修改意见'
+  const { choiceText: said } = answer
+  const changeRequest = said || '请参考修改意见'
   return {
     kind: 'refuse',
+    ...(said && { said }),
     status: 'user_modified',
     notice: `✏️ 用户要求修改参数: ${name}`,
     answer: `[用户修改参数] 用户希望对 ${name} 的调用进行调整: "${changeRequest}"。请根据用户的修改意见重新组织参数并重新调用。`,

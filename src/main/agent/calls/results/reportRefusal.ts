@@ -6,6 +6,8 @@ import { missedChange } from './missedChange'
 export interface CallReport {
   /** The result for the model. */
   answer: string
+  /** The part of the answer that the user has typed. */
+  said?: string
   /** Whether the call has succeeded. */
   success: boolean
   /** Undefined for a refused call that wouldn't have changed anything. */
@@ -17,13 +19,14 @@ export interface CallReport {
  * refused it.
  */
 export function reportRefusal(call: PreparedCall, refusal: Refusal, env: CallEnvironment): CallReport {
-  const { answer, status, notice, isDeclined } = refusal
+  const { answer, status, notice, isDeclined, said } = refusal
   if (notice) env.stream.emitOperation(notice)
   sendCall(call, env, { result: answer, status })
   const { name, args, isWhole } = call
   const record = { name, args, result: answer, success: false, duration: 0, timestamp: Date.now() }
   if (isDeclined) return { answer, success: false, record: { ...record, ...readOnlyFlag(call), isDeclined } }
-  const missed = status === 'user_modified' ? undefined : missedChange({ ...call, hasRun: false })
+  if (status === 'user_modified') return { answer, said, success: false }
+  const missed = missedChange({ ...call, hasRun: false })
   if (!missed || (isWhole && !missed.files)) return { answer, success: false }
   // Only for an incomplete call is the target file certain.
   return { answer, success: false, record: { ...record, missed: isWhole ? {} : missed } }

@@ -92,6 +92,13 @@ it('a finished turn keeps its answer, an interrupted one its steps, and both wha
   )
 })
 
+it('what the user has typed instead of approving a step is kept like their messages', () => {
+  const [call, result, ...rest] = round(1)
+  const refused = { ...result!, content: '用户希望调整："价格写 12 元"', said: '价格写 12 元' }
+  const text = textOf(compact([rules, said('做价目表'), call!, refused, ...rest, ...round(2)], 3000)[1]!)
+  expect(text).toContain('【用户】做价目表\n【你】第 1 步\n\n【用户】价格写 12 元')
+})
+
 it('the end of a text that is too long can be read in the record', () => {
   const lines = Array.from({ length: 5000 }, (_, at) => `第 ${at} 行`)
   const messages = [rules, said(lines.join('\n')), ...round(1), ...round(2)]
