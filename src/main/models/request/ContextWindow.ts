@@ -11,16 +11,19 @@ export interface Fitted {
 
 type Shorten = (message: LLMMessage) => LLMMessage
 
+/** How much longer than estimated a request may be. */
+const estimateMargin = 1.1
+
 /**
- * Steps that shorten a conversation, applied in order until the request takes no more than `share` of the context.
+ * Steps that shorten a conversation, applied in order until the request takes no more than `share` of its room.
  * The newest messages are shortened last, because the model is working with them.
  */
 const shorteningSteps: { share: number; untouched: number; shorten: Shorten }[] = [
-  { share: 0.7, untouched: 8, shorten: (message) => withShorterResult(message, 400) },
-  { share: 0.7, untouched: 8, shorten: withShorterCalls },
-  { share: 0.85, untouched: 0, shorten: (message) => withShorterResult(message, 4000) },
-  { share: 0.85, untouched: 2, shorten: (message) => withShorterResult(message, 400) },
-  { share: 0.85, untouched: 2, shorten: withShorterCalls },
+  { share: 0.85, untouched: 8, shorten: (message) => withShorterResult(message, 400) },
+  { share: 0.85, untouched: 8, shorten: withShorterCalls },
+  { share: 1, untouched: 0, shorten: (message) => withShorterResult(message, 4000) },
+  { share: 1, untouched: 2, shorten: (message) => withShorterResult(message, 400) },
+  { share: 1, untouched: 2, shorten: withShorterCalls },
 ]
 
 /** The number of tokens that a model can read at once. Shortens long conversations so that they fit. */
@@ -35,9 +38,9 @@ export class ContextWindow {
   fit(messages: LLMMessage[], tools: OfferedTool[]): Fitted {
     const fitted = messages.map((message) => this.shortened.get(message) ?? message)
     let size = sizeOf(fitted, tools)
-    if (size <= this.length - this.roomForAnswer) return { messages: fitted, size }
+    if (size <= this.roomForRequest) return { messages: fitted, size }
     for (const { share, untouched, shorten } of shorteningSteps) {
-      for (let at = 0; at < fitted.length - untouched && size > this.length * share; at++) {
+      for (let at = 0; at < fitted.length - untouched && size > this.roomForRequest * share; at++) {
         const [before, original] = [fitted[at]!, messages[at]!]
         const after = shorten(before)
         size += tokensOf(after) - tokensOf(before)
@@ -50,7 +53,11 @@ export class ContextWindow {
 
   /** Returns the tokens that are left for messages, besides the tools and the answer. */
   roomForMessages(tools: OfferedTool[]): number {
-    return this.length - this.roomForAnswer - sizeOf([], tools)
+    return this.roomForRequest - sizeOf([], tools)
+  }
+
+  private get roomForRequest(): number {
+    return (this.length - this.roomForAnswer) / estimateMargin
   }
 
   private get roomForAnswer(): number {
@@ -59,7 +66,7 @@ export class ContextWindow {
 
   /** Returns the tokens that are left for the answer. Some services reject a request that asks for more. */
   roomAfter({ size }: Fitted): number {
-    return Math.max(1024, Math.floor(this.length - size * 1.25))
+    return Math.max(1024, Math.floor(this.length - size * estimateMargin))
   }
 
   /**
@@ -67,7 +74,7 @@ export class ContextWindow {
    * further.
    */
   shrink({ size }: Fitted, messages: LLMMessage[], tools: OfferedTool[]): boolean {
-    this.length = Math.min(this.length, size) * 0.8
+    this.length = Math.min(this.length, size) * 0.9
     return this.fit(messages, tools).size < size
   }
 }
