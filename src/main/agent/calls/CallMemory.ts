@@ -10,8 +10,8 @@ import { ProjectChecks } from './validation/ProjectChecks'
 export interface CallMemory {
   /** Snapshots of the files that were read or written. This map is shared with the conversation's cache. */
   fileReadCache: Snapshots
-  /** The related files that were shown, with their modification times. */
-  shownRelatedFiles: Map<string, number>
+  /** The related files that were shown. */
+  shownRelatedFiles: Set<string>
   /** The number of consecutive failed edits for each file. */
   failedEdits: Map<string, number>
   /** The working directory that the task's last `cd` has set. */
@@ -28,7 +28,7 @@ export async function startCallMemory(
     currentCwd: lastFolder(records),
     projectChecks: new ProjectChecks(),
     fileReadCache: await taskFileCache.get(conversationId),
-    shownRelatedFiles: new Map(),
+    shownRelatedFiles: new Set(),
     failedEdits: new Map(),
   }
 }

@@ -273,19 +273,18 @@ it('records the path outside the workspace for which a call was refused', async 
   ])
 })
 
-it('shows related files along with a file, unless the model has already seen them', async () => {
+it('shows related files once along with a file that is longer than they are', async () => {
   const work: Parameters<typeof inLoop>[0] = async (run) => {
     await mkdir(join(folder, 'components'))
-    await writeFile(join(folder, 'components/cart.ts'), `import { price } from './price.js'\n`)
+    const uses = `import { price } from './price.js'\n`
+    await writeFile(join(folder, 'components/label.ts'), uses)
+    await writeFile(join(folder, 'components/cart.ts'), `${uses}export const sum = price * 2\n`.repeat(20))
     await writeFile(join(folder, 'components/price.ts'), 'export const price = 7\n')
     const read = async (path: string) => (await run(['file-read', { path }]))[0]
+    expect(await read('components/label.ts')).not.toContain('price = 7')
     expect(await read('components/cart.ts')).toMatch(/"content"[^]*"dependencyPreview"[^]*price = 7/)
-    expect(await read('components/cart.ts')).not.toContain('price = 7')
     await writeFile(join(folder, 'components/price.ts'), 'export const price = 8 // a new one\n')
-    expect(await read('components/cart.ts')).toContain('price = 8')
-    await writeFile(join(folder, 'components/price.ts'), 'export const price = 9 // the newest\n')
-    const both = ['cart', 'price'].map((name): Calls[0] => ['file-read', { path: `components/${name}.ts` }])
-    expect((await run(...both)).join().match(/price = 9/g)).toHaveLength(1)
+    expect(await read('components/cart.ts')).not.toContain('price = 8')
   }
   await inLoop(work, { goal: '修改价格' })
 })

@@ -123,7 +123,9 @@ async function withRelatedFiles(
   if (typeof result === 'string' || !tool?.showsFiles || !isSuccess(result)) return result
   const isWhole = result.startLine === 1 && result.endLine === result.totalLines && !result.nextOffset
   if (!isWhole) return result
-  const room = maxReadLength - JSON.stringify(result, null, 2).length - 500 // space for the headings
+  const { length } = JSON.stringify(result.content ?? '')
+  const left = maxReadLength - JSON.stringify(result, null, 2).length
+  const room = Math.min(length, left) - 200 // space for the headings
   const [file] = effects.reads
   const dependencyPreview = file && (await relatedFiles(file, env, room))
   return dependencyPreview ? { ...result, dependencyPreview } : result

@@ -77,7 +77,6 @@ export async function makeRoom(before: LoopState, run: LoopRun): Promise<LoopSta
   })
   const shorter = [messages[0]!, summary, ...recent]
   if ((await sizeWithImages(shorter)) > size * 0.9) return { ...state, triedTokens: size }
-  state.memory.shownRelatedFiles.clear() // the compacted conversation no longer contains them
   stream.emitOperation(`🗜️ 上下文压缩：历史 ${messages.length} 条消息已精简，释放 token 空间`)
   turn?.compact(shorter)
   const forgottenCalls = hasNews(state, notes) ? state.records.length : state.forgottenCalls

@@ -33,7 +33,7 @@ export class TurnWriter {
     return this.written.length + this.compacted > 0
   }
 
-  /** The files that the model already knew before this turn. */
+  /** The files that the model already knew before this turn, and those that were shown along with others since. */
   knownFiles: string[] = []
 
   /**
