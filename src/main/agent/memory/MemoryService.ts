@@ -2,6 +2,7 @@ import type { Lesson } from '../../../shared/hostApi/memory'
 import { isRecord } from '../../../shared/record'
 import { maskSecrets } from '../../base/program/maskSecrets'
 import { MemoryList, newMemoryId } from './MemoryList'
+import { describeVotes, isVote } from './votes'
 
 export const lessonCategories = ['error-pattern', 'best-practice', 'tool-usage', 'user-preference'] as const
 
@@ -9,6 +10,9 @@ export type NewLesson = Omit<Lesson, 'id' | 'createdAt' | 'hitCount'>
 
 const maxLessons = 200
 const maxLessonsInPrompt = 5
+/** Votes on answers, which are lessons too, don't displace the others. */
+const maxVotes = 20
+const maxVotesInPrompt = 2
 
 /** The user and the folder to which a lesson belongs. */
 interface LessonScope {
@@ -33,7 +37,7 @@ export class MemoryService {
     if (lessons.length === 0) return
     await this.assignOwner(place.userId)
     const add = (known: StoredLesson[], lesson: NewLesson) => addLesson(known, cleanLesson(lesson), place)
-    await this.lessons.change((known) => lessons.reduce(add, known))
+    await this.lessons.change((known) => withoutOldVotes(lessons.reduce(add, known), place.userId))
   }
 
   /** Returns the user's lessons, the latest first. */
@@ -63,12 +67,19 @@ export class MemoryService {
     )
   }
 
-  /** Describes the latest lessons of the folder for the model. */
+  /** Describes the latest lessons of the folder, and the latest votes on answers, for the model. */
   async buildMemoryContext({ userId, workspacePath }: LessonScope = {}): Promise<string> {
-    const lessons = (await this.getAllLessons(userId))
-      .filter((lesson) => (lesson.workspacePath || '') === (workspacePath || ''))
-      .slice(0, maxLessonsInPrompt)
-    return lessons.length > 0 ? [intro, ...lessons.map(describeLesson)].join('\n') : ''
+    const known = (await this.getAllLessons(userId)).filter(
+      (lesson) => (lesson.workspacePath || '') === (workspacePath || ''),
+    )
+    const lessons = known.filter((lesson) => !isVote(lesson)).slice(0, maxLessonsInPrompt)
+    const votes = known.filter(isVote).slice(0, maxVotesInPrompt)
+    return [
+      lessons.length > 0 && [intro, ...lessons.map(describeLesson)].join('\n'),
+      votes.length > 0 && describeVotes(votes),
+    ]
+      .filter(Boolean)
+      .join('\n\n')
   }
 
   /** Assigns lessons without an owner, which earlier versions stored, to the first user who reads them. */
@@ -130,6 +141,12 @@ function addLesson(lessons: StoredLesson[], lesson: NewLesson, place: LessonScop
     ...lessons.filter((each) => each !== known),
     { ...known, ...longerDetail, createdAt, hitCount: known.hitCount + 1 },
   ]
+}
+
+function withoutOldVotes(lessons: StoredLesson[], userId?: string): StoredLesson[] {
+  const votes = lessons.filter((lesson) => isVote(lesson) && belongsTo(lesson, userId))
+  const old = new Set(votes.slice(0, -maxVotes))
+  return lessons.filter((lesson) => !old.has(lesson))
 }
 
 /** Returns only the letters and digits, in lower case, to compare summaries. */

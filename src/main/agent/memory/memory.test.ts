@@ -8,6 +8,7 @@ import { runInTask } from '../task/runningTasks'
 import { emptyState } from '../task/state/AgentState'
 import { GoalMemory, goalMemory } from './GoalMemory'
 import { MemoryService } from './MemoryService'
+import { lessonOfVote } from './votes'
 import { ProjectMemory } from './ProjectMemory'
 import { closingRecord } from '../work/declaration'
 import { rememberTask } from './rememberTask'
@@ -106,6 +107,18 @@ it('lessons are merged, are used only in their own folder, and contain no secret
   expect(await memory.buildMemoryContext({ workspacePath: at('other') })).toBe('')
   expect(await memory.buildMemoryContext()).toContain('先运行测试')
   expect(readFileSync(at('lessons.json'), 'utf8')).not.toContain('abcdefgh12345')
+})
+
+it('votes on answers displace no lessons, and only the latest two are used', async () => {
+  const memory = new MemoryService(at('votes.json'))
+  const place = { userId: 'alice', workspacePath: at('shop') }
+  await memory.appendLessons([{ category: 'tool-usage', summary: '测试用 npm run check 运行' }], place)
+  for (let at = 0; at < 250; at++)
+    await memory.appendLessons([lessonOfVote(at % 2 === 0, `第 ${at} 个回答：加了 discount()`)], place)
+  const text = await memory.buildMemoryContext(place)
+  expect(text).toContain('npm run check')
+  expect(text.match(/第 \d+ 个回答/g)).toEqual(['第 249 个回答', '第 248 个回答'])
+  expect(text).toMatch(/可能已经不同[^]*- 不喜欢：「第 249[^]*- 喜欢：「第 248/)
 })
 
 it('goals and lessons of one user are not visible to another', async () => {
