@@ -40,12 +40,15 @@ export async function clearMemoriesByCategory(category: string): Promise<void> {
   await change(`${base}?category=${encodeURIComponent(category)}`, 'DELETE')
 }
 
-/** Returns the user's memories, cached for five minutes. If the request fails, the last ones are returned. */
-export async function getCachedMemories(force = false): Promise<MemoryItem[]> {
+/**
+ * Returns the user's memories, cached for five minutes. If the request fails, the last ones are returned, or undefined
+ * if there are none.
+ */
+export async function getCachedMemories(force = false): Promise<MemoryItem[] | undefined> {
   if (!force && cache && Date.now() - cache.at < CACHE_MS) return cache.memories
   const response = await listMemories().catch(() => null)
   if (response) cache = { at: Date.now(), memories: response.memories ?? [] }
-  return cache?.memories ?? []
+  return cache?.memories
 }
 
 /** Sends a change and clears the cache, so that the next prompt uses the new memories. */

@@ -35,14 +35,20 @@ test('an empty workspace is described as empty', async () => {
 })
 
 test('later turns contain only new and changed facts', async () => {
-  const designer = { agentSystemPrompt: '你是设计师', memories: [{ title: '口味', content: '喜欢深色' }] }
+  const memories = [
+    { title: '口味', content: '喜欢深色' },
+    { title: '', content: '叫我阿梅' },
+  ]
+  const designer = { agentSystemPrompt: '你是设计师', memories }
   const here = { workspacePath: folder }
   const first = (await factsOfTask(task({ ...here, request: { ...emptyRequest, ...designer } }))).join('\n\n')
-  expect(first).toMatch(/^【你的角色设定（必须严格遵守）】\n你是设计师\n\n[^]*喜欢深色/)
+  expect(first).toMatch(/^【你的角色设定（必须严格遵守）】\n你是设计师\n\n[^]*\[口味\] 喜欢深色\n- 叫我阿梅/)
   const turns: [Partial<AgentState>, Partial<AcceptedRequest>, RegExp[]][] = [
     [here, designer, []],
     [here, { ...designer, agentSystemPrompt: '你是编辑' }, [/你是编辑$/]],
-    [here, { memories: designer.memories }, [/以前的不再适用/]],
+    [here, { memories }, [/以前的不再适用/]],
+    [here, { ...designer, memories: memories.slice(0, 1) }, [/^【用户的长期记忆】[^]*喜欢深色$/]],
+    [here, { ...designer, memories: [] }, [/^【用户的长期记忆】\n没有了/]],
     [{ workspacePath: join(folder, 'empty') }, designer, [/empty（工作区）/, /工作区是空的/]],
   ]
   for (const [place, settings, expectedFacts] of turns) {

@@ -14,6 +14,7 @@ import type { AgentState } from '../task/state/AgentState'
 
 const foldersTitle = '可以写入的目录：'
 const roleTitle = '【你的角色设定（必须严格遵守）】'
+const memoriesTitle = '【用户的长期记忆】'
 
 /**
  * Returns facts about a task for the model: general instructions of the user, the folders and their contents. Facts
@@ -41,9 +42,10 @@ export async function factsOfTask(
     isNewPlace ? memoryService.buildMemoryContext({ userId, workspacePath }) : '', // the conversation itself contains what was learnt here since
     history.length === 0 ? goalMemory.buildRecoveryContext({ userId, workspacePath, conversationId }) : '',
   ])
+  const noLonger = (title: string) => latest(title) && `${title}\n没有了，以前的不再适用。`
   const facts = [
-    roleOf(task) || (latest(roleTitle) && `${roleTitle}\n没有了，以前的不再适用。`),
-    memoriesOf(task),
+    roleOf(task) || noLonger(roleTitle),
+    memoriesOf(task) || (task.request.memories && noLonger(memoriesTitle)), // undefined if they couldn't be read
     isKnownList(skillGuide) ? '' : skillGuide,
     writableFolders(workspacePath, allowedPaths),
     machineFacts(),
@@ -54,7 +56,9 @@ export async function factsOfTask(
     experience,
     unfinished,
   ]
-  return facts.filter((fact): fact is string => !!fact && !latest(fact.split('\n', 1)[0]!).includes(fact))
+  // A list from which the last entry was deleted is the beginning of the former one, so compare with its end.
+  const isKnown = (fact: string) => `${latest(fact.split('\n', 1)[0]!)}\n\n`.includes(`${fact}\n\n`)
+  return facts.filter((fact): fact is string => !!fact && !isKnown(fact))
 }
 
 const untrusted =
@@ -72,8 +76,8 @@ function roleOf({ request }: AgentState): string {
 }
 
 function memoriesOf({ request: { memories = [] } }: AgentState): string {
-  const known = memories.map(({ title, content }) => `- [${title}] ${content}`).join('\n')
-  return known && `【用户的长期记忆】\n${known}`
+  const known = memories.map(({ title, content }) => `- ${title && `[${title}] `}${content}`)
+  return known.length > 0 ? [memoriesTitle, '（只有最近一次列出的有效）', ...known].join('\n') : ''
 }
 
 const workspaceLine = (folder: string) => `- ${folder}（工作区）`

@@ -15,7 +15,7 @@ const DOCUMENT_HEADING =
 
 /** Returns the model request for an answer to the last of these messages. */
 export async function questionMessages(history: ChatMessage[]): Promise<ChatRequestMessage[]> {
-  const memories = formatMemoriesPrompt(await withTimeout(getCachedMemories(), []))
+  const memories = formatMemoriesPrompt(await withTimeout(getCachedMemories(), undefined))
   const system = [getSystemPrompt(), NO_TOOLS, DOCUMENT_HEADING, memories].filter(Boolean).join('\n\n')
   const messages = history.map((message) => ({
     role: message.role,

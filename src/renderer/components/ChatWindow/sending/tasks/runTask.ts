@@ -70,12 +70,12 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
 /** Returns the request's fields besides the goal, such as the context from the conversation. */
 async function requestFieldsFor(conversation: ConversationPart, work: Work, length: number) {
   const { goal, files, checkpoint, reply, isAnalysis } = work
-  const memories = await withTimeout(getCachedMemories(), [])
+  const memories = await withTimeout(getCachedMemories(), undefined)
   return {
     mode: conversation.mode === 'team' ? 'craft' : conversation.mode, // a single agent continues a team's work
     ...taskSwitchFields(),
     ...agentTaskOptions(agentById(conversation.agentId)),
-    memories: memories.map(({ title, content }) => ({ title, content })),
+    memories: memories?.map(({ title, content }) => ({ title, content })),
     context: {
       ...(await taskContext(withoutQuestion(conversation, work), length, files)),
       ...(isAnalysis && { _debugMode: 'analysis-only' as const, goal }),
