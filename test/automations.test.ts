@@ -1,6 +1,10 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
+import { canHoldConnections } from '../src/main/tools/commands/sandbox/connections/canHoldConnections'
+import { testHost } from '../src/main/tools/commands/sandbox/connections/holdConnections'
 import { folder, models, page, press, program, restart, startChat } from './startChat'
 import { reload, shownIn } from './user'
 
@@ -106,19 +110,48 @@ test('an unattended run does only what can be undone or was allowed before', asy
   await page.waitForSelector('.composer-stop', { hidden: true })
 
   rmSync(done)
-  await page.evaluate(async () => {
-    const [collection, id] = ['settings', 'quorvel_automations']
-    const stored = await hostApi.database.findById(collection, id)
-    const [automation] = JSON.parse(String(stored?.value))
-    const value = JSON.stringify([{ ...automation, lastRun: 0 }]) // makes it due again
-    await hostApi.database.create(collection, { id, value, changedAt: Date.now() })
-  })
-  await reload(page)
+  await runAgain()
   await expect.poll(() => existsSync(done), { timeout: 20_000 }).toBe(true)
   await openAutomations()
   await page.locator('.automation-card ::-p-text(收回)').click()
   await page.waitForSelector('.automation-card ::-p-text(你允许过的)', { hidden: true })
   await expect.poll(runningTasks).toBe(0) // otherwise the browser asks before the next test leaves the page
+})
+
+/** Makes the only automation due again. */
+async function runAgain(): Promise<void> {
+  await page.evaluate(async () => {
+    const [collection, id] = ['settings', 'quorvel_automations']
+    const stored = await hostApi.database.findById(collection, id)
+    const [automation] = JSON.parse(String(stored?.value))
+    const value = JSON.stringify([{ ...automation, lastRun: 0 }])
+    await hostApi.database.create(collection, { id, value, changedAt: Date.now() })
+  })
+  await reload(page)
+}
+
+test('a host that an unattended run could not reach can be allowed for the next one', async (context) => {
+  context.skip(!(await canHoldConnections()), 'this system can’t hold connections')
+  const server = createServer((_request, response) => response.end('今天的新闻'))
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  writeFileSync(join(folder, 'news.sh'), `curl -s http://${testHost}:${port} > news.txt`)
+  models.play(({ body: { messages } }) =>
+    messages.at(-1)?.role === 'tool'
+      ? { text: '看过了。', calls: [{ name: 'task_complete', args: {} }] }
+      : { calls: [{ name: 'shell-exec', args: { command: 'sh news.sh' } }] },
+  )
+  const news = () => readFileSync(join(folder, 'news.txt'), 'utf8')
+  await plan(['新闻'])
+  await page.locator('.automation-card ::-p-text(在对话里等你回答)').wait()
+  expect(news()).toBe('')
+  await page.locator('.automation-card ::-p-text(查看对话)').click()
+  await shownIn(page, `按时运行时没有人可以回答，所以命令没有连上 ${testHost}`)
+  await press('允许连接')
+  await page.waitForSelector('.approval', { hidden: true })
+  await runAgain()
+  await expect.poll(news, { timeout: 20_000 }).toBe('今天的新闻')
+  server.close()
 })
 
 test('a failed run is reported, and an interrupted one can be run again', { timeout: 120_000 }, async () => {

@@ -92,6 +92,8 @@ export interface Conversation {
   agentId?: string
   /** Plans are carried out without asking the user. */
   approvesPlans?: boolean
+  /** The hosts to which the user has allowed commands to connect and calls to send data. */
+  allowedHosts?: string[]
   updatedAt?: number
   /**
    * Ids of removed messages. They keep other windows and browsers that still hold the messages from adding them again.

@@ -71,6 +71,8 @@ const context = z.object({
   earlierMessages: optional(z.array(earlierMessage)),
   /** The conversation's plans are carried out without asking the user. */
   approvesPlans: optionalIfValid(z.boolean()),
+  /** The hosts that the user has allowed in this conversation, or for this automation. */
+  allowedHosts: optionalIfValid(z.array(text)),
   /** The task was started by a schedule, so no user can answer questions. */
   isUnattended: optionalIfValid(z.boolean()),
   /** What an unattended task may do although it can't be undone. */

@@ -152,6 +152,13 @@ export interface PendingToolApproval {
   subject: string
   /** The working directory of a command; absent for all other calls. */
   folder?: string
+  /** The hosts that an approval allows for the rest of the conversation. */
+  hosts?: string[]
+  /**
+   * The call has begun, and one of its programs wants to connect to the hosts. The question has no time limit and can
+   * outlive its task.
+   */
+  isConnection?: boolean
   isDestructive: boolean
   askedAt: number
 }

@@ -11,6 +11,7 @@ import { isChangedByOthers } from '../memory/isChangedByOthers'
 import { getFileMtimeMs } from '../memory/taskFileCache'
 import { pageTaskId, runningTask } from '../task/runningTasks'
 import { untilStopped } from '../../base/processes/untilStopped'
+import { connectionsOf } from './guards/connectionsOf'
 import { callTitle } from './page/callTitle'
 import { sendFileChange, sendTrackedChanges } from './page/fileChange'
 import { LiveOutput } from './page/LiveOutput'
@@ -56,6 +57,7 @@ export async function runCall(
   let refused: Pick<CallOutcome, 'refusedPath' | 'isBlocked'> = {}
   const callbacks = {
     callId: id,
+    ...connectionsOf(call),
     onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
     onOutput: output.add,
     onFolderChange: (folder: string) => void (finalCwd = folder),

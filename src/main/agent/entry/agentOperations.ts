@@ -9,7 +9,7 @@ import { withTimeout } from '../../base/processes/withTimeout'
 import { getBackupService } from '../../workspace/history/FileBackupService'
 import { undoBesideGit } from '../../workspace/history/undoBesideGit'
 import { shownDiff, sendTrackedChanges } from '../calls/page/fileChange'
-import { answerApproval } from '../task/questions/approvals'
+import { answerApproval, openApprovals } from '../task/questions/approvals'
 import {
   answerDecision,
   runningTask,
@@ -87,7 +87,7 @@ export function registerAgentOperations(
       const known = runningTasks().filter((task) => !task.parent)
       return { success: true, taskIds: known.map(({ taskId }) => taskId) }
     },
-    listApprovals: async () => runningTasks().flatMap(({ approval }) => approval?.asked ?? []),
+    listApprovals: async () => openApprovals(),
     async approveTool(taskId, toolName, approvalId, forTask = false) {
       const isFound = answerApproval(taskId, toolName, true, approvalId)
       const task = runningTask(taskId)

@@ -6,13 +6,14 @@ import type { FolderQuestions } from '../../workspace/folders/folderAccess'
 import { type AcceptedRequest, emptyRequest } from './AcceptedRequest'
 import type { PendingApproval } from './questions/approvals'
 import { Checkpoint, type CheckpointRecords } from './checkpoint/Checkpoint'
+import { allowedHostsOf } from './questions/allowedHostsOf'
 import { HumanDecisionManager } from './questions/HumanDecisionManager'
 import { generatedFilesOf } from '../work/generatedFilesOf'
 import { TaskOutcome } from './TaskOutcome'
 import type { ImageBlock } from '../../models/request/types'
 import type { AgentState } from './state/AgentState'
 import { StreamingManager } from './stream/StreamingManager'
-import { WorkClock } from './WorkClock'
+import { WorkClock } from '../../base/processes/WorkClock'
 import type { TaskPage } from './TaskPage'
 import type { ConversationRecord } from './turn/ConversationRecord'
 import type { TurnWriter } from './turn/TurnWriter'
@@ -109,7 +110,10 @@ export class Task implements TaskContext {
       clock: this.clock,
     })
     this.askedFolders = parent?.askedFolders ?? new Map()
-    this.permissions = parent?.permissions ?? { reads: [], changes: [], hosts: [] }
+    this.permissions = parent?.permissions ?? {
+      ...{ reads: [], changes: [] },
+      hosts: allowedHostsOf(this.request.context),
+    }
     this.checkpoint = new Checkpoint(this, checkpoints)
     this.turn = parts.turn
     this.record = parts.turn?.record ?? parent?.record

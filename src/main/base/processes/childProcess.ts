@@ -8,6 +8,7 @@ import { killProcessTree, killProcessTreesNow } from './processTree'
 import { recordEnded, recordRunning } from './runningNotes'
 import { extendSearchPath } from './searchPath'
 import { windowsCommand } from './windowsCommand'
+import { WorkClock } from './WorkClock'
 
 interface StartOptions {
   cwd?: string
@@ -31,6 +32,8 @@ export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env' | 'isComman
   /** Keeps standard input open, so that a program that reads it waits instead of reaching its end. */
   keepsInputOpen?: boolean
   timeoutMs?: number
+  /** Measures that time. The caller can pause it. */
+  clock?: WorkClock
   /** The maximum size of output and of error output in bytes. A program that exceeds it is ended. */
   maxOutput?: number
   /** Returns a new decoder for the output or error output, which is UTF-8 by default. */
@@ -107,7 +110,8 @@ export async function runProgram(
   if (!staysOpen) child.stdin?.end(options.input)
 
   const limit = Math.min(options.timeoutMs ?? 0, longestTimer)
-  const timer = limit ? setTimeout(stop, limit, 'timeout') : undefined
+  const { clock = new WorkClock() } = options
+  const endLimit = limit ? clock.limit(limit, () => stop('timeout')) : undefined
   const abort = () => stop('abort')
   options.signal?.addEventListener('abort', abort)
   if (child.pid !== undefined) void options.untilLeft?.(child.pid).then(end.leave, () => {})
@@ -116,7 +120,7 @@ export async function runProgram(
     const { exitCode, pid } = child
     return { exitCode: exitCode ?? -1, stdout: output.stdout(), stderr: output.stderr(), ended, pid }
   } finally {
-    clearTimeout(timer)
+    endLimit?.()
     options.signal?.removeEventListener('abort', abort)
   }
 }

@@ -28,13 +28,14 @@ async function openTunnel(proxy: Place, target: Place): Promise<Socket> {
   try {
     await once(socket, 'connect', { signal: AbortSignal.timeout(10_000) })
     socket.write(Buffer.from([5, 1, 0])) // version 5, with one authentication method: none
-    if ((await read(socket, 2))[1] !== 0) throw new Error('代理要求登录')
+    if ((await readBytes(socket, 2))[1] !== 0) throw new Error('代理要求登录')
     const host = Buffer.from(target.host)
     socket.write(Buffer.from([5, 1, 0, 3, host.length, ...host, target.port >> 8, target.port & 255]))
-    const [, refusal, , addressType] = await read(socket, 4)
+    const [, refusal, , addressType] = await readBytes(socket, 4)
     if (refusal !== 0) throw new Error(`代理无法连接 ${target.host}（${refusal}）`)
-    const addressLength = addressType === 1 ? 4 : addressType === 4 ? 16 : ((await read(socket, 1))[0] ?? 0)
-    await read(socket, addressLength + 2)
+    const addressLength =
+      addressType === 1 ? 4 : addressType === 4 ? 16 : ((await readBytes(socket, 1))[0] ?? 0)
+    await readBytes(socket, addressLength + 2)
     return socket
   } catch (error) {
     socket.destroy()
@@ -42,7 +43,9 @@ async function openTunnel(proxy: Place, target: Place): Promise<Socket> {
   }
 }
 
-async function read(socket: Socket, length: number): Promise<Buffer> {
+/** Reads exactly this many bytes. */
+export async function readBytes(socket: Socket, length: number): Promise<Buffer> {
+  if (length === 0) return Buffer.alloc(0)
   for (;;) {
     const bytes = socket.read(length) as Buffer | null
     if (bytes?.length === length) return bytes

@@ -97,6 +97,7 @@ export class CodeExecutionTool extends BaseTool {
         askConsent: null,
         servers: this.servers,
         timeoutMs,
+        clock: context.clock,
         maxOutput: maxOutputLength,
         outputDir: dir,
         env: { NODE_PATH: packageFolders() },

@@ -78,6 +78,7 @@ export class ShellExecutionTool extends BaseTool {
     const { finalFolder, ...outcome } = await runCommand({
       ...{ command, place, servers: this.servers, signal: context.signal, onOutput: context.onOutput },
       timeoutMs: timeout > 0 ? timeout : undefined,
+      clock: context.clock,
       askConsent: null,
     })
     if (outcome.kind === 'stopped') context.onOutput?.(`\n${outcome.reason}\n`) // shown after the live output

@@ -19,5 +19,6 @@ export function commandPlaceOf({ command, cwd }: ToolArgs, context: ToolContext 
   // A command such as `cd web && …` is relative to the folder in which its path exists.
   const target = firstCdTarget(String(command ?? '')) ?? ''
   const folder = wanted === currentFolder(context) ? folderOfRelativePath(target, context) : wanted
-  return { workspace, allowedPaths, permissions, outputDir, earlierCalls, folder }
+  const { mayConnect } = context
+  return { workspace, allowedPaths, permissions, outputDir, earlierCalls, folder, mayConnect }
 }

@@ -1,5 +1,5 @@
 import type { RunOptions as ProcessOptions } from '../../base/processes/childProcess'
-import type { EarlierCall, ConsentRequest, Permissions } from '../registry/types'
+import type { EarlierCall, ConsentRequest, MayConnect, Permissions } from '../registry/types'
 import type { Confinement } from './sandbox/landlock'
 
 /** A command line for the user's shell, or a program that is started without a shell. */
@@ -23,6 +23,8 @@ export interface CommandPlace {
   outputDir?: string
   /** The previous calls of the task. Files that they have created belong to the task. */
   earlierCalls?: readonly EarlierCall[]
+  /** Decides whether the command may connect to a host. If undefined, only `permissions` count. */
+  mayConnect?: MayConnect
   /** Returns whether everything in the given folders can be restored. If undefined, nothing can. */
   canRestore?: (folders: string[]) => Promise<boolean>
 }
@@ -30,7 +32,7 @@ export interface CommandPlace {
 /** Options for running a command. */
 export interface RunOptions extends Pick<
   ProcessOptions,
-  'env' | 'keepsInputOpen' | 'timeoutMs' | 'signal' | 'maxOutput' | 'onOutput'
+  'env' | 'keepsInputOpen' | 'timeoutMs' | 'clock' | 'signal' | 'maxOutput' | 'onOutput'
 > {
   /** The folder for finished files, which is passed to the command as QUORVEL_OUTPUT_DIR. */
   outputDir?: string

@@ -50,6 +50,15 @@ export function questionAboutReach({ reads, sends }: Reach, known: KnownPlaces):
   }
 }
 
+/** Whether a command may connect to a host without asking: the user has named or allowed it. */
+export function mayConnectTo(host: string, known: KnownPlaces): boolean {
+  const { permissions, repositories } = known
+  // Consent to use a repository or a service includes the connections that this needs.
+  const isCovered = (place: string) =>
+    place === host || place.startsWith(`${host}/`) || host.split('.').at(-2) === place
+  return [...permissions.hosts, ...repositories].some(isCovered) || maySend({ to: host }, known)
+}
+
 function mayRead(path: string, { said, permissions: { reads, changes }, workspace }: KnownPlaces): boolean {
   if ([...reads, ...changes].some((allowed) => isSubPath(allowed, path))) return true
   const names = [path, shownPath(path, workspace)].flatMap(withFoldersAbove)
@@ -85,13 +94,19 @@ function maySend({ to, what = [], isAlwaysAsked }: Sending, known: KnownPlaces):
   const names = isRepository
     ? [to, to.replace('/', ':')]
     : [to, domainToUnicode(to), `www.${to}`, to.replace(/^www\./, '')]
-  return said.some(
+  // Names such as "README.md" and "install.sh" are also possible hosts.
+  const addresses = fileEndings.test(to)
+    ? said.map((text) => (text.match(/\w:\/\/\S+/g) ?? []).join(' '))
+    : said
+  return addresses.some(
     (text) =>
       names.some((name) => name !== '' && containsName(name, text, '\\.(?!git\\b)\\w')) ||
       // Mentioning only the host allows all of its repositories.
       (isRepository && containsName(host, text, '[./:]\\w')),
   )
 }
+
+const fileEndings = /\.(?:md|sh|py|rs|pl|pm|ps|cc|so|mk|ml|tf|zip|mov)$/
 
 /** Returns the permissions that hidden files need in addition, because a host that may receive data isn't trusted. */
 function secretSendings({ to, what = [] }: Sending, { said, workspace }: KnownPlaces): string[] {

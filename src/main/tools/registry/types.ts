@@ -1,3 +1,4 @@
+import type { WorkClock } from '../../base/processes/WorkClock'
 import type { FolderQuestions } from '../../workspace/folders/folderAccess'
 import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
 import type { BackupDiff } from '../../../shared/agent/work'
@@ -17,6 +18,18 @@ export interface Permissions {
   hosts: string[]
 }
 
+/** "unanswered": the user was asked, and the connection couldn't wait for the answer. */
+export type ConnectionDecision = 'allowed' | 'refused' | 'unanswered'
+
+/**
+ * Decides whether a command may connect to a host. `left` is aborted when nobody waits for the command any longer,
+ * and `stopped` when none of its programs run any longer.
+ */
+export type MayConnect = (
+  host: string,
+  command: { left: AbortSignal; stopped: AbortSignal },
+) => Promise<ConnectionDecision>
+
 /** Information about the calling task, passed to a tool. */
 export interface ToolContext {
   workspacePath?: string
@@ -32,6 +45,10 @@ export interface ToolContext {
   permissions?: Permissions
   /** The folders that the operating system has blocked and for which this task has already asked the user. */
   askedFolders?: FolderQuestions
+  /** Decides whether a running command may connect to a host. */
+  mayConnect?: MayConnect
+  /** Limits the time of a command. Paused while the user is asked something. */
+  clock?: WorkClock
   /** The working directory after the last `cd` command. */
   currentCwd?: string
   /** The task's previous calls. Files created while one of them ran belong to the task. */

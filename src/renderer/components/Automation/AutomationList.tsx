@@ -76,7 +76,7 @@ interface AutomationCardProps extends OpensConversations {
 
 function AutomationCard({ automation, now, onOpenConversation }: AutomationCardProps) {
   const { id, name, prompt, status, runCount, conversationId, lastOutput = '', missedAt } = automation
-  const { allowedCalls = [] } = automation
+  const { allowedCalls = [], allowedHosts = [] } = automation
   const type = TYPES[automation.type] ?? TYPES.remind
   const state = AUTOMATION_STATUS_FILTERS.find((filter) => filter.id === status)
   const hasConversation = useConversationStore(({ summaries }) =>
@@ -115,6 +115,15 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
             按时运行时可以执行你允许过的 {allowedCalls.length} 个不能撤销的操作
           </span>
           <Button kind="quiet" onClick={() => automationScheduler.update(id, { allowedCalls: [] })}>
+            收回
+          </Button>
+        </p>
+      )}
+      {allowedHosts.length > 0 && (
+        <p className="automation-when">
+          <Icon name="ShieldCheck" size={13} />
+          <span>可以连接 {allowedHosts.join('、')}</span>
+          <Button kind="quiet" onClick={() => automationScheduler.update(id, { allowedHosts: [] })}>
             收回
           </Button>
         </p>

@@ -37,6 +37,8 @@ export interface Automation {
   conversationId?: string
   /** Calls that the user has allowed in a manual run. Scheduled runs can't ask. */
   allowedCalls?: AllowedCall[]
+  /** Hosts to which the commands of all runs may connect. */
+  allowedHosts?: string[]
 }
 
 export type IntervalUnit = 'minutes' | 'hours' | 'days'

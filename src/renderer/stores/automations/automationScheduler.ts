@@ -142,6 +142,15 @@ export class AutomationScheduler {
     }))
   }
 
+  /** Allows hosts in the following runs of the automation to which a conversation belongs. */
+  allowHosts(conversationId: string, hosts: string[]): void {
+    const automation = this.getAutomations().find((each) => each.conversationId === conversationId)
+    if (automation)
+      void this.change(automation.id, ({ allowedHosts = [] }) => ({
+        allowedHosts: [...new Set([...allowedHosts, ...hosts])],
+      }))
+  }
+
   private change(id: string, changesOf: (automation: Automation) => Partial<Automation>): Promise<void> {
     return this.automations.change((list) =>
       list.map((each) => (each.id === id ? { ...each, ...changesOf(each) } : each)),

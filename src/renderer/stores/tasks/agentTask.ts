@@ -146,11 +146,14 @@ export function withEnding(task: AgentTask, ending?: TurnEnding): AgentTask {
   return withoutOpenItems(withNewShape(task, { ending, status: stateAfter[ending.kind] }))
 }
 
-/** Removes open questions and unfinished files after a task has ended. */
+/**
+ * Removes open questions and unfinished files after a task has ended. Questions about connections stay, because servers
+ * and later runs of an automation need the answer.
+ */
 const withoutOpenItems = (task: AgentTask): AgentTask => ({
   ...task,
   prompts: [],
-  approvals: [],
+  approvals: task.approvals?.filter(({ isConnection }) => isConnection),
   generatingFiles: task.generatingFiles?.filter(({ status }) => status === 'done'),
   steps: task.steps.map((step) => (step.metadata.isStreaming ? endedStep(step) : step)),
 })
@@ -166,7 +169,7 @@ export function addToolApproval(task: AgentTask, approval: PendingToolApproval):
   return isKnown ? task : withNewShape(task, { approvals: [...approvals, approval] })
 }
 
-const withoutQuestion = (task: AgentTask, id: string): AgentTask =>
+export const withoutQuestion = (task: AgentTask, id: string): AgentTask =>
   withNewShape(task, {
     prompts: task.prompts?.filter(({ promptId }) => promptId !== id),
     approvals: task.approvals?.filter(({ approvalId }) => approvalId !== id),

@@ -20,7 +20,7 @@ function receiveEvents(): void {
     queuedEvents.push(event)
     stopWaiting ??= nextFrame(flushAgentEvents)
   })
-  hostApi.agent.onPendingToolApproval(showApproval)
+  hostApi.agent.onPendingToolApproval((approval) => void showApproval(approval))
   hostApi.agent.onTaskMoved((id) => void useTaskStore.getState().reloadMovedTask(id))
   void loadRunningTasks().catch(() => {}) // the tasks are then loaded with their conversations
 }
@@ -30,11 +30,13 @@ async function loadRunningTasks(): Promise<void> {
   const { taskIds } = await hostApi.agent.listRunning()
   await useTaskStore.getState().loadTasks(taskIds)
   // Those that arrived before their task was loaded could not be shown.
-  for (const approval of await hostApi.agent.listApprovals()) showApproval(approval)
+  for (const approval of await hostApi.agent.listApprovals()) void showApproval(approval)
 }
 
-function showApproval(approval: PendingToolApproval): void {
+async function showApproval(approval: PendingToolApproval): Promise<void> {
   flushAgentEvents()
+  // A server can need a connection long after its task has ended.
+  if (approval.isConnection) await useTaskStore.getState().loadTasks([approval.taskId])
   useTaskStore.getState().changeTask(approval.taskId, (task) => addToolApproval(task, approval))
 }
 

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { ChatMessage } from '../../../shared/conversation'
 import type { AgentEvent } from '../../../shared/agent/events'
-import { isOver, withEvent, updateTaskStatus, type AgentTask } from './agentTask'
+import { isOver, isWaitingForUser, withEvent, updateTaskStatus, type AgentTask } from './agentTask'
 import { messageOf } from '../../../shared/result'
 import { isDuplicate, readTask } from './readTask'
 import { claimTask, isKeptElsewhere, releaseTask } from './taskOwner'
@@ -155,7 +155,10 @@ const inView = new Set<string>()
 
 /** Returns whether a task must stay in memory. Ended tasks are loaded again with their conversation. */
 const isWanted = (task: AgentTask) =>
-  !isOver(task) || inView.has(task.conversationId ?? '') || !isStored(`task ${task.id}`)
+  !isOver(task) ||
+  isWaitingForUser(task) ||
+  inView.has(task.conversationId ?? '') ||
+  !isStored(`task ${task.id}`)
 
 /** Keeps a conversation's tasks in memory while it is visible. Returns a function that ends this. */
 export function keepInView(conversationId: string): () => void {

@@ -3,13 +3,13 @@ import { runningTask } from '../../task/runningTasks'
 import { type Guard, run } from './Guard'
 
 /** Asks the user if the call always requires it, or if the task's agent may only read without asking. */
-export const consent: Guard = async ({ args, tool, context }, { task, llmProvider }) => {
+export const consent: Guard = async ({ args, tool, context }, { task }) => {
   if (!tool) return run // the registry rejects the call
   const running = runningTask(context.taskId)
   const question = await questionAbout(
     { tool, args, context },
     {
-      said: [...(running?.said ?? []), llmProvider.config.baseUrl],
+      said: running?.said ?? [],
       repositories: (await running?.repositories) ?? [],
     },
   )

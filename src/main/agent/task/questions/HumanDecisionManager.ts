@@ -3,7 +3,7 @@ import type { DecisionPrompt, DecisionResult } from '../../../../shared/agent/ev
 import { decodeDecision } from '../../../../shared/agent/decisionAnswer'
 import type { StreamingManager } from '../stream/StreamingManager'
 import { untilStopped } from '../../../base/processes/untilStopped'
-import { WorkClock } from '../WorkClock'
+import { WorkClock } from '../../../base/processes/WorkClock'
 
 interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {
   /**

@@ -3,7 +3,7 @@ import type { ConsentRequest, Deletion } from '../../../tools/registry/types'
 import { isSubPath } from '../../../base/files/paths'
 import type { PendingToolApproval } from '../../../../shared/agent/work'
 import { approvalMs } from '../../../../shared/agent/approvalMs'
-import { runningTask, tasksOfPage } from '../runningTasks'
+import { runningTask, runningTasks, tasksOfPage } from '../runningTasks'
 import type { Task } from '../Task'
 import { untilStopped } from '../../../base/processes/untilStopped'
 
@@ -24,40 +24,14 @@ export interface PendingApproval {
 
 /** Asks the user to approve a tool call and returns whether it may run. Only one call of a task can wait at a time. */
 export async function awaitToolApproval(request: ApprovalRequest): Promise<boolean> {
-  const {
-    toolCallId,
-    toolName,
-    args,
-    reason,
-    subject,
-    folder,
-    isDestructive,
-    isUndoable,
-    losesNothing,
-    deletes,
-  } = request
+  const { toolName, isDestructive, deletes } = request
   const task = runningTask(request.taskId)
   if (!task || task.signal.aborted) return false
   const outermost = runningTask(task.pageTaskId) ?? task
   if (isAlreadyApproved(request, outermost)) return true
   if (outermost.request.context.isUnattended) return mayRunUnattended(request, outermost)
   task.approval?.resolve(false)
-  const approvalId = randomUUID()
-  const asked: PendingToolApproval = {
-    approvalId,
-    toolCallId,
-    taskId: task.pageTaskId,
-    toolName,
-    args: typeof args === 'string' ? args : JSON.stringify(args),
-    reason,
-    subject,
-    folder,
-    deletes: deletes?.map(({ name }) => name),
-    isUndoable,
-    losesNothing,
-    isDestructive,
-    askedAt: Date.now(),
-  }
+  const asked = shownRequest(request, task)
   let timer: NodeJS.Timeout | undefined
   const answer = new Promise<boolean>((resolve) => {
     task.approval = { asked, resolve }
@@ -77,9 +51,73 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
   } finally {
     clearTimeout(timer)
     if (task.approval?.asked === asked) task.approval = undefined
-    task.stream.emit('question_closed', { id: approvalId })
+    task.stream.emit('question_closed', { id: asked.approvalId })
   }
 }
+
+/** Returns the request as the page gets it. */
+function shownRequest(request: ApprovalRequest, { pageTaskId }: Task): PendingToolApproval {
+  const { toolCallId, toolName, args, reason, subject, folder, permits } = request
+  const { isDestructive, isUndoable, losesNothing, deletes } = request
+  return {
+    approvalId: randomUUID(),
+    taskId: pageTaskId,
+    args: typeof args === 'string' ? args : JSON.stringify(args),
+    deletes: deletes?.map(({ name }) => name),
+    hosts: permits?.hosts,
+    ...{ toolCallId, toolName, reason, subject, folder },
+    ...{ isDestructive, isUndoable, losesNothing },
+    askedAt: Date.now(),
+  }
+}
+
+interface HostQuestion extends PendingApproval {
+  conversationId?: string
+  answer: Promise<boolean | undefined>
+}
+
+/**
+ * Open questions about connections, by approval id. They have no time limit and can outlive their task, because servers
+ * and scheduled runs don't wait for the answer: it counts for their next connection.
+ */
+const hostQuestions = new Map<string, HostQuestion>()
+
+/**
+ * Asks the user whether the commands of a conversation may connect to a host. Resolves to undefined if the question was
+ * withdrawn before it was answered.
+ */
+export function askAboutHost(
+  request: ApprovalRequest,
+  host: string,
+  task: Task,
+  withdrawn?: AbortSignal,
+): Promise<boolean | undefined> {
+  const { conversationId } = task.request.context
+  const same = [...hostQuestions.values()].find(
+    (question) => question.conversationId === conversationId && question.asked.hosts?.includes(host),
+  )
+  if (same) return same.answer
+  const wanted = { ...request, permits: { hosts: [host] } }
+  const asked = { ...shownRequest(wanted, task), isConnection: true }
+  const id = asked.approvalId
+  let resolve = (_isAllowed: boolean | undefined) => {}
+  const answer = new Promise<boolean | undefined>((settle) => (resolve = settle)).then((isAllowed) => {
+    hostQuestions.delete(id)
+    if (isAllowed) grantPermits(wanted, task)
+    task.stream.emit('question_closed', { id })
+    return isAllowed
+  })
+  withdrawn?.addEventListener('abort', () => resolve(undefined))
+  hostQuestions.set(id, { asked, resolve, answer, conversationId })
+  task.page?.send('agent', 'onPendingToolApproval', asked)
+  return answer
+}
+
+/** Returns all questions that the user can still answer. */
+export const openApprovals = (): PendingToolApproval[] =>
+  [...runningTasks().flatMap(({ approval }) => approval ?? []), ...hostQuestions.values()].map(
+    ({ asked }) => asked,
+  )
 
 function grantPermits({ permits }: ApprovalRequest, { permissions }: Task): void {
   for (const kind of ['reads', 'changes', 'hosts'] as const)
@@ -105,8 +143,17 @@ function mayRunUnattended(request: ApprovalRequest, task: Task): boolean {
   )
   if (isAllowed) grantPermits(request, task)
   const isRunning = isUndoable === true || isAllowed
+  if (!isRunning) askAboutHosts(request, task)
   task.stream.emitOperation(`${isRunning ? 'ℹ️ 无人值守，没有询问' : '⛔ 无人值守，已跳过'}：${reason}`)
   return isRunning
+}
+
+/** Lets the user allow the hosts for the next run, if the call was only skipped because it would send data to them. */
+function askAboutHosts(request: ApprovalRequest, task: Task): void {
+  const { hosts = [], reads = [], changes = [] } = request.permits ?? {}
+  const isOnlyAboutHosts = request.losesNothing && reads.length + changes.length === 0
+  if (!isOnlyAboutHosts || !hosts.every((host) => /^[\w./-]+$/.test(host))) return
+  for (const host of hosts) void askAboutHost(request, host, task)
 }
 
 function isCoveredByApproval({ path, isPart }: Deletion, { agreedDeletions }: Task): boolean {
@@ -120,11 +167,12 @@ export function answerApproval(
   allowed: boolean,
   approvalId?: string,
 ): boolean {
-  const approval = tasksOfPage(taskId)
-    .flatMap((task) => task.approval ?? [])
-    .find(({ asked }) =>
-      approvalId === undefined ? asked.toolName === toolName : asked.approvalId === approvalId,
-    )
+  const waiting = tasksOfPage(taskId).flatMap((task) => task.approval ?? [])
+  const approval = [...waiting, ...hostQuestions.values()].find(({ asked }) =>
+    approvalId === undefined
+      ? asked.toolName === toolName && asked.taskId === taskId
+      : asked.approvalId === approvalId,
+  )
   approval?.resolve(allowed)
   return approval !== undefined
 }

@@ -6,8 +6,11 @@ import { type Judgement, scriptReader } from '../guards/judgeCommand'
 import { readCommands } from '../reading/readCommands'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, placesOf } from '../reading/words/ShellWord'
+import type { ConnectionDecision, MayConnect } from '../../registry/types'
 import type { Command, CommandPlace } from '../types'
 import type { Confinement } from './landlock'
+import { canHoldConnections } from './connections/canHoldConnections'
+import { holdConnections } from './connections/holdConnections'
 import { createInAdvance, removeUnused } from './createInAdvance'
 import {
   cacheFolders,
@@ -29,7 +32,9 @@ import { socketAccess } from './socketAccess'
 export interface CommandConfinement extends Confinement {
   /** Environment variables for the command. */
   settings: Record<string, string>
-  /** Has to be called after the command has ended. */
+  /** The hosts to which the sandbox hasn't let the command connect. */
+  refusedHosts?: ReadonlyMap<string, ConnectionDecision>
+  /** Has to be called after the command has ended, or when it runs on in the background. */
   close(): void
 }
 
@@ -57,10 +62,14 @@ export async function confinementOf(
   const outside = await offerOutsidePrograms({ calls: agreedCalls, changes })
   const sockets = await socketAccess([...changes, ...reads])
   const personal = personalAccess([workspace, ...allowedPaths, ...changes], reads)
+  const held = (await canHoldConnections()) ? await holdConnections(place.mayConnect ?? refuseAll) : undefined
   return {
+    connections: held?.guard,
+    refusedHosts: held?.refused,
     settings: { ...environmentSettings(text, folder), ...outside.settings },
     close: () => {
       outside.close()
+      held?.close()
       removeUnused(made)
     },
     writable: outermost([
@@ -79,6 +88,8 @@ export async function confinementOf(
     ],
   }
 }
+
+const refuseAll: MayConnect = () => Promise.resolve('refused')
 
 /** Returns the paths that commands write to in a folder to which the sandbox can't give access as a whole. */
 function newEntriesBy(commands: readonly ShellCommand[]): string[] {

@@ -1,5 +1,6 @@
 import { constants, existsSync } from 'node:fs'
 import { runProgram } from '../../../base/processes/childProcess'
+import { connectionScript } from './connections/connectionScript'
 
 /** The files that a program in the sandbox may access. All paths are absolute and contain no links. */
 export interface Confinement {
@@ -7,10 +8,26 @@ export interface Confinement {
   writable: readonly string[]
   /** The folders in which files may not be read. */
   closed: readonly string[]
-  /** The sockets, and folders with sockets, to which programs may not connect. Linux supports that since version 7.1. */
+  /**
+   * The sockets, and folders with sockets, to which programs may not connect; an empty path means all. Linux supports that
+   * since version 7.1.
+   */
   closedSockets: readonly string[]
   /** The parts of the closed folders and sockets that may still be used. */
   readable: readonly string[]
+  /** Who decides about connections to other machines. If undefined, all of them are possible. */
+  connections?: ConnectionGuard
+}
+
+export interface ConnectionGuard {
+  /** The socket on which this program answers whether a connection may be made. */
+  address: string
+  /** Identifies the command. */
+  key: string
+  /** The port on this machine at which names can be looked up. */
+  namesPort: number
+  /** Ports on this machine that lead to other machines. */
+  proxyPorts: readonly number[]
 }
 
 interface ProgramStart {
@@ -19,7 +36,7 @@ interface ProgramStart {
 }
 
 /** Perl is used to make system calls, because Node can't. It is part of all common Linux distributions. */
-const perl = '/usr/bin/perl'
+export const perl = '/usr/bin/perl'
 
 /** The number of the system call `prctl`. Those of Landlock are the same on all architectures. */
 const controlCall = { x64: 157, arm64: 167, riscv64: 167, loong64: 167, ppc64: 171, s390x: 172 }[
@@ -53,9 +70,12 @@ const versionCall = 'syscall(444, 0, 0, 1)'
  * processes. No special permissions are needed, and it also restricts root.
  */
 export function confined({ program, args }: ProgramStart, confinement: Confinement): ProgramStart {
-  const { writable, closed, closedSockets, readable } = confinement
-  const lists = [writable, closed, closedSockets, readable].flatMap((list) => [...list, '--'])
-  return { program: perl, args: ['-e', script, '--', ...lists, program, ...args] }
+  const { writable, closed, closedSockets, readable, connections } = confinement
+  const { address, key, namesPort, proxyPorts } = connections ?? {}
+  const guard = connections ? [address, key, namesPort, ...proxyPorts!].map(String) : []
+  const lists = [guard, writable, closed, closedSockets, readable].flatMap((list) => [...list, '--'])
+  const text = connections ? connectionScript + script : script
+  return { program: perl, args: ['-e', text, '--', ...lists, program, ...args] }
 }
 
 /*
@@ -66,12 +86,21 @@ export function confined({ program, args }: ProgramStart, confinement: Confineme
  * 0x10000 connect to a socket. Connections to sockets of the same sandbox are always allowed.
  */
 const script = `
-for my $list (0 .. 3) { push @{$lists[$list]}, shift while $ARGV[0] ne '--'; shift }
-($writable, $closed, $closedSockets, $readable) = @lists;
+for my $list (0 .. 4) { push @{$lists[$list]}, shift while $ARGV[0] ne '--'; shift }
+($guard, $writable, $closed, $closedSockets, $readable) = @lists;
+$prctl = ${controlCall};
+if (@$guard) {
+  ($gate, $key, $names, @proxies) = @$guard;
+  supervise();
+}
 $all = ${versionCall} > 2 ? 0x7fff : 0x3fff;
-$connect = 0x10000;
-$rules = syscall 444, $handled = pack('Q', $all | $connect), 8, 0;
-$rules = syscall 444, $handled = pack('Q', $all), 8, $connect = 0 if $rules < 0;
+# Older kernels can't control sockets, or connections by TCP.
+for ([0x10000, 2], [0, 2], [0, 0]) {
+  ($connect, my $network) = @$_;
+  $network = 0 if !@$guard;
+  $rules = syscall 444, $handled = pack('QQ', $all | $connect, $network), 16, 0;
+  last if $rules >= 0;
+}
 $rules < 0 and die "sandbox: $!\\n";
 
 sub allow {
@@ -97,9 +126,10 @@ allowIn('', 5 | $connect);
 allow($_, 5 | $connect) for @$readable;
 for my $path (@$writable) { grep(/^\\Q$path\\E\\//, @$closed) ? allowIn($path, $all) : allow($path, $all) }
 if (syscall(446, $rules, 0) != 0) {
-  syscall ${controlCall}, 38, 1, 0, 0, 0; # without it, only root may confine itself
+  syscall $prctl, 38, 1, 0, 0, 0; # without it, only root may confine itself
   syscall(446, $rules, 0) == 0 or die "sandbox: $!\\n";
 }
+reportConnections() if @$guard;
 exec { $ARGV[0] } @ARGV;
 print STDERR "$ARGV[0]: $!\\n";
 exit 127;`

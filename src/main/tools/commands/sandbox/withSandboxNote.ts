@@ -2,15 +2,19 @@ import { dirname } from 'node:path'
 import { isSubPath } from '../../../base/files/paths'
 import type { CommandOutcome, Exited } from '../commandOutcome'
 import { findBlockedPath, isNewBesideClosed } from './findBlockedPath'
+import type { CommandConfinement } from './confinementOf'
+import type { ConnectionDecision } from '../../registry/types'
 import type { Confinement } from './landlock'
 
 /** Adds a note to the outcome of a command if the sandbox is the reason for its failure. */
 export function withSandboxNote(
   outcome: CommandOutcome,
-  confinement: Confinement,
+  confinement: CommandConfinement,
   folder: string,
 ): CommandOutcome {
   if (outcome.kind !== 'exited') return outcome
+  const hosts = confinement.refusedHosts
+  if (hosts?.size) return withNote(outcome, connectionText(hosts))
   const { exitCode, stdout, stderr } = outcome
   // The standard output of a successful command isn't searched, because it could contain such messages as part of a
   // file.
@@ -29,6 +33,19 @@ function withNote(outcome: Exited, note: string): Exited {
 function blockedText(path: string, { closed }: Confinement): string {
   const what = closed.some((folder) => isSubPath(folder, path)) ? '使用' : '修改任务文件夹以外的'
   return `🔒 这不是命令本身的错误：沙箱不允许命令${what} ${path}。`
+}
+
+function connectionText(hosts: ReadonlyMap<string, ConnectionDecision>): string {
+  const namesOf = (wanted: ConnectionDecision) =>
+    [...hosts].flatMap(([host, decision]) => (decision === wanted ? host : [])).join('、')
+  const [refused, unanswered] = [namesOf('refused'), namesOf('unanswered')]
+  return [
+    refused && `🔒 用户没有允许命令连接 ${refused}，所以没有连上。`,
+    unanswered &&
+      `🔒 命令没有连上 ${unanswered}：已在对话里问用户，还没有回答。用户允许之后，再次执行就能连上；请在回答里告诉用户。`,
+  ]
+    .filter(Boolean)
+    .join('\n')
 }
 
 function besideText(path: string): string {

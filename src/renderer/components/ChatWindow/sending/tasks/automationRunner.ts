@@ -23,13 +23,13 @@ const MAX_MESSAGES = 100
 export const automationRunner: AutomationRunner = {
   async run(automation, trigger, onBegun) {
     if (!chosenModel()) return { status: 'failed', output: '❌ 还没有连接模型' }
-    const { name, prompt: goal, allowedCalls } = automation
+    const { name, prompt: goal, allowedCalls, allowedHosts } = automation
     const isUnattended = trigger === 'scheduled'
     const conversationId = await conversationFor(automation)
     const running = runTask(conversationId, {
       goal,
       userText: goal,
-      automation: { name, note: noteFor(automation), isUnattended, allowedCalls },
+      automation: { name, note: noteFor(automation), isUnattended, allowedCalls, allowedHosts },
     })
     const taskId = runIn(conversationId)?.id ?? ''
     const ended = endOf(taskId)

@@ -1,7 +1,7 @@
-import type { AllowedCall } from '../../../../../shared/agent/taskRequest'
 import type { TaskCheckpoint } from '../../../../../shared/agent/records'
 import { failure, type Failure } from '../../../../../shared/result'
 import type { TurnEnding } from '../../../../../shared/agent/ending'
+import type { Automation } from '../../../../stores/automations/automation'
 import { isOver, withEnding, type AgentTask } from '../../../../stores/tasks/agentTask'
 import type { ChatAttachment, ChatMessage, ConversationPart } from '../../../../../shared/conversation'
 import { getCachedMemories } from '../../../../services/memoriesClient'
@@ -32,7 +32,10 @@ interface Work extends Partial<TeamChoice> {
   /** Only creates a plan. */
   isAnalysis?: boolean
   /** Set when an automation starts the task. The agent then gets only its folder and this note as context. */
-  automation?: { name: string; note: string; isUnattended: boolean; allowedCalls?: AllowedCall[] }
+  automation?: { name: string; note: string; isUnattended: boolean } & Pick<
+    Automation,
+    'allowedCalls' | 'allowedHosts'
+  >
 }
 
 /**
@@ -100,10 +103,13 @@ function withoutQuestion(conversation: ConversationPart, { userText, checkpoint 
 
 const automationFields = (
   { id, workspacePath }: ConversationPart,
-  { note, isUnattended, allowedCalls }: NonNullable<Work['automation']>,
+  { note, isUnattended, allowedCalls, allowedHosts }: NonNullable<Work['automation']>,
 ) => ({
   mode: 'craft',
-  context: { conversationId: id, workspacePath, conversationContext: note, isUnattended, allowedCalls },
+  context: {
+    ...{ conversationId: id, workspacePath, conversationContext: note },
+    ...{ isUnattended, allowedCalls, allowedHosts },
+  },
 })
 
 /**

@@ -26,13 +26,14 @@ export async function taskContext(
   length: number,
   files?: ChatAttachment[],
 ): Promise<TaskRequestContext> {
-  const { id, workspacePath, approvesPlans } = conversation
+  const { id, workspacePath, approvesPlans, allowedHosts } = conversation
   const room = Math.min(MAX_ATTACHED, length / 3)
   const messages = await allBefore(conversation)
   return {
     conversationId: id,
     workspacePath,
     approvesPlans,
+    allowedHosts,
     earlierMessages: messages.flatMap((message) => toEarlierMessages(message, room)),
     ...filesForAgent(files, filesSinceLastTask(messages), room),
   }

@@ -3,6 +3,9 @@ import { approvalMs } from '../../../../../shared/agent/approvalMs'
 import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import type { Automation } from '../../../../stores/automations/automation'
 import { automationScheduler } from '../../../../stores/automations/automationScheduler'
+import { changeConversation } from '../../../../stores/conversations/conversationStore'
+import { withoutQuestion } from '../../../../stores/tasks/agentTask'
+import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
 import { showToast } from '../../../controls/overlays/Toast'
 import { useNow } from '../../../controls/times/useNow'
@@ -12,8 +15,11 @@ import './questions.css'
 /** Describes a tool call and lets the user allow or reject it. The main process closes it after the answer. */
 export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
   const { reason, subject, folder, deletes, isDestructive, isUndoable = false, losesNothing } = approval
+  const { isConnection = false } = approval
   const automation =
-    isDestructive && !isUndoable ? automationScheduler.manualRunOf(approval.taskId) : undefined
+    isDestructive && !isUndoable && !isConnection
+      ? automationScheduler.manualRunOf(approval.taskId)
+      : undefined
   const [isAnswered, answer] = useApprovalAnswer(approval, automation)
   const seconds = useSecondsLeft(approval)
   const call = (
@@ -46,7 +52,9 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
       ) : (
         !deletes && call
       )}
-      {isDestructive ? (
+      {isConnection ? (
+        <p>允许之后，这个对话里的命令都可以连接它</p>
+      ) : isDestructive ? (
         <p>
           <strong>不会自动放行</strong>；{seconds > 0 ? `${seconds}s 内未确认将自动取消` : '即将自动取消'}
         </p>
@@ -58,13 +66,18 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
         <Button disabled={isAnswered} onClick={() => answer(false)}>
           拒绝
         </Button>
-        {(!isDestructive || isUndoable) && (
+        {(!isDestructive || isUndoable) && !isConnection && (
           <Button disabled={isAnswered} onClick={() => answer(true, true)}>
             本次任务都允许
           </Button>
         )}
-        <Button kind="primary" isDanger={isDestructive} disabled={isAnswered} onClick={() => answer(true)}>
-          允许执行
+        <Button
+          kind="primary"
+          isDanger={isDestructive && !isConnection}
+          disabled={isAnswered}
+          onClick={() => answer(true)}
+        >
+          {isConnection ? '允许连接' : '允许执行'}
         </Button>
       </div>
     </div>
@@ -73,7 +86,7 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
 
 /** Returns whether the request is being answered, and a function that answers it. Tells the user if it has timed out. */
 function useApprovalAnswer(approval: PendingToolApproval, automation: Automation | undefined) {
-  const { taskId, toolName, subject, folder, approvalId, isDestructive } = approval
+  const { taskId, toolName, subject, folder, approvalId, isDestructive, hosts = [], isConnection } = approval
   const [isAnswered, setAnswered] = useState(false)
   const answer = async (isAllowed: boolean, forTask?: boolean) => {
     setAnswered(true)
@@ -83,14 +96,29 @@ function useApprovalAnswer(approval: PendingToolApproval, automation: Automation
         ? approveTool(taskId, toolName, approvalId, forTask)
         : rejectTool(taskId, toolName, approvalId)
     ).catch(() => undefined)
+    if (isAllowed && (reply?.success || isConnection)) keepHosts(taskId, hosts)
     if (reply?.success) {
       if (isAllowed && automation) automationScheduler.allowCall(automation.id, { toolName, subject, folder })
       return
     }
+    // The program was restarted. The answer still counts for later connections.
+    if (isConnection)
+      return useTaskStore.getState().changeTask(taskId, (task) => withoutQuestion(task, approvalId))
     setAnswered(false)
     showToast(isDestructive ? '已经超时，这个操作没有执行' : '已经超时，这个操作已自动执行')
   }
   return [isAnswered, answer] as const
+}
+
+/** Stores the hosts that the user has allowed, for the rest of the conversation and its automation. */
+function keepHosts(taskId: string, hosts: string[]): void {
+  const { conversationId } = taskById(taskId) ?? {}
+  if (!conversationId || hosts.length === 0) return
+  changeConversation(conversationId, ({ allowedHosts = [], ...conversation }) => ({
+    ...conversation,
+    allowedHosts: [...new Set([...allowedHosts, ...hosts])],
+  }))
+  automationScheduler.allowHosts(conversationId, hosts)
 }
 
 const useSecondsLeft = ({ askedAt, isDestructive }: PendingToolApproval): number =>

@@ -1,0 +1,171 @@
+/** The kernel's id for the architecture, and the numbers of the system calls that the script uses or controls. */
+const calls = {
+  x64: '(0xc000003e, 317, 41, 42, 44, 46, 307)',
+  arm64: '(0xc00000b7, 277, 198, 203, 206, 211, 269)',
+}[process.arch as string]
+
+export const canSuperviseConnections = calls !== undefined
+
+/*
+ * Perl functions that hand each call of `connect` by a command to another process ("seccomp user notification"). That
+ * process runs outside of the sandbox. It asks Quorvel and then makes the connection with the command's own socket.
+ *
+ * Three processes take part: the one that Quorvel has started only waits for the exit code, because the second one has
+ * to stay as long as background processes of the command need it. The third one becomes the command. The second one
+ * has to be its parent, because some systems let only parents look into the memory of a process.
+ */
+export const connectionScript = String.raw`
+($architecture, $seccomp, $socketCall, $connectCall, $sendto, $sendmsg, $sendmmsg) = ${calls};
+
+# Returns only in the process that becomes the command.
+sub supervise {
+  pipe my $ended, my $reportEnd;
+  if (fork) {
+    close $reportEnd;
+    $SIG{$_} = 'IGNORE' for qw(TERM INT HUP); # the command decides how to react
+    sysread $ended, my $status, 2 or exit 1;
+    $status = unpack 'S', $status;
+    exit $status >> 8 unless $status & 127;
+    $SIG{$_} = 'DEFAULT' for qw(TERM INT HUP);
+    kill $status & 127, $$; # so that this program sees which signal has ended the command
+    sleep 1;
+    exit 1;
+  }
+  syscall $prctl, 36, 1, 0, 0, 0; # background processes become children of this one
+  pipe my $filter, $reportFilter;
+  pipe $isWatched, my $reportWatch;
+  if (my $command = fork) {
+    $SIG{$_} = 'IGNORE' for qw(TERM INT HUP PIPE);
+    setpgrp; # so that the command's group is empty once the command has ended
+    close $reportFilter;
+    open STDIN, '<', '/dev/null';
+    open STDOUT, '>', '/dev/null';
+    open STDERR, '>', '/dev/null';
+    chdir '/';
+    sysread $filter, my $number, 8 or exit 1;
+    my $process = syscall 434, $command, 0;
+    my $listener = syscall 438, $process, $number + 0, 0;
+    syswrite $reportWatch, $listener < 0 ? 'n' : 'y';
+    watch($command, $listener, $reportEnd);
+    exit;
+  }
+  close $_ for $ended, $reportEnd, $filter, $reportWatch;
+}
+
+sub watch {
+  my ($command, $listener, $reportEnd) = @_;
+  open $notices, '+<&=', $listener if $listener >= 0;
+  $SIG{CHLD} = sub {}; # interrupts the wait
+  # Loaded here, while the command already runs, because that takes some milliseconds.
+  require Socket;
+  require XSLoader;
+  XSLoader::load('IO');
+  my $open = openGate(); # tells Quorvel when all processes have ended
+  my $isOver = 0;
+  while (!$isOver || $command) {
+    while ((my $ended = waitpid -1, $isOver ? 0 : 1) > 0) {
+      next if $ended != $command;
+      syswrite $reportEnd, pack 'S', $?;
+      close $reportEnd;
+      $command = 0;
+    }
+    return if $isOver || ($listener < 0 && !$command);
+    my @wait = ($listener, 1);
+    IO::Poll::_poll(1000, @wait) > 0 or next;
+    $wait[1] & 1 ? answer() : ($isOver = 1);
+  }
+}
+
+sub openGate {
+  socket my $app, Socket::AF_UNIX(), Socket::SOCK_STREAM(), 0;
+  connect $app, Socket::sockaddr_un($gate);
+  syswrite $app, join(' ', $key, @_) . "\n";
+  $app;
+}
+
+sub answer {
+  my $notice = "\0" x 80;
+  ioctl $notices, 0xC0502100, $notice or return;
+  my ($id, $thread, $call, @arguments) = unpack 'QLx4Lx12q6', $notice;
+  my $reply = sub { ioctl $notices, 0xC0182101, my $answer = pack 'QqlL', $id, 0, -$_[0], $_[1] // 0 };
+  if ($call == $socketCall) {
+    # Every socket except those for TCP is bound to this machine's own network. So it can send nothing to other machines.
+    my ($domain, $type, $protocol) = @arguments;
+    socket my $socket, $domain, $type, $protocol or return $reply->($! + 0);
+    setsockopt $socket, Socket::SOL_SOCKET(), 25, "lo\0" or return $reply->($! + 0);
+    my $flags = $type & 0x80000; # whether it is closed when the command starts another program
+    ioctl $notices, 0x40182103, my $added = pack 'QL4', $id, 2, fileno $socket, 0, $flags;
+    return;
+  }
+  my ($number, $at, $length) = @arguments;
+  open my $memory, '<:raw', "/proc/$thread/mem" or return $reply->(13);
+  sysseek $memory, $at, 0;
+  sysread $memory, my $address, $length > 128 ? 128 : $length;
+  my $family = length $address > 1 ? unpack 'S', $address : 0;
+  # These services would look up names without this program.
+  return $reply->(2) if $family == Socket::AF_UNIX() && $address =~ m{/(?:nscd/socket|io\.systemd\.Resolve)\0*$};
+  return $reply->(0, 1) if $family != Socket::AF_INET() && $family != Socket::AF_INET6(); # Landlock decides
+
+  my ($group) = do { open my $status, '<', "/proc/$thread/status"; join('', <$status>) =~ /^Tgid:\s+(\d+)/m };
+  my $process = syscall 434, $group + 0, 0;
+  my $socket = syscall 438, $process, $number, 0;
+  open $process, '<&=', $process; # closes it at the end
+  return $reply->(9) if $socket < 0;
+  open $socket, '+<&=', $socket;
+  my ($error, $host, $port) = Socket::getnameinfo($address, Socket::NI_NUMERICHOST() | Socket::NI_NUMERICSERV());
+  return $reply->(22) if $error;
+  $host =~ s/^::ffff:(?=\d+\.)//;
+  my $isLocal = $host =~ /^(?:127\.[\d.]+|0\.0\.0\.0|::1?)$/;
+  my $connect = sub {
+    my ($host, $port) = @_;
+    my $place = $family == Socket::AF_INET() ? Socket::pack_sockaddr_in($port, Socket::inet_aton($host))
+      : Socket::pack_sockaddr_in6($port, Socket::inet_pton(Socket::AF_INET6(), $host =~ /:/ ? $host : "::ffff:$host"));
+    connect($socket, $place) ? 0 : $! + 0;
+  };
+  if (unpack('i', getsockopt $socket, Socket::SOL_SOCKET(), Socket::SO_TYPE()) != Socket::SOCK_STREAM()) {
+    # Names can be looked up here. Everything else is told that there is no network.
+    return $reply->($port == 53 ? $connect->('127.0.0.1', $names) : $isLocal ? $connect->($host, $port) : 101);
+  }
+  return $reply->(111) if $isLocal && $port == 53; # a name server would pass the names on
+  return $reply->($connect->($host, $port)) if $isLocal && !grep { $_ == $port } @proxies;
+  return if fork; # the rest can take as long as the user thinks
+  my $app = openGate($host, $port);
+  my $answer = <$app>;
+  # Without a permission it looks as if there were no network, because "wget" repeats its attempts after other errors.
+  my ($newHost, $newPort) = $answer =~ /^(\S+) (\d+)$/ or exit !$reply->($answer ? 113 : 101);
+  $reply->($connect->($newHost, $newPort));
+  exit;
+}
+
+# Makes the kernel report each call of "connect" to the supervising process.
+sub reportConnections {
+  my ($load, $equal, $atLeast, $anyBit, $return) = (0x20, 0x15, 0x35, 0x45, 0x06);
+  my ($allow, $report, $missing, $refuse) = (0x7fff0000, 0x7fc00000, 0x50026, 0x5005f);
+  my $part = sub { pack 'SCCL', @_ };
+  # Data in the first packet of a connection would be sent without a call of "connect".
+  my $fast = sub { ([$equal, 0, 3, $_[0]], [$load, 0, 0, 16 + 8 * $_[1]], [$anyBit, 0, 1, 0x20000000], [$return, 0, 0, $refuse]) };
+  my @filter = (
+    [$load, 0, 0, 4], [$equal, 6, 0, $architecture],
+    # 32-bit programs run, but without network.
+    [$load, 0, 0, 0], [$equal, 3, 0, 102], [$equal, 2, 0, 362], [$equal, 1, 0, 283],
+    [$return, 0, 0, $allow], [$return, 0, 0, $missing],
+    [$load, 0, 0, 0], [$atLeast, 0, 1, 0x40000000], [$return, 0, 0, $missing],
+    [$equal, 0, 1, $connectCall], [$return, 0, 0, $report],
+    [$equal, 0, 1, 425], [$return, 0, 0, $missing], # "io_uring" makes connections without such a call
+    # All sockets for the internet except those for TCP.
+    [$equal, 0, 8, $socketCall], [$load, 0, 0, 16], [$equal, 1, 0, 2], [$equal, 0, 4, 10], [$load, 0, 0, 24],
+    [0x54, 0, 0, 15], [$equal, 1, 0, 1], [$return, 0, 0, $report], [$return, 0, 0, $allow],
+    $fast->($sendto, 3), [$load, 0, 0, 0], $fast->($sendmsg, 2), [$load, 0, 0, 0], $fast->($sendmmsg, 3),
+    [$return, 0, 0, $allow],
+  );
+  my $filter = join '', map { $part->(@$_) } @filter;
+  my $program = pack 'Sx6P', scalar @filter, $filter;
+  my $listener = syscall $seccomp, 1, 8 | 32, $program;
+  $listener < 0 and die "sandbox: $!\n";
+  syswrite $reportFilter, $listener;
+  sysread $isWatched, my $answer, 1;
+  $answer eq 'y' or die "sandbox: connections\n";
+  open $listener, '<&=', $listener;
+  close $_ for $listener, $reportFilter, $isWatched;
+}
+`

@@ -1,0 +1,113 @@
+import { randomUUID } from 'node:crypto'
+import { lookup } from 'node:dns/promises'
+import { once } from 'node:events'
+import { rmSync } from 'node:fs'
+import { createServer, isIPv6, type Socket } from 'node:net'
+import { networkInterfaces } from 'node:os'
+import { join } from 'node:path'
+import { privateTempFolder } from '../../../../base/files/privateTempFolder'
+import type { ConnectionDecision, MayConnect } from '../../../registry/types'
+import type { ConnectionGuard } from '../landlock'
+import { configuredProxies, proxyPorts, startProxy } from './filterProxy'
+import { nameAt, startNameServer } from './nameServer'
+import { isPackageHost, isReportHost } from './packageHosts'
+
+/** Decides whether a connection to a host may be made now. */
+export type Decide = (host: string) => Promise<boolean>
+
+interface HeldConnections {
+  guard: ConnectionGuard
+  /** The hosts that the command could not reach, because the user has refused them or not answered yet. */
+  refused: ReadonlyMap<string, ConnectionDecision>
+  /**
+   * Has to be called when nobody waits for the command any longer. If programs of it still run, their connections no
+   * longer wait for the user.
+   */
+  close(): void
+}
+
+/** This name leads to this machine, so that connections can be tried without a network. */
+export const testHost = 'connection-test.invalid'
+
+interface RunningCommand {
+  decide: Decide
+  /** Aborted when all programs of the command have ended. */
+  stopped: AbortController
+}
+
+/** The commands whose connections are held, by their keys. */
+const commands = new Map<string, RunningCommand>()
+
+/** Holds each connection of a command to another machine until it is decided whether it may be made. */
+export async function holdConnections(mayConnect: MayConnect): Promise<HeldConnections> {
+  const key = randomUUID()
+  const { address, namesPort } = await (services ??= startServices())
+  const refused = new Map<string, ConnectionDecision>()
+  const left = new AbortController()
+  const stopped = new AbortController()
+  const decide: Decide = async (host) => {
+    if (isThisMachine(host) || (await isPackageHost(host))) return true
+    if (isReportHost(host)) return false
+    const decision = await mayConnect(host, { left: left.signal, stopped: stopped.signal })
+    if (decision === 'allowed') refused.delete(host)
+    else refused.set(host, decision)
+    return decision === 'allowed'
+  }
+  commands.set(key, { decide, stopped })
+  return {
+    guard: { address, key, namesPort, proxyPorts: proxyPorts() },
+    refused,
+    close: () => left.abort(),
+  }
+}
+
+const isThisMachine = (host: string): boolean =>
+  Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ address }) => address === host))
+
+interface Services {
+  address: string
+  namesPort: number
+}
+
+let services: Promise<Services> | undefined
+
+async function startServices(): Promise<Services> {
+  const address = join(privateTempFolder('connections'), `${process.pid}.sock`)
+  rmSync(address, { force: true })
+  const server = createServer((socket) => {
+    socket.on('error', () => {}) // the command was stopped
+    socket.once('data', (question) => {
+      respond(String(question), socket).catch(() => socket.end('unknown host\n'))
+    })
+  })
+  await once(server.listen(address).unref(), 'listening')
+  process.once('exit', () => rmSync(address, { force: true }))
+  return { address, namesPort: await startNameServer() }
+}
+
+/**
+ * Answers with the address and port to connect to, or with nothing if the connection isn't allowed. Without an address in
+ * the question, the socket stays open until all programs of the command have ended.
+ */
+async function respond(question: string, socket: Socket): Promise<void> {
+  const [key = '', address = '', port = ''] = question.trim().split(' ')
+  const command = commands.get(key)
+  if (!command) return void socket.end()
+  const { decide, stopped } = command
+  if (!address) {
+    const end = () => {
+      commands.delete(key)
+      stopped.abort()
+    }
+    return void socket.once('close', end).resume()
+  }
+  const host = nameAt(address) ?? address
+  const target = { host, port: Number(port) }
+  const isProxy = configuredProxies().some((proxy) => proxy.host === host && proxy.port === target.port)
+  if (isProxy || /^(?:127\.|::1?$|0\.0\.0\.0)/.test(host))
+    return void socket.end(`127.0.0.1 ${await startProxy(target, decide)}\n`)
+  if (!(await decide(host))) return void socket.end()
+  const found =
+    host === testHost ? '127.0.0.1' : (await lookup(host, { family: isIPv6(host) ? 6 : 4 })).address
+  socket.end(`${found} ${port}\n`)
+}
