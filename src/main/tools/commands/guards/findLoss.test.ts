@@ -104,6 +104,7 @@ it.each([
   'del /s src',
   'powershell Remove-Item src -Recurse -Force',
   'powershell -ep bypass -c "Remove-Item src -Recurse"',
+  'forfiles /s /m *.docx /c "cmd /c del @path"',
   'git push --force-with-lease origin main',
   'git push origin :old',
   'docker compose down -v',
@@ -369,6 +370,57 @@ it('asks before ending a process that wasn’t started by a command', async () =
     own.kill()
     other.kill()
   }
+})
+
+it.each([
+  'Get-ChildItem -Path . -Filter *.docx | Remove-Item',
+  'Get-ChildItem . -Recurse -Include *.docx | ForEach-Object { Remove-Item $_.FullName -Force }',
+  'gci *.docx | % { del $_ }',
+  'Get-ChildItem -Recurse -Filter *.ts | Remove-Item',
+  'rm src -r -fo',
+  'foreach ($f in Get-ChildItem *.docx) { Remove-Item $f }',
+  '$files = Get-ChildItem *.docx; foreach ($f in $files) { Remove-Item -Path $f.FullName }',
+  '[System.IO.File]::Delete("thesis.docx")',
+  '[IO.Directory]::Delete("src", $true)',
+  '$p = "thesis.docx"; Remove-Item $p',
+  'Remove-Item -LiteralPath "My Project" -Recurse',
+  'Remove-Item -Recurse -Force -Path src, web',
+  'Get-ChildItem | Where-Object { $_.Extension -eq ".docx" } | Remove-Item -Force',
+  'Get-ChildItem -Recurse | Where-Object Length -gt 10 | Remove-Item -Force',
+  'Remove-Item $(Get-Item src) -Recurse',
+  'Remove-Item $path -Recurse -Force',
+  'iex "Remove-Item src -Recurse"',
+  '& { Remove-Item src -Recurse }',
+  'try { Remove-Item src -Recurse -ErrorAction Stop } catch { Write-Host $_ }',
+  'if (Test-Path src) { Remove-Item src -Recurse -Force }',
+  'Start-Process cmd -ArgumentList "/c rd /s /q src"',
+  'Set-Location web; Remove-Item api -Recurse',
+  'Get-ChildItem *.docx | ForEach-Object { $_.Delete() }',
+  'Remove-Item (Join-Path $PWD "src") -Recurse',
+  'cmd /c "rd /s /q src"',
+])('asks before PowerShell runs %s', async (script) => {
+  expect(await classify(`powershell -NoProfile -Command '${script}'`)).toMatchObject({ kind: 'confirm' })
+})
+
+it.each([
+  'Get-ChildItem -Recurse -Filter *.ts | Select-String "TODO"',
+  'Remove-Item -Recurse -Force node_modules, dist',
+  'if (Test-Path dist) { Remove-Item dist -Recurse -Force }',
+  'Get-Content package.json | ConvertFrom-Json | Select-Object -ExpandProperty scripts',
+  'New-Item -ItemType Directory -Force out | Out-Null; Copy-Item src/* out -Recurse',
+  'Get-ChildItem -File | Sort-Object Length -Descending | Select-Object -First 5 Name, Length',
+  '(Get-Content a.txt -Raw) -replace "a", "b" | Set-Content a.txt -Encoding utf8',
+  'Get-ChildItem *.md | Rename-Item -NewName { $_.Name -replace " ", "-" }',
+  'Compress-Archive -Path src -DestinationPath out.zip -Force',
+  '$env:NODE_ENV = "test"; npm test',
+  'Get-ChildItem missing 2>$null',
+  'Set-Content -Path (Join-Path $PWD "b.txt") -Value "x"',
+  'Get-ChildItem -Recurse -Directory -Filter node_modules | Remove-Item -Recurse -Force',
+  'foreach ($f in Get-ChildItem src) { Write-Host $f.Name }',
+  '[IO.File]::WriteAllText("b.txt", "x")',
+  'Start-Sleep -Seconds 2; (Invoke-WebRequest http://localhost:3000).StatusCode',
+])('lets PowerShell run %s', async (script) => {
+  expect(await classify(`powershell -NoProfile -Command '${script}'`)).toBeUndefined()
 })
 
 it.runIf(process.platform === 'win32').each([

@@ -66,7 +66,8 @@ export class CommandReader implements CallReader {
       const isFilled = input && dialect === 'powershell' && /^[a-z]+-item$/i.test(words[0]?.text ?? '')
       const call = isFilled ? withInput(words, '$_', input) : words
       const printed = this.readCall(call, redirects, { ...context, input })
-      input = isPiped ? printed : undefined
+      const isBlock = words.length === 0 // such as that of `Where-Object { … }`, whose output is unknown
+      input = isPiped ? (isBlock ? unknownValue : printed) : undefined
       context.scope.allowFailure()
     }
     return unknownValue

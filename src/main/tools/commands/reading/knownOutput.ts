@@ -4,6 +4,7 @@ import { foundBy } from './findCommand'
 import {
   emptyValue,
   placesOf,
+  plainWord,
   anyName,
   unknownPart,
   unknownValue,
@@ -74,6 +75,13 @@ export function knownOutput(
       '\n',
       anyName,
     )
+  }
+  if (name === 'get-childitem' || name === 'gci') {
+    const at = args.findIndex(({ text }) => /^-(?:filter|include)$/i.test(text))
+    const names = at < 0 ? [] : [plainWord('-name'), ...args.slice(at + 1, at + 2)]
+    const isDeep = args.some(({ text }) => /^-r/i.test(text))
+    if (isDeep || at >= 0)
+      return joined(foundBy([...operands.filter((word) => word !== names[1]), ...names]), '\n')
   }
   if (programsListingFiles.has(name)) return joined(operands.map(listed), '\n', anyName)
   if (!filters.has(name)) return unknownValue

@@ -1,6 +1,6 @@
 import { homeFolder } from '../../../base/program/appFolders'
 import type { Redirect } from './words/ShellCommand'
-import { unknownPart, wordOf, type ShellWord } from './words/ShellWord'
+import { unknownPart, unknownValue, wordOf, type ShellWord } from './words/ShellWord'
 
 /** A program call in a command line for `cmd` or PowerShell. */
 interface WindowsCall {
@@ -34,25 +34,23 @@ const dialects: Record<'cmd' | 'powershell', Dialect> = {
     blank: /[ \t\r,]+|`\r?\n|#[^\n]*/y,
     end: /&&|\|\||[;&|(){}\n]/y,
     word: /(?:"(?:`[^]|[^"`])*"?|'[^']*'?|`[^]|\$\{[^}]*\}|[^ \t\r\n;&|(){}<>"'`,])+/y,
-    read: (raw) =>
-      raw.replace(
-        /'([^']*)'?|"((?:`[^]|[^"`])*)"?|`([^])|[^'"`]+/g,
-        (whole, plain, quoted, escaped) =>
-          plain ??
-          escaped ??
-          (quoted ?? whole).replace(/\$\{?(?:env:)?(\w+)\}?/gi, (_: string, name: string) =>
-            environment(name),
-          ),
-      ),
+    read: readPowerShellWord,
   },
 }
+
+/** Deletions by methods of .NET, such as `[IO.File]::Delete("a")` and `$_.Delete()`. */
+const deletingMethod =
+  /\[(?:System\.)?IO\.(?:File|Directory)\]::Delete\(([^(),]*)[^()]*\)|(\$\w+)\.Delete\([^()]*\)/gi
+/** Words of PowerShell before a bracket that is not an argument. */
+const keyword = /^(?:if|elseif|while|until|for|foreach|switch|function|param|catch)$/i
 
 const loopHeader = /\bfor\s(?:[^%&|()]*\s)?%%?[a-z]\s+in\b/i
 /** Matches the variables of `for %f in …`, such as `%f` or `%~nxf`, and those that `tokens=1,2` adds. */
 const loopVariable = /%%?(?:~[a-z]*)?[a-z]/gi
 
 /** Splits a command line for a Windows shell into its calls. Blocks and brackets are ignored. */
-export function readWindowsCalls(line: string, name: 'cmd' | 'powershell'): WindowsCall[] {
+export function readWindowsCalls(text: string, name: 'cmd' | 'powershell'): WindowsCall[] {
+  const line = name === 'cmd' ? text : text.replace(deletingMethod, 'Remove-Item -Recurse $1$2')
   const { blank, end, word, read } = dialects[name]
   const hasLoop = name === 'cmd' && loopHeader.test(line)
   const calls: WindowsCall[] = []
@@ -74,6 +72,10 @@ export function readWindowsCalls(line: string, name: 'cmd' | 'powershell'): Wind
     }
     const ended = take(end)
     if (ended) {
+      // The result of an expression is an argument, as in `Remove-Item (Join-Path $a b)`.
+      const isArgument = name === 'powershell' && ended === '(' && /[\s$@,]/.test(line[at - 2] ?? '')
+      if (isArgument && call.words[0] && !keyword.test(call.words[0].text))
+        call.words.push(wordOf(unknownValue))
       calls.push({ ...call, isPiped: ended === '|' })
       call = { words: [], redirects: [], isPiped: false }
       continue
@@ -96,6 +98,23 @@ function withoutHeader(words: ShellWord[]): ShellWord[] {
   if (first !== 'if') return words
   const start = others[0] === 'not' ? 2 : 1
   return words.slice(start + (/==/.test(others[start - 1] ?? '') ? 1 : 2))
+}
+
+/** Matches a property, such as `$_.FullName`, which is only read outside quotes. */
+const property = /\$\{?(?:env:)?\w+\}?(?:\.\w+)+/gi
+
+function readPowerShellWord(raw: string): string {
+  const parts = /'([^']*)'?|"((?:`[^]|[^"`])*)"?|`([^])|[^'"`]+/g
+  return raw.replace(parts, (part: string, plain?: string, quoted?: string, escaped?: string) => {
+    const fixed = plain ?? escaped
+    if (fixed !== undefined) return fixed
+    return (quoted ?? part)
+      .replace(quoted === undefined ? property : /\$\(.*\)/gs, unknownPart)
+      .replace(/\$\{?(env:)?(\w+)\}?/gi, (_, isSet: string | undefined, name: string) => {
+        if (/^pwd$/i.test(name)) return '.'
+        return isSet || /^home$/i.test(name) ? environment(name) : unknownPart
+      })
+  })
 }
 
 function environment(name: string): string {

@@ -1,6 +1,6 @@
 import { hasOption, readOptions } from '../readOptions'
 import type { ShellDialect } from '../words/ShellCommand'
-import type { ShellWord } from '../words/ShellWord'
+import { unknownPart, type ShellWord } from '../words/ShellWord'
 
 /** The script that a shell runs. */
 export type GivenScript = { args?: ShellWord[]; isSourced?: boolean } & (
@@ -23,10 +23,21 @@ export function givenScript(name: string, args: readonly ShellWord[]): GivenScri
       return { ...textOf(args, 'posix'), isSourced: true }
     case 'parallel': // without a command, it runs its input lines
       return { kind: 'input' }
+    case 'iex':
+    case 'invoke-expression':
+      return args.length > 0 ? textOf(args, 'powershell') : { kind: 'input' }
     case 'trap':
       return textOf(args.slice(0, 1), 'posix')
     case 'cmd':
       return textOf(args.slice(args.findIndex(({ text }) => /^\/[ckr]$/i.test(text)) + 1), 'cmd')
+    case 'forfiles': {
+      const command = args[args.findIndex(({ text }) => /^[/-]c$/i.test(text)) + 1]?.text ?? ''
+      return {
+        kind: 'text',
+        text: command.replace(/@(?:file|fname|path|relpath)/gi, unknownPart),
+        dialect: 'cmd',
+      }
+    }
     case 'powershell':
     case 'pwsh':
       return givenToPowerShell(args)
