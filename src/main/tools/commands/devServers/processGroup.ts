@@ -11,8 +11,15 @@ export async function findRunningMember(group: number): Promise<number | undefin
   return members.find(isProcessAlive) ?? (isUnlisted ? group : undefined)
 }
 
-/** Resolves when all processes of the group have ended. */
+/**
+ * Resolves when all processes of the group have ended. Lists the processes only when the one that it knows has ended,
+ * because listing them starts a program, on Windows a slow one.
+ */
 export async function untilGroupEnds(group: number): Promise<void> {
-  for (let pause = 200; (await findRunningMember(group)) !== undefined; pause = Math.min(pause * 1.5, 5000))
+  let member: number | undefined = group
+  for (let pause = 200; ; pause = Math.min(pause * 1.5, 5000)) {
+    if (!isProcessAlive(member)) member = await findRunningMember(group)
+    if (member === undefined) return
     await wait(pause, undefined, { ref: false })
+  }
 }
