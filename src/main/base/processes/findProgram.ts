@@ -1,6 +1,6 @@
 import { accessSync, constants } from 'node:fs'
 import { delimiter, extname, isAbsolute, join } from 'node:path'
-import { isFile } from '../files/fileEntry'
+import { isFile, isFolder } from '../files/fileEntry'
 
 /**
  * Returns the path of a program on the search path. Starting a program by its name in a project's folder could run a
@@ -21,7 +21,8 @@ export function programNames(name: string, env: NodeJS.ProcessEnv = process.env)
 }
 
 export function isProgram(file: string): boolean {
-  if (!isFile(file)) return false
+  // Programs from the Microsoft Store are links that can be started, but not followed.
+  if (process.platform === 'win32' ? isFolder(file) : !isFile(file)) return false
   try {
     accessSync(file, constants.X_OK)
     return true
