@@ -3,6 +3,8 @@ import { createReadStream } from 'node:fs'
 import { access, constants, lstat, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { ignoreMissing } from './fileEntry'
+import { checkNewPath } from './windowsNames'
+import { renamePatiently } from './renamePatiently'
 import { recordUnfinishedWrite } from './unfinishedWrites'
 
 /** Either all bytes or, for a file that may not fit into memory, pieces that can be read more than once. */
@@ -16,7 +18,10 @@ export async function writeWhole(path: string, bytes: Content, mode?: number): P
   const before = await lstat(path).catch(ignoreMissing)
   if (before?.isSymbolicLink()) throw new Error(`链接指向的文件不存在：${path}`)
   if (before) await access(path, constants.W_OK)
-  else await makeFolder(dirname(path))
+  else {
+    checkNewPath(path)
+    await makeFolder(dirname(path))
+  }
   const rightsWanted = mode ?? before?.mode
   const fresh = join(dirname(path), `.${randomBytes(6).toString('hex')}.tmp`)
   const forget = await recordUnfinishedWrite(fresh)
@@ -30,7 +35,7 @@ export async function writeWhole(path: string, bytes: Content, mode?: number): P
     } finally {
       await handle.close()
     }
-    await rename(fresh, path)
+    await (before ? rename(fresh, path) : renamePatiently(fresh, path)) // an old file can also be overwritten
   } catch (error) {
     await rm(fresh, { force: true }).catch(() => {}) // throw the original error
     if (!before || !isRefusal(error)) throw Object.assign(error as Error, { path }) // the path that the caller knows
@@ -51,6 +56,7 @@ export async function copyWhole(from: string, to: string, mode?: number): Promis
 
 /** Creates a folder and its missing parents. */
 export async function makeFolder(path: string): Promise<void> {
+  checkNewPath(path)
   try {
     await mkdir(path, { recursive: true })
   } catch (error) {
