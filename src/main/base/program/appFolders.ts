@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs'
-import { homedir } from 'node:os'
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -33,9 +34,10 @@ export function documentsFolder(): string {
   const usual = join(home, 'Documents')
   if (process.platform === 'darwin') return usual
   if (process.platform !== 'win32') return namedDocumentsFolder(home) ?? usual
-  const synchronised = process.env.OneDrive && join(process.env.OneDrive, 'Documents')
-  return !existsSync(usual) && synchronised && existsSync(synchronised) ? synchronised : usual
+  return (registeredDocuments ??= readRegisteredDocuments() ?? usual)
 }
+
+let registeredDocuments: string | undefined
 
 let appRoot: string | undefined
 
@@ -67,4 +69,35 @@ function namedDocumentsFolder(home: string): string | undefined {
   } catch {
     return undefined // the file doesn't exist without a desktop
   }
+}
+
+const userFolders = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
+
+/** Asks Windows for the documents folder, which users can move, and which OneDrive names in their language. */
+function readRegisteredDocuments(): string | undefined {
+  const file = join(tmpdir(), `quorvel-folders-${process.pid}.reg`)
+  try {
+    const reg = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'reg.exe')
+    execFileSync(reg, ['export', userFolders, file, '/y'], {
+      windowsHide: true,
+      stdio: 'ignore',
+      timeout: 3000,
+    })
+    return documentsIn(readFileSync(file, 'utf16le'), process.env)
+  } catch {
+    return undefined
+  } finally {
+    rmSync(file, { force: true })
+  }
+}
+
+/** Reads the documents folder from an exported part of the registry: as a text, or as the bytes of one with variables. */
+export function documentsIn(exported: string, env: NodeJS.ProcessEnv): string | undefined {
+  const [, plain, bytes] = /^"Personal"=(?:(".*")|hex\(2\):((?:[\da-f,]|\\\s+)+))/im.exec(exported) ?? []
+  const path = plain
+    ? (JSON.parse(plain) as string)
+    : Buffer.from((bytes ?? '').replace(/[^\da-f]/gi, ''), 'hex')
+        .toString('utf16le')
+        .replace(/\0.*$/s, '')
+  return path.replace(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole) || undefined
 }
