@@ -103,7 +103,10 @@ function writableFolders(workspacePath: string, allowedPaths: string[]): string 
 function machineFacts(): string {
   const home = homeFolder()
   const today = new Date().toLocaleDateString('zh-CN')
-  const shell = platform() === 'win32' ? `，命令由 ${basename(USER_SHELL)} 执行` : ''
+  const shell =
+    platform() === 'win32'
+      ? `，命令由 ${basename(USER_SHELL)} 执行，其中只有双引号算引号，引号里不能换行`
+      : ''
   return `操作系统：${platform()}${shell}；用户：${userName() ?? basename(home)}；家目录：${home}；今天：${today}`
 }
 
