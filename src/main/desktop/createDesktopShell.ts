@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url'
 import { BrowserWindows, type BrowserWindowsOptions } from './windows/browserWindows'
 import type { DesktopShell } from './DesktopShell'
 import { Dialogs } from './windows/dialogs'
@@ -12,7 +11,6 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
   const windows = new BrowserWindows(options)
   const dialogs = new Dialogs(bridge, () => windows.focusedWindow())
   const menus = new Menus(bridge)
-  const startCommand = [process.execPath, fileURLToPath(new URL('../../scripts/start.js', import.meta.url))]
 
   let markShown = () => {}
   const pageShown = new Promise<void>((resolve) => (markShown = resolve))
@@ -64,7 +62,7 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
       await windows.setProxy(server)
       return true
     },
-    loginItem: loginItem([...startCommand, '--minimised']),
+    loginItem: loginItem(),
     setTaskRunning: (on) => windows.setTaskRunning(on),
     onLastHeldOpen: (listener) => windows.onLastHeldOpen(listener),
     onAllClosed: (listener) => windows.onAllClosed(listener),

@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { homeFolder, settingsFolder } from '../../base/program/appFolders'
+import { getAppRoot, homeFolder, settingsFolder } from '../../base/program/appFolders'
 import { runProgram } from '../../base/processes/childProcess'
 
 /** The setting that opens the program minimised at login: an autostart entry, a launch agent or a registry key. */
@@ -11,9 +11,15 @@ interface LoginItem {
 
 const runKey = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
 
-/** `command` starts the program: the path of Node and its arguments. */
-export function loginItem(command: string[]): LoginItem {
-  if (process.platform === 'win32') return registryItem(command)
+/**
+ * The entry calls a script that starts the program with this Node or, if that was replaced by an update, with another
+ * one. On Windows, the script also hides the console window.
+ */
+export function loginItem(): LoginItem {
+  const script = (name: string) => join(getAppRoot()!, 'scripts', name)
+  if (process.platform === 'win32')
+    return registryItem(['wscript.exe', '//B', '//E:JScript', script('startAtLogin.js'), process.execPath])
+  const command = ['/bin/sh', script('startAtLogin.sh'), process.execPath]
   if (process.platform === 'darwin') {
     return fileItem(
       join(homeFolder(), 'Library/LaunchAgents/com.quorvel.desktop.plist'),
@@ -41,7 +47,7 @@ function fileItem(file: string, text: string): LoginItem {
 function registryItem(command: string[]): LoginItem {
   const reg = async (...args: string[]) =>
     (await runProgram('reg', args, { timeoutMs: 10_000 })).exitCode === 0
-  const line = command.map((word) => `"${word}"`).join(' ')
+  const line = command.map((word) => `"${word}"`).join(' ') // Windows ignores entries longer than 260 characters
   return {
     get: () => reg('query', runKey, '/v', 'Quorvel'),
     async set(enabled) {
