@@ -15,10 +15,8 @@ export interface ModelService {
   keyPage?: string
   /** Matches the service's keys, if they can be told from those of other services. */
   keyForm?: RegExp
-  /** The model that is used until the user chooses one. */
+  /** The model that is used until the user chooses one; if it isn't listed any more, the one most like it. */
   usualModel?: string
-  /** The model that is used when the user turns on deep thinking. */
-  thinkingModel?: string
   /** An alternative id that some callers use. */
   otherId?: string
   /** Path of the cloud service for this service's models, whose names begin with its id. */
@@ -35,7 +33,7 @@ export const modelServices: ModelService[] = [
     needsKey: true,
     keyPage: 'https://platform.openai.com/api-keys',
     keyForm: /^sk-(?:proj|svcacct|admin)-/,
-    usualModel: 'gpt-4o',
+    usualModel: 'gpt-5.4',
   },
   {
     id: 'claude',
@@ -46,7 +44,7 @@ export const modelServices: ModelService[] = [
     needsKey: true,
     keyPage: 'https://console.anthropic.com/settings/keys',
     keyForm: /^sk-ant-/,
-    usualModel: 'claude-sonnet-4-5',
+    usualModel: 'claude-sonnet-5',
   },
   {
     id: 'deepseek',
@@ -55,8 +53,7 @@ export const modelServices: ModelService[] = [
     protocol: 'openai',
     needsKey: true,
     keyPage: 'https://platform.deepseek.com/api_keys',
-    usualModel: 'deepseek-chat',
-    thinkingModel: 'deepseek-reasoner',
+    usualModel: 'deepseek-flash',
     hostedPath: cloudPaths.deepseekChat,
   },
   {
@@ -78,7 +75,7 @@ export const modelServices: ModelService[] = [
     protocol: 'openai',
     needsKey: true,
     keyPage: 'https://platform.moonshot.cn/console/api-keys',
-    usualModel: 'kimi-k2.5',
+    usualModel: 'kimi-k3',
   },
   {
     id: 'qwen',
@@ -96,7 +93,7 @@ export const modelServices: ModelService[] = [
     protocol: 'openai',
     needsKey: true,
     keyPage: 'https://console.volcengine.com/ark/region:ark+cn-beijing/apiKey',
-    usualModel: 'doubao-seed-1-6-250615',
+    usualModel: 'doubao-seed-2-1-pro-260915',
   },
   {
     id: 'siliconflow',
@@ -105,7 +102,7 @@ export const modelServices: ModelService[] = [
     protocol: 'openai',
     needsKey: true,
     keyPage: 'https://cloud.siliconflow.cn/account/ak',
-    usualModel: 'deepseek-ai/DeepSeek-V3',
+    usualModel: 'deepseek-ai/DeepSeek-V4.1-Flash',
   },
   {
     id: 'openrouter',
@@ -115,7 +112,7 @@ export const modelServices: ModelService[] = [
     needsKey: true,
     keyPage: 'https://openrouter.ai/settings/keys',
     keyForm: /^sk-or-/,
-    usualModel: 'deepseek/deepseek-chat',
+    usualModel: 'deepseek/deepseek-v4.1-flash',
   },
   {
     id: 'gemini',
@@ -125,7 +122,7 @@ export const modelServices: ModelService[] = [
     needsKey: true,
     keyPage: 'https://aistudio.google.com/apikey',
     keyForm: /^AIza/,
-    usualModel: 'gemini-2.5-flash',
+    usualModel: 'gemini-3.8-flash',
   },
   {
     id: 'ollama',

@@ -3,9 +3,11 @@ import type { ModelFacts } from '../../../shared/models/models'
 import { hideKey } from '../../base/program/maskSecrets'
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
 import { AnswerCollector } from './AnswerCollector'
+import { readModelList } from './readModelList'
 import { ContextWindow, type Fitted } from '../request/ContextWindow'
 import { factsOf } from '../request/factsOf'
 import { fetchAnswer } from '../request/fetchAnswer'
+import { storeListedFacts } from '../request/listedFacts'
 import { ModelError } from '../request/ModelError'
 import { streamRequest, type Progress } from '../request/streamRequest'
 import { ToolNames } from '../request/ToolNames'
@@ -19,7 +21,7 @@ import type {
   ProviderConfig,
   ToolCall,
 } from '../request/types'
-import { count, estimateUsage } from '../request/usage'
+import { estimateUsage } from '../request/usage'
 
 export interface Endpoint {
   /** The name of the service in error messages. */
@@ -65,7 +67,9 @@ export abstract class ModelClient implements LLMProvider {
     this.name = endpoint.name
     this.limits = learnedLimits(this.name, config)
     this.facts = factsOf(config)
-    this.context = new ContextWindow(this.facts.contextLength ?? Infinity)
+    this.context = new ContextWindow(
+      Math.min(this.facts.contextLength ?? Infinity, this.limits.readableLength),
+    )
     hideKey(config.apiKey) // some services repeat the key in their error messages
   }
 
@@ -90,7 +94,7 @@ export abstract class ModelClient implements LLMProvider {
         if (!(error instanceof ModelError) || error.isMidAnswer) throw error
         const mayRepeat =
           error.failure === 'length'
-            ? this.context.shrink(fitted, own, tools)
+            ? this.shrink(fitted, own, tools)
             : refusals.learn(error, body, count) || this.switchToOtherUrl(error)
         if (!mayRepeat) throw error
       }
@@ -99,6 +103,12 @@ export abstract class ModelClient implements LLMProvider {
 
   roomForMessages(tools: OfferedTool[]): number {
     return this.context.roomForMessages(tools)
+  }
+
+  private shrink(fitted: Fitted, messages: LLMMessage[], tools: OfferedTool[]): boolean {
+    const canShrink = this.context.shrink(fitted, messages, tools)
+    this.limits.readableLength = this.context.length // also for the clients of later turns
+    return canShrink
   }
 
   /** Throws if the messages are certainly too long, because some servers would truncate them silently. */
@@ -132,8 +142,11 @@ export abstract class ModelClient implements LLMProvider {
     const { name, modelsUrl = '', headers } = this.endpoint
     const response = await fetchAnswer(name, modelsUrl, { headers: headers(), signal })
     const models = this.modelsIn(parseRecord(await response.text().catch(() => '')) ?? {})
-    if (Array.isArray(models)) return chatModels(models.filter(isRecord))
-    throw new ModelError('unreachable', `${name}: 没有列出模型`, { status: response.status })
+    if (!Array.isArray(models))
+      throw new ModelError('unreachable', `${name}: 没有列出模型`, { status: response.status })
+    const listed = readModelList(models.filter(isRecord))
+    storeListedFacts(this.config.baseUrl, listed)
+    return listed.map((model) => model.name)
   }
 
   protected modelsIn({ data }: JsonRecord): unknown {
@@ -194,20 +207,4 @@ export abstract class ModelClient implements LLMProvider {
     this.convertedMessages.set(message, own)
     return own
   }
-}
-
-/** Models for other purposes than chatting. */
-const otherPurpose =
-  /embed|rerank|whisper|tts|dall-e|moderation|image|audio|realtime|transcribe|davinci|babbage|sora/i
-
-/** Returns the names of chat models, newest first. Leaves out dated releases if the model itself is listed. */
-function chatModels(models: JsonRecord[]): string[] {
-  const names = models
-    .toSorted((one, other) => count(other.created) - count(one.created))
-    .map(({ name, id = name }) => String(id).replace(/^models\//, ''))
-  const isRelease = (name: string) => {
-    const model = name.replace(/-(?:\d{4}-\d\d-\d\d|\d{8}|\d{4})$/, '')
-    return model !== name && names.includes(model)
-  }
-  return names.filter((name) => !otherPurpose.test(name) && !isRelease(name))
 }

@@ -4,6 +4,8 @@ import type { ProviderConfig } from './types'
 /** What earlier requests have revealed about a model of a service. */
 export interface LearnedLimits {
   refusals: Refusals
+  /** The tokens to which a request was shortened after the service had refused a longer one; else Infinity. */
+  readableLength: number
   /** The longest context, in tokens, with which Ollama was asked to load this model. */
   loadedLength: number
   forgetAt: number
@@ -19,7 +21,12 @@ export function learnedLimits(service: string, { baseUrl, model }: ProviderConfi
   const key = `${service} ${baseUrl} ${model}`
   const known = learned.get(key)
   if (known && Date.now() < known.forgetAt) return known
-  const limits = { refusals: new Refusals(), loadedLength: 8192, forgetAt: Date.now() + lifetimeMs }
+  const limits = {
+    refusals: new Refusals(),
+    readableLength: Infinity,
+    loadedLength: 8192,
+    forgetAt: Date.now() + lifetimeMs,
+  }
   learned.set(key, limits)
   return limits
 }

@@ -13,7 +13,7 @@ import type { Connection } from './useConnection'
 export function useConnecting(connection: Connection, onStored: () => void) {
   const { address, config, missing, typedKeys, isAsking } = connection
   const [isTesting, setTesting] = useState(false)
-  /** Whether to continue as soon as the service has listed its models, using the usual one. */
+  /** Whether to continue as soon as the service has listed its models, one of which is then proposed. */
   const isWaiting = useRef(false)
   const [lastProblem, setLastProblem] = useState<{ problem: ConnectionProblem; config: string }>()
   const isOpen = useIsOpen()
@@ -53,7 +53,8 @@ export function useConnecting(connection: Connection, onStored: () => void) {
     void testAgain()
   }, [isAsking])
   const connect = () => {
-    if (missing?.field !== 'model' || !connection.willAsk) return void test()
+    const mayWait = missing ? missing.field === 'model' : connection.isModelProposed
+    if (!mayWait || !connection.willAsk) return void test()
     connection.leaveAddress()
     isWaiting.current = true
     setTesting(true)

@@ -2,6 +2,7 @@ import { useEffect, useState, type Dispatch, type SetStateAction } from 'react'
 import type { DetectedConnection } from '../../../shared/hostApi/models'
 import { readAddress, readKey } from '../../../shared/models/address'
 import { defaultModel } from '../../../shared/models/modelMenu'
+import { closestModel } from '../../../shared/models/models'
 import { sameOrigin } from '../../../shared/addresses'
 import { serviceAt } from '../../../shared/models/services'
 import type { ConnectionRequest } from '../../pageEvents'
@@ -42,8 +43,8 @@ export function useConnection(request?: ConnectionRequest) {
   const models = found?.models ?? []
   const forwardedTo = isHosted ? hostedModel() : undefined
   const usualModel = forwardedTo?.model ?? (isHosted ? defaultModel : (service?.usualModel ?? ''))
-  const offeredModel = models.length === 0 || models.includes(usualModel) ? usualModel : (models[0] ?? '')
-  const model = (draft.model ?? (sameOrigin(baseUrl, stored.endpoint) ? stored.model : offeredModel)).trim()
+  const chosenModel = draft.model ?? (sameOrigin(baseUrl, stored.endpoint) ? stored.model : undefined)
+  const model = (chosenModel ?? closestModel(usualModel, models) ?? usualModel).trim()
   const provider = found?.provider ?? readAddress(address)?.protocol
 
   const refusal = finding?.success === false ? finding : undefined
@@ -66,6 +67,8 @@ export function useConnection(request?: ConnectionRequest) {
     detected,
     hasEnvironmentKey,
     models,
+    /** Whether the program proposes the model, which depends on the models that the service lists. */
+    isModelProposed: chosenModel === undefined,
     isAsking: canAsk && !finding,
     /** Like `isAsking`, but also true if the request starts when the address field loses the focus. */
     willAsk: (canAsk && !finding) || (isTypingAddress && baseUrl !== '' && !isHosted && !lacksKey),

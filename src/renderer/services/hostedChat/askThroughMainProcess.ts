@@ -1,7 +1,6 @@
 import type { ChatRequestMessage, ChatRequest } from '../../../shared/hostApi/chat'
 import { type ChatSwitches, describeChatSwitches } from '../../../shared/models/chatSwitches'
 import type { ModelChoice } from '../../../shared/hostApi/models'
-import { serviceAt } from '../../../shared/models/services'
 import type { HostedChatOptions } from './sendHostedChat'
 import { orAborted } from './orAborted'
 
@@ -36,14 +35,11 @@ export async function askThroughMainProcess(
 }
 
 function withSwitches(request: ChatRequest, switches: ChatSwitches): ChatRequest {
-  const { model, baseUrl = '', messages } = request
-  const { usualModel, thinkingModel } = serviceAt(baseUrl) ?? {}
   const instructions = describeChatSwitches(switches)
   return {
     ...request,
-    model: (switches.deepThink && model === usualModel && thinkingModel) || model,
     // Append the instructions to the first message, because some services accept only one system message.
-    messages: messages.map((message, at) =>
+    messages: request.messages.map((message, at) =>
       at === 0 && instructions ? { ...message, content: `${message.content}\n\n${instructions}` } : message,
     ),
   }

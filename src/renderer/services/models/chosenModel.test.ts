@@ -89,6 +89,15 @@ it('uses a custom model’s entry, also after a restart, until another model is 
   expect(after.chosenModel()?.baseUrl).toBe(deepseek.endpoint)
 })
 
+it('lists a model once, with what the user has set for it', async () => {
+  const { saveAiConfig, addCustomModel, chosenModel } = await openPage()
+  const { menuModels } = await import('./menuModels')
+  await addCustomModel({ ...entry, apiUrl: 'https://home.test/v1' }, 'sk-one')
+  saveAiConfig({ ...deepseek, endpoint: 'https://home.test/v1', apiKey: 'sk-two', model: 'qwen3' })
+  expect(menuModels().filter(({ id }) => id === 'qwen3')).toEqual([])
+  expect(chosenModel()).toMatchObject({ apiKey: 'sk-two', facts: { contextLength: 128_000 } })
+})
+
 it('adds the models of the connected service to the menu', async () => {
   const { saveAiConfig } = await openPage()
   const { listServiceModels, menuModels } = await import('./menuModels')
@@ -100,6 +109,8 @@ it('adds the models of the connected service to the menu', async () => {
   vi.stubGlobal('hostApi', { ...page.hostApi, models: { findService } })
   await listServiceModels()
   expect(added()).toEqual(['deepseek-v9', 'deepseek-v8'])
+  const deepseekModels = menuModels().filter(({ provider }) => provider === 'deepseek')
+  expect(deepseekModels.map(({ id }) => id)).toEqual(['deepseek-chat', 'deepseek-v9', 'deepseek-v8'])
   saveAiConfig({ ...deepseek, endpoint: 'https://home.test/v1', model: 'qwen3' })
   expect(added()).toEqual(['qwen3'])
 })

@@ -14,7 +14,14 @@ import {
   saveAiConfig,
   type AiConfig,
 } from './aiConfig'
-import { modelOfEntry, chosenCustomModel, chosenEntry, customModels } from './customModels'
+import {
+  chosenCustomModel,
+  chosenEntry,
+  type CustomModelEntry,
+  customModels,
+  factsOf,
+  modelOfEntry,
+} from './customModels'
 import { isVendorEndpoint, SERVER_URL } from '../serverApi'
 import { sendPageEvent } from '../../pageEvents'
 import { onProtectedChange } from '../../storage/protectedStorage'
@@ -26,10 +33,14 @@ export function chosenModel(): ModelChoice | null {
   if (own) return modelOfEntry(own)
   if (chosenCustomModel()) return null
   const connection = getAiConfig()
-  return isVendorEndpoint(connection.endpoint) && isHostedModelMissing()
-    ? null
-    : modelOfConnection(connection)
+  if (isVendorEndpoint(connection.endpoint) && isHostedModelMissing()) return null
+  const entry = entryOf(connection)
+  return { ...modelOfConnection(connection), ...(entry && { facts: factsOf(entry) }) }
 }
+
+/** Returns the custom model that is the same as the connected one, so that what the user has set for it applies. */
+const entryOf = ({ endpoint, model }: AiConfig): CustomModelEntry | undefined =>
+  customModels().find((entry) => entry.model === model && sameOrigin(entry.apiUrl, endpoint))
 
 /** Returns whether the selected model's service can search the web. */
 export const canSearch = (): boolean =>
@@ -61,7 +72,7 @@ export function useChosenModel() {
   const chosen = chosenModel()
   const own = chosenCustomModel()
   const id = own?.model ?? chosen?.model ?? ''
-  const entry = chosenEntry()
+  const entry = own ? chosenEntry() : entryOf(getAiConfig())
   return {
     id,
     label: entry?.name ?? builtInModels.find((model) => model.id === id)?.name ?? id,
