@@ -24,6 +24,9 @@ const calls: Record<string, string> = {
   'JSON in markup': `<tool_call>\n{"name": "file-write", "arguments": ${args}}\n</tool_call>`,
   'JSON and markup in one line': `<tool_call>{"name": "file-write", "arguments": ${args}}</tool_call>`,
   'a function with JSON': '<function=file-read>{"path": "a.ts"}</function>',
+  'pairs of tags': `<tool_call>file-read\n<arg_key>path</arg_key>\n<arg_value>${content}</arg_value>\n</tool_call>`,
+  'special tokens': `<|tool_calls_section_begin|><|tool_call_begin|>functions.a:0<|tool_call_argument_begin|>${args}<|tool_call_end|>`,
+  'a recipient': `<|channel|>commentary to=functions.a <|constrain|>json<|message|>${args}<|call|>`,
 }
 
 const texts = [

@@ -9,8 +9,11 @@ const jsonHead = new RegExp(
   String.raw`^(?=(?:\[\s*)?\{\s*["']?(?:${keys}|tool|toolName|name|function)["']?\s*:)`,
 )
 const maybeJson = /^(?:\[\s*)?(?:\{\s*["']?\w{0,14}["']?\s*)?$/
-const markupHead = new RegExp(`^${openTag}(?:tool_calls?|function_calls?|calls|invoke|function\\s*=)`, 'i')
-const maybeMarkup = /^[<|｜][\s|｜\w:-]{0,40}$/
+const markupHead = new RegExp(
+  `^(?:${openTag}(?:tool_calls?|function_calls?|calls|invoke|function\\s*=)|<[|｜](?:tool[_▁]calls?|start|channel)[_▁|])`,
+  'i',
+)
+const maybeMarkup = /^[<|｜][\s|｜\w▁:-]{0,40}$/
 
 /** Text that is held back because it may be a tool call. */
 interface HeldText {

@@ -53,6 +53,32 @@ const answers: [string, string, string, unknown[]][] = [
     [read],
   ],
   ['a function with JSON', '', '<function=file-read>{"path": "a.ts"}</function>', [read]],
+  [
+    'pairs of tags',
+    '读',
+    `<tool_call>file-write
+<arg_key>path</arg_key>
+<arg_value>README.md</arg_value>
+<arg_key>content</arg_key>
+<arg_value>${content}</arg_value>
+</tool_call>\n<tool_call>file-list</tool_call>`,
+    [write, { name: 'file-list', args: {} }],
+  ],
+  [
+    'JSON between special tokens',
+    '读',
+    `<|tool_calls_section_begin|><|tool_call_begin|>functions.file-write:0<|tool_call_argument_begin|>${JSON.stringify(write.args)}<|tool_call_end|><|tool_call_begin|>functions.file-read:1<|tool_call_argument_begin|>{"path": "a.ts"}<|tool_call_end|><|tool_calls_section_end|>`,
+    [
+      { ...write, name: 'functions.file-write' },
+      { ...read, name: 'functions.file-read' },
+    ],
+  ],
+  [
+    'JSON for a recipient',
+    '读',
+    '<|start|>assistant<|channel|>commentary to=functions.file-read <|constrain|>json<|message|>{"path": "a.ts"}<|call|>',
+    [{ ...read, name: 'functions.file-read' }],
+  ],
 ]
 
 test.each(answers)('%s is read at the end of an answer and ignored elsewhere', (_, before, end, calls) => {
