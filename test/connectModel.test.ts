@@ -9,9 +9,9 @@ test('a connection from the environment is offered and used, and its key stays i
   await page.locator('.user-block').click()
   await page.locator('::-p-text(连接模型)').click()
   await takeOfferedModel(page)
-  await page.waitForFunction(async () => 'hosted_model' in (await hostApi.protectedStorage.getAll()))
+  await page.waitForFunction(async () => 'hosted_model' in (await hostApi.protectedStorage.getAll()).entries)
 
-  const secrets = await page.evaluate(() => hostApi.protectedStorage.getAll())
+  const { entries: secrets } = await page.evaluate(() => hostApi.protectedStorage.getAll())
   expect(JSON.parse(secrets.hosted_model ?? '')).toEqual({
     baseUrl: models.baseUrl,
     apiKey: '',

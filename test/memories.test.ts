@@ -122,7 +122,9 @@ test('deleting an account deletes its memories, recent folders and drafts', asyn
   ]
   await signOut(page)
   await signIn(page)
-  const session = await page.evaluate(async () => (await hostApi.protectedStorage.getAll()).auth_session)
+  const session = await page.evaluate(
+    async () => (await hostApi.protectedStorage.getAll()).entries.auth_session,
+  )
   const { user } = JSON.parse(session!) as { user: { id: string } }
   expect(remembered()).toEqual(Array(4).fill(expect.stringContaining(user.id)))
   await page.locator('.composer textarea').fill('没有发出去的话')

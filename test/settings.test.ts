@@ -10,7 +10,9 @@ test('notices are shown only while they are turned on in the settings', async ()
   program = await Program.start({ environment: { QUORVEL_SIMULATED_PAYMENT: '1' } }) // shows invitations as notices
   const { page } = program
   await register(page)
-  await page.waitForFunction(async () => 'server_jwt_token' in (await hostApi.protectedStorage.getAll()))
+  await page.waitForFunction(
+    async () => 'server_jwt_token' in (await hostApi.protectedStorage.getAll()).entries,
+  )
   await page.locator('.user-block').click()
   await page.locator('::-p-text(外观)').click()
 
@@ -85,7 +87,7 @@ test('the help centre links its sections, and keeps the typed text and the readi
 async function inviteFriend(page: Page, username: string): Promise<void> {
   await page.evaluate(async (username) => {
     const { SERVER_URL, EXTERNAL_API_KEY } = hostApi.serverConfig
-    const { server_jwt_token: token } = await hostApi.protectedStorage.getAll()
+    const { server_jwt_token: token } = (await hostApi.protectedStorage.getAll()).entries
     const headers = {
       'Content-Type': 'application/json',
       'X-API-Key': EXTERNAL_API_KEY,

@@ -58,7 +58,7 @@ test('the agents page is hidden unless it is turned on', async () => {
 
 function keepConversations(counts: { loose: number; inFolder: number }): Promise<void> {
   return program.page.evaluate(async ({ loose, inFolder }) => {
-    const { auth_session: session = '' } = await hostApi.protectedStorage.getAll()
+    const { auth_session: session = '' } = (await hostApi.protectedStorage.getAll()).entries
     const { user } = JSON.parse(session) as { user: { id: string } }
     const keep = (title: string, at: number, workspacePath?: string) =>
       hostApi.conversations.change(user.id, {

@@ -32,13 +32,14 @@ export function createTestPage(stored: Record<string, string> = {}, plain: Recor
   const requests: SentRequest[] = []
 
   const protectedStorage = {
-    getAll: vi.fn(() => Promise.resolve(Object.fromEntries(secrets))),
+    getAll: vi.fn(() => Promise.resolve({ entries: Object.fromEntries(secrets), isComplete: true })),
     set: vi.fn((key: string, text: string) => Promise.resolve(void secrets.set(key, text))),
     remove: vi.fn((key: string) => Promise.resolve(void secrets.delete(key))),
     onChanged: (listener: (change: { key: string; text: string | null }) => void) => {
       otherWindows.add(listener)
       return () => otherWindows.delete(listener)
     },
+    onReadable: () => () => {},
   }
   const hostApi = {
     serverConfig: { SERVER_URL: SERVER, EXTERNAL_API_KEY: 'client-key' },

@@ -25,14 +25,14 @@ it('reads synchronously after loading, and reports the changes of all windows', 
 
 it('starts without the stored entries, and keeps changes made before they arrive', async () => {
   const page = createTestPage({ kept: 'old', removed: 'old', set: 'old' })
-  let resolveEntries = (_entries: Record<string, string>) => {}
+  let resolveEntries = (_read: { entries: Record<string, string>; isComplete: boolean }) => {}
   page.hostApi.protectedStorage.getAll.mockReturnValue(new Promise((resolve) => (resolveEntries = resolve)))
   const { storage } = await loadServices()
 
   expect(storage.isProtectedStorageRead()).toBe(false)
   void storage.setProtected('set', 'new')
   void storage.removeProtected('removed')
-  resolveEntries({ kept: 'old', removed: 'old', set: 'old' })
+  resolveEntries({ entries: { kept: 'old', removed: 'old', set: 'old' }, isComplete: true })
   await storage.readProtectedStorage()
 
   expect(['kept', 'removed', 'set'].map(storage.getProtected)).toEqual(['old', null, 'new'])

@@ -19,7 +19,13 @@ const writes = new Map<string, { count: number; overruledBy?: { text: string | n
 
 let reading: Promise<void> | null = null
 let isRead = false
+/** Whether the system's credential store was locked when the entries were read. */
+let isLocked = false
+const lockListeners = new Set<() => void>()
 let isSubscribed = false
+let markRead = () => {}
+/** Resolves once all entries have been read. */
+export const protectedStorageRead = new Promise<void>((resolve) => (markRead = resolve))
 
 /**
  * Loads the entries before the page is rendered, so that they can be read synchronously. Continues without
@@ -61,6 +67,15 @@ export async function replaceProtected(key: string, expected: string, text: stri
   if (overruledBy) await write(key, overruledBy.text)
 }
 
+/** Returns whether stored entries can't be read, because the system's credential store is locked or missing. */
+export const isProtectedStorageLocked = () => isLocked
+
+/** Calls the listener when the entries become readable or unreadable. */
+export function onProtectedStorageLock(listener: () => void): Unsubscribe {
+  lockListeners.add(listener)
+  return () => void lockListeners.delete(listener)
+}
+
 /** Calls the listener when an entry changes, in this window or another. */
 export function onProtectedChange(listener: Listener): Unsubscribe {
   listeners.add(listener)
@@ -70,12 +85,22 @@ export function onProtectedChange(listener: Listener): Unsubscribe {
 async function readAll(): Promise<void> {
   const storage = window.hostApi?.protectedStorage
   if (!storage) throw new Error('无法读取本机保存的登录凭据')
-  if (!isSubscribed) storage.onChanged(({ key, text }) => applyOtherWindowsChange(key, text))
+  if (!isSubscribed) {
+    storage.onChanged(({ key, text }) => applyOtherWindowsChange(key, text))
+    storage.onReadable(() => void readProtectedStorage().catch(() => {}))
+  }
   isSubscribed = true
-  for (const [key, text] of Object.entries(await storage.getAll())) {
+  const { entries: stored, isComplete } = await storage.getAll()
+  if (isLocked !== !isComplete) {
+    isLocked = !isComplete
+    for (const listener of lockListeners) listener()
+  }
+  for (const [key, text] of Object.entries(stored)) {
     if (!changed.has(key)) put(key, text)
   }
+  if (isLocked) throw new Error('系统的密码保管处没有解锁，暂时读不到登录信息和密钥')
   isRead = true
+  markRead()
   for (const key of MIGRATED_KEYS) void moveFromPlainStorage(key)
   dropTokensOfOtherService()
 }

@@ -48,7 +48,7 @@ export interface LocalCloud {
 export async function startLocalCloud(options: LocalCloudOptions): Promise<LocalCloud> {
   const { accounts, secrets, userDataFolder, pageOrigins } = options
   const folder = join(userDataFolder, 'local-cloud')
-  const tokens = new Tokens(await loadOrCreateSecret(secrets, 'local_cloud_signing_key', () => randomHex(32)))
+  const tokens = await openTokens(secrets)
   const clientKey = await loadOrCreateSecret(
     secrets,
     'local_cloud_client_key',
@@ -101,12 +101,40 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
   }
 }
 
+const signingKeysName = 'local_cloud_signing_key'
+
+/**
+ * Loads the key that signs the tokens. If it can't be read now, a new one is used for this run. Once the stored one can
+ * be read, both are valid, so that nobody who has signed in with either is signed out.
+ */
+async function openTokens(secrets: SecretStore): Promise<Tokens> {
+  const fresh = randomHex(32)
+  let isReadable = true
+  const stored = await secrets.get(signingKeysName).catch(() => void (isReadable = false))
+  const tokens = new Tokens(stored?.split(' ') ?? [fresh])
+  const store = () => secrets.set(signingKeysName, tokens.signingKeys.join(' ')).catch(() => {}) // the error is logged
+  if (isReadable && !stored) await store()
+  if (!isReadable)
+    void secrets.all().then(({ [signingKeysName]: later = '' }) => {
+      const known = later.split(' ').filter(Boolean)
+      if (known.length > 0 && !tokens.hasIssued) return void (tokens.signingKeys = known)
+      tokens.signingKeys = [...known, fresh]
+      return store()
+    })
+  return tokens
+}
+
+/** Returns a stored secret. Creates it if it doesn't exist, or for this run only if it can't be read. */
 async function loadOrCreateSecret(secrets: SecretStore, name: string, make: () => string): Promise<string> {
-  const kept = await secrets.get(name)
-  if (kept) return kept
-  const fresh = make()
-  await secrets.set(name, fresh)
-  return fresh
+  try {
+    const kept = await secrets.get(name)
+    if (kept) return kept
+    const fresh = make()
+    await secrets.set(name, fresh)
+    return fresh
+  } catch {
+    return make()
+  }
 }
 
 function randomHex(bytes: number): string {

@@ -1,6 +1,6 @@
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
-import type { SecretStore } from './secretStore'
+import type { EncryptedSecrets } from './secretStore'
 
 const pageKeys = new Set([
   'server_device_id',
@@ -15,13 +15,14 @@ function isPageKey(key: string): boolean {
   return pageKeys.has(key) || key.startsWith('custom_model:')
 }
 
-export function registerProtectedStorage(
-  bridge: Bridge,
-  secrets: SecretStore,
-  windows: () => ShellWindow[],
-): void {
+interface Shell {
+  windows(): ShellWindow[]
+  messageBox(question: { text: string; detail: string; buttons: string[] }): Promise<number | null>
+}
+
+export function registerProtectedStorage(bridge: Bridge, secrets: EncryptedSecrets, shell: Shell): void {
   const notifyOthers = (key: string, text: string | null) => {
-    for (const window of windows()) {
+    for (const window of shell.windows()) {
       if (window !== bridge.callingWindow())
         bridge.send(window, 'protectedStorage', 'onChanged', { key, text })
     }
@@ -30,8 +31,16 @@ export function registerProtectedStorage(
     if (!isPageKey(key)) throw new Error(`不能保存这一项：${key}`)
   }
   bridge.handle('protectedStorage', {
-    getAll: async () =>
-      Object.fromEntries(Object.entries(await secrets.all()).filter(([key]) => isPageKey(key))),
+    async getAll() {
+      const { texts, isComplete } = await secrets.readableNow()
+      const window = bridge.callingWindow()
+      if (!isComplete && window)
+        void secrets.all().then(() => bridge.send(window, 'protectedStorage', 'onReadable'))
+      return {
+        entries: Object.fromEntries(Object.entries(texts).filter(([key]) => isPageKey(key))),
+        isComplete,
+      }
+    },
     async set(key, text) {
       check(key)
       await secrets.set(key, String(text))
@@ -41,6 +50,16 @@ export function registerProtectedStorage(
       check(key)
       await secrets.remove(key)
       notifyOthers(key, null)
+    },
+    openAgain: () => secrets.openAgain(),
+    async replaceUnreadable() {
+      const choice = await shell.messageBox({
+        text: '重新开始保存登录信息和密钥？',
+        detail:
+          '以前保存的读不到了，要重新登录、重新填写模型服务的密钥。对话、设置和文件都不受影响。原来的保管文件会留在数据文件夹里。',
+        buttons: ['取消', '重新开始'],
+      })
+      if (choice === 1) await secrets.replaceUnreadable()
     },
   })
 }

@@ -1,19 +1,42 @@
-import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { EncryptedSecrets } from './secretStore'
 
+/** The system's credential store: its keys by name, and how it responds. */
+const system = vi.hoisted(() => ({
+  keys: new Map<string, string>(),
+  state: 'missing' as 'missing' | 'open' | 'cancelled' | 'asking',
+}))
 vi.mock('./systemKey', () => ({
-  systemKey: () => ({
-    read: () => Promise.reject(new Error('none')),
-    write: () => Promise.reject(new Error('none')),
+  systemKey: (name: string) => ({
+    read: async () => {
+      if (system.state === 'missing') throw new Error('none')
+      if (system.state === 'asking') await new Promise(() => {})
+      return system.state === 'open' ? system.keys.get(name) : undefined
+    },
+    write: async (key: string) => {
+      if (system.state === 'missing') throw new Error('none')
+      system.keys.set(name, key) // like the real one, asks again and replaces the former key
+    },
   }),
 }))
 
 let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'secrets-'))
+  system.state = 'missing'
+  system.keys.clear()
 })
 const open = (onNoStore = () => {}) => new EncryptedSecrets(folder, onNoStore)
 
@@ -57,3 +80,43 @@ test.each([
     expect(readdirSync(folder).some((name) => name.includes('.corrupt-'))).toBe(true)
   },
 )
+
+describe('while the system’s credential store can’t be read', () => {
+  beforeEach(async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    system.state = 'open'
+    await open().set('token', 'stored')
+  })
+
+  test.each(['missing', 'cancelled', 'asking'] as const)(
+    'changes apply to this run and are stored later: %s',
+    async (state) => {
+      system.state = state
+      const secrets = open()
+      await expect(secrets.get('token')).rejects.toThrow('密码保管处')
+      await secrets.set('added', 'now')
+      expect(await secrets.readableNow()).toEqual({ texts: { added: 'now' }, isComplete: false })
+
+      expect(await open().readableNow()).toEqual({ texts: {}, isComplete: false })
+      system.state = 'open'
+      await secrets.openAgain()
+      expect(await secrets.all()).toEqual({ token: 'stored', added: 'now' })
+      expect(await open().all()).toEqual({ token: 'stored', added: 'now' })
+    },
+  )
+
+  test('the user can start with a new file, and the old one stays readable', async () => {
+    system.state = 'cancelled'
+    const secrets = open()
+    await secrets.set('token', 'new')
+    await secrets.replaceUnreadable()
+    expect(await secrets.get('token')).toBe('new')
+
+    system.state = 'open'
+    expect(await open().get('token')).toBe('new')
+    const former = readdirSync(folder).find((name) => name.includes('.locked-'))
+    renameSync(join(folder, former!), join(folder, 'secrets.json'))
+    rmSync(join(folder, 'secrets.key'), { force: true })
+    expect(await open().get('token')).toBe('stored')
+  })
+})

@@ -1,13 +1,19 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { writeJson } from '../../base/files/jsonFile'
+import { withTimeout } from '../../base/processes/withTimeout'
+import { writeStartupLog } from '../../base/program/startupLog'
 import { systemKey } from './systemKey'
 
 export interface SecretStore {
+  /** Returns all texts. Waits until the stored ones can be read, which may need a password from the user. */
   all(): Promise<Record<string, string>>
+  /** Rejects if the stored texts can't be read now. */
   get(key: string): Promise<string | undefined>
+  /** While the stored texts can't be read, the change applies to this run, and is stored once they can. */
   set(key: string, text: string): Promise<void>
   remove(key: string): Promise<void>
 }
@@ -16,7 +22,18 @@ interface Sealed {
   iv: string
   tag: string
   text: string
+  /** Identifies the key in the system's credential store, if the file has replaced an unreadable one. */
+  keyId?: string
 }
+
+interface Opened {
+  key: Buffer
+  keyId?: string
+  texts: Map<string, string>
+}
+
+/** The system may ask the user for a password. Callers wait for the answer only this long. */
+const longestWaitMs = 2000
 
 /**
  * Stores encrypted texts in one file. The key is in the system's credential store or, if there is none, in a second
@@ -24,7 +41,13 @@ interface Sealed {
  */
 export class EncryptedSecrets implements SecretStore {
   private readonly file: string
-  private loaded: Promise<{ key: Buffer; texts: Map<string, string> }> | undefined
+  private opened: Opened | undefined
+  /** The last attempt to open the file, and the same with a limited waiting time. */
+  private attempt: { result: Promise<void>; soon: Promise<unknown> } | undefined
+  private markReadable = (_opened: Opened) => {}
+  private readonly readable = new Promise<Opened>((resolve) => (this.markReadable = resolve))
+  /** Changes that were made while the file could not be read. Removed texts are undefined. */
+  private readonly unstored = new Map<string, string | undefined>()
 
   constructor(
     private readonly folder: string,
@@ -34,11 +57,23 @@ export class EncryptedSecrets implements SecretStore {
   }
 
   async all(): Promise<Record<string, string>> {
-    return Object.fromEntries((await this.load()).texts)
+    void this.whenOpened()
+    return Object.fromEntries((await this.readable).texts)
+  }
+
+  /** Returns the texts that can be read now, and whether these are all. */
+  async readableNow(): Promise<{ texts: Record<string, string>; isComplete: boolean }> {
+    const opened = await this.whenOpened()
+    const texts = opened?.texts ?? new Map(this.unstored)
+    const entries = [...texts].filter((entry): entry is [string, string] => entry[1] !== undefined)
+    return { texts: Object.fromEntries(entries), isComplete: opened !== undefined || !existsSync(this.file) }
   }
 
   async get(key: string): Promise<string | undefined> {
-    return (await this.load()).texts.get(key)
+    const opened = await this.whenOpened()
+    if (opened) return opened.texts.get(key)
+    if (this.unstored.has(key)) return this.unstored.get(key)
+    throw new Error('系统的密码保管处没有解锁，暂时不能读取登录信息和模型密钥')
   }
 
   set(key: string, text: string): Promise<void> {
@@ -49,57 +84,94 @@ export class EncryptedSecrets implements SecretStore {
     return this.change(key, undefined)
   }
 
+  /** Tries again to open the file. Rejects if the system still doesn't provide its key. */
+  openAgain(): Promise<void> {
+    if (this.opened) return Promise.resolve()
+    return this.startAttempt().result
+  }
+
+  /** Continues with a new file, and keeps the unreadable one under another name. */
+  async replaceUnreadable(): Promise<void> {
+    if (this.opened) return
+    await rename(this.file, `${this.file}.locked-${Date.now()}`).catch(ignoreMissing)
+    const keyId = randomBytes(4).toString('hex') // the key of the former file must not be overwritten
+    const opened = {
+      key: await this.openKey({ keyId, isNew: true }),
+      keyId,
+      texts: new Map<string, string>(),
+    }
+    await this.save(opened)
+    await this.finishOpening(opened)
+  }
+
   /** Changes a text. If writing fails, the former text stays, so that the next attempt writes again. */
   private async change(key: string, text: string | undefined): Promise<void> {
-    const { texts } = await this.load()
+    const opened = await this.whenOpened()
+    if (!opened) return void this.unstored.set(key, text)
+    const { texts } = opened
     const former = texts.get(key)
     if (text === former) return
     put(texts, key, text)
     try {
-      await this.save()
+      await this.save(opened)
     } catch (error) {
       if (texts.get(key) === text) put(texts, key, former)
       throw error
     }
   }
 
-  private load() {
-    this.loaded ??= this.open().catch((error: unknown) => {
-      this.loaded = undefined // the next call tries again
-      throw error
-    })
-    return this.loaded
+  /** Returns the opened file; undefined if that fails, or takes long because the system asks the user first. */
+  private async whenOpened(): Promise<Opened | undefined> {
+    if (!this.opened) await (this.attempt ?? this.startAttempt()).soon
+    return this.opened
   }
 
-  private async open() {
+  private startAttempt() {
+    const result = this.open().then((opened) => this.finishOpening(opened))
+    const settled = result.catch((error: unknown) => {
+      writeStartupLog('SECRETS', error)
+      if (!existsSync(this.file)) this.attempt = undefined // a new file could not be written; the next call tries again
+    })
+    return (this.attempt = { result, soon: withTimeout(settled, longestWaitMs) })
+  }
+
+  private async finishOpening(opened: Opened): Promise<void> {
+    if (this.opened) return // another attempt was faster
+    this.opened = opened
+    for (const [key, text] of this.unstored) put(opened.texts, key, text)
+    if (this.unstored.size > 0) await this.save(opened).catch(() => {}) // the error is logged; the next change tries again
+    this.unstored.clear()
+    this.markReadable(opened)
+  }
+
+  private async open(): Promise<Opened> {
     const stored = await readFile(this.file, 'utf8').catch(ignoreMissing)
-    const key = await this.openKey(stored !== undefined)
-    if (stored === undefined) return { key, texts: new Map<string, string>() }
+    const sealed = stored === undefined ? undefined : parseSealed(stored)
+    const keyId = sealed?.keyId
+    const key = await this.openKey({ keyId, isNew: stored === undefined })
+    if (stored === undefined) return { key, texts: new Map() }
     try {
-      const texts = Object.entries(
-        JSON.parse(unseal(JSON.parse(stored) as Sealed, key)) as Record<string, string>,
-      )
-      return { key, texts: new Map(texts) }
+      const texts = Object.entries(JSON.parse(unseal(sealed!, key)) as Record<string, string>)
+      return { key, keyId, texts: new Map(texts) }
     } catch {
       // The key is another one or the file is damaged. Keep the file, in case the right key becomes available again.
       await rename(this.file, `${this.file}.corrupt-${Date.now()}`)
       console.error('[Secrets] 受保护的数据无法解密，已另存，请重新登录')
-      return { key, texts: new Map<string, string>() }
+      return { key, keyId, texts: new Map() }
     }
   }
 
-  private async save(): Promise<void> {
-    const { key, texts } = await this.load()
-    await writeJson(this.file, seal(JSON.stringify(Object.fromEntries(texts)), key), { mode: 0o600 })
+  private async save({ key, keyId, texts }: Opened): Promise<void> {
+    const sealed = { ...seal(JSON.stringify(Object.fromEntries(texts)), key), keyId }
+    await writeJson(this.file, sealed, { mode: 0o600 })
   }
 
-  private async openKey(hasSecrets: boolean): Promise<Buffer> {
+  private async openKey(file: { keyId?: string; isNew: boolean }): Promise<Buffer> {
     const keyFile = join(this.folder, 'secrets.key')
     const kept = await readFile(keyFile, 'utf8').catch(ignoreMissing)
     const fresh = randomBytes(32).toString('hex')
     // If there is a key file, even a damaged one, the system has no credential store.
-    const known =
-      kept === undefined ? await this.openSystemKey(fresh, hasSecrets) : /[0-9a-f]{64}/.exec(kept)?.[0]
+    const known = kept === undefined ? await this.openSystemKey(fresh, file) : /[0-9a-f]{64}/.exec(kept)?.[0]
     if (known) return Buffer.from(known, 'hex')
     this.onNoCredentialStore()
     await writeJson(keyFile, fresh, { mode: 0o600 })
@@ -109,18 +181,30 @@ export class EncryptedSecrets implements SecretStore {
   /**
    * Returns the key from the system's store, or `fresh` after storing it there; undefined if there is no such store.
    */
-  private async openSystemKey(fresh: string, hasSecrets: boolean): Promise<string | undefined> {
-    const store = systemKey(this.folder)
+  private async openSystemKey(
+    fresh: string,
+    { keyId, isNew }: { keyId?: string; isNew: boolean },
+  ): Promise<string | undefined> {
+    const store = systemKey(keyId ? `${this.folder}#${keyId}` : this.folder)
     try {
       const stored = await store.read()
       if (stored) return stored
+      // The user may have cancelled the system's question. A new key would then replace the right one.
+      if (!isNew) throw new Error('the credential store has returned no key')
       await store.write(fresh)
       return (await store.read()) === fresh ? fresh : undefined
     } catch (error) {
-      // A locked store still contains the key of the existing secrets, so don't create a new one.
-      if (hasSecrets) throw new Error('系统的密码保管处没有解锁，暂时不能读取登录信息', { cause: error })
+      if (!isNew) throw new Error('系统的密码保管处没有解锁，或者打不开', { cause: error })
       return undefined
     }
+  }
+}
+
+function parseSealed(text: string): Sealed | undefined {
+  try {
+    return JSON.parse(text) as Sealed
+  } catch {
+    return undefined
   }
 }
 

@@ -6,7 +6,8 @@ interface SystemKey {
   write(key: string): Promise<void>
 }
 
-const unlockMs = 60_000
+/** The system may ask the user for a password. The program works without the key until then. */
+const unlockMs = 10 * 60_000
 
 export function systemKey(folder: string): SystemKey {
   return process.platform === 'linux' ? secretService(folder) : nativeStore(folder)

@@ -3,9 +3,11 @@ import { isEditorWindow } from '../../editorWindow'
 import { sendPageEvent } from '../../pageEvents'
 import { getCurrentUser, refreshCurrentUser, type UserProfile } from '../../services/session/authSession'
 import { onProtectedChange } from '../../storage/protectedStorage'
+import { testStoring } from '../../storage/storeWithRetry'
 import { nextFrame } from '../../stores/nextFrame'
 import { LoginPage } from '../Login/LoginPage'
 import { EditorWindow } from './EditorWindow'
+import { LockedStorageNotice } from './LockedStorageNotice'
 import { Workbench } from './Workbench'
 import './app.css'
 
@@ -19,8 +21,19 @@ const RENEWAL_INTERVAL_MS = 12 * 3_600_000
 export function App() {
   const [user, setUser] = useUser()
   useReadySignal()
-  if (isEditorWindow()) return <EditorWindow user={user} />
-  return user ? <Workbench key={user.id} user={user} /> : <LoginPage onLoginSuccess={setUser} />
+  useEffect(testStoring, [])
+  return (
+    <>
+      {isEditorWindow() ? (
+        <EditorWindow user={user} />
+      ) : user ? (
+        <Workbench key={user.id} user={user} />
+      ) : (
+        <LoginPage onLoginSuccess={setUser} />
+      )}
+      <LockedStorageNotice />
+    </>
+  )
 }
 
 /** Returns the signed-in user, and updates it when the session changes in any window. */

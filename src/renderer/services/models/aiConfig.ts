@@ -4,8 +4,9 @@ import { parseRecord } from '../../../shared/record'
 import { getSetting, removeSetting, setSetting } from '../../storage/settingsDb'
 import {
   getProtected,
+  isProtectedStorageLocked,
   isProtectedStorageRead,
-  readProtectedStorage,
+  protectedStorageRead,
   setProtected,
 } from '../../storage/protectedStorage'
 import { currentUserKey } from '../session/currentUserKey'
@@ -83,7 +84,9 @@ export function connectedService(): AiConfig {
   return { endpoint, apiKey: apiKeyFor(endpoint), model, provider }
 }
 
-export const isHostedModelMissing = () => isServiceInProgram() && isProtectedStorageRead() && !hostedModel()
+/** Returns whether no model is connected, or its connection can't be read. */
+export const isHostedModelMissing = () =>
+  isServiceInProgram() && (isProtectedStorageRead() || isProtectedStorageLocked()) && !hostedModel()
 
 /** Returns whether the cloud service has a model. */
 export const hasHostedModel = () =>
@@ -112,10 +115,14 @@ export const ownSystemPrompt = () =>
 
 export const setSystemPrompt = (text: string) => setSetting(systemPromptKey(), text)
 
+/** Keys that were entered before the stored ones could be read, by origin. */
+const unstoredKeys = new Map<string, string>()
+
 /** Returns the key that was entered for this service. Keys are never sent to another service. */
 export function apiKeyFor(endpoint: string): string {
   migrateOldKey()
-  return storedKeys()[originOf(endpoint)] ?? ''
+  const origin = originOf(endpoint)
+  return unstoredKeys.get(origin) ?? storedKeys()[origin] ?? ''
 }
 
 /** Returns whether a key would be sent to this endpoint unencrypted. */
@@ -129,14 +136,17 @@ export function originOf(endpoint: string): string {
 }
 
 export function saveApiKey(endpoint: string, apiKey: string): void {
+  const origin = originOf(endpoint)
   const write = () => {
-    const { [originOf(endpoint)]: _replaced, ...others } = storedKeys()
-    void setProtected(API_KEY, JSON.stringify(apiKey ? { ...others, [originOf(endpoint)]: apiKey } : others))
+    unstoredKeys.delete(origin)
+    const { [origin]: _replaced, ...others } = storedKeys()
+    void setProtected(API_KEY, JSON.stringify(apiKey ? { ...others, [origin]: apiKey } : others))
   }
-  if (!originOf(endpoint) || apiKey === apiKeyFor(endpoint)) return
-  if (isProtectedStorageRead()) write()
+  if (!origin || apiKey === apiKeyFor(endpoint)) return
+  if (isProtectedStorageRead()) return write()
   // Writing before the keys have been read would delete them.
-  else readProtectedStorage().then(write, () => {})
+  unstoredKeys.set(origin, apiKey)
+  void protectedStorageRead.then(() => unstoredKeys.get(origin) === apiKey && write())
 }
 
 /** Returns the API keys by origin. */
