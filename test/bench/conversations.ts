@@ -51,13 +51,16 @@ async function measure(history: History): Promise<Figures> {
   try {
     await register(program.page)
     await connectModel(program.page)
-    const lastActive = await program.page.evaluate(() => {
+    const userId = await program.page.evaluate(async () => {
       const key = Object.keys(localStorage).find((key) => key.startsWith('quorvel_last_active_conv:'))!
       localStorage.setItem(key, 'conv-0')
-      return key
+      const id = key.split(':')[1]!
+      const changedAt = Date.now() + 1000
+      await hostApi.database.create('settings', { id: `last_conversation:${id}`, value: 'conv-0', changedAt })
+      return id
     })
     await program.quit()
-    writeHistory(join(program.home, 'data/database'), lastActive.split(':')[1]!, history)
+    writeHistory(join(program.home, 'data/database'), userId, history)
     program = await Program.start({ home: program.home, environment })
     const { page } = program
     const figures = {
