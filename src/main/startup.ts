@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import packageFile from '../../package.json'
 import { messageOf } from '../shared/result'
@@ -25,6 +26,7 @@ import { openMainWindow, showMainWindow } from './desktop/windows/mainWindow'
 const built = fileURLToPath(new URL('..', import.meta.url))
 const say = (text: string) => void process.stdout.write(`${text}\n`)
 const longestDrawingMs = 2000
+const longestShowingMs = 3000
 
 /**
  * Opens the main window, and then starts the services. Only what the window needs for its first picture is loaded
@@ -33,8 +35,8 @@ const longestDrawingMs = 2000
 export async function startProgram(): Promise<void> {
   let shell: DesktopShell | undefined
   process.on('SIGUSR1', () => {}) // by default, Node opens its debugger, which any program of this user could then use
-  const instance = await claimInstance(() => {
-    if (shell && shell.windows().length > 0) void showMainWindow(shell)
+  const instance = await claimInstance(async () => {
+    if (shell && shell.windows().length > 0) await withTimeout(showOrEnd(shell), longestShowingMs)
     return `Quorvel 已经在运行。${shell?.isInTab() ? whereAddressIs() : '已为你显示它的窗口。'}`
   }, say).catch(reportUnusableFolder)
   if (!instance) return
@@ -63,7 +65,7 @@ export async function startProgram(): Promise<void> {
     say('这台电脑没有可用的密码保管服务：登录信息将加密保存在只有你能读取的文件里。'),
   )
   const accounts = new LocalAccounts(folder)
-  registerProtectedStorage(bridge, secrets, shell.windows)
+  registerProtectedStorage(bridge, secrets, shell)
   const records = registerRecordOperations(bridge, folder)
   registerCloudOperations(bridge)
   const cloudService = Promise.all([
@@ -100,6 +102,11 @@ export async function startProgram(): Promise<void> {
   } catch (error) {
     await end(error)
   }
+}
+
+/** Shows the main window. If that fails, the browser has just been killed, and this program is about to end, too. */
+async function showOrEnd(shell: DesktopShell): Promise<void> {
+  await showMainWindow(shell).catch(() => wait(longestShowingMs))
 }
 
 /**
