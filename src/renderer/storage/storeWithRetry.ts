@@ -2,6 +2,7 @@ import { useSyncExternalStore } from 'react'
 import { messageOf } from '../../shared/result'
 
 const RETRY_MS = 3000
+const TEST = 'test'
 
 /** The latest write per name that is still to be done, and the names that are being written. */
 const wanted = new Map<string, () => Promise<unknown>>()
@@ -18,6 +19,9 @@ export function storeWithRetry(name: string, write: () => Promise<unknown>): voi
   wanted.set(name, write)
   if (!underWay.has(name)) void runWrites(name)
 }
+
+/** Tests once whether anything can be stored, so that the user learns about a problem before there is unsaved data. */
+export const testStoring = () => storeWithRetry(TEST, () => hostApi.database.testWriting())
 
 export const isStored = (name: string): boolean => !underWay.has(name)
 
@@ -41,7 +45,7 @@ function noteProblem(name: string, problem?: string): void {
   if (problems.get(name) === problem) return
   if (problem === undefined) problems.delete(name)
   else problems.set(name, problem)
-  if (problems.size > 0) window.addEventListener('beforeunload', warn)
+  if ([...problems.keys()].some((name) => name !== TEST)) window.addEventListener('beforeunload', warn)
   else window.removeEventListener('beforeunload', warn)
   for (const listener of listeners) listener()
 }

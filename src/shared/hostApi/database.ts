@@ -25,4 +25,6 @@ export interface DatabaseApi {
   create(collection: string, record: Record<string, unknown>, fields?: string[]): Promise<StoredRecord>
   update(collection: string, id: string, patch: Record<string, unknown>): Promise<StoredRecord | null>
   delete(collection: string, id: string): Promise<boolean>
+  /** Rejects if nothing can be stored, because the disk is full or the data folder is read-only. */
+  testWriting(): Promise<void>
 }

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -21,16 +21,36 @@ export interface Instance {
  * sends back a text, which is shown here with `show`. Then the result is undefined, and this program should exit.
  */
 export async function claimInstance(
-  onSecondStart: () => string,
+  onSecondStart: () => string | Promise<string>,
   show: (text: string) => void = () => {},
 ): Promise<Instance | undefined> {
   const folder = userDataFolder()
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  const address = instanceAddress(folder)
   const pidFile = join(folder, 'instance.pid')
+  const claim = (address: string) => claimAddress(address, { onSecondStart, show, pidFile })
+  const [usual = '', spare] = instanceAddresses(folder)
+  if (!spare) return claim(usual)
+  // A program that was started while the folder was full or read-only has the spare address.
+  if ((await askRunningInstance(spare)) !== 'none') return claim(spare)
+  return claim(usual).catch(() => claim(spare))
+}
+
+interface Claim {
+  onSecondStart: () => string | Promise<string>
+  show: (text: string) => void
+  pidFile: string
+}
+
+async function claimAddress(
+  address: string,
+  { onSecondStart, show, pidFile }: Claim,
+): Promise<Instance | undefined> {
   for (;;) {
     let isEnding = false
-    const server = await listen(address, () => (isEnding ? endingSign : onSecondStart()))
+    const server = await listen(address, async () => {
+      const text = isEnding ? '' : await onSecondStart()
+      return isEnding ? endingSign : text // it may have begun to end meanwhile
+    })
     if (server) {
       await writeFile(pidFile, String(process.pid)).catch(() => {}) // only used to name a program that doesn't respond
       return {
@@ -51,18 +71,20 @@ async function silenceText(pidFile: string): Promise<string> {
   return `Quorvel 已经在运行，但没有响应。请先结束它${pid && `（进程 ${pid}）`}，再重新启动。`
 }
 
-function instanceAddress(folder: string): string {
+/** Returns the address of the lock, and one for a data folder in which no socket can be created. */
+function instanceAddresses(folder: string): string[] {
   const name = `quorvel-${createHash('sha256').update(folder).digest('hex').slice(0, 16)}`
-  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
+  if (process.platform === 'win32') return [`\\\\.\\pipe\\${name}`]
   const inFolder = join(folder, 'instance.sock')
-  return Buffer.byteLength(inFolder) < 100 ? inFolder : join(tmpdir(), `${name}.sock`) // the length of a socket path is limited
+  const spare = join(tmpdir(), `${name}.sock`)
+  return Buffer.byteLength(inFolder) < 100 ? [inFolder, spare] : [spare] // the length of a socket path is limited
 }
 
-function listen(address: string, onSecondStart: () => string): Promise<Server | undefined> {
+function listen(address: string, reply: () => Promise<string>): Promise<Server | undefined> {
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => {
       socket.on('error', () => {})
-      socket.end(onSecondStart())
+      void reply().then((text) => socket.end(text))
     })
     server.once('error', (error: NodeJS.ErrnoException) =>
       error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error),
@@ -86,22 +108,27 @@ function askRunningInstance(address: string): Promise<{ text: string } | 'silenc
   })
 }
 
-/** Removes the socket of a killed program. A folder serves as a lock, because several programs may start at once. */
+/**
+ * Removes the socket of a killed program. A link serves as a lock, because several programs may start at once; unlike a
+ * folder, it can also be created on a full disk.
+ */
 async function clearAddress(address: string): Promise<void> {
+  if (process.platform === 'win32') return wait(50) // a pipe disappears with its program
   const turn = `${address}.clearing`
   try {
-    await mkdir(turn)
-  } catch {
-    const since = await stat(turn).then(
+    await symlink(String(process.pid), turn)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    const since = await lstat(turn).then(
       ({ mtimeMs }) => mtimeMs,
       () => Date.now(),
     )
-    if (Date.now() - since > 3000) await rm(turn, { recursive: true, force: true })
+    if (Date.now() - since > 3000) await rm(turn, { recursive: true, force: true }) // earlier versions made a folder
     return wait(50)
   }
   try {
     if ((await askRunningInstance(address)) === 'none') await rm(address, { force: true })
   } finally {
-    await rm(turn, { recursive: true, force: true })
+    await rm(turn, { force: true })
   }
 }

@@ -6,7 +6,9 @@ import type { HostFacts } from '../../../shared/hostApi/hostApi'
 import type { Unsubscribe } from '../../../shared/result'
 import { serverConfig } from '../../../shared/serverConfig'
 import type { Bridge } from '../../bridge/bridge'
+import { canWrite } from '../../base/files/fileEntry'
 import { readJson, writeJson } from '../../base/files/jsonFile'
+import { privateTempFolder } from '../../base/files/privateTempFolder'
 import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import { isSameSecret } from '../../base/program/isSameSecret'
 import { addCorsHeaders } from '../browser/addCorsHeaders'
@@ -142,12 +144,15 @@ export class BrowserWindows {
    * too.
    */
   private async startBrowser(program: string, place: WindowPlace, address: string) {
-    const profile = browserFolder(program, join(this.options.userDataFolder, 'browser'))
-    const args = browserArguments(profile, this.server.port, place, address)
+    const usual = join(this.options.userDataFolder, 'browser')
     const timer = setTimeout(() => console.error(`${slowText}${program}`), slowMs)
     try {
       for (let left = 2; ; left--) {
+        // A browser can't use a folder that is read-only, and maybe not one that is damaged or on a full disk.
+        const isUsable = left > 0 && canWrite(usual)
+        const profile = browserFolder(program, isUsable ? usual : privateTempFolder('browser'))
         await clearProfileLock(profile)
+        const args = browserArguments(profile, this.server.port, place, address)
         const browser = BrowserPipe.start(program, args, browserEnvironment(place))
         this.browser = browser
         void socketServer()

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { RecordPage, RecordQuery, StoredRecord } from '../../../shared/hostApi/database'
@@ -115,7 +116,18 @@ export function registerDatabaseOperations(bridge: Bridge, store: RecordStore): 
     },
     update: (collection, id, patch) => store.collection(collection).update(id, patch),
     delete: (collection, id) => store.collection(collection).delete(id),
+    testWriting: () => testWriting(store.folder),
   })
+}
+
+async function testWriting(folder: string): Promise<void> {
+  const file = join(folder, `test-${process.pid}.tmp`)
+  await mkdir(folder, { recursive: true })
+  try {
+    await writeFile(file, Buffer.alloc(100_000), { flush: true })
+  } finally {
+    await rm(file, { force: true }).catch(() => {}) // report the first error
+  }
 }
 
 const withOnly = (record: StoredRecord, fields: string[]): StoredRecord => ({

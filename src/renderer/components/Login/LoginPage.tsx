@@ -3,6 +3,7 @@ import logo from '../../assets/agent-icon-flow.svg'
 import { isServicePrivate } from '../../services/serverApi'
 import type { UserProfile } from '../../services/session/authSession'
 import { Tabs } from '../controls/layout/Tabs'
+import { StorageProblem } from '../controls/StorageProblem'
 import { AccountForm } from './AccountForm'
 import { WechatPanel } from './WechatPanel'
 import { createWechatSignIn } from './createWechatSignIn'
@@ -57,6 +58,7 @@ export function LoginPage({ onLoginSuccess }: { onLoginSuccess: (user: UserProfi
           ) : (
             <WechatPanel signIn={wechat} />
           ))}
+        <StorageProblem />
         <p className="login-error" id="login-error" role="alert">
           {error}
         </p>

@@ -5,12 +5,17 @@ import './notice.css'
 export function StorageProblem() {
   const problem = useStorageProblem()
   if (problem === undefined) return null
-  const isFull = /ENOSPC|EDQUOT/.test(problem)
   return (
     <p className="storage-problem" role="alert">
-      {isFull
-        ? '磁盘已满，暂时无法保存。请先腾出空间，不要关闭窗口；有了空间会自动补上。'
-        : `暂时无法保存，请先不要关闭窗口；可以保存时会自动补上。（${problem}）`}
+      {explanationOf(problem)}
     </p>
   )
+}
+
+function explanationOf(problem: string): string {
+  if (/ENOSPC|EDQUOT/.test(problem))
+    return '磁盘已满，暂时无法保存。请先腾出空间，不要关闭窗口；有了空间会自动补上。'
+  if (/EROFS|EACCES|EPERM/.test(problem))
+    return `数据文件夹不能写入，暂时无法保存。请检查它的权限，不要关闭窗口；可以写入时会自动补上。（${problem}）`
+  return `暂时无法保存，请先不要关闭窗口；可以保存时会自动补上。（${problem}）`
 }
