@@ -1,5 +1,10 @@
 import { causeOf, messageOf } from '../../../shared/result'
 
+/** Thrown when the user's proxy doesn't work. Otherwise, the service would seem to be the cause. */
+export class ProxyError extends Error {
+  readonly code = 'PROXY'
+}
+
 /** Explanations of connection errors that tell the user what to check. */
 const problems: [RegExp, string][] = [
   [/^ENOTFOUND$/, '找不到这个地址，请检查拼写'],

@@ -1,6 +1,7 @@
 import { createServer as createHttpServer, type Server } from 'node:http'
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { requestProblem } from '../../base/text/networkProblem'
 import { applyProxy, parseProxyRules } from './proxy'
 
 const service = createHttpServer((request, response) => response.end(`for ${request.headers.host}`))
@@ -56,4 +57,16 @@ test('tunnels secure requests', async () => {
 
 test.each(['http://127.0.0', 'ftp://host:21', '127.0.0.1:99999', 'a b:80'])('refuses %s', (rules) => {
   expect(parseProxyRules(rules)).toBeUndefined()
+})
+
+test.each(['http', 'socks5'])('names a %s proxy that isn’t running as the cause', async (scheme) => {
+  const closed = createServer()
+  await new Promise<void>((ready) => closed.listen(0, '127.0.0.1', ready))
+  const place = `127.0.0.1:${portOf(closed)}`
+  closed.close()
+  applyProxy(parseProxyRules(`${scheme}://${place}`))
+  for (const url of ['http://model.example/', 'https://model.example/'])
+    expect(requestProblem(await fetch(url).catch((error: unknown) => error))).toContain(
+      `代理 ${place} 没有运行`,
+    )
 })

@@ -1,5 +1,6 @@
-import { Agent, Pool, ProxyAgent, setGlobalDispatcher, type Dispatcher } from 'undici'
+import { Agent, type buildConnector, Pool, ProxyAgent, setGlobalDispatcher, type Dispatcher } from 'undici'
 import { isLoopbackAddress } from '../../../shared/addresses'
+import { ProxyError } from '../../base/text/networkProblem'
 import { socksConnector } from './socksConnector'
 
 export interface ProxyServer {
@@ -53,12 +54,41 @@ export function applyProxy(server: ProxyServer | undefined): void {
 
 function createProxyDispatcher(server: ProxyServer): Dispatcher {
   const { scheme, host, port } = server
-  return scheme === 'socks5'
-    ? new Agent({ ...noLimits, connect: socksConnector({ host: host.replace(/^\[|]$/g, ''), port }) })
-    : new ProxyAgent({
-        ...noLimits,
-        uri: `${scheme}://${host}:${port}`,
-        proxyTunnel: false, // many proxies reject a tunnel for http
-        factory: (origin, options) => new Pool(origin, { ...options, ...noLimits }),
-      })
+  if (scheme === 'socks5') {
+    const connect = socksConnector({ host: host.replace(/^\[|]$/g, ''), port })
+    return new Agent({ ...noLimits, connect: explained(connect, `${host}:${port}`) })
+  }
+  const toProxy = (options: Pool.Options): Pool.Options => ({
+    ...options,
+    ...noLimits,
+    connect: explained(options.connect as buildConnector.connector, `${host}:${port}`),
+  })
+  return new ProxyAgent({
+    ...noLimits,
+    uri: `${scheme}://${host}:${port}`,
+    proxyTunnel: false, // many proxies reject a tunnel for http
+    clientFactory: (origin, options) => new Pool(origin, toProxy(options)),
+    factory: (origin, options: Pool.Options) => new Pool(origin, toProxy(options)),
+  })
+}
+
+/** Names the proxy in errors of its connections. */
+function explained(connect: buildConnector.connector, proxy: string): buildConnector.connector {
+  return (options, callback) =>
+    connect(options, (...[error, socket]) => {
+      if (error === null) return callback(null, socket)
+      callback(proxyProblem(error, proxy) ?? error, null)
+    })
+}
+
+/** Errors of connecting. Later ones, such as those of encryption, come from the service. */
+const unreachable =
+  /^(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|E(?:HOST|NET)UNREACH|ETIMEDOUT|UND_ERR_CONNECT_TIMEOUT|ABORT_ERR)$/
+
+function proxyProblem(error: Error & { code?: string }, proxy: string): ProxyError | undefined {
+  const status = /^Proxy response \((\d+)\)/.exec(error.message)?.[1]
+  if (status === '407') return new ProxyError(`代理 ${proxy} 要求登录，这里不支持，请在系统设置里换一个`)
+  if (status) return new ProxyError(`代理 ${proxy} 连不上这个服务（HTTP ${status}），请检查代理程序`)
+  if (!unreachable.test(error.code ?? '')) return undefined
+  return new ProxyError(`代理 ${proxy} 没有运行或连不上，请启动代理程序，或在系统设置里改掉它`)
 }

@@ -12,6 +12,7 @@ const problems: Record<ModelFailure, Problem> = {
   credit: ['密钥有效，但账户欠费，或余额已用完：请先充值'],
   model: ['这个服务没有这个模型，它可能已经下线：请换一个', 'model'],
   unreachable: ['这个地址没有模型服务', 'address'],
+  proxy: ['代理用不了'],
   timeout: ['等了几秒都没有回答，请检查网络；有些服务要经过代理', 'address'],
   broken: ['连接中途断开，请重试'],
   busy: ['连接没有问题，但服务正忙或限制了请求次数，请稍后再用'],

@@ -13,6 +13,7 @@ export type ModelFailure =
   | 'credit'
   | 'model'
   | 'unreachable'
+  | 'proxy'
   | 'timeout'
   | 'broken'
   | 'busy'
@@ -66,6 +67,7 @@ const explanations: Record<ModelFailure, string> = {
   credit: `💳 模型服务的账户欠费，或余额已用完：请充值，或在${connectionDialog}里换一个服务`,
   model: `🔎 模型服务没有这个模型，它可能已经下线：请在${connectionDialog}里换一个`,
   unreachable: `🔌 连不上模型服务：请检查网络和${connectionDialog}里的地址`,
+  proxy: '🔌 没有连到模型服务，因为代理用不了',
   timeout: '⏱️ 模型服务太久没有响应：请稍后重试，或换一个模型',
   broken: '🔌 模型的回答中途断开：请重试',
   busy: '🚦 模型服务正忙或限制了请求次数：请稍后重试',

@@ -1,7 +1,7 @@
 import { lookup } from 'node:dns/promises'
 import { modelServices } from '../../../shared/models/services'
 import { causeOf } from '../../../shared/result'
-import { codeOf, networkProblem } from '../../base/text/networkProblem'
+import { codeOf, networkProblem, ProxyError } from '../../base/text/networkProblem'
 import { ModelError, refusedAnswer } from './ModelError'
 
 /**
@@ -14,7 +14,10 @@ export async function fetchAnswer(service: string, url: string, request: Request
     // A redirect could send the key to another origin, and would turn a POST into a GET.
     redirect: 'manual',
   }).catch(async (error: unknown) => {
-    const found = codeOf(causeOf(error))
+    const reason = causeOf(error)
+    if (reason instanceof ProxyError)
+      throw new ModelError('proxy', `${service}: ${reason.message}`, { detail: reason.message })
+    const found = codeOf(reason)
     const cause = found === 'ENOTFOUND' && !(await findsNames()) ? 'EAI_AGAIN' : found
     const wasReached = cause === 'UND_ERR_SOCKET' || cause === 'ECONNRESET'
     throw new ModelError(

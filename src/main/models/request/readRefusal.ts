@@ -27,6 +27,7 @@ const codes: Record<ModelFailure, string[]> = {
   ],
   busy: ['overloaded_error', 'engine_overloaded_error', 'rate_limit_reached_error'],
   unreachable: [],
+  proxy: [],
   timeout: [],
   broken: [],
   server: [],

@@ -111,7 +111,9 @@ function ProxyRow() {
       hint={
         isWrong ? (
           <span className="settings-error" ref={scrollThere}>
-            无法识别这个代理地址，仍按原来的方式连接
+            {typed?.includes('@')
+              ? '不能使用带用户名和密码的代理，仍按原来的方式连接'
+              : '无法识别这个代理地址，仍按原来的方式连接'}
           </span>
         ) : (
           '留空则直接连接'
