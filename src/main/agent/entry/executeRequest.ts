@@ -66,8 +66,6 @@ export async function executeRequest<Answer>(
   if (runningTask(taskId)) return failure('这个任务已经在运行')
   const { conversationId } = context
   const turn = conversationId ? new TurnWriter(entry.services.turns, conversationId, taskId) : undefined
-  const earlierTasks = context.earlierMessages?.flatMap(({ taskId }) => taskId ?? []) ?? []
-  await turn?.record.showOnly([...earlierTasks, taskId])
   const answer = await runAccepted(data, turn, entry)
   // Don't store the question if the page will send the task again because no slot was free, or for a team, whose turns
   // aren't stored.

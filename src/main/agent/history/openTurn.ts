@@ -29,6 +29,8 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   const { conversationId, isResumed } = given
   const beganAt = Date.now()
   const attachments = attachmentsOf(task.request.context, run.attachedPaths)
+  const earlierTasks = earlierMessages.flatMap(({ taskId }) => taskId ?? [])
+  await task.record?.showOnly([...earlierTasks, task.pageTaskId])
   const history = await readHistory(earlierMessages, (taskId) => services.turns.read(conversationId, taskId))
   const state = { ...given, allowedPaths: openFoldersOf(given, history) }
   const said = [isResumed ? reply : state.goal, attachments].filter(Boolean).join('\n\n')
