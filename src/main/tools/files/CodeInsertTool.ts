@@ -18,6 +18,7 @@ export class CodeInsertTool extends FileTool<Args> {
   override readonly needsFreshRead = true
   override readonly isOptIn = true
   protected readonly use = 'write'
+  protected override readonly needsFile = true
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {

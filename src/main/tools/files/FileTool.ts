@@ -1,10 +1,19 @@
+import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { BackupDiff } from '../../../shared/agent/work'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
 import type { CallEffects, JsonSchema, ToolArgs, ToolContext, ToolResultRecord } from '../registry/types'
 import type { FolderAccess } from '../../workspace/folders/folderAccess'
-import { isInRecord, resolveToolPath, type PathUse } from '../../workspace/folders/pathRules'
+import {
+  isInRecord,
+  listedPath,
+  OutsidePathError,
+  type PathUse,
+  resolveToolPath,
+  workspaceOf,
+} from '../../workspace/folders/pathRules'
+import { projectFileFor } from '../../workspace/locate/projectFileFor'
 import type { FolderSearch } from '../../workspace/search/FolderSearch'
 import type { LanguageServers } from './languageServers'
 import { requireTextFormat } from './requireTextFormat'
@@ -43,6 +52,8 @@ type FileToolResult = Record<string, unknown> & { backupId?: string }
  */
 export abstract class FileTool<Args extends object> extends BaseTool {
   protected abstract readonly use: PathUse
+  /** Whether a tool that writes never creates its file. */
+  protected readonly needsFile: boolean = false
 
   constructor(protected readonly services: FileToolServices) {
     super()
@@ -74,7 +85,7 @@ export abstract class FileTool<Args extends object> extends BaseTool {
   }
 
   async execute(args: Args & FileArgs, context: ToolContext = {}): Promise<ToolResultRecord> {
-    const path = this.pathOf(args, context)
+    const path = await this.checkedPath(args, context)
     const run = async () => {
       if (this.use === 'write' && !this.changesDocument(path)) {
         requireTextFormat(path)
@@ -87,6 +98,19 @@ export abstract class FileTool<Args extends object> extends BaseTool {
       run,
     )
     return { success: true, path, ...(backupId && { _backupId: backupId }), ...answer }
+  }
+
+  /** The user isn't asked for the folder of a path outside that doesn't exist and that the call wouldn't create. */
+  private async checkedPath(args: FileArgs, context: ToolContext): Promise<string> {
+    try {
+      return this.pathOf(args, context)
+    } catch (error) {
+      const mayCreate = this.use === 'write' && !this.needsFile
+      if (!(error instanceof OutsidePathError) || mayCreate || existsSync(error.path)) throw error
+      const meant = await projectFileFor(error.path, workspaceOf(context))
+      const advice = meant ? `。工作区里对应的文件是 ${listedPath(meant, context)}` : ''
+      throw new Error(`路径不存在：${error.path}${advice}`, { cause: error })
+    }
   }
 
   /** Returns the absolute path from the arguments. Throws if the call may not access it. */

@@ -22,6 +22,7 @@ export class ReplaceInFileTool extends FileTool<Args> {
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '修改' }
   override readonly needsFreshRead = true
   protected readonly use = 'write'
+  protected override readonly needsFile = true
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {

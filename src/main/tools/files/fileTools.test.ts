@@ -15,13 +15,14 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Document, Packer, Paragraph } from 'docx'
-import { afterAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { ToolRegistry } from '../registry/ToolRegistry'
 import type { ToolArgs, ToolResultRecord } from '../registry/types'
 import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
 import { registerFileTools } from './registerFileTools'
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'file-tools-')))
+vi.stubEnv('HOME', root) // otherwise everything in a temporary folder is open to tasks
 const registry = new ToolRegistry()
 const closeFileTools = registerFileTools(registry, (_reason, _path, action) => action())
 let workspace: string
@@ -33,6 +34,7 @@ beforeEach(() => {
   initFileBackupService()
 })
 afterAll(() => {
+  vi.unstubAllEnvs()
   closeFileTools()
   rmSync(root, { recursive: true })
 })
@@ -150,6 +152,21 @@ test('rejects links that lead out of the workspace, but can delete the link itse
   expect([existsSync(inside('link')), readFileSync(secret, 'utf8')]).toEqual([false, 'key'])
   await getBackupService().undoLatest(inside('link'), _backupId!)
   expect(readlinkSync(inside('link'))).toBe(secret)
+})
+
+test('a path from another machine is answered with the file of the project that it means', async () => {
+  for (const name of ['a', 'b']) {
+    mkdirSync(inside(name))
+    put(`${name}/handler.py`, 'x = 1')
+  }
+  for (const path of ['/srv/app/b/handler.py', '/srv/app/b/../b/handler.py'])
+    for (const [name, more] of [
+      ['file-read', {}],
+      ['replace-in-file', { oldString: 'x', newString: 'y' }],
+    ] as const)
+      await expect(call(name, { path, ...more })).rejects.toThrow('对应的文件是 b/handler.py')
+  await expect(call('file-read', { path: '/srv/app/handler.py' })).rejects.toThrow(/^路径不存在：\S+$/)
+  await expect(call('file-write', { path: '/srv/app/new.py', content: '' })).rejects.toThrow('超出工作区')
 })
 
 test('accepts ../ within the workspace, and never deletes folders', async () => {
