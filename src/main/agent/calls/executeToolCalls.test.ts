@@ -257,18 +257,22 @@ it('records all images that a call has generated', async () => {
 it('records the path outside the workspace for which a call was refused', async () => {
   const { records } = await inLoop(async (run) => {
     await run(
-      ['file-read', { path: '../other/a.txt' }],
-      ['shell-exec', { command: 'cd /opt/app && ls' }],
-      ['shell-exec', { command: 'ls', cwd: '/opt/web' }],
+      ['file-write', { path: '/opt/other/a.txt', content: '' }],
+      ['shell-exec', { command: 'cd /opt && ls' }],
+      ['shell-exec', { command: 'mkdir -p /opt/app/src && cd /opt/app' }],
       ['shell-exec', { command: 'echo a > /opt/a.txt' }],
+      ['shell-exec', { command: 'cd /opt/app && ls' }], // neither exists nor is created
+      ['file-read', { path: '/opt/app/a.txt' }],
       ['file-read', { path: 'gone.txt' }],
     )
   })
   expect(records.map(({ refusedPath }) => refusedPath)).toEqual([
-    join(dirname(folder), 'other/a.txt'),
+    '/opt/other/a.txt',
+    '/opt/',
     '/opt/app/',
-    '/opt/web/',
     '/opt/a.txt',
+    undefined,
+    undefined,
     undefined,
   ])
 })

@@ -29,7 +29,7 @@ beforeAll(() => {
   }
   vi.stubEnv('PATH', `${join(top, 'bin')}${delimiter}${process.env.PATH}`)
   // The test doesn't depend on the registry configured on this machine.
-  vi.stubEnv('HOME', join(top, 'home'))
+  vi.stubEnv('HOME', top)
   vi.stubEnv('npm_config_registry', '')
   deployment.mirrorRegistryUrl = 'https://mirror.example/'
 })
@@ -69,7 +69,7 @@ it.each([
   ['ls', { cwd: 'missing' }, '工作目录不存在'],
   ['cd /etc && ls', {}, 'cd 目标 /etc 超出工作区范围'],
   ['cd ~ && touch x', {}, 'cd 目标'],
-  ['cd ../.. && ls; cd -', {}, '最终工作目录'],
+  ['cd ../../.. && ls; cd -', {}, '最终工作目录'],
   ['pwd', { cwd: '/opt' }, '最终工作目录 /opt 超出工作区范围'],
   ['echo x > /opt/x', {}, '重定向写入目标 /opt/x'],
   ["sqlite3 a.db 'DROP TABLE t'", {}, '命令被安全策略拦截（高危 SQL）: '],
@@ -77,6 +77,14 @@ it.each([
   const answer = await run(command, args)
   expect(answer.success).toBe(false)
   expect(answer.error).toContain(text)
+})
+
+it('enters a temporary folder without a question', async () => {
+  const { stdout } = await run('cd "$(mktemp -d)" && touch a && ls && rm -r "$PWD"')
+  expect(stdout).toBe('a\n')
+  expect(await run('d=$(mktemp -d) && npm install --prefix "$d" a; rm -r "$d"')).toMatchObject({
+    success: true,
+  })
 })
 
 it('runs in an allowed folder outside the workspace', async () => {

@@ -105,13 +105,13 @@ export function isPersonal(path: string): boolean {
   return !shared.some((folder) => isNamedInside(folder, target) || isNamedInside(realPathOf(folder), target))
 }
 
-/** Whether a path lies in a temporary folder, where commands may write. */
+/** Whether a path lies in a temporary folder, where tasks may write. */
 export function isTemporary(path: string): boolean {
   const isIn = (folder: string, path: string) => path !== folder && isSubPath(folder, path)
   // A home folder below /tmp, as tests and containers have, is personal.
-  const isHome = isSubPath(homeFolder(), path)
+  const personal = [homeFolder(), userDataFolder()].filter((folder) => isSubPath(folder, path))
   return [tmpdir(), '/tmp', '/var/tmp'].some(
-    (folder) => isIn(folder, path) && !(isHome && isIn(folder, homeFolder())),
+    (folder) => isIn(folder, path) && !personal.some((own) => isIn(folder, own)),
   )
 }
 
@@ -141,7 +141,7 @@ export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): s
   const judged = use === 'delete' ? dirname(target) : target
   if (use === 'read' && isInRecord(target, place)) return target
   if (isOffLimits(target)) throw new Error(`只有用户自己能打开这里，任务不能读取或修改：${path}`)
-  if (!isPathAllowed(judged, workspace, allowed)) {
+  if (!isPathAllowed(judged, workspace, allowed) && !isTemporary(target)) {
     if (use === 'read' && isReadEverywhere(target)) return target
     const folders = [workspace, ...allowed].map((folder) => resolve(expandHomePath(folder)))
     if (folders.includes(target)) throw new Error(`file-delete 只删除文件，${path} 是目录`)

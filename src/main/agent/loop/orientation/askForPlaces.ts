@@ -4,7 +4,7 @@ import { folderToOpen } from '../../../workspace/locate/folderToOpen'
 import { runningTask } from '../../task/runningTasks'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
-import { questionTimeoutMs } from './askForFolders'
+import { questionTimeoutMs, wasAsked } from './askForFolders'
 
 /**
  * If the sandbox has blocked a command's access to a path that can't be a workspace, such as a program's settings, asks
@@ -12,9 +12,9 @@ import { questionTimeoutMs } from './askForFolders'
  */
 export async function askForPlaces(state: LoopState, run: LoopRun): Promise<LoopState> {
   let next = state
-  for (const { refusedPath, isBlocked } of state.records) {
+  for (const [at, { refusedPath, isBlocked }] of state.records.entries()) {
     const wanted = isBlocked && refusedPath && !folderToOpen(refusedPath) && accessFor(refusedPath)
-    if (wanted && !next.askedFolders.some(({ path }) => path === wanted.place))
+    if (wanted && !next.askedFolders.some((one) => one.path === wanted.place && wasAsked(one, at)))
       next = await askFor(wanted, next, run)
   }
   return next
@@ -26,7 +26,7 @@ async function askFor(
   { decisionMgr, task }: LoopRun,
 ): Promise<LoopState> {
   const isReading = use === 'reads'
-  const { choiceIndex } = await decisionMgr.requestDecision({
+  const { choiceIndex, timedOut } = await decisionMgr.requestDecision({
     type: 'step_confirm',
     question: `🔒 沙箱挡住了一条命令。允许这个任务的命令${isReading ? '读取' : '读取和修改'}这里吗？\n${place}`,
     options: ['允许', '不允许'],
@@ -39,7 +39,10 @@ async function askFor(
   }
   const content = isAllowed
     ? `用户允许命令${isReading ? '读取' : '读取和修改'} ${place}：请把没有完成的部分再执行一次。`
-    : `用户没有允许命令使用 ${place}。请换一种做法；做不到的部分如实说明。`
-  const askedFolders = [...state.askedFolders, { path: place, isOpen: false }]
+    : timedOut
+      ? `没有人回答命令是否可以使用 ${place}。先做不需要它的部分；之后仍然需要它时，再试一次就会重新询问。`
+      : `用户没有允许命令使用 ${place}。请换一种做法；做不到的部分如实说明。`
+  const unansweredAfter = timedOut ? state.records.length : undefined
+  const askedFolders = [...state.askedFolders, { path: place, isOpen: false, unansweredAfter }]
   return withMessage({ ...state, askedFolders }, { role: 'user', content })
 }

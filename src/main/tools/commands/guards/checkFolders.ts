@@ -1,7 +1,11 @@
-import { isPathAllowed } from '../../../workspace/folders/pathRules'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { isNamedInside } from '../../../base/files/paths'
+import { isPathAllowed, isTemporary } from '../../../workspace/folders/pathRules'
 import type { Refused } from '../commandOutcome'
 import { collectCdTargets, extractCommandFinalCwd } from '../reading/finalFolder'
 import type { ShellCommand } from '../reading/words/ShellCommand'
+import { placesOf } from '../reading/words/ShellWord'
 import type { CommandPlace } from '../types'
 
 /** Refuses a command that changes to a folder outside of the workspace and the allowed folders. */
@@ -9,13 +13,14 @@ export function checkFolders(
   commands: readonly ShellCommand[],
   { folder, workspace, allowedPaths }: CommandPlace,
 ): Refused | undefined {
-  const isOutside = (path: string) => !isPathAllowed(path, workspace, allowedPaths)
-  const refusal = (what: string, path: string) =>
-    refuseOutside(
-      `${what} ${path}`,
-      { path, workspace, isNewFolder: true },
-      '请仅在当前工作区或已授权的目录内执行。',
-    )
+  const isOutside = (path: string) =>
+    !isPathAllowed(path, workspace, allowedPaths) && !isTemporary(join(path, 'file'))
+  const refusal = (what: string, path: string): Refused => {
+    const place = { path, workspace, isNewFolder: true }
+    const refused = refuseOutside(`${what} ${path}`, place, '请仅在当前工作区或已授权的目录内执行。')
+    // The user is only asked for a folder that exists or that the command creates.
+    return existsSync(path) || isNamedIn(commands, path) ? refused : { ...refused, outside: undefined }
+  }
 
   const target = collectCdTargets(commands).find(isOutside)
   if (target) return refusal('cd 目标', target)
@@ -24,6 +29,15 @@ export function checkFolders(
   const between = commands.flatMap(({ folders }) => folders)
   const passed = between.find(isOutside)
   return passed ? refusal('cd 目标', passed) : undefined
+}
+
+/** Whether a command other than `cd` has a path in this folder as an argument, like the `mkdir` before a `cd`. */
+function isNamedIn(commands: readonly ShellCommand[], folder: string): boolean {
+  return commands.some(
+    ({ name, args, folders }) =>
+      name !== 'cd' &&
+      args.some((word) => placesOf(word, folders).some((path) => isNamedInside(folder, path))),
+  )
 }
 
 export function refuseOutside(
