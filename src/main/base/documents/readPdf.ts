@@ -1,4 +1,5 @@
 import { getDocumentProxy } from 'unpdf'
+import { withOrdinaryCharacters } from './ordinaryCharacters'
 import { picturePage } from './readPages'
 
 /** Provides the standard character maps of Chinese fonts, which many PDF files refer to without containing them. */
@@ -22,7 +23,7 @@ export async function readPdf(bytes: Uint8Array): Promise<string> {
     const page = await file.getPage(number)
     const { items } = await page.getTextContent()
     const text = items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('')
-    pages.push(text.trim())
+    pages.push(withOrdinaryCharacters(text.trim()))
     page.cleanup()
   }
   return pages.map((text, index) => `## 第 ${index + 1} 页\n\n${text || picturePage}`).join('\n\n')

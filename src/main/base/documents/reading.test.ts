@@ -195,8 +195,7 @@ test('adds no empty columns for a single cell far to the right', async () => {
 })
 
 /** Returns an invoice as Java programs write it: the font is only named, and uses a Chinese character encoding. */
-function invoice(): Buffer {
-  const words = '价税合计：1280元'
+function invoice(words = '价税合计：1280元'): Buffer {
   const bytes = Array.from(words, (sign) => sign.charCodeAt(0).toString(16).padStart(4, '0')).join('')
   const content = `BT /F 20 Tf 50 700 Td <${bytes}> Tj ET`
   const objects = [
@@ -214,6 +213,11 @@ function invoice(): Buffer {
 
 test('reads a Chinese PDF that contains no font', async () => {
   expect(await readPdf(new Uint8Array(invoice()))).toBe('## 第 1 页\n\n价税合计：1280元')
+})
+
+test('turns the radicals in browsers’ PDF files into ordinary characters, and no others', async () => {
+  const text = await readPdf(new Uint8Array(invoice('⾃来⽔⻘⻝⻆㎡①，')))
+  expect(text).toContain('自来水青食角㎡①，')
 })
 
 test('returns scanned pages of a PDF as pictures, but no empty pages', async () => {
