@@ -13,7 +13,7 @@ import { workbookMarkdown } from './workbookMarkdown'
 
 type XlsxArgs = WorkbookContent & FileNameArgs
 
-const cells = `单元格是值，或对象：{ value 或 formula（不含等号，如 "SUM(F2:F10)"）, bold, fontSize, fontColor 和 fillColor（ARGB，如 "FF1F4E79"）, align, numberFormat（如 "#,##0.00"）, border: thin/medium/thick }`
+const cells = `单元格是值，或对象：{ value 或 formula（不含等号，如 "SUM(F2:F10)"）, bold, fontSize, fontColor 和 fillColor（ARGB，如 "FF1F4E79"）, align, numberFormat（如 "#,##0.00"；要显示成百分比的比值写 "0.00%"）, border: thin/medium/thick，或 false（不画框线） }`
 
 const sheetSchema = record(
   {

@@ -54,10 +54,11 @@ export function readFormulas(sheets: Sheet[], names: Map<string, string>): strin
   for (const sheet of sheets) convertMoney(sheet.rows.flatMap((row) => row.cells))
   for (const [sheet, rows] of book) notes.push(...convertAmounts(sheet, rows, read.get(sheet)!))
   calculate(formulas, book)
-  for (const { sheet, cell, place, references } of formulas)
+  const referencesOf = new Map(formulas.map(({ cell, references }) => [cell, references]))
+  for (const { sheet, cell, references } of formulas)
     cell.numberFormat ??=
       resultDateFormat(cell.formula!, sheet, book) ??
-      resultFormat(cell.formula!, references, book, book.get(sheet)![0]![place.left - 1])
+      resultFormat(cell.formula!, references, { book, referencesOf })
   const calculated = formulas.map(({ sheet, cell, place, references }) => ({
     sheet,
     column: place.left,

@@ -1,3 +1,4 @@
+import { isOneCell, overlaps } from '../../../../base/documents/address'
 import type { Cell } from '../readCell'
 import { isDateFormat } from './dateFormat'
 import { isMoney, withDecimals } from './decimals'
@@ -14,22 +15,21 @@ const keepsUnit =
 /** How many rows and columns of a range are searched for a number format. */
 const searchedCells = 5
 
-/** Matches the name of a column of shares, such as "完成率", but not a measure such as "汇率". */
-const nameOfShares = /(?:占比|百分比|同比|环比|(?<![汇倍频速功效])率|\b(?:share|margin|growth))$/i
+interface ReadBook {
+  book: Map<string, Cell[][]>
+  /** The references in the formula of each cell that has one. */
+  referencesOf: Map<Cell, SheetReference[]>
+}
 
-/**
- * Returns the number format for a formula's result, based on the numbers that it adds up or multiplies.
- * @param header the first cell of the formula's column
- */
+/** Returns the number format for a formula's result, based on the numbers that it adds up or multiplies. */
 export function resultFormat(
   formula: string,
   references: SheetReference[],
-  book: Map<string, Cell[][]>,
-  header?: Cell,
+  read: ReadBook,
 ): string | undefined {
+  const { book } = read
   const calls = Array.from(formula.matchAll(/([A-Z][A-Z0-9.]*)\(/g), ([, name]) => name!)
-  const isNamedShare = nameOfShares.test(String(header?.value)) && /\/(?!.*\*\s*100\b)/.test(formula)
-  if (isNamedShare || isShare(formula, references)) return '0.00%'
+  if (isShare(formula, references, read)) return '0.00%'
   if (formula.replace(divisionByConstant, '').includes('/') || !calls.every((name) => keepsUnit.test(name)))
     return undefined
   const calculated = references.filter(isCalculatedWith)
@@ -45,12 +45,19 @@ export function resultFormat(
 }
 
 const part = String.raw`(?:SUM\([^()]+\)|[^-+*/^&,()]+)`
+const sum = /^(?:(?:SUM|SUBTOTAL)\([^()]+\)|[^-*/^&()]+)$/
 const share = new RegExp(String.raw`^(?:${part}/${part}|IFERROR\(${part}/${part},(?:0|"")\))$`)
 
-/** Whether a number is divided by another one in the same column, such as a part by the total. */
-function isShare(formula: string, references: SheetReference[]): boolean {
-  const columns = new Set(references.map(({ sheet, left, right }) => `${sheet}!${left}:${right}`))
-  return references.length > 1 && columns.size === 1 && share.test(formula)
+/** Whether a number is divided by the total of the cells that it belongs to. */
+function isShare(formula: string, references: SheetReference[], { book, referencesOf }: ReadBook): boolean {
+  const [own, divisor] = references
+  if (!own || !divisor || references.length > 2 || !share.test(formula)) return false
+  let added = [divisor]
+  if (isOneCell(divisor)) {
+    const total = book.get(divisor.sheet)![divisor.top - 1]?.[divisor.left - 1]
+    added = (sum.test(total?.formula ?? '') && referencesOf.get(total!)) || []
+  }
+  return added.some((range) => range.sheet === own.sheet && overlaps(range, own))
 }
 
 /** Matches a division by a constant, such as 12 months or 1.13 for tax, which doesn't change the unit. */

@@ -28,13 +28,17 @@ it('shows amounts that are added up with two decimals, unless all are whole numb
 it('formats results like the amounts that they are calculated from, and shares of a total as percentages', () => {
   const { cells } = show([[1200], [2400.5], [sum('A1:A2'), { formula: 'A3/12' }, { formula: 'A1/A3' }]])
   expect(cells.at(-1)!.map(([, format]) => format)).toEqual(['#,##0.00', '#,##0.00', '0.00%'])
-  const rates = show([
-    ['预算', '实际', '完成率', '汇率'],
-    [1200, 900, { formula: 'B2/A2' }, { formula: 'B2/A2' }],
+})
+
+it('shows other quotients as plain numbers, whatever their column is called', () => {
+  const { cells } = show([
+    ['股价', '每股收益', '市盈率', '占比'],
+    [45.9, 3, { formula: 'A2/B2' }, { formula: 'A2/SUM(A2:A3)' }],
+    [81, 5, { formula: 'A3/A2' }, { formula: 'A3/SUM(A2:A3)', numberFormat: '0%' }],
   ])
-  expect(rates.cells.at(-1)!.slice(2)).toEqual([
-    [0.75, '0.00%'],
-    [0.75, '0.00'],
+  expect(cells.slice(1).map((row) => row.slice(2).map(([, format]) => format))).toEqual([
+    ['0.00', '0.00%'],
+    ['0.00', '0%'],
   ])
 })
 
