@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises'
 import { basename, join, relative, resolve, sep } from 'node:path'
 import { isReadableDocument } from '../../../shared/isReadableDocument'
 import { readDocument } from '../../base/documents/readDocument'
+import { hiddenReviews } from '../../base/documents/reviews'
 import { isFile } from '../../base/files/fileEntry'
 import { expandHomePath, isNamedInside } from '../../base/files/paths'
 import { readText } from '../../workspace/files/readText'
@@ -114,11 +115,14 @@ function excerptOf(content: string, line: number | undefined, maxLength: number)
   const end = isInFile
     ? Math.min(lines.length, line + linesAround)
     : countFittingLines(lines, Math.min(maxLength, maxBeginningLength))
+  const hidden = hiddenReviews(content, end + 1)
   return [
     ...(start > 0 ? [`…(前 ${start} 行省略)…`] : []),
     ...lines.slice(start, end),
     ...(end < lines.length
-      ? [`…(后 ${lines.length - end} 行省略，可用 file-read 从第 ${end + 1} 行读起)…`]
+      ? [
+          `…(后 ${lines.length - end} 行省略，可用 file-read 从第 ${end + 1} 行读起${hidden && `；${hidden}`})…`,
+        ]
       : []),
   ].join('\n')
 }

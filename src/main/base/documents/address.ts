@@ -17,7 +17,8 @@ export function colNumToLetter(column: number): string {
   return letters || 'A'
 }
 
-function letterToColNum(letters: string): number {
+/** Returns the number of a column: A is 1, AA is 27. */
+export function letterToColNum(letters: string): number {
   return Array.from(letters.toUpperCase()).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
 }
 

@@ -2,9 +2,9 @@ import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { isZipPackage } from './isZipPackage'
-import type { DocumentText, DocumentToRead } from './readDocument'
+import type { DocumentText, DocumentToRead, DocumentView } from './readDocument'
 
-const readers: Record<string, () => Promise<(bytes: Uint8Array) => Promise<string>>> = {
+const readers: Record<string, () => Promise<(bytes: Uint8Array, view?: DocumentView) => Promise<string>>> = {
   doc: async () => (await import('./readWord')).readWord,
   ppt: async () => (await import('./readSlides')).readSlides,
   xls: async () => (await import('./readWorkbook')).readWorkbook,
@@ -15,7 +15,7 @@ const readers: Record<string, () => Promise<(bytes: Uint8Array) => Promise<strin
 /** The maximum length in characters. A small file may unpack to more text than fits into memory. */
 const longestText = 50_000_000
 
-const { name, bytes = new Uint8Array(await readFile(name)) } = workerData as DocumentToRead
+const { name, view, bytes = new Uint8Array(await readFile(name)) } = workerData as DocumentToRead
 const extension = extname(name).slice(1).toLowerCase()
 const read = await readers[extension.slice(0, 3)]!()
 /** Whether a modern office file is encrypted. A password puts it into a container of the older format. */
@@ -24,7 +24,7 @@ parentPort!.postMessage(await readText().catch(problemOf))
 
 async function readText(): Promise<DocumentText> {
   if (extension.length > 3 && !isSealed && !(await isZipPackage(bytes))) throw new Error('不是 Office 文件')
-  const text = await read(bytes)
+  const text = await read(bytes, view)
   return text.length > longestText ? { problem: '文件里的文字太多，不能一次读出' } : { text }
 }
 

@@ -3,10 +3,17 @@ import { stat } from 'node:fs/promises'
 import { keepLatest } from '../../../shared/keepLatest'
 import { runWorker } from '../processes/runWorker'
 
+/**
+ * What to return of a document: only its text, or its text with formulas in place of their results. Otherwise it is
+ * the text with all formulas, comments and tracked changes.
+ */
+export type DocumentView = 'text' | 'formulas'
+
 /** The document for the worker: its bytes, or only a path to read. */
 export interface DocumentToRead {
   name: string
   bytes?: Uint8Array
+  view?: DocumentView
 }
 
 /** The result of the worker. */
@@ -23,17 +30,18 @@ const latest = new Map<string, Promise<string>>()
 const mostKept = 5
 
 /** Returns the text of an office or PDF file as Markdown. */
-export async function readDocument(path: string): Promise<string> {
+export async function readDocument(path: string, view?: DocumentView): Promise<string> {
   const { size, mtimeMs } = await stat(path)
   if (size > largestFile) throw new Error(`文件过大（${Math.round(size / 1e6)} MB），不能读出文字：${path}`)
-  return readOnce(`${path} ${size} ${mtimeMs}`, { name: path })
+  return readOnce(`${path} ${size} ${mtimeMs}`, { name: path, view })
 }
 
 /** Returns the text of a document that isn't stored in a file. `name` tells its format. */
-export const readDocumentBytes = (name: string, bytes: Uint8Array): Promise<string> =>
-  readOnce(`${name} ${createHash('sha256').update(bytes).digest('hex')}`, { name, bytes })
+export const readDocumentBytes = (name: string, bytes: Uint8Array, view?: DocumentView): Promise<string> =>
+  readOnce(`${name} ${createHash('sha256').update(bytes).digest('hex')}`, { name, bytes, view })
 
-function readOnce(key: string, document: DocumentToRead): Promise<string> {
+function readOnce(version: string, document: DocumentToRead): Promise<string> {
+  const key = `${version} ${document.view}`
   const text = latest.get(key) ?? readInThread(document)
   keepLatest(latest, key, text, mostKept)
   text.catch(() => latest.delete(key))

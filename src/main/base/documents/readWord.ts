@@ -1,7 +1,10 @@
 import JSZip from 'jszip'
 import { ListNumbers } from './listNumbers'
 import { noteMark, type Paragraph, readBlocks } from './readBlocks'
+import type { DocumentView } from './readDocument'
+import { readWordReviews } from './readWordReviews'
 import { readXml } from './readXml'
+import { withReviews } from './reviews'
 import { type ShownBlock, showBlocks, textOfBlocks } from './shownLines'
 
 /** The readable content of an office document, and the XML of its parts. */
@@ -11,8 +14,14 @@ export interface ShownDocument {
 }
 
 /** Returns the text of a Word file as Markdown. */
-export async function readWord(bytes: Uint8Array): Promise<string> {
-  return textOfBlocks((await showWord(await JSZip.loadAsync(bytes))).blocks)
+export async function readWord(bytes: Uint8Array, view?: DocumentView): Promise<string> {
+  const file = await JSZip.loadAsync(bytes)
+  const { blocks, parts } = await showWord(file)
+  const text = textOfBlocks(blocks)
+  if (view) return text
+  const read = async (name: string) => (await file.file(name)?.async('string')) ?? ''
+  const [comments, states] = await Promise.all(['word/comments.xml', 'word/commentsExtended.xml'].map(read))
+  return withReviews(text, readWordReviews(parts.values(), comments!, states!))
 }
 
 export async function showWord(file: JSZip): Promise<ShownDocument> {

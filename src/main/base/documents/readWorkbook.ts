@@ -1,13 +1,22 @@
 import type { CellObject, DenseWorkSheet, ParsingOptions, WorkBook, WorkSheet } from '@e965/xlsx'
 import { Calculation } from './calculation/Calculation'
 import { cellsByRow } from './calculation/cellsByRow'
+import { describeFormulas } from './formulaRanges'
 import { markdownTable } from './markdownTable'
+import type { DocumentView } from './readDocument'
+import { type Comment, describeComment, withReviews } from './reviews'
 
 /** Returns all sheets as Markdown tables, with the names of rows and columns, so that texts can refer to cells. */
-export async function readWorkbook(bytes: Uint8Array): Promise<string> {
+export async function readWorkbook(bytes: Uint8Array, view?: DocumentView): Promise<string> {
   const { sheets, textOf } = await openWorkbook(bytes)
-  addMissingResults(sheets, textOf)
-  return sheets.map(sheetText).join('\n\n')
+  if (view !== 'formulas') addMissingResults(sheets, textOf)
+  const text = sheets.map((sheet) => sheetText(sheet, view)).join('\n\n')
+  return view
+    ? text
+    : withReviews(
+        text,
+        sheets.flatMap(({ comments }) => comments.map(describeComment)),
+      )
 }
 
 /** Limits the calculation to a few seconds. The remaining cells show their formulas. */
@@ -33,6 +42,7 @@ export interface OpenSheet {
   isHidden: boolean
   /** All cells that are not empty, row by row. */
   cells: OpenCell[]
+  comments: Comment[]
 }
 
 export interface OpenCell {
@@ -101,7 +111,9 @@ export async function openWorkbook(
   }
   const sheets = workbook.SheetNames.map((name, index): OpenSheet => {
     const isHidden = Boolean(workbook.Workbook?.Sheets?.[index]?.Hidden)
-    return { name, isHidden, cells: cellsOf(workbook.Sheets[name]!, textOf, utils.encode_col) }
+    const sheet = workbook.Sheets[name]!
+    const comments = commentsOf(sheet, (row, column) => `${name}!${utils.encode_col(column)}${row + 1}`)
+    return { name, isHidden, cells: cellsOf(sheet, textOf, utils.encode_col), comments }
   })
   return { sheets, textOf }
 }
@@ -132,6 +144,18 @@ function cellsOf(
   return cells
 }
 
+function commentsOf(sheet: WorkSheet, nameOf: (row: number, column: number) => string): Comment[] {
+  const rows = (sheet as DenseWorkSheet)['!data'] ?? []
+  return rows.flatMap((row, rowIndex) =>
+    (row ?? []).flatMap((cell, column) =>
+      (cell?.c ?? []).map(({ a: author = '', t: text = '' }) => {
+        const begin = text.startsWith(`${author}:`) ? author.length + 1 : 0 // Excel also writes the name into the text
+        return { author, text: text.slice(begin), place: nameOf(rowIndex, column) }
+      }),
+    ),
+  )
+}
+
 type DateParts = Record<'y' | 'm' | 'd' | 'H' | 'M' | 'S', number>
 
 /** Formats a date. A value that is only a time has no day. */
@@ -145,13 +169,13 @@ function dateText(date: DateParts | null | undefined): string | undefined {
 }
 
 /** Formats a sheet as a table. Leaves out empty columns, because a single cell far to the right would add thousands. */
-function sheetText({ name, isHidden, cells }: OpenSheet): string {
+function sheetText({ name, isHidden, cells }: OpenSheet, view?: DocumentView): string {
   const letters = new Map(cells.map((cell) => [cell.column, cell.letters]))
   const columns = [...letters.keys()].toSorted((a, b) => a - b)
   const rows = new Map<number, Map<number, string>>()
   for (const { row, column, text, formula } of cells) {
     if (!rows.has(row)) rows.set(row, new Map())
-    rows.get(row)!.set(column, text || `=${formula}`)
+    rows.get(row)!.set(column, view === 'formulas' && formula ? `=${formula}` : text || `=${formula}`)
   }
   const title = `## ${name}（${rows.size} 行 × ${columns.length} 列${isHidden ? '，隐藏' : ''}）`
   if (rows.size === 0) return title
@@ -159,5 +183,8 @@ function sheetText({ name, isHidden, cells }: OpenSheet): string {
     String(number),
     ...columns.map((column) => texts.get(column) ?? ''),
   ])
-  return `${title}\n\n${markdownTable([['', ...columns.map((column) => letters.get(column)!)], ...table])}`
+  const shown = markdownTable([['', ...columns.map((column) => letters.get(column)!)], ...table])
+  const formulas = cells.flatMap(({ formula, ...cell }) => (formula && !view ? [{ ...cell, formula }] : []))
+  const list = formulas.length > 0 ? `\n\n公式：${describeFormulas(formulas)}` : ''
+  return `${title}\n\n${shown}${list}`
 }

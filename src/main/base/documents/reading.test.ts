@@ -60,6 +60,32 @@ test('reads a Word contract with its paragraph numbers, without deleted text', a
   ])
 })
 
+test('lists comments and tracked changes after the text of a Word file', async () => {
+  const by = (kind: string, author: string, content: string) =>
+    `<w:${kind} w:id="1" w:author="${author}">${content}</w:${kind}>`
+  const run = (text: string, name = 't') => `<w:r><w:${name}>${text}</w:${name}></w:r>`
+  const deleted = (author: string, text: string) => by('del', author, run(text, 'delText'))
+  const end = by('del', '李敏', '')
+  const document = [
+    `<w:p><w:commentRangeStart w:id="7"/>${run('租金')}<w:commentRangeEnd w:id="7"/><w:r><w:commentReference w:id="7"/></w:r>`,
+    `${deleted('周志强', '25,')}${deleted('周志强', '000')}${by('ins', '周志强', run('28,000') + deleted('李敏', '28,500'))}</w:p>`,
+    `<w:p><w:pPr><w:rPr>${end}</w:rPr></w:pPr>${deleted('李敏', '第一条')}</w:p><w:p>${deleted('李敏', '第二条')}</w:p>`,
+    `<w:p>${run('完')}${by('ins', '李敏', deleted('李敏', '又删了'))}</w:p>`,
+  ]
+  const comments = `<w:comment w:id="7" w:author="周志强">${paragraph('第三年')}<w:p w14:paraId="A1">${run('另议')}</w:p></w:comment>`
+  const commentsExtended = '<w15:commentEx w15:paraId="A1" w15:done="1"/>'
+  const file = await wordFile({ document: document.join(''), comments, commentsExtended })
+  const list = [
+    '审阅记录（不是正文，修改时不能引用）',
+    '周志强 批注「租金」（已解决）：第三年 另议',
+    '周志强 把「25,000」改成「28,00028,500」',
+    '李敏 删去「28,500」',
+    '李敏 删去「第一条 第二条」',
+  ]
+  expect(await readWord(file)).toBe(`租金28,000\n\n完\n\n${list.join('\n')}`)
+  expect(await readWord(file, 'text')).toBe('租金28,000\n\n完')
+})
+
 test('continues the numbers of a Word list in the next one, unless that one restarts', async () => {
   const list = (id: number, change = '') =>
     `<w:num w:numId="${id}"><w:abstractNumId w:val="3"/>${change}</w:num>`
@@ -160,6 +186,27 @@ test('reads slides with their notes, and sheets with the names of their cells', 
   const sheet = await readWorkbook(await packWorkbook(workbook))
   expect(sheet).toContain('|  | A | B |\n| --- | --- | --- |\n| 1 | 品名 | 日期 |\n| 2 | 纸 | 2025-03-01 |')
   expect(sheet).toContain('| 4 | 合计 | =TODAY() |')
+})
+
+test('lists the formulas of a sheet, like ones as one range, and the comments of all sheets', async () => {
+  const workbook = new Workbook()
+  const ledger = workbook.addWorksheet('1月')
+  ledger.addRow(['收', '支', '余', '比'])
+  for (let row = 2; row < 9; row++)
+    ledger.addRow([
+      row,
+      1,
+      { formula: `A${row}-B${row}`, result: row - 1 },
+      { formula: `C${row}/C$9`, result: 0 },
+    ])
+  ledger.addRow(['A1', { formula: 'SUM(B2:B8)', result: 7 }, { formula: 'SUM(C2:C8)&"A1"', result: '28A1' }])
+  ledger.getCell('B9').note = '少了\n一笔'
+  const bytes = new Uint8Array(await workbook.xlsx.writeBuffer())
+  expect((await readWorkbook(bytes)).split('\n\n').slice(2)).toEqual([
+    '公式：C2:C8 =A2-B2；D2:D8 =C2/C$9；B9 =SUM(B2:B8)；C9 =SUM(C2:C8)&"A1"',
+    '审阅记录（不是正文，修改时不能引用）\nAuthor 批注 1月!B9：少了 一笔',
+  ])
+  expect(await readWorkbook(bytes, 'formulas')).toContain('| 3 | 3 | 1 | =A3-B3 | =C3/C$9 |')
 })
 
 test('reads rare characters that are written as numeric references', async () => {

@@ -16,6 +16,6 @@ export async function readDocumentOrCopy(path: string): Promise<string> {
   const isCopied = copy !== path && path.split(sep).includes(outputFolderName)
   const copied = isCopied ? entryAt(copy) : undefined
   if (!copied || (entryAt(path)?.mtimeMs ?? 0) > copied.mtimeMs)
-    return documentMarkdown(await readDocument(path))
+    return documentMarkdown(await readDocument(path, 'text'))
   return (await readText(copy)).content
 }

@@ -12,6 +12,7 @@ import { privateTempFolder } from '../../base/files/privateTempFolder'
 import { picturePagesIn, readPages } from '../../base/documents/readPages'
 import { imageMarker } from '../registry/imageMarker'
 import { readDocument } from '../../base/documents/readDocument'
+import { hiddenReviews } from '../../base/documents/reviews'
 import { requireFile } from '../../workspace/files/requireFile'
 import { nameForPrograms } from '../../workspace/files/textFormat'
 
@@ -68,17 +69,23 @@ export class FileReadTool extends FileTool<Args> {
     if (/\.(?:doc|ppt)$/i.test(path)) throw new Error(`不是文本文件：${path}\n${convertFormatHint}`)
     const start = Math.max(1, Math.floor(args.offset ?? 1))
     const count = args.limit && args.limit > 0 ? Math.ceil(args.limit) : Infinity
-    const range = isReadableDocument(path)
-      ? documentLines(await readDocument(path), start, count)
-      : await readLineRange({ path, start, count, maxLength: MAX_RESULT, signal: context.signal })
+    const document = isReadableDocument(path) ? await readDocument(path) : undefined
+    const range =
+      document === undefined
+        ? await readLineRange({ path, start, count, maxLength: MAX_RESULT, signal: context.signal })
+        : documentLines(document, start, count)
     const { totalLines, content, length } = range
     if (start > Math.max(1, totalLines)) throw new Error(`offset 超出范围：文件共 ${totalLines} 行`)
+    const endLine = Math.min(totalLines, start + count - 1)
+    const next = nextOffset(content, start, totalLines)
+    const hidden = document ? hiddenReviews(document, next ?? endLine + 1) : ''
+    const note = [editingNote(path), hidden].filter(Boolean).join('。')
     const result = {
       startLine: start,
-      endLine: Math.min(totalLines, start + count - 1),
+      endLine,
       totalLines,
-      nextOffset: nextOffset(content, start, totalLines),
-      ...(/\.pdf$/i.test(path) ? await this.showPages(path, content) : { note: editingNote(path) }),
+      nextOffset: next,
+      ...(/\.pdf$/i.test(path) ? await this.showPages(path, content) : note && { note }),
       encodingWarning: encodingWarning(range.encoding),
       content,
     }
@@ -113,8 +120,8 @@ const convertFormatHint =
   '请先用 shell-exec 执行 soffice --headless --convert-to 转成新格式（需要 LibreOffice）'
 
 /** Returns a note for the model on how to change the file. */
-function editingNote(path: string): string | undefined {
-  if (!isReadableDocument(path)) return undefined
+function editingNote(path: string): string {
+  if (!isReadableDocument(path)) return ''
   if (!isEditableDocument(path)) return '这是文件中的文字，不含图片和版式；文件工具不能修改这种文件'
   return /\.xls.$/i.test(path)
     ? '用 replace-in-file 改单元格时，oldString 写地址，如 预算!C2'

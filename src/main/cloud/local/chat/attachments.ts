@@ -1,6 +1,7 @@
 import type { ChatRequestMessage, AttachedFile } from '../../../../shared/hostApi/chat'
 import { isReadableDocument } from '../../../../shared/isReadableDocument'
 import { readDocumentBytes } from '../../../base/documents/readDocument'
+import { reviewsIn, withReviews } from '../../../base/documents/reviews'
 import { picturePagesIn, readPages } from '../../../base/documents/readPages'
 
 type Block = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
@@ -88,7 +89,9 @@ async function textOfFile(file: AttachedFile): Promise<string | undefined> {
       (error: Error) => `（${error.message}）`,
     )
     const left = text.length - maxDocumentLength
-    return left > 0 ? `${text.slice(0, maxDocumentLength)}\n（后面还有 ${left} 字，这里没有附上）` : text
+    if (left <= 0) return text
+    const cut = `${text.slice(0, maxDocumentLength)}\n（后面还有 ${left} 字，这里没有附上）`
+    return withReviews(cut, reviewsIn(text))
   }
   try {
     const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes)

@@ -13,6 +13,6 @@ it('recalculates thousands of balances that each depend on the one before', () =
       { row, column: 2, letters: 'B', value: 0, text: '0', formula },
     ]
   })
-  const results = recalculate([{ name: '账', cells: cells.flat(), isHidden: false }], changed)
+  const results = recalculate([{ name: '账', cells: cells.flat(), isHidden: false, comments: [] }], changed)
   expect(results.get('账')?.get('B8000')).toBe(16_000)
 }, 5000)
