@@ -30,7 +30,7 @@ import { registerFsBridge } from './editor/files/registerFsBridge'
 import { registerGitOperations } from './editor/git/registerGitOperations'
 import { registerTerminalOperations } from './editor/terminals/registerTerminalOperations'
 import type { SecretStore } from './storage/secrets/secretStore'
-import { signedInUser } from './storage/secrets/signedInUser'
+import { signedInName, signedInUser } from './storage/secrets/signedInUser'
 import { registerDesktopOperations } from './desktop/registerDesktopOperations'
 import { HiddenPages } from './desktop/browser/hiddenPages'
 import { registerPreviewBrowser } from './desktop/windows/preview/registerPreviewBrowser'
@@ -95,6 +95,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     withFolderGrantRetry,
     hiddenPages,
     languageServers: editor.languageServers,
+    userName: () => signedInName(secrets),
   })
   const { toolRegistry, painters, devServers } = tools
   registerPreviewBrowser(bridge, shell, hiddenPages, new ServedPages(devServers))

@@ -40,11 +40,12 @@ interface ToolServices {
   withFolderGrantRetry: WithFolderGrantRetry
   hiddenPages: HiddenPages
   languageServers: LanguageServers
+  userName?(): Promise<string | undefined>
 }
 
 /** Makes what the agent works with, in the order in which models see it, and says how to end what that runs. */
 export function startTools(surroundings: ToolServices) {
-  const { bridge, shell, withFolderGrantRetry, hiddenPages, languageServers } = surroundings
+  const { bridge, shell, withFolderGrantRetry, hiddenPages, languageServers, userName } = surroundings
   const history = join(userDataFolder(), 'history')
   initFileBackupService(history)
   const snapshots = new SnapshotStore(history)
@@ -57,7 +58,10 @@ export function startTools(surroundings: ToolServices) {
   void devServers.cleanupOrphanDevServers()
 
   toolRegistry.registerTool(new ShellExecutionTool(devServers, canRestore))
-  const closeFileTools = registerFileTools(toolRegistry, withFolderGrantRetry, languageServers)
+  const closeFileTools = registerFileTools(toolRegistry, withFolderGrantRetry, {
+    languageServers,
+    userName,
+  })
   toolRegistry.registerTool(new DeployTool(canRestore))
   toolRegistry.registerTool(new CodeExecutionTool(resolveOutputDir, canRestore, devServers))
   toolRegistry.registerTool(new HttpClientTool())

@@ -1,3 +1,4 @@
+import { boxOfSymbol, emptyBox, symbolFontIn, tickedBox } from './boxes'
 import { readXml, type Span } from './readXml'
 
 /** An element around a text that restricts edits: they may not cross its limits, or not change it at all. */
@@ -7,16 +8,33 @@ interface Restriction {
   isFixed?: boolean
   /** The marker that a form control still shows its hint. */
   placeholder?: Span
+  /** The properties of a control that is a box to tick. */
+  box?: BoxState
+}
+
+/** The element that stores whether a box is ticked. */
+interface BoxState extends Span {
+  isTicked: boolean
+}
+
+/** A tracked insertion around a text. */
+export interface Insertion {
+  author: string
+  /** Its opening tag, unless there are other elements between it and the text's run. */
+  tag?: string
 }
 
 /** The characters of a paragraph that come from one element of the XML. */
 export interface Piece extends Span {
-  /** A "mark" represents a picture, chart or note; "deleted" is the position of a tracked deletion. */
-  kind: 'text' | 'tab' | 'break' | 'mark' | 'deleted'
+  /** A "mark" represents a picture, chart or note. A "box" can be ticked. */
+  kind: 'text' | 'tab' | 'break' | 'mark' | 'box'
   text: string
   /** The XML with the formatting of its run. */
   formatting: string
   restriction?: Restriction
+  insertion?: Insertion
+  /** For a box whose state is stored apart from the character that shows it. */
+  boxState?: Span
 }
 
 /** A paragraph as stored in the file. */
@@ -45,6 +63,7 @@ export interface Cell extends Span {
 
 export interface Row extends Span {
   cells: Cell[]
+  isDeleted?: boolean
 }
 
 export interface Table extends Span {
@@ -80,7 +99,7 @@ export function readBlocks(xml: string, notes: string[] = []): Block[] {
   for (const piece of readXml(xml)) {
     const span = { start: piece.start, end: piece.end }
     if (piece.kind !== 'text' && skippedElements.has(piece.name)) {
-      if (skippedDepth === 0 && /^w:(?:del|moveFrom)$/.test(piece.name)) reader.noteDeleted(span)
+      if (piece.name === 'w:del') reader.noteDeleted()
       skippedDepth += piece.kind === 'open' ? 1 : -1
     }
     if (skippedDepth > 0) continue
@@ -102,6 +121,11 @@ interface Drawing extends Span {
 }
 
 const holders = /:(?:tc|txbxContent|txBody|hdr|ftr|footnote|endnote)$/
+
+/** Elements that contain runs, besides tracked insertions. */
+const runHolders = /^(?:p|hyperlink|smartTag|sdtContent|fldSimple|customXml|bdo|dir)$/
+
+const boxFor = ({ isTicked }: BoxState) => (isTicked ? tickedBox : emptyBox)
 
 const drawings = new Set(['w:drawing', 'w:pict', 'w:object', 'p:pic', 'p:graphicFrame'])
 
@@ -125,7 +149,11 @@ class BlockReader {
   private readonly drawings: Drawing[] = []
   private readonly restrictions: Restriction[] = []
   /** The formatting of the open runs. There can be several, because a text box is inside a run. */
-  private readonly runs: { formatting: string }[] = []
+  private readonly runs: { formatting: string; insertion?: Insertion }[] = []
+  /** The open elements that can contain runs. Undefined for those that aren't tracked insertions. */
+  private readonly runHolders: (Insertion | undefined)[] = []
+  private isInRowProperties = false
+  private box?: BoxState
   private formattingStart = 0
   private breakStart = 0
   private textStart = -1
@@ -138,8 +166,9 @@ class BlockReader {
     private readonly notes: string[],
   ) {}
 
-  noteDeleted(span: Span): void {
-    if (this.runs.length === 0) this.add('deleted', '', span)
+  /** Leaves out a table row that is marked as deleted. */
+  noteDeleted(): void {
+    if (this.isInRowProperties) this.tables.at(-1)!.rows.at(-1)!.isDeleted = true
   }
 
   read(text: string): void {
@@ -153,11 +182,12 @@ class BlockReader {
     const name = fullName.replace(/^[wam]:/, '')
     const paragraph = this.paragraphs.at(-1)
     const value = attribute('w:val')
+    if (runHolders.test(name)) this.runHolders.push(undefined)
     if (name === 'p') {
       const fresh: Paragraph = { kind: 'paragraph', text: '', pieces: [], formatting: '', ...span }
       if (this.note) fresh.note = this.note
       this.paragraphs.push(fresh)
-    } else if (name === 'r') this.runs.push({ formatting: '' })
+    } else if (name === 'r') this.runs.push({ formatting: '', insertion: this.insertionOfRun() })
     else if (name === 't') [this.textStart, this.text] = [span.start, '']
     else if (name === 'tbl') this.tables.push({ kind: 'table', rows: [], ...span })
     else if (name === 'tr') this.tables.at(-1)?.rows.push({ cells: [], ...span })
@@ -170,7 +200,13 @@ class BlockReader {
     else if (name === 'fldSimple') this.fields.push(fieldOf(attribute('w:instr') ?? ''))
     else if (name === 'rPr' || name === 'endParaRPr') this.formattingStart = span.start
     else if (name === 'sdt') this.restrictions.push({ reason: paragraph ? '表单控件' : '' })
-    else if (name === 'ins' || name === 'moveTo') this.restrictions.push({ reason: '修订标记' })
+    else if (name === 'ins' || name === 'moveTo')
+      this.runHolders.push({ author: attribute('w:author') ?? '', tag: this.xml.slice(span.start, span.end) })
+    else if (name === 'trPr') this.isInRowProperties = true
+    else if (name === 'checkBox' || name === 'w14:checkbox') this.box = { ...span, isTicked: false }
+    else if (/^(?:w14:checked|checked|default)$/.test(name) && this.box)
+      this.box.isTicked = !/^(?:0|false|off)$/.test(value ?? attribute('w14:val') ?? '')
+    else if (name === 'sym') this.addSymbol(attribute, span)
     else if (name === 'oMath') this.restrictions.push({ reason: '公式', isFixed: true })
     else if (name === 'showingPlcHdr') this.changeRestriction({ placeholder: span })
     else if (name === 'dataBinding') this.changeRestriction({ reason: '与文档属性相连的控件', isFixed: true })
@@ -189,6 +225,7 @@ class BlockReader {
     const name = fullName.replace(/^[wam]:/, '')
     const paragraph = this.paragraphs.at(-1)
     const isInRun = this.runs.length > 0
+    if (runHolders.test(name) || name === 'ins' || name === 'moveTo') this.runHolders.pop()
     if (name === 'r') this.runs.pop()
     else if (name === 't') this.closeText(span)
     else if (name === 'rPr') {
@@ -209,7 +246,7 @@ class BlockReader {
     } else if (name === 'footnote' || name === 'endnote') this.note = undefined
     else if (name === 'instrText') this.isInstruction = false
     else if (name === 'fldSimple') this.fields.pop()
-    else if (/^(?:sdt|ins|moveTo|oMath)$/.test(name)) this.restrictions.pop()
+    else if (/^(?:sdt|oMath)$/.test(name)) this.restrictions.pop()
     else if (name === 'p') this.closeParagraph(span)
     else if (name === 'tc') {
       const cell = this.cells.pop()!
@@ -217,13 +254,54 @@ class BlockReader {
         .at(-1)
         ?.rows.at(-1)
         ?.cells.push({ ...cell, end: span.end })
-    } else if (name === 'tr') this.tables.at(-1)!.rows.at(-1)!.end = span.end
+    } else if (name === 'tr') {
+      const { rows } = this.tables.at(-1)!
+      rows.at(-1)!.end = span.end
+      if (rows.at(-1)!.isDeleted) rows.pop()
+    } else if (name === 'trPr') this.isInRowProperties = false
+    else if (name === 'w14:checkbox') {
+      this.changeRestriction({ box: { ...this.box!, end: span.end } })
+      this.box = undefined
+    } else if (name === 'checkBox') this.closeFormBox(span)
     else if (name === 'tbl') this.put({ ...this.tables.pop()!, end: span.end })
   }
 
   private closeText({ end }: Span): void {
-    this.add('text', this.text, { start: this.textStart, end })
+    const span = { start: this.textStart, end }
     this.textStart = -1
+    const font = symbolFontIn(this.runs.at(-1)?.formatting ?? '')
+    const symbol = font && this.text.length === 1 && boxOfSymbol(font, this.text.charCodeAt(0))
+    if (symbol) this.addBox(symbol, span)
+    else if (this.restrictions.at(-1)?.box && this.text.trim()) this.addBox('', span)
+    else this.add('text', this.text, span)
+  }
+
+  private addSymbol(attribute: Attributes, span: Span): void {
+    const symbol = boxOfSymbol(attribute('w:font') ?? '', parseInt(attribute('w:char') ?? '', 16))
+    if (symbol || this.restrictions.at(-1)?.box) this.addBox(symbol ?? '', span)
+  }
+
+  /** Adds a box. A form control's own state counts, not the character that shows it. */
+  private addBox(symbol: string, span: Span): void {
+    const state = this.restrictions.at(-1)?.box
+    this.add('box', state ? boxFor(state) : symbol, span)
+    if (state) this.paragraphs.at(-1)!.pieces.at(-1)!.boxState = state
+  }
+
+  /** Adds the box of a form field. Word draws it itself, so there is no character. */
+  private closeFormBox({ end }: Span): void {
+    const state = { ...this.box!, end }
+    this.box = undefined
+    this.add('box', boxFor(state), state)
+    Object.assign(this.paragraphs.at(-1)?.pieces.at(-1) ?? {}, {
+      boxState: state,
+      restriction: { reason: '表单域', isFixed: true },
+    })
+  }
+
+  private insertionOfRun(): Insertion | undefined {
+    const insertion = this.runHolders.findLast(Boolean)
+    return insertion === this.runHolders.at(-1) ? insertion : insertion && { author: insertion.author }
   }
 
   private closeParagraph({ end }: Span): void {
@@ -275,7 +353,7 @@ class BlockReader {
       this.fields.find(({ reason }) => reason === contents) ??
       this.fields.findLast(isBinding) ??
       this.restrictions.findLast(isBinding)
-    const formatting = this.runs.at(-1)?.formatting ?? ''
+    const { formatting = '', insertion } = this.runs.at(-1) ?? {}
     to?.pieces.push({
       kind,
       text,
@@ -283,6 +361,7 @@ class BlockReader {
       start,
       end,
       ...(restriction && { restriction }),
+      ...(insertion && { insertion }),
     })
   }
 

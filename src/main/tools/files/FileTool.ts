@@ -30,10 +30,12 @@ export const IGNORE_GLOBS: JsonSchema = {
 /** Larger files would block the main process while they are changed. */
 const MAX_CHANGED_BYTES = 5_000_000
 
-interface FileToolServices {
+export interface FileToolServices {
   access: FolderAccess
   search: FolderSearch
   languageServers?: LanguageServers
+  /** Returns the name of the signed-in user, for changes that show who made them. */
+  userName?(): Promise<string | undefined>
 }
 
 type FileArgs = { path?: string; filePath?: string }

@@ -76,8 +76,10 @@ export class ReplaceInFileTool extends FileTool<Args> {
     return changeBytes(path, context, async (bytes) => {
       if (!bytes) throw await missingFileError(path, context, this.services.search)
       const replacement = { oldString, newString, replaceAll }
-      const edited = await editDocument({ path, bytes, replacement }, context.signal)
-      return { bytes: Buffer.from(edited.bytes), answer: { replaced: edited.replaced } }
+      const author = (await this.services.userName?.()) || '用户'
+      const document = { path, bytes, replacement, author }
+      const { bytes: edited, ...answer } = await editDocument(document, context.signal)
+      return { bytes: Buffer.from(edited), answer }
     })
   }
 }

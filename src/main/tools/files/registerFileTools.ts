@@ -12,7 +12,7 @@ import { FileSearchTool } from './FileSearchTool'
 import { createFolderAccess } from '../../workspace/folders/folderAccess'
 import { CodeEditTool, ReplaceInFileTool } from './ReplaceInFileTool'
 import { FolderSearch } from '../../workspace/search/FolderSearch'
-import type { LanguageServers } from './languageServers'
+import type { FileToolServices } from './FileTool'
 import { FileWriteTool, WriteToFileTool } from './FileWriteTool'
 
 /**
@@ -22,9 +22,9 @@ import { FileWriteTool, WriteToFileTool } from './FileWriteTool'
 export function registerFileTools(
   registry: ToolRegistry,
   withGrant: WithFolderGrantRetry,
-  languageServers?: LanguageServers,
+  others: Pick<FileToolServices, 'languageServers' | 'userName'> = {},
 ): () => void {
-  const services = { access: createFolderAccess(withGrant), search: new FolderSearch(), languageServers }
+  const services = { access: createFolderAccess(withGrant), search: new FolderSearch(), ...others }
   const tools = [
     FileListTool,
     FileReadTool,

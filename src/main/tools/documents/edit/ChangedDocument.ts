@@ -20,6 +20,7 @@ import {
   withoutHeadingMarks,
   withoutPrefix,
 } from './markdownLines'
+import { Revisions, withoutRevisions } from './Revisions'
 import { tableTemplate } from './tableTemplate'
 import { XmlEdits } from './XmlEdits'
 
@@ -45,6 +46,7 @@ export class ChangedDocument {
 
   constructor(
     parts: ReadonlyMap<string, string>,
+    private readonly revisions: Revisions,
     private readonly contents: readonly Paragraph[] = [],
   ) {
     this.parts = new Map([...parts].map(([name, xml]) => [name, new XmlEdits(xml)]))
@@ -53,11 +55,13 @@ export class ChangedDocument {
   /** Returns the new XML of all changed parts. */
   finish(): Map<string, string> {
     for (const [table, { part, rows }] of this.removedRows) {
-      const gone = rows.length === table.rows.length ? [table] : rows
-      for (const element of gone) this.xmlOf(part).replace(element, '')
+      const xml = this.xmlOf(part)
+      const marked = rows.map((row) => this.revisions.markRemoved(xml.source.slice(row.start, row.end)))
+      if (rows.length === table.rows.length && !marked.some(Boolean)) xml.replace(table, '')
+      else rows.forEach((row, index) => xml.replace(row, marked[index]!))
     }
     for (const [paragraph, { part, changes }] of this.texts)
-      changeParagraph(paragraph, changes, this.xmlOf(part))
+      changeParagraph(paragraph, changes, this.xmlOf(part), this.revisions)
     const changed = [...this.parts].filter(([, xml]) => !xml.isEmpty)
     return new Map(changed.map(([name, xml]) => [name, xml.apply()]))
   }
@@ -91,8 +95,14 @@ export class ChangedDocument {
   replaceCellText({ cell, part }: CellInPart, text: string): void {
     const [first, ...others] = cell.blocks.filter((block) => block.kind === 'paragraph')
     for (const other of others) this.xmlOf(part).replace(other, '')
-    if (first)
-      this.changeText(first, part, [{ from: 0, to: first.text.length, text: convertLineBreaks(text) }])
+    if (!first) return
+    const fresh = convertLineBreaks(text)
+    const hasBoxes = first.pieces.some(({ kind }) => kind === 'box')
+    this.changeText(
+      first,
+      part,
+      hasBoxes ? changedWords(first.text, fresh) : [{ from: 0, to: first.text.length, text: fresh }],
+    )
   }
 
   private xmlOf(part: string): XmlEdits {
@@ -168,7 +178,8 @@ export class ChangedDocument {
     if (isEmpty && left > 1 && canRemoveParagraph(paragraph, source)) {
       if (holder) this.removedParagraphs.set(holder, (this.removedParagraphs.get(holder) ?? 0) + 1)
       this.texts.delete(paragraph)
-      this.xmlOf(line.part).replace(paragraph, unpairedMarks(source.slice(paragraph.start, paragraph.end)))
+      const xml = source.slice(paragraph.start, paragraph.end)
+      this.xmlOf(line.part).replace(paragraph, this.revisions.markRemoved(xml) || unpairedMarks(xml))
       return
     }
     // A removed line takes the line break before it along; the first line takes the one after it.
@@ -207,7 +218,7 @@ export class ChangedDocument {
         xml += `${isFirstBlock ? '<w:p/>' : ''}${table}${isLastBlock ? '<w:p/>' : ''}`
       }
     }
-    this.xmlOf(beside.part).insert(spot, xml)
+    this.xmlOf(beside.part).insert(spot, this.revisions.markNew(xml))
   }
 
   /** Returns the XML of a new table, formatted like the previous table or else like the first one. */
@@ -220,7 +231,7 @@ export class ChangedDocument {
     const { source } = this.xmlOf(beside.part)
     const rows = texts.filter((text) => !isRule(text))
     const columns = Math.max(...rows.map((text) => cellsOf(text).length))
-    const xmlOfSpan = ({ start, end }: Row | Table) => source.slice(start, end)
+    const xmlOfSpan = ({ start, end }: Row | Table) => withoutRevisions(source.slice(start, end))
     const { open, head, body } = tableTemplate(
       columns,
       model && xmlOfSpan(model),
@@ -272,7 +283,7 @@ export class ChangedDocument {
     const xml = this.xmlOf(part)
     const source = xml.source.slice(model.start, model.end)
     const fresh = texts.filter((text) => !isRule(text)).map((text) => filledRow(source, text))
-    xml.insert(row.end, fresh.join(''))
+    xml.insert(row.end, this.revisions.markNew(fresh.join('')))
   }
 }
 
@@ -326,20 +337,23 @@ function unpairedMarks(xml: string): string {
 
 /** Returns a paragraph's formatting and numbering without its section properties. */
 function propertiesOf(paragraph: string): string {
-  const plain = paragraph.replace(/<w:(pPrChange|sectPr)\b(?:[^>]*\/>|[^]*?<\/w:\1>)/g, '')
+  const plain = withoutRevisions(paragraph).replace(/<w:(sectPr)\b(?:[^>]*\/>|[^]*?<\/w:\1>)/g, '')
   return /^<[wa]:p\b[^>]*>\s*(<([wa]:pPr)\b(?:[^>]*\/>|[^]*?<\/\2>))/.exec(plain)?.[1] ?? ''
 }
 
+/** For copies, which are marked as a whole. */
+const unmarked = new Revisions('', false, 0)
+
 /** Copies a table row with new texts, without elements that may occur only once in a file. */
 function filledRow(row: string, text: string): string {
-  const source = row
+  const source = withoutRevisions(row)
     .replace(/ w14:(?:paraId|textId)="[^"]*"/g, '')
     .replace(/<w:(?:bookmark|commentRange)(?:Start|End)\b[^>]*\/>|<a:extLst>[^]*?<\/a:extLst>/g, '')
   const prefix = source.startsWith('<a:') ? 'a' : 'w'
   const [open, close] = [`<${prefix}:tbl>`, `</${prefix}:tbl>`]
   const part = 'row'
   const xml = open + source + close
-  const changed = new ChangedDocument(new Map([[part, xml]]))
+  const changed = new ChangedDocument(new Map([[part, xml]]), unmarked)
   const [table] = readBlocks(xml)
   const cells = cellsOf(text)
   const columns = (table?.kind === 'table' ? (table.rows[0]?.cells ?? []) : []).flatMap((cell) => [

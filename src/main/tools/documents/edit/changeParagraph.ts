@@ -1,6 +1,9 @@
+import { emptyBox, tickedBox } from '../../../base/documents/boxes'
 import type { Paragraph, Piece } from '../../../base/documents/readBlocks'
 import { compareLines } from '../../../../shared/text/diff/compareLines'
 import { textWidth } from '../text/textWidth'
+import type { Revisions } from './Revisions'
+import { tickBox } from './tickBox'
 import { escapeXml, type XmlEdits } from './XmlEdits'
 
 /** Replaces the characters of a paragraph between `from` and `to`. */
@@ -13,8 +16,25 @@ export interface TextChange {
 /** Matches a word, a single other character, or a bracketed placeholder for a picture or note. */
 const word = /\[[^[\]\n]*\]|(?:(?!\p{Script=Han})[\p{L}\p{N}])+(?:[.,]\d+)*|[^]/gu
 
+/** Some write a ticked box as ☒. */
+const box = new RegExp(`([${emptyBox}${tickedBox}☒])`)
+
 /** Returns only the words that differ, so that all others keep their formatting. */
 export function changedWords(before: string, after: string, offset = 0): TextChange[] {
+  // Each box to tick is compared with the one at the same position among all boxes.
+  const [parts, freshParts] = [before.split(box), after.split(box)]
+  if (parts.length === freshParts.length) {
+    let place = offset
+    return parts.flatMap((part, index) => {
+      const changes = compareWords(part, freshParts[index]!, place)
+      place += part.length
+      return changes
+    })
+  }
+  return compareWords(before, after, offset)
+}
+
+function compareWords(before: string, after: string, offset: number): TextChange[] {
   const old = before.match(word) ?? []
   const fresh = after.match(word) ?? []
   const places = [offset]
@@ -29,52 +49,130 @@ export function changedWords(before: string, after: string, offset = 0): TextCha
 type PlacedPiece = Piece & {
   from: number
   to: number
-  /** The element's text after the change. */
-  newText: string
-  /** Text to insert after an element that isn't a text element itself. */
-  textAfter: string
+  /** Changes of the piece's own text, from its start to its end. */
+  changes: TextChange[]
 }
 
 /** Changes only the text of a paragraph. Throws if a change would affect something other than plain text. */
-export function changeParagraph(paragraph: Paragraph, changes: TextChange[], xml: XmlEdits): void {
+export function changeParagraph(
+  paragraph: Paragraph,
+  changes: TextChange[],
+  xml: XmlEdits,
+  revisions: Revisions,
+): void {
   let length = 0
   const pieces = paragraph.pieces.map((piece): PlacedPiece => {
     const from = length
     length += piece.text.length
-    return { ...piece, from, to: length, newText: piece.text, textAfter: '' }
+    return { ...piece, from, to: length, changes: [] }
   })
-  for (const wanted of changes.toSorted((a, b) => b.from - a.from || b.to - a.to)) {
+  const separate = changes.flatMap((change) => splitAtInsertions(change, pieces))
+  for (const wanted of separate.toSorted((a, b) => b.from - a.from || b.to - a.to)) {
     rejectPlaceholders(wanted.text)
+    const ticked = findTickedBox(wanted, pieces)
+    if (ticked) {
+      const source = xml.source.slice(ticked.start, ticked.end)
+      const fresh = tickBox(ticked, wanted.text, xml)
+      const isMarked = revisions.includes(ticked) && ticked.boxState?.start !== ticked.start
+      xml.replace(ticked, isMarked ? revisions.replaceInRun(ticked, source, fresh) : fresh)
+      continue
+    }
     const change = extendOverBlankLine(wanted, pieces)
     const touched = pieces.filter(({ from, to }) => from < change.to && to > change.from)
-    if (!paragraph.isContents) rejectCrossedBounds(change, touched, pieces)
+    if (!paragraph.isContents) rejectCrossedBounds(change, touched)
     const owner = findReceivingPiece(change, touched, pieces, paragraph.isContents)
     if (!owner) {
-      insertRun(paragraph, change, xml)
+      insertRun(paragraph, change, xml, revisions)
       continue
     }
     for (const piece of new Set([...touched, owner])) {
-      const own = piece === owner ? change.text : ''
-      if (piece.kind !== 'text') {
-        if (touched.includes(piece)) piece.newText = ''
-        piece.textAfter = own + piece.textAfter
-        continue
-      }
-      const start = Math.max(0, Math.min(change.from, piece.to) - piece.from)
-      const end = Math.max(start, Math.min(change.to, piece.to) - piece.from)
-      piece.newText = piece.newText.slice(0, start) + own + piece.newText.slice(end)
+      const { length: end } = piece.text
+      const isWhole = piece.kind !== 'text' && touched.includes(piece)
+      const from = piece.kind === 'text' ? Math.max(0, Math.min(change.from, piece.to) - piece.from) : end
+      const to = piece.kind === 'text' ? Math.max(from, Math.min(change.to, piece.to) - piece.from) : end
+      piece.changes.unshift({ from: isWhole ? 0 : from, to, text: piece === owner ? change.text : '' })
     }
   }
   for (const piece of pieces) {
-    if (piece.newText === piece.text && !piece.textAfter) continue
-    const before = piece.kind === 'text' ? '' : piece.newText && xml.source.slice(piece.start, piece.end)
-    const text = piece.kind === 'text' ? piece.newText : piece.textAfter
-    const isBetweenRuns = piece.kind === 'break' && xml.source.startsWith('<a:', piece.start)
-    const fresh =
-      isBetweenRuns && text ? newRun(text, piece.formatting, 'a') : textElements(text, piece, xml.source)
-    xml.replace(piece, before + fresh)
+    if (piece.changes.every(({ from, to, text }) => from === to && !text)) continue
+    const isMarked = !paragraph.isContents && !piece.restriction?.placeholder && revisions.includes(piece)
+    const isInWord = xml.source.startsWith('<w:', piece.start)
+    xml.replace(piece, isMarked && isInWord ? markedXml(piece, xml, revisions) : changedXml(piece, xml))
     if (piece.restriction?.placeholder) endPlaceholder(piece, xml)
   }
+}
+
+/**
+ * Splits a change where a tracked insertion begins or ends, so that only the words inside are marked. This needs as many
+ * new words as old ones.
+ */
+function splitAtInsertions(change: TextChange, pieces: PlacedPiece[]): TextChange[] {
+  const { from, to, text } = change
+  const touched = pieces.filter((piece) => piece.from < to && piece.to > from)
+  const bounds = touched.flatMap((piece, index) =>
+    index > 0 && piece.insertion !== touched[index - 1]!.insertion ? [piece.from] : [],
+  )
+  const whole = pieces.map((piece) => piece.text).join('')
+  const old = bounds.length > 0 ? (whole.slice(from, to).match(word) ?? []) : []
+  const fresh = text.match(word) ?? []
+  if (old.length !== fresh.length) return [change]
+  const parts: TextChange[] = []
+  let place = from
+  for (const [index, part] of old.entries()) {
+    const last = parts.at(-1)
+    if (!last || bounds.includes(place))
+      parts.push({ from: place, to: place + part.length, text: fresh[index]! })
+    else Object.assign(last, { to: place + part.length, text: last.text + fresh[index]! })
+    place += part.length
+  }
+  return parts.length > 0 ? parts : [change]
+}
+
+/** Returns the XML of a piece after its changes. */
+function changedXml(piece: PlacedPiece, { source }: XmlEdits): string {
+  const { kind, changes, formatting, start, end } = piece
+  if (kind === 'text') {
+    let text = ''
+    let done = 0
+    for (const change of changes) {
+      text += piece.text.slice(done, change.from) + change.text
+      done = change.to
+    }
+    return textElements(text + piece.text.slice(done), piece, source)
+  }
+  const kept = changes.some(({ from, to }) => from < to) ? '' : source.slice(start, end)
+  const text = changes.map((change) => change.text).join('')
+  const isBetweenRuns = kind === 'break' && source.startsWith('<a:', start)
+  return kept + (isBetweenRuns && text ? newRun(text, formatting, 'a') : textElements(text, piece, source))
+}
+
+/** Returns the XML of a piece with its changes marked as the user's. */
+function markedXml(piece: PlacedPiece, { source }: XmlEdits, revisions: Revisions): string {
+  const partOf = (from: number, to?: number) => {
+    const text = piece.text.slice(from, to)
+    return piece.kind === 'text'
+      ? textElements(text, piece, source)
+      : text && source.slice(piece.start, piece.end)
+  }
+  let xml = ''
+  let done = 0
+  for (const { from, to, text } of piece.changes) {
+    xml += partOf(done, from)
+    xml += revisions.replaceInRun(piece, partOf(from, to), textElements(text, piece, source))
+    done = to
+  }
+  return xml + partOf(done)
+}
+
+/** Returns the box that a change ticks or empties. Throws if the change would put another mark into or beside it. */
+function findTickedBox({ from, to, text }: TextChange, pieces: PlacedPiece[]): PlacedPiece | undefined {
+  const boxes = pieces.filter((piece) => piece.kind === 'box' && piece.from <= to && piece.to >= from)
+  const isMark = /^\s*[^\p{L}\p{N}\s]\s*$/u.test(text)
+  if (boxes.length === 0 || !(isMark || box.test(text))) return undefined
+  const replaced = boxes.filter((piece) => piece.from < to && piece.to > from)
+  if (replaced.length === 0 && !(isMark && box.test(text))) return undefined
+  if (replaced.length === 1 && text.length === 1 && to - from === 1 && box.test(text)) return replaced[0]
+  throw new Error(`没有写入：要勾选时，只把 ${emptyBox} 换成 ${tickedBox}，方框的个数和位置不变`)
 }
 
 /**
@@ -97,7 +195,7 @@ function findReceivingPiece(
   pieces: PlacedPiece[],
   isContents?: boolean,
 ) {
-  const isOpen = ({ restriction, kind }: Piece) => (isContents || !restriction?.isFixed) && kind !== 'deleted'
+  const isOpen = ({ restriction }: Piece) => isContents || !restriction?.isFixed
   const beside = [
     ...touched.filter(({ kind }) => kind === 'text'),
     ...pieces.filter((piece) => piece.from < from && piece.to >= from && isOpen(piece)),
@@ -113,21 +211,19 @@ function rejectPlaceholders(text: string): void {
 }
 
 /**
- * Throws if a change begins or ends inside of a tracked change or form control, but isn't wholly inside. Text can be
+ * Throws if a change begins or ends inside of a form control, but isn't wholly inside. Text can be
  * removed from several controls, and the first one takes the new text of adjacent ones.
  */
-function rejectCrossedBounds({ text }: TextChange, touched: PlacedPiece[], pieces: PlacedPiece[]): void {
+function rejectCrossedBounds({ text }: TextChange, touched: PlacedPiece[]): void {
   const [first] = touched
   if (!first) return
   const fixed = touched.find(({ restriction }) => restriction?.isFixed)?.restriction
   if (fixed) throw new Error(`没有写入：要改的文字在${fixed.reason}里。${codeExecHint}`)
-  const between = pieces.slice(pieces.indexOf(first), pieces.indexOf(touched.at(-1)!))
-  const hasDeleted = between.some(({ kind }) => kind === 'deleted')
   const isControl = ({ restriction }: Piece) => restriction?.reason === '表单控件'
-  if (!hasDeleted && touched.every((piece) => isControl(piece) || (!text && !piece.restriction))) return
+  if (touched.every((piece) => isControl(piece) || (!text && !piece.restriction))) return
   const crossed = touched.find(({ restriction }) => restriction !== first.restriction)
-  const reason = crossed ? (crossed.restriction ?? first.restriction)?.reason : hasDeleted && '修订标记'
-  if (reason)
+  const reason = (crossed?.restriction ?? first.restriction)?.reason
+  if (crossed && reason)
     throw new Error(`没有写入：要改的文字跨过${reason}的边界。请分开改它里面和外面的文字；${codeExecHint}`)
 }
 
@@ -138,10 +234,12 @@ function insertRun(
   { start, end, formatting, text: own }: Paragraph,
   { from, text }: TextChange,
   xml: XmlEdits,
+  revisions: Revisions,
 ): void {
   const source = xml.source.slice(start, end)
   const prefix = source.startsWith('<a:') ? 'a' : 'w'
-  const run = newRun(text, formatting, prefix)
+  const plain = newRun(text, formatting, prefix)
+  const run = prefix === 'w' && revisions.includes({}) ? revisions.mark('ins', plain) : plain
   if (source.endsWith('/>')) return xml.replace({ start, end }, `${source.slice(0, -2)}>${run}</${prefix}:p>`)
   if (from > 0 && from < own.length)
     throw new Error(`没有写入：“${text}” 要加在自动更新的文字中间。${codeExecHint}`)

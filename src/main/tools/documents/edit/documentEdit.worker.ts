@@ -6,19 +6,30 @@ import { showWord } from '../../../base/documents/readWord'
 import { messageOf } from '../../../../shared/result'
 import type { DocumentToEdit, EditedDocument } from './editDocument'
 import { replaceCells } from './replaceCells'
+import { Revisions } from './Revisions'
 import { replaceShownText } from './replaceShownText'
 
 parentPort!.postMessage(
   await edit(workerData as DocumentToEdit).catch((error): EditedDocument => ({ problem: messageOf(error) })),
 )
 
-async function edit({ path, bytes, replacement }: DocumentToEdit): Promise<EditedDocument> {
+async function edit({ path, bytes, replacement, author }: DocumentToEdit): Promise<EditedDocument> {
   const file = await JSZip.loadAsync(bytes)
   const kind = extname(path).toLowerCase()
   const replaced = kind.startsWith('.xls')
     ? await replaceCells(file, replacement)
-    : replaceShownText(file, await (kind.startsWith('.ppt') ? showSlides : showWord)(file), replacement)
+    : await changeText(file, kind.startsWith('.ppt') ? showSlides : showWord, { replacement, author })
   return { replaced, bytes: await pack(file, bytes.length) }
+}
+
+async function changeText(
+  file: JSZip,
+  show: typeof showWord,
+  { replacement, author }: Pick<DocumentToEdit, 'replacement' | 'author'>,
+): Promise<number> {
+  const shown = await show(file)
+  const settings = (await file.file('word/settings.xml')?.async('string')) ?? ''
+  return replaceShownText(file, shown, replacement, Revisions.of(shown.parts.values(), settings, author))
 }
 
 /** Compresses the file, trying other levels until its size differs, because the page detects changes by file size. */

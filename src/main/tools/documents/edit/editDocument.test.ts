@@ -12,7 +12,9 @@ import { openPackage } from '../testPackage'
 
 const folder = mkdtempSync(join(tmpdir(), 'office-'))
 const registry = new ToolRegistry()
-const close = registerFileTools(registry, (_reason, _path, action) => action())
+const close = registerFileTools(registry, (_reason, _path, action) => action(), {
+  userName: () => Promise.resolve('王小云'),
+})
 beforeAll(() => void initFileBackupService())
 afterAll(() => {
   close()
@@ -76,6 +78,7 @@ test.each([
   ['  1.1 甲方在', '  1.1 **甲方**自', '1.1 甲方自 30'],
   ['  1.1 甲方在 30 日内一次付清', '  1.2 甲方付清', '1.1 甲方付清 <全款>'],
   ['今年三月', '明年四月', '日期：明年四月'],
+  ['年三', '天', '日期：今天月'],
   ['| 一 |  |', '| 一 | 30% |\n| 二 | 70% |', '| 期次 | 比例 |\n| --- | --- |\n| 一 | 30% |\n| 二 | 70% |'],
   ['  1.1 甲方在 30 日内一次付清 <全款>。\n\n', '', '# 付款\n\n[图片]'],
   ['[图片]\n乙方：', '乙方：', '<全款>。\n\n乙方：'],
@@ -114,7 +117,6 @@ test('keeps the formatting of words, updates the table of contents, and returns 
 })
 
 test.each([
-  ['年三', '天', '修订标记的边界'],
   ['[目录]', '目次', '读取时加上的'],
   ['付款方式', '支付', '未找到 oldString'],
   ['| 一 |  |', '| 一 | 30% | 五月 |', '有 2 列'],
@@ -125,6 +127,70 @@ test.each([
   const before = await put('合同.docx', contract)
   await expect(replace('合同.docx', old, fresh)).rejects.toThrow(reason)
   expect(readFileSync(inside('合同.docx')).equals(before)).toBe(true)
+})
+
+const inserted = (id: number, runs: string) => `<w:ins w:id="${id}" w:author="周志强">${runs}</w:ins>`
+/** Shortens the user's marks to their kind, because they contain a time. */
+const ownMarks = (xml = '') =>
+  xml
+    .replace(/<w:(ins|del) w:id="\d+" w:author="王小云" w:date="[^"]*"/g, '<$1')
+    .replace(/<\/w:(ins|del)>/g, '</$1>')
+
+test('marks a change of another person’s insertion as the user’s, and nothing else', async () => {
+  const text = paragraph(run('押金为') + inserted(1, run('28,000', '<w:b/>')) + run('元'))
+  await put('合同.docx', { 'word/document.xml': `<w:document><w:body>${text}</w:body></w:document>` })
+  await replace('合同.docx', '押金为28,000元', '押金是30,000元')
+  const { 'word/document.xml': xml } = await openPackage(readFileSync(inside('合同.docx')))
+  const bold = '<w:rPr><w:b/></w:rPr>'
+  const others = `<w:r>${bold}</w:r><del><w:r>${bold}<w:delText xml:space="preserve">28,000</w:delText></w:r></del>`
+  const own = `<ins><w:r>${bold}<w:t xml:space="preserve">30,000</w:t></w:r></ins>`
+  expect(ownMarks(xml)).toContain(
+    `押金是</w:t></w:r>${inserted(1, others).replace('</w:ins>', '</ins>')}${own}<w:ins`,
+  )
+  expect(await readWord(readFileSync(inside('合同.docx')))).toMatch(
+    /周志强 增加「28,000」\n王小云 把「28,000」改成「30,000」$/,
+  )
+})
+
+test('marks every change where the file tracks them: texts, paragraphs and rows', async () => {
+  await put('合同.docx', { ...contract, 'word/settings.xml': '<w:settings><w:trackRevisions/></w:settings>' })
+  await replace('合同.docx', '付清 <全款>。', '付清。\n\n另议。')
+  await replace('合同.docx', '| 一 |  |', '| 二 | 70% |')
+  await replace('合同.docx', '乙方：', '')
+  await replace('合同.docx', '| 二 | 70% |', '| 二 | 70% |\n| 三 | 10% |')
+  await replace('合同.docx', '| 二 | 70% |\n', '')
+  const text = await readWord(readFileSync(inside('合同.docx')))
+  expect(text).toContain('| 期次 | 比例 |\n| --- | --- |\n| 三 | 10% |')
+  expect(text.split('\n').slice(-5)).toEqual([
+    '王小云 删去「<全款>」',
+    '王小云 增加「另议。」',
+    '王小云 删去「乙方：」',
+    '增加「今年」',
+    '王小云 把「一」改成「三 10%」',
+  ])
+  const { 'word/document.xml': xml } = await openPackage(readFileSync(inside('合同.docx')))
+  expect(ownMarks(xml)).toContain('<w:tr><w:trPr><ins/></w:trPr>')
+  expect(ownMarks(xml)).toContain('<w:tr><w:trPr><del/></w:trPr>')
+})
+
+const formField = `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox><w:default w:val="0"/></w:checkBox></w:ffData></w:fldChar></w:r><w:r><w:instrText> FORMCHECKBOX </w:instrText></w:r>${field('end')}`
+const boxControl = `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="0"/><w14:checkedState w14:val="2612"/></w14:checkbox></w:sdtPr><w:sdtContent>${run('☐')}</w:sdtContent></w:sdt>`
+const symbol = (code: string) => `<w:r><w:sym w:font="Wingdings" w:char="${code}"/></w:r>`
+
+test.each([
+  ['a form field', formField, '<w:default w:val="0"/><w:checked w:val="1"/>'],
+  ['a content control', boxControl, /<w14:checked w14:val="1"\/>.*<w:t>☒<\/w:t>/],
+  ['a symbol', symbol('F0A8'), symbol('F0FE')],
+])('ticks a box that is %s', async (_, box, ticked) => {
+  const text = paragraph(`${run('性别：')}${box}${run(' 男 ')}${symbol('F0FE')}${run(' 女')}`)
+  await put('表.docx', { 'word/document.xml': `<w:document><w:body>${text}</w:body></w:document>` })
+  await expect(replace('表.docx', '☐ 男', '☑☐ 男')).rejects.toThrow('只把 ☐ 换成 ☑')
+  await replace('表.docx', '☐ 男 ☑ 女', '☑ 男 ☐ 女')
+  const bytes = readFileSync(inside('表.docx'))
+  expect(await readWord(bytes)).toBe('性别：☑ 男 ☐ 女')
+  const { 'word/document.xml': xml } = await openPackage(bytes)
+  expect(xml).toMatch(ticked)
+  expect(xml).toContain(`${symbol('F0A8')}${run(' 女')}`)
 })
 
 test('text goes around a page number, and a removed paragraph leaves its text box', async () => {

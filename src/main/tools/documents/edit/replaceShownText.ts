@@ -3,6 +3,7 @@ import type { ShownDocument } from '../../../base/documents/readWord'
 import { type ShownLine, textOfBlocks } from '../../../base/documents/shownLines'
 import { replaceText } from '../../files/edits/replaceText'
 import { ChangedDocument } from './ChangedDocument'
+import type { Revisions } from './Revisions'
 
 export interface TextReplacement {
   oldString: string
@@ -18,6 +19,7 @@ export function replaceShownText(
   file: JSZip,
   { blocks, parts }: ShownDocument,
   { oldString, newString, replaceAll }: TextReplacement,
+  revisions: Revisions,
 ): number {
   const lines = blocks.flat().filter(({ text }) => text.trim())
   const bare = lines.map((line) => ({ ...line, text: line.text.slice(line.prefix.length) }))
@@ -29,6 +31,7 @@ export function replaceShownText(
   const { text, replaced } = replaceText(before, old, keepLineBreaks(before, old, fresh), replaceAll)
   const changed = new ChangedDocument(
     parts,
+    revisions,
     lines.flatMap(({ contents = [] }) => contents),
   )
   changed.changeLines(
