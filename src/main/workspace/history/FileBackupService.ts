@@ -362,7 +362,9 @@ async function shownTexts(file: string, before?: Buffer, after?: Buffer): Promis
   if (!isReadableDocument(file) || extname(file).toLowerCase() === '.pdf')
     return { original: before ? textOf(before) : '', modified: after ? textOf(after) : '' }
   if (!before || !after || [before, after].includes(noText)) return { original: '', modified: '' }
-  const read = (bytes: Buffer) => readDocumentBytes(basename(file), new Uint8Array(bytes)).catch(() => '')
+  // Formulas are compared, not their results, because a single change recalculates many cells.
+  const read = (bytes: Buffer) =>
+    readDocumentBytes(basename(file), new Uint8Array(bytes), 'formulas').catch(() => '')
   const [original, modified] = await Promise.all([read(before), read(after)])
   return { original, modified }
 }

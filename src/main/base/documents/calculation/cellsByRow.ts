@@ -24,8 +24,9 @@ export function cellsByRow(
   )
 }
 
-/** Adds quotes around sheet names, which Excel omits for simple names. */
+/** Adds quotes around sheet names, which Excel omits for simple names, and LibreOffice also for those like 1月. */
 const quoteSheets = (formula: string): string =>
-  formula.replace(/"(?:[^"]|"")*"|'(?:[^']|'')*'|([\p{L}_][\p{L}\p{N}_.]*)!/gu, (whole, sheet?: string) =>
-    sheet ? `'${sheet}'!` : whole,
+  formula.replace(
+    /"(?:[^"]|"")*"|'(?:[^']|'')*'|([\p{L}\p{N}_][\p{L}\p{N}_.]*)!/gu,
+    (whole, sheet?: string) => (sheet ? `'${sheet}'!` : whole),
   )

@@ -16,10 +16,15 @@ parentPort!.postMessage(
 async function edit({ path, bytes, replacement, author }: DocumentToEdit): Promise<EditedDocument> {
   const file = await JSZip.loadAsync(bytes)
   const kind = extname(path).toLowerCase()
-  const replaced = kind.startsWith('.xls')
+  const answer = kind.startsWith('.xls')
     ? await replaceCells(file, replacement)
-    : await changeText(file, kind.startsWith('.ppt') ? showSlides : showWord, { replacement, author })
-  return { replaced, bytes: await pack(file, bytes.length) }
+    : {
+        replaced: await changeText(file, kind.startsWith('.ppt') ? showSlides : showWord, {
+          replacement,
+          author,
+        }),
+      }
+  return { ...answer, bytes: await pack(file, bytes.length) }
 }
 
 async function changeText(

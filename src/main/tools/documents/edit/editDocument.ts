@@ -12,6 +12,8 @@ export interface DocumentToEdit {
 interface Edited {
   bytes: Uint8Array
   replaced: number
+  /** What the model should know about the change. */
+  note?: string
 }
 
 export type EditedDocument = Edited | { problem: string }

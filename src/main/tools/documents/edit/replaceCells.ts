@@ -1,6 +1,7 @@
 import type JSZip from 'jszip'
 import { readXml, type Span } from '../../../base/documents/readXml'
-import { openWorkbook } from '../../../base/documents/readWorkbook'
+import { describeFormulas } from '../../../base/documents/formulaRanges'
+import { type OpenCell, openWorkbook } from '../../../base/documents/readWorkbook'
 import { sheetParts } from '../../../base/documents/sheetParts'
 import {
   colNumToLetter,
@@ -18,9 +19,12 @@ import { escapeXml, XmlEdits } from './XmlEdits'
 
 /**
  * Writes cells of a workbook and leaves the rest unchanged. `oldString` holds the address of the cells.
- * @returns the number of written cells
+ * @returns the number of written cells, and a note for the model if there were formulas in them
  */
-export async function replaceCells(file: JSZip, { oldString, newString }: TextReplacement): Promise<number> {
+export async function replaceCells(
+  file: JSZip,
+  { oldString, newString }: TextReplacement,
+): Promise<{ replaced: number; note?: string }> {
   const read = async (name: string) => (await file.file(name)?.async('string')) ?? ''
   const book = await read('xl/workbook.xml')
   const sheets = await sheetParts(read)
@@ -41,8 +45,9 @@ export async function replaceCells(file: JSZip, { oldString, newString }: TextRe
   const formats = readFormats(await read('xl/styles.xml'))
   const changed = new ChangedSheet(source, formats)
   changed.requireWritable(range)
-  if (source.includes('t="shared"'))
-    changed.unshareFormulas(range, (await open()).find(({ name }) => name === sheet.name)?.cells ?? [])
+  const hasFormulas = /<(?:\w+:)?f\b/.test(source)
+  const cells = hasFormulas ? ((await open()).find(({ name }) => name === sheet.name)?.cells ?? []) : []
+  if (source.includes('t="shared"')) changed.unshareFormulas(range, cells)
   values.forEach((row, down) =>
     row.forEach((value, right) => changed.write(range.top + down, range.left + right, value)),
   )
@@ -57,7 +62,21 @@ export async function replaceCells(file: JSZip, { oldString, newString }: TextRe
   }
   if (results.size > 0 || changed.hasOtherFormulas) file.file('xl/workbook.xml', calculatingOnLoad(book))
   await refreshPivots(file, sheet.name, range)
-  return values.flat().length
+  return { replaced: values.flat().length, note: lostFormulas(cells, { range, values }) }
+}
+
+/** Names the formulas that values have replaced. */
+function lostFormulas(
+  cells: readonly OpenCell[],
+  { range, values }: { range: CellRange; values: string[][] },
+): string | undefined {
+  const lost = cells.flatMap(({ row, column, formula }) => {
+    const value = values[row - range.top]?.[column - range.left]
+    return formula && value !== undefined && !/^=./.test(value) ? [{ row, column, formula }] : []
+  })
+  return lost.length > 0
+    ? `这里原来是公式：${describeFormulas(lost)}。现在是固定的值，不再随别的单元格变化；如果不该断开，请写回公式，改它引用的单元格`
+    : undefined
 }
 
 function notAnAddress(text: string, sheets: Awaited<ReturnType<typeof openWorkbook>>['sheets']): string {
