@@ -304,11 +304,27 @@ test.each([
 
 test('the sum of a changed cell includes formulas without stored results', async () => {
   const sheet = budget['xl/worksheets/sheet1.xml'].replace(/<v>[46]<\/v>/g, '')
-  const other = budget['xl/worksheets/sheet2.xml'].replace('预算!B1+1', 'SUM(预算!A1:B2)')
-  await put('预算.xlsx', { ...budget, 'xl/worksheets/sheet1.xml': sheet, 'xl/worksheets/sheet2.xml': other })
-  await replace('预算.xlsx', '预算!A1', '7')
+  const other = budget['xl/worksheets/sheet2.xml'].replace('预算!B1+1', 'SUM(1月!A1:B2)')
+  await put('预算.xlsx', {
+    ...budget,
+    'xl/workbook.xml': budget['xl/workbook.xml'].replace('预算', '1月'),
+    'xl/worksheets/sheet1.xml': sheet,
+    'xl/worksheets/sheet2.xml': other,
+  })
+  await replace('预算.xlsx', '1月!A1', '7')
   const parts = await openPackage(readFileSync(inside('预算.xlsx')))
-  expect(parts['xl/worksheets/sheet2.xml']).toContain('<f>SUM(预算!A1:B2)</f><v>30</v>')
+  expect(parts['xl/worksheets/sheet2.xml']).toContain('<f>SUM(1月!A1:B2)</f><v>30</v>')
+})
+
+test('names the formulas that values replace, and shows only the changed cells in the comparison', async () => {
+  await put('预算.xlsx', budget)
+  const { note, _backupId: id } = await replace('预算.xlsx', '预算!A1:B1', '7\t9')
+  expect(note).toContain('这里原来是公式：B1 =A1*2。')
+  const { original, modified } = (await getBackupService().getDiff(inside('预算.xlsx'), id))!
+  expect(original.split('\n').filter((line) => !modified.includes(line))).toEqual([
+    '| 1 | 2 | =A1*2 | 45000 | 0.5 |',
+  ])
+  expect((await replace('预算.xlsx', '预算!B1', '=A1*3')).note).toBeUndefined()
 })
 
 test('a table is renamed with its header cells and grows with a row written directly below it', async () => {
