@@ -117,6 +117,7 @@ export class BrowserWindows {
     this.firstWindow = this.openBrowser(options, place ?? options)
     const window = await this.firstWindow
     if (place) await window.setPlace(placeToSet(place)).catch(() => {}) // a monitor may be missing
+    await window.moveOntoScreen().catch(() => {}) // the window can still be used
     if (options.isMinimised) await window.setPlace({ windowState: 'minimized' })
     return window
   }
@@ -185,6 +186,7 @@ export class BrowserWindows {
     const window = await this.attachWindow(browser, await pageOpened, options)
     await window.load(options.url)
     await window.setPlace(placeToSet(this.places[options.kind] ?? options))
+    await window.moveOntoScreen().catch(() => {}) // the window can still be used
     return window
   }
 

@@ -35,6 +35,24 @@ export interface PageWindowHost {
   onMoved(window: PageWindow, place: WindowPlace): void
 }
 
+type Bounds = Pick<WindowPlace, 'left' | 'top' | 'width' | 'height'>
+
+/** Returns where to put a window of which less than half is on its screen; undefined if it can stay. */
+export function placeOnScreen(window: Bounds, screen: Required<Bounds>): Bounds | undefined {
+  const { left = 0, top = 0 } = window
+  const shown = Math.min(left + window.width, screen.left + screen.width) - Math.max(left, screen.left)
+  const isTitleShown = top >= screen.top - 20 && top < screen.top + screen.height - 40
+  if (isTitleShown && shown >= Math.min(window.width, screen.width) / 2) return undefined
+  const width = Math.min(window.width, screen.width)
+  const height = Math.min(window.height, screen.height)
+  return {
+    left: screen.left + Math.floor((screen.width - width) / 2),
+    top: screen.top + Math.floor((screen.height - height) / 2),
+    width,
+    height,
+  }
+}
+
 const longestClosing = 500
 let nextId = 1
 
@@ -242,6 +260,16 @@ export class PageWindow implements ShellWindow {
     if (!this.session) return
     const { windowId } = await this.session.send('Browser.getWindowForTarget')
     await this.session.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  /** Moves a window back that is mostly outside all screens, as after a monitor was unplugged. */
+  async moveOntoScreen(): Promise<void> {
+    const place = await this.place()
+    if (!place || !this.session || place.windowState !== 'normal') return
+    const expression = `({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })`
+    const { result } = await this.session.send('Runtime.evaluate', { expression, returnByValue: true })
+    const moved = placeOnScreen(place, result.value as Required<Bounds>) // the screen that shows most of the window
+    if (moved) await this.setPlace(moved)
   }
 
   private async receive(frame: ToMain, socket: WebSocket): Promise<void> {
