@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import packageFile from '../../package.json'
+import type { UsageEntry } from '../shared/hostApi/account'
 import { registerAccountOperations } from './cloud/accounts/accountSession'
 import type { LocalAccounts } from './cloud/accounts/localAccounts'
 import { agentNodes } from './agent/agentNodes'
@@ -79,7 +80,8 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   await applyLoginSearchPath() // before any service starts a program
 
   registerAccountOperations(bridge, { accounts, secrets })
-  registerBillingOperations(bridge, new TokenMeter(folder))
+  const meter = new TokenMeter(folder)
+  registerBillingOperations(bridge, meter)
   const withFolderGrantRetry = createFolderGrant(shell)
   const { workspaces, menus, endSearch } = startWorkspaces(core, withFolderGrantRetry)
   registerDesktopOperations(bridge, {
@@ -110,7 +112,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerWorkflowOperations(bridge, { shell, toolRegistry, createProvider: modelRegistry.createProvider })
   registerMemoryOperations(bridge)
   registerKnowledgeOperations(bridge, folder)
-  const endAgent = await startAgent(core, tools, workspaces, leftoversEnded)
+  const endAgent = await startAgent({ ...core, meter }, tools, workspaces, leftoversEnded)
   await core.window
   void menus.drawAll()
   bridge.complete()
@@ -141,7 +143,7 @@ function startEditor({ bridge, shell, folder }: CoreServices) {
 
 /** Starts the agent and connects it with the conversations, whose deletion also deletes the data of their tasks. */
 async function startAgent(
-  { bridge, shell, secrets, records }: CoreServices,
+  { bridge, shell, secrets, records, meter }: CoreServices & { meter: TokenMeter },
   { toolRegistry, tracker, devServers }: ReturnType<typeof startTools>,
   workspaces: RecentWorkspaces,
   leftoversEnded: Promise<void>,
@@ -162,6 +164,7 @@ async function startAgent(
     turns,
     recentFolders: async () =>
       projectMemory.latestFolders(await signedInUser(secrets), await workspaces.getRecent()),
+    recordUsage: (usage: UsageEntry) => meter.record(usage),
     reportError: reportClientError,
     exit: () => process.kill(process.pid, 'SIGTERM'),
   }

@@ -36,6 +36,12 @@ export const useUsageStore = create<UsageStore>()((set) => {
   }
 })
 
+/** Adds the tasks whose tokens the main process has recorded. */
+export const followTaskUsage = () =>
+  window.hostApi?.billing.onRecorded(({ userId, totalTokens }) => {
+    if (userId === currentUserKey()) useUsageStore.getState().recordRequest(totalTokens)
+  })
+
 /** Follows the counts of other windows. */
 if (typeof addEventListener === 'function')
   addEventListener('storage', ({ key }) => {

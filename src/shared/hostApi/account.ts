@@ -1,4 +1,4 @@
-import type { OperationResult } from '../result'
+import type { OperationResult, Subscribe } from '../result'
 
 export interface UserSession {
   userId: string
@@ -54,6 +54,8 @@ export interface BillingApi {
     completionTokens: number
   }): Promise<OperationResult<{ cost: number; currency: string }>>
   recordUsage(usage: UsageEntry): Promise<OperationResult<UsageRecord>>
+  /** Sent to one page after the main process has recorded the usage of an ended task. */
+  onRecorded: Subscribe<[UsageRecord]>
   /** Deletes the usage records of a user whose account was deleted. */
   forgetUser(userId: string): Promise<void>
 }

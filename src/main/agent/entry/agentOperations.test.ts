@@ -96,6 +96,25 @@ test('an approval applies only to the named call, and a stop rejects the waiting
   expect(await call('cancel', 'task-1')).toEqual({ success: false, error: '任务未找到' })
 })
 
+test('the tokens of a stopped task are counted once, also those of its last request', async () => {
+  const usage = { prompt: 1000, completion: 100, total: 1100 }
+  const { start, call, of } = startTestProgram(workspace, {
+    async execute(_, { stream }) {
+      stream.accumulateTokenUsage(usage)
+      await untilTaskStops().catch(() => {})
+      stream.accumulateTokenUsage(usage)
+      return {}
+    },
+  })
+  const task = start({ userId: 'lin' })
+  await until(() => expect(runningTask('task-1')?.stream.getAccumulatedTokenUsage()).toBeDefined())
+  await call('cancel', 'task-1')
+  await task
+  expect(of('billing.onRecorded')).toMatchObject([
+    { userId: 'lin', conversationId: 'conv-1', totalTokens: 2200 },
+  ])
+})
+
 test('a task interrupted by a crash resumes with its goal, plan, requirements and folder', async () => {
   const steps = { action: 'write it', verification: 'it exists' }
   const requirements = ['one', 'two'].map((title) => ({

@@ -1,6 +1,7 @@
 import type { AgentEvent } from '../../../shared/agent/events'
 import { taskRequest, type TaskRequest } from '../../../shared/agent/taskRequest'
 import { FAILED_TEXT } from '../../../shared/agent/taskResult'
+import type { UsageEntry, UsageRecord } from '../../../shared/hostApi/account'
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { failure, type Failure } from '../../../shared/result'
@@ -41,6 +42,7 @@ export interface EntryServices extends AgentServices {
   checkpoints: CheckpointRecords
   /** Returns the recently used folders, the latest first. */
   recentFolders(): Promise<Workspace[]>
+  recordUsage(usage: UsageEntry): Promise<UsageRecord>
   /** Exits the program. Called after a task if AGENT_EXIT_AFTER_TASK is set. */
   exit(): void
 }
@@ -93,7 +95,7 @@ async function runAccepted<Answer>(
     const storeEvent = (event: AgentEvent) => trajectories.append(event)
     return await runInTask(
       { taskId, request, page, checkpoints, turn, storeEvent, said: typedTexts(request) },
-      (task) => runRequest(task, accepted, services, work),
+      (task) => runRequest(task, accepted, services, work).finally(() => recordUsage(task, services, page)),
     )
   } catch (error) {
     services.reportError(reportOfFailure(taskId, error))
@@ -102,6 +104,24 @@ async function runAccepted<Answer>(
     // Exit only after the result was sent.
     if (process.env.AGENT_EXIT_AFTER_TASK === '1') setImmediate(services.exit)
   }
+}
+
+/** Records the tokens of an ended task, also of one that was stopped or has failed. */
+async function recordUsage(
+  { request, stream }: Task,
+  services: EntryServices,
+  page: TaskPage,
+): Promise<void> {
+  const usage = stream.getAccumulatedTokenUsage()
+  const { userId, model, context } = request
+  if (!usage || !userId) return
+  const { prompt: promptTokens, completion: completionTokens, cacheRead: cacheReadTokens } = usage
+  const { conversationId } = context
+  const entry = { modelId: model, promptTokens, completionTokens, cacheReadTokens, userId, conversationId }
+  await services.recordUsage(entry).then(
+    (record) => page.send('billing', 'onRecorded', record),
+    () => {}, // the error is logged, and the task's result matters more
+  )
 }
 
 /** Returns the texts that the user has typed, without the contents of attached files. */

@@ -1,6 +1,7 @@
 import type { AgentEvent } from '../../../shared/agent/events'
 import type { TaskCheckpoint } from '../../../shared/agent/records'
 import type { TaskRequest } from '../../../shared/agent/taskRequest'
+import type { UsageEntry, UsageRecord } from '../../../shared/hostApi/account'
 import type { TaskResult } from '../../../shared/agent/taskResult'
 import { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
@@ -41,6 +42,8 @@ export function startTestProgram(workspace: string, changed: Partial<AgentNodes>
       findAll: async () => ({ items: [...kept.keys()].map((id) => ({ id })) }),
     },
     recentFolders: async () => [{ path: workspace, name: 'project' }],
+    recordUsage: async (usage: UsageEntry) =>
+      ({ ...usage, totalTokens: usage.promptTokens + usage.completionTokens }) as UsageRecord,
     exit: () => {},
   }
   const bridge = new Bridge()

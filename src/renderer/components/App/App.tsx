@@ -4,6 +4,7 @@ import { sendPageEvent } from '../../pageEvents'
 import { getCurrentUser, refreshCurrentUser, type UserProfile } from '../../services/session/authSession'
 import { onProtectedChange } from '../../storage/protectedStorage'
 import { testStoring } from '../../storage/storeWithRetry'
+import { followTaskUsage } from '../../stores/useUsageStore'
 import { nextFrame } from '../../stores/nextFrame'
 import { LoginPage } from '../Login/LoginPage'
 import { EditorWindow } from './EditorWindow'
@@ -22,6 +23,7 @@ export function App() {
   const [user, setUser] = useUser()
   useReadySignal()
   useEffect(testStoring, [])
+  useEffect(followTaskUsage, [])
   return (
     <>
       {isEditorWindow() ? (

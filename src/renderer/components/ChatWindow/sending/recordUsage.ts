@@ -2,7 +2,7 @@ import { getCurrentUser } from '../../../services/session/authSession'
 import { useUsageStore } from '../../../stores/useUsageStore'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 
-/** Records the tokens that a task or answer has used. Errors are ignored, so that the user isn't interrupted. */
+/** Records the tokens that an answer has used. Errors are ignored, so that the user isn't interrupted. */
 export function recordUsage({ conversationId = '', modelId = '', tokenUsage }: Used): void {
   const userId = getCurrentUser()?.id
   if (!tokenUsage || !userId) return

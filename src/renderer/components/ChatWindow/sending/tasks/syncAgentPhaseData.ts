@@ -7,7 +7,6 @@ import { isKeptElsewhere } from '../../../../stores/tasks/taskOwner'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 import { workspaceFields } from '../../state/chatStore'
 import { addExchange, newAnswer, type Exchange } from '../addExchange'
-import { recordUsage } from '../recordUsage'
 
 /** Adds a task to the conversation as an answer to the user's message. */
 export async function addTask(
@@ -27,11 +26,6 @@ export function syncAgentPhaseData(tasks: AgentTask[], before: AgentTask[] = [])
     if (isOver(task) && !before.includes(task) && !isKeptElsewhere(task.id)) void keepAnswer(task)
 }
 
-/**
- * Tasks whose usage was recorded. Prevents recording it twice when a task changes during the search for its message.
- */
-const recorded = new Set<string>()
-
 async function keepAnswer(task: AgentTask): Promise<void> {
   const { id, conversationId = '', status, error, result = '', answer } = task
   const message = await findMessage(conversationId, (each) => taskIdOf(each) === id)
@@ -44,9 +38,6 @@ async function keepAnswer(task: AgentTask): Promise<void> {
     ...(!conversation.workspacePath && workspaceFields(workspaceOf(task))),
     messages: conversation.messages.map((each) => (each === message ? kept : each)),
   }))
-  if (isOver(message.agentPhaseData) || recorded.has(id)) return
-  recorded.add(id)
-  recordUsage(task)
 }
 
 function workspaceOf(task: AgentTask): Workspace | null {
