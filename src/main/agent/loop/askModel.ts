@@ -27,6 +27,8 @@ export interface ModelAnswer {
   cutBy?: 'length' | 'connection'
   /** Whether the answer ends in an incomplete call. */
   hasBrokenCall: boolean
+  /** Whether the model has written calls as text, which were not run. */
+  hasUnrunCalls?: boolean
 }
 
 /** Sends one request to the model and streams the answer to the page. */
@@ -40,10 +42,19 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
     const answer = readAnswer(result, round)
     shown.end(answer.text)
     const { tokenUsage: usage, modelName, finishReason } = result
-    const calls = result.content.trim() ? answer.calls : [...answer.calls, ...callsInThoughts(result, round)]
+    const thoughts = result.content.trim() ? undefined : readThoughts(result, round)
+    const calls = [...answer.calls, ...(thoughts?.calls ?? [])]
+    const hasUnrunCalls = answer.hasUnrunCalls ?? thoughts?.hasUnrunCalls
     const goesOn = calls.some((call) => !CLOSING_TOOLS.has(call.function.name))
     if (isReply && goesOn && answer.text.trim()) stream.emitStreamEnd(groups.answer, answer.text)
-    return { ...answer, calls, usage, modelName, ...(finishReason === 'length' && { cutBy: 'length' }) }
+    return {
+      ...answer,
+      calls,
+      hasUnrunCalls,
+      usage,
+      modelName,
+      ...(finishReason === 'length' && { cutBy: 'length' }),
+    }
   } catch (failure) {
     if (round.mayContinue && isInterruption(failure))
       return {
@@ -69,17 +80,17 @@ const readAnswer = (result: ChatResult, { conversation, tools }: ModelRound) =>
   )
 
 /**
- * Returns the calls in the model's reasoning. Some models write a call only there and believe that it was made. Used
- * only if the answer itself is empty.
+ * Reads the calls in the model's reasoning. Some models write a call only there and believe that it was made. Used only
+ * if the answer itself is empty.
  */
-function callsInThoughts(result: ChatResult, round: ModelRound): ToolCall[] {
-  if (result.toolCalls.length > 0) return []
-  const { calls } = readAnswer({ ...result, content: result.reasoningContent ?? '' }, round)
-  if (calls.length > 0)
+function readThoughts(result: ChatResult, round: ModelRound) {
+  if (result.toolCalls.length > 0) return undefined
+  const found = readAnswer({ ...result, content: result.reasoningContent ?? '' }, round)
+  if (found.calls.length > 0)
     round.stream.emitOperation(
-      `⚠️ 检测到 ${calls.length} 个工具调用出现在「深度思考」而非正文，已自动提取执行——请让模型改用原生 tool_calls 发起工具调用，不要写进思考。`,
+      `⚠️ 检测到 ${found.calls.length} 个工具调用出现在「深度思考」而非正文，已自动提取执行——请让模型改用原生 tool_calls 发起工具调用，不要写进思考。`,
     )
-  return calls
+  return found
 }
 
 async function callModel(round: ModelRound, options: ChatOptions): Promise<ChatResult> {

@@ -132,6 +132,18 @@ it.each<[string, Turn, string]>([
   },
 )
 
+it('hides calls that a model writes as text after regular ones, and tells it once that they were not run', async () => {
+  const markup = '<invoke name="file-write"><parameter name="path">b.html</parameter></invoke>'
+  const turns: Turn[] = [write, `再写一页。\n${markup}`, `再试一次。\n${markup}`, ['', complete]]
+  const { asked, addedMessages, toolRecords } = await run('做两个网页', turns)
+  expect(asked[2]?.at(-1)?.content).toContain('写成了文字')
+  expect(asked[3]?.at(-1)?.content).toContain('程序自动发出')
+  expect(toolRecords.filter(({ name }) => name === 'file-write')).toHaveLength(1)
+  const texts = addedMessages.map(({ content }) => content)
+  expect(texts).toContain('再试一次。')
+  expect(texts.join('')).not.toContain('invoke')
+})
+
 it('asks only once, and continues if the model works on', async () => {
   const turns: Turn[] = ['我先看看。', ['现在写', ['file-write', { path: 'a.html' }]], sentence]
   const { asked, lastWords, lines, ending } = await run('做一个网页', turns)

@@ -1,8 +1,9 @@
-import { askModel } from './askModel'
+import { askModel, type ModelAnswer } from './askModel'
 import { closeByAnswer, mayAskAgain } from './closing/closeByAnswer'
+import { explainUnrunCalls, mustExplainUnrunCalls } from './closing/explainUnrunCalls'
 import { countUsage } from './countUsage'
 import { type LoopRun, withOpenFolders } from './LoopRun'
-import type { LoopState } from './LoopState'
+import { type LoopState, withMessage } from './LoopState'
 import { prepareRequest } from './orientation/prepareRequest'
 import { runCalls } from './runCalls'
 import { stopAfterRound } from './stopRules'
@@ -20,6 +21,15 @@ export async function runRound(before: LoopState, given: LoopRun): Promise<LoopS
     isReply: ready.awaitsClosing,
     mayContinue: mayAskAgain(ready),
   })
-  const respond = answer.calls.length > 0 ? runCalls : closeByAnswer
-  return stopAfterRound(await respond(countUsage(ready, answer, run), answer, run))
+  const counted = countUsage(ready, answer, run)
+  const isExplained = mustExplainUnrunCalls(ready, answer)
+  if (answer.calls.length === 0)
+    return stopAfterRound(
+      isExplained ? explainUnrunCalls(withText(counted, answer)) : closeByAnswer(counted, answer, run),
+    )
+  const state = await runCalls(counted, answer, run)
+  return stopAfterRound(isExplained && !state.isClosed ? explainUnrunCalls(state) : state)
 }
+
+const withText = (state: LoopState, { text }: ModelAnswer) =>
+  text.trim() ? withMessage(state, { role: 'assistant', content: text }) : state

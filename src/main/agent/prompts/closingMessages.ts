@@ -8,6 +8,9 @@ export const continueInterrupted =
 export const callIsIncomplete =
   '你的回答以一个不完整的工具调用结尾，无法读取，因此没有执行。请重新调用这个工具；内容很长时，分几次写入文件。'
 
+export const callsWereText =
+  '你把工具调用写成了文字，所以没有执行，用户也看不到那些文字。需要的话，请像之前那样正式调用工具。'
+
 export const answerIsEmpty = '你的回答是空的。请继续；做完之后用几句话告诉用户结果，并调用收尾工具。'
 
 export const callNotRun = '（未执行：一条回答里只有第一个收尾工具有效。）'

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { parseRecord } from '../../../shared/record'
+import { splitUnopenedThinking } from './splitUnopenedThinking'
 import { ThinkTagSplitter } from './ThinkTagSplitter'
 import type { TokenUsage } from '../../../shared/agent/usage'
 import type { ChatOptions, ChatResult, ToolCall, ToolCallPiece } from '../request/types'
@@ -96,6 +97,9 @@ export class AnswerCollector {
   /** `usedIds` are the ids of earlier calls. Ids must be unique, but some services omit or repeat them. */
   result(model: string, usedIds: Set<string>): ChatResult {
     this.splitter.flush()
+    const { thinking: unopened, text } = splitUnopenedThinking(this.content)
+    this.content = text
+    this.reasoning += unopened
     return {
       content: this.content,
       ...(this.reasoning ? { reasoningContent: this.reasoning } : {}),

@@ -52,6 +52,18 @@ it.each<[string, string, Partial<ChatResult>, LLMMessage[]]>([
   expect(read(text, given, conversation)).toEqual({ text, names: [], hasBrokenCall: false })
 })
 
+it.each([
+  ['after a regular call', {}, called(list), []],
+  ['beside one', { toolCalls: [list] }, [], ['file-list']],
+])('a call in markup %s is hidden and not run', (_case, given, conversation, names) => {
+  const text = '好的\n<invoke name="file-read"><parameter name="path">a</parameter></invoke>'
+  const answer = { content: text, toolCalls: [], modelName: '', finishReason: '', ...given }
+  const { calls, ...found } = mergeEffectiveToolCalls(answer, conversation, ['file-read', 'file-list'])
+  expect(found).toEqual({ text: '好的', hasBrokenCall: false, hasUnrunCalls: true })
+  expect(calls.map((call) => call.function.name)).toEqual(names)
+  expect(read(text, given, [...conversation, ...shown(text)]).text).toBe(text)
+})
+
 it('uses regular calls beside a text, without direct repetitions', () => {
   const other = callOf('3', 'file-read', '{"path":"a"}')
   const { text, names } = read(written, { toolCalls: [list, { ...list, id: '2' }, other, list] })

@@ -10,11 +10,13 @@ interface EffectiveAnswer {
   calls: ToolCall[]
   /** Whether the text ends in an incomplete call. */
   hasBrokenCall: boolean
+  /** Whether the text ended in calls that are not run, because the model has made regular calls before. */
+  hasUnrunCalls?: true
 }
 
 /**
  * Returns the calls of an answer. Some models don't support tool calls and write them as text at the end. If a model
- * has made regular calls in this conversation, such text is only quoted.
+ * has made regular calls in this conversation, such text isn't run; it is removed if it is in a model's own markup.
  */
 export function mergeEffectiveToolCalls(
   { content: text, toolCalls, hasToolsInText }: ChatResult,
@@ -26,21 +28,23 @@ export function mergeEffectiveToolCalls(
     calls: toolCalls.filter((call, at) => !isSame(call, toolCalls[at - 1])),
     hasBrokenCall: false,
   }
-  if (toolCalls.length > 0 || (!hasToolsInText && conversation.some(hasCalled))) return plain
+  const isRun = toolCalls.length === 0 && (hasToolsInText || !conversation.some(hasCalled))
   const found = writtenCalls(text, hasToolsInText)
-  const written = text.slice(found?.start)
-  if (!found || isQuoted(written, conversation)) return plain
+  const written = text.slice(found?.start).trimStart()
+  if (!found || isQuoted(written, conversation) || (!isRun && !/^[<|｜]/.test(written))) return plain
   const names = found.calls.map(({ name }) => nearestToolName(name, offeredNames))
   const hasBrokenCall = found.calls.length === 0
   const isOffered = hasBrokenCall
     ? offeredNames.some((name) => normalizeName(written).includes(normalizeName(name)))
     : names.every((name) => offeredNames.includes(name))
   if (!isOffered) return plain
+  const answer = text.slice(0, found.start).trimEnd()
+  if (!isRun) return { ...plain, text: answer, hasUnrunCalls: true }
   const calls = found.calls.map(({ args }, at): ToolCall => {
     const call = { name: names[at] ?? '', arguments: JSON.stringify(args) }
     return { id: nextToolCallId(), type: 'function', function: call, isWritten: true }
   })
-  return { text: text.slice(0, found.start).trimEnd(), calls, hasBrokenCall }
+  return { text: answer, calls, hasBrokenCall }
 }
 
 const normalizeName = (text: string) => text.toLowerCase().replaceAll('_', '-')

@@ -53,10 +53,15 @@ export class AnswerStream {
     }
   }
 
-  /** Ends the stream and shows the text that was held back. `answer` is the complete answer without its calls. */
+  /**
+   * Ends the stream and shows the text that was held back. `answer` is the complete answer without its calls. It replaces
+   * the shown text if that has turned out to be thinking.
+   */
   end(answer = ''): void {
-    this.send(this.filter?.end(answer.length) ?? '', this.groups.answer)
-    for (const group of this.open) this.stream.emitStreamEnd(group)
+    const isOther = answer !== '' && !answer.startsWith(this.shown.trimEnd())
+    if (!isOther) this.send(this.filter?.end(answer.length) ?? '', this.groups.answer)
+    for (const group of this.open)
+      this.stream.emitStreamEnd(group, isOther && group === this.groups.answer ? answer : '')
     this.open.clear()
   }
 
