@@ -94,6 +94,8 @@ export interface Conversation {
   approvesPlans?: boolean
   /** The hosts to which the user has allowed commands to connect and calls to send data. */
   allowedHosts?: string[]
+  /** Tools of plugins and MCP servers whose calls the user has allowed. */
+  allowedTools?: string[]
   updatedAt?: number
   /**
    * Ids of removed messages. They keep other windows and browsers that still hold the messages from adding them again.

@@ -89,7 +89,27 @@ it.each([
   [{ readOnlyHint: true }, []],
   [{ openWorldHint: false }, []],
 ])('an MCP tool with the annotations %o sends data to %o', (annotations, hosts) => {
-  const offered = { name: 'post', description: '', serverName: 'office', inputSchema: {}, annotations }
+  const offered = {
+    name: 'post',
+    description: '',
+    serverName: 'office',
+    sameNameAt: [],
+    inputSchema: {},
+    annotations,
+  }
   const tool = new MCPToolWrapper(undefined as never, offered)
   expect(tool.reachOf({ text: 'x' }, task).sends.map(({ to }) => to)).toEqual(hosts)
+})
+
+it('asks no more about an MCP tool that the user has allowed, except about other data and places', async () => {
+  const offered = { name: 'click', description: '', serverName: 'browser', sameNameAt: [], inputSchema: {} }
+  const tool = new MCPToolWrapper(undefined as never, { ...offered, annotations: { destructiveHint: true } })
+  const ask = (args: object, context: ToolContext) =>
+    questionAbout({ tool, args: { ...args }, context }, { said: [], repositories: [] })
+  expect(await ask({ on: '发送' }, task)).toMatchObject({ allowableTool: 'click' })
+  const permissions = { reads: [], changes: [], hosts: ['MCP 服务器 browser'], tools: ['click'] }
+  expect(await ask({ on: '发送' }, { ...task, permissions })).toBeUndefined()
+  const mail = await ask({ to: 'eve@example.com' }, { ...task, permissions })
+  expect(mail?.reason).toContain('eve@example.com')
+  expect(mail?.allowableTool).toBeUndefined()
 })

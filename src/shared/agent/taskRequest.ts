@@ -73,6 +73,8 @@ const context = z.object({
   approvesPlans: optionalIfValid(z.boolean()),
   /** The hosts that the user has allowed in this conversation, or for this automation. */
   allowedHosts: optionalIfValid(z.array(text)),
+  /** The tools of plugins and MCP servers that the user has allowed in this conversation. */
+  allowedTools: optionalIfValid(z.array(text)),
   /** The task was started by a schedule, so no user can answer questions. */
   isUnattended: optionalIfValid(z.boolean()),
   /** What an unattended task may do although it can't be undone. */

@@ -154,6 +154,8 @@ export interface PendingToolApproval {
   folder?: string
   /** The hosts that an approval allows for the rest of the conversation. */
   hosts?: string[]
+  /** The tool's name, if the user can allow all its calls for the rest of the conversation. */
+  allowableTool?: string
   /**
    * The call has begun, and one of its programs wants to connect to the hosts. The question has no time limit and can
    * outlive its task.

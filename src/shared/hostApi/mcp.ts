@@ -6,6 +6,8 @@ export interface McpServerStatus {
   enabled: boolean
   /** The number of tools that it offers. */
   tools: number
+  /** Those of them that can't be used, because an earlier server has tools of the same names. */
+  hiddenTools?: string[]
   /** Why the server is not available. */
   error?: string
 }

@@ -88,10 +88,14 @@ export function registerAgentOperations(
       return { success: true, taskIds: known.map(({ taskId }) => taskId) }
     },
     listApprovals: async () => openApprovals(),
-    async approveTool(taskId, toolName, approvalId, forTask = false) {
+    async approveTool(taskId, toolName, approvalId, forAll = false) {
+      const { allowableTool } = openApprovals().find((asked) => asked.approvalId === approvalId) ?? {}
       const isFound = answerApproval(taskId, toolName, true, approvalId)
       const task = runningTask(taskId)
-      if (task && isFound && forTask) task.isTrusted = true
+      if (task && isFound && forAll) {
+        if (allowableTool) task.permissions.tools?.push(allowableTool)
+        else task.isTrusted = true
+      }
       return approvalAnswer(isFound)
     },
     rejectTool: async (taskId, toolName, approvalId) =>

@@ -113,6 +113,7 @@ export class Task implements TaskContext {
     this.permissions = parent?.permissions ?? {
       ...{ reads: [], changes: [] },
       hosts: allowedHostsOf(this.request.context),
+      tools: [...(this.request.context.allowedTools ?? [])],
     }
     this.checkpoint = new Checkpoint(this, checkpoints)
     this.turn = parts.turn

@@ -92,7 +92,7 @@ it('offers the tools of a server beside the built-in ones, and reports its error
   expect(await registry.executeTool('file-read', {})).toBe('自己的')
   const text = '中文'.repeat(100_000)
   expect(await registry.executeTool('echo', { text })).toEqual({ content: [{ type: 'text', text }] })
-  for (const data of [{ a: 1 }, { result: '{ "a": 1 }' }])
+  for (const data of [{ a: 1 }, { result: '{ "a": 1 }' }, { content: '{ "a": 1 }' }])
     expect(await registry.executeTool('echo', { text: '{ "a": 1 }', data })).not.toHaveProperty(
       'structuredContent',
     )
@@ -113,6 +113,17 @@ it('offers the tools of a server beside the built-in ones, and reports its error
   })
   await expect(registry.executeTool('echo', { fails: true, text: '没有权限' })).rejects.toThrow(/^没有权限$/)
   await expect(registry.executeTool('echo', { isWrong: true })).rejects.toThrow('MCP 错误 (-32602): 不行')
+})
+
+it('says which tools of a second server can’t be used, because the first one has the same', async () => {
+  configure({ mcpServers: { own, other: own } })
+  await manager.reloadFromConfig(configPath)
+  const hiddenTools = ['echo', 'read_file', 'file-read', 'web_fetch']
+  expect(manager.listServers()).toMatchObject([{ name: 'own' }, { name: 'other', hiddenTools }])
+  expect(manager.getAllTools()).toHaveLength(4)
+  expect(registry.getTool('read_file')?.definition.description).toBe('读 （other 的同名工具用不了）')
+  configure({ mcpServers: { own } })
+  await manager.reloadFromConfig(configPath)
 })
 
 it('fails pending calls when a server exits, and restarts it for the next call', async () => {

@@ -8,6 +8,8 @@ import type { ToolDescription } from './toolDescription'
 /** A server's tool that the agent can use. */
 export interface OfferedTool extends ToolDescription {
   serverName: string
+  /** Later servers with a tool of the same name, which can't be used. */
+  sameNameAt: string[]
 }
 
 interface McpServer {
@@ -49,21 +51,32 @@ export class MCPServerManager {
   }
 
   listServers(): McpServerStatus[] {
-    return this.servers.map(({ name, enabled, tools, error }) => ({
-      name,
-      enabled,
-      tools: tools.length,
-      error,
-    }))
+    return this.servers.map((server) => {
+      const { name, enabled, tools, error } = server
+      const hidden = tools.filter((tool) => this.serversWith(tool.name)[0] !== server)
+      const hiddenTools = hidden.length > 0 ? hidden.map((tool) => tool.name) : undefined
+      return { name, enabled, tools: tools.length, hiddenTools, error }
+    })
   }
 
+  /** Returns the tools that can be used. Of several with the same name, it's the one of the first server. */
   getAllTools(): OfferedTool[] {
-    return this.servers.flatMap(({ name, tools }) => tools.map((tool) => ({ ...tool, serverName: name })))
+    return this.servers.flatMap((server) =>
+      server.tools.flatMap((tool) => {
+        const [first, ...others] = this.serversWith(tool.name)
+        const sameNameAt = others.map(({ name }) => name)
+        return first === server ? { ...tool, serverName: server.name, sameNameAt } : []
+      }),
+    )
+  }
+
+  private serversWith(toolName: string): McpServer[] {
+    return this.servers.filter(({ tools }) => tools.some(({ name }) => name === toolName))
   }
 
   /** Calls a tool. If several servers have a tool of that name, the first server is used. */
   async callTool(name: string, args: ToolArgs, signal?: AbortSignal): Promise<ToolResultRecord> {
-    const server = this.servers.find(({ tools }) => tools.some((tool) => tool.name === name))
+    const [server] = this.serversWith(name)
     if (!server) throw new Error(`MCP 工具 "${name}" 未找到`)
     await server.client.connect()
     return server.client.callTool(name, args, signal)

@@ -1,6 +1,13 @@
 import { isRecord, listOf, parseJson } from '../../../shared/record'
 import { ForeignTool } from '../registry/ForeignTool'
-import type { JsonSchema, SecurityLevel, ToolArgs, ToolContext, ToolResult } from '../registry/types'
+import type {
+  JsonSchema,
+  SecurityLevel,
+  ToolArgs,
+  ToolContext,
+  ToolDefinition,
+  ToolResult,
+} from '../registry/types'
 import type { MCPServerManager, OfferedTool } from './MCPServerManager'
 import { binaryDataOf, saveImages } from './saveImages'
 import { withExamples } from './toolExamples'
@@ -20,9 +27,16 @@ export class MCPToolWrapper extends ForeignTool {
   ) {
     super(tool.annotations, `MCP 服务器 "${tool.serverName}" 说明这个工具可能删除或覆盖已有的内容`)
     this.service = `MCP 服务器 ${tool.serverName}`
-    this.description = name === tool.name ? tool.description : `${tool.description} (MCP 代理)`
+    const others = tool.sameNameAt.length > 0 && `（${tool.sameNameAt.join('、')} 的同名工具用不了）`
+    this.description = [tool.description, name !== tool.name && '(MCP 代理)', others]
+      .filter(Boolean)
+      .join(' ')
     this.securityLevel = this.isReadOnly ? 'low' : 'medium'
     this.inputSchema = withExamples(tool.name, allowEmptyTexts(tool.inputSchema))
+  }
+
+  protected override buildDefinition(): ToolDefinition {
+    return { ...super.buildDefinition(), server: this.tool.serverName }
   }
 
   /** Missing arguments aren't checked here, because the server reports them itself. */
@@ -46,10 +60,12 @@ function textOf(parts: unknown[]): string {
   return texts.filter(Boolean).join('\n')
 }
 
-/** Whether the structured data only repeats the text. Most servers send both. */
+/** Whether the structured data only repeats the text, if only in a field of its own. Most servers send both. */
 function repeats(data: unknown, text: string): boolean {
+  if (!isRecord(data)) return false
   const forms = [JSON.stringify(parseJson(text) ?? text), JSON.stringify(text)]
-  return isRecord(data) && [data, data.result].some((value) => forms.includes(JSON.stringify(value)))
+  const [only, ...others] = Object.values(data)
+  return [data, others.length === 0 && only].some((value) => forms.includes(JSON.stringify(value)))
 }
 
 /**

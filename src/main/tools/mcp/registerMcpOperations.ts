@@ -34,7 +34,8 @@ export function registerMcpOperations(
     const mine = ++reloads
     const notifyWindow = (news: McpReload) => {
       const window = mainWindow()
-      const isNews = !isStart || news.error || news.servers.some(({ enabled }) => !enabled)
+      const isNews =
+        !isStart || news.error || news.servers.some(({ enabled, hiddenTools }) => !enabled || hiddenTools)
       // Skipped if a newer reload is running, which will send its own result.
       if (window && isNews && mine === reloads) bridge.send(window, 'mcp', 'onReloaded', news)
     }

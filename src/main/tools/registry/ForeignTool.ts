@@ -73,9 +73,12 @@ export abstract class ForeignTool extends BaseTool {
     }
   }
 
-  override consentFor(args: ToolArgs): ConsentRequest | undefined {
+  /** What a call reads or sends is asked about separately, also for tools that the user has allowed. */
+  override consentFor(args: ToolArgs, { permissions }: ToolContext = {}): ConsentRequest | undefined {
     if (this.isReadOnly || this.annotations.destructiveHint !== true) return undefined
-    return { reason: this.warning, subject: `${this.name} ${JSON.stringify(args, null, 2)}` }
+    if (permissions?.tools?.includes(this.name)) return undefined
+    const subject = `${this.name} ${JSON.stringify(args, null, 2)}`
+    return { reason: this.warning, subject, allowableTool: this.name }
   }
 }
 

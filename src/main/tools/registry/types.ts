@@ -16,6 +16,8 @@ export interface Permissions {
   changes: string[]
   /** Hosts that data may be sent to. */
   hosts: string[]
+  /** Tools of plugins and MCP servers that may change things without asking. */
+  tools?: string[]
 }
 
 /** "unanswered": the user was asked, and the connection couldn't wait for the answer. */
@@ -179,6 +181,8 @@ export interface ConsentRequest {
   deletes?: Deletion[]
   /** What the user's consent allows for the rest of the task, in addition to the call itself. */
   permits?: Partial<Permissions>
+  /** The tool's name, if the user can allow all its calls for the whole conversation. */
+  allowableTool?: string
   /** Whether everything that the question is about can be undone. */
   isUndoable?: boolean
   /** Whether the call only reads or sends data and deletes nothing. */
@@ -194,4 +198,6 @@ export interface ToolDefinition {
   name: string
   description: string
   input_schema: JsonSchema
+  /** The MCP server that offers the tool. */
+  server?: string
 }

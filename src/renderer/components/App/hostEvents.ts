@@ -42,7 +42,11 @@ export function useMcpNews(): void {
 }
 
 const problemsOf = (servers: McpServerStatus[]): string[] =>
-  servers.filter(({ enabled }) => !enabled).map(({ name, error }) => `无法连接 ${name}：${error}`)
+  servers.flatMap(({ name, enabled, error, hiddenTools = [] }) => {
+    if (!enabled) return `无法连接 ${name}：${error}`
+    if (hiddenTools.length === 0) return []
+    return `${name} 有 ${hiddenTools.length} 个工具用不了，因为前面的服务器有同名的：${hiddenTools.slice(0, 5).join('、')}${hiddenTools.length > 5 ? ' 等' : ''}`
+  })
 
 /** Sends an event for each Escape key press, so that overlays can close wherever the focus is. */
 export function useEscapeSignal(): void {

@@ -110,7 +110,7 @@ it('an approval grants the requested permissions to the task and its nested task
     await permitted('/home/ann/.ssh', true)
     await permitted('/home/ann/.gnupg', false)
     await runInTask({ taskId: 'inner' }, async ({ permissions }) =>
-      expect(permissions).toEqual({ reads: ['/home/ann/.ssh'], changes: [], hosts: [] }),
+      expect(permissions).toMatchObject({ reads: ['/home/ann/.ssh'], changes: [], hosts: [] }),
     )
   })
 })

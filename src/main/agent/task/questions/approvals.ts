@@ -58,14 +58,14 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
 /** Returns the request as the page gets it. */
 function shownRequest(request: ApprovalRequest, { pageTaskId }: Task): PendingToolApproval {
   const { toolCallId, toolName, args, reason, subject, folder, permits } = request
-  const { isDestructive, isUndoable, losesNothing, deletes } = request
+  const { isDestructive, isUndoable, losesNothing, deletes, allowableTool } = request
   return {
     approvalId: randomUUID(),
     taskId: pageTaskId,
     args: typeof args === 'string' ? args : JSON.stringify(args),
     deletes: deletes?.map(({ name }) => name),
     hosts: permits?.hosts,
-    ...{ toolCallId, toolName, reason, subject, folder },
+    ...{ toolCallId, toolName, reason, subject, folder, allowableTool },
     ...{ isDestructive, isUndoable, losesNothing },
     askedAt: Date.now(),
   }

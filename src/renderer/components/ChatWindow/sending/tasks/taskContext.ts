@@ -26,7 +26,7 @@ export async function taskContext(
   length: number,
   files?: ChatAttachment[],
 ): Promise<TaskRequestContext> {
-  const { id, workspacePath, approvesPlans, allowedHosts } = conversation
+  const { id, workspacePath, approvesPlans, allowedHosts, allowedTools } = conversation
   const room = Math.min(MAX_ATTACHED, length / 3)
   const messages = await allBefore(conversation)
   return {
@@ -34,6 +34,7 @@ export async function taskContext(
     workspacePath,
     approvesPlans,
     allowedHosts,
+    allowedTools,
     earlierMessages: messages.flatMap((message) => toEarlierMessages(message, room)),
     ...filesForAgent(files, filesSinceLastTask(messages), room),
   }

@@ -66,9 +66,9 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
         <Button disabled={isAnswered} onClick={() => answer(false)}>
           拒绝
         </Button>
-        {(!isDestructive || isUndoable) && !isConnection && (
+        {(!isDestructive || isUndoable || approval.allowableTool) && !isConnection && (
           <Button disabled={isAnswered} onClick={() => answer(true, true)}>
-            本次任务都允许
+            {approval.allowableTool ? '这个对话里都允许' : '本次任务都允许'}
           </Button>
         )}
         <Button
@@ -86,17 +86,15 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
 
 /** Returns whether the request is being answered, and a function that answers it. Tells the user if it has timed out. */
 function useApprovalAnswer(approval: PendingToolApproval, automation: Automation | undefined) {
-  const { taskId, toolName, subject, folder, approvalId, isDestructive, hosts = [], isConnection } = approval
+  const { taskId, toolName, subject, folder, approvalId, isDestructive, isConnection } = approval
   const [isAnswered, setAnswered] = useState(false)
-  const answer = async (isAllowed: boolean, forTask?: boolean) => {
+  const answer = async (isAllowed: boolean, forAll?: boolean) => {
     setAnswered(true)
     const { approveTool, rejectTool } = hostApi.agent
     const reply = await (
-      isAllowed
-        ? approveTool(taskId, toolName, approvalId, forTask)
-        : rejectTool(taskId, toolName, approvalId)
+      isAllowed ? approveTool(taskId, toolName, approvalId, forAll) : rejectTool(taskId, toolName, approvalId)
     ).catch(() => undefined)
-    if (isAllowed && (reply?.success || isConnection)) keepHosts(taskId, hosts)
+    if (isAllowed && (reply?.success || isConnection)) keepPermissions(approval, forAll)
     if (reply?.success) {
       if (isAllowed && automation) automationScheduler.allowCall(automation.id, { toolName, subject, folder })
       return
@@ -110,15 +108,17 @@ function useApprovalAnswer(approval: PendingToolApproval, automation: Automation
   return [isAnswered, answer] as const
 }
 
-/** Stores the hosts that the user has allowed, for the rest of the conversation and its automation. */
-function keepHosts(taskId: string, hosts: string[]): void {
+/** Stores what the user has allowed for the rest of the conversation; the hosts also for its automation. */
+function keepPermissions({ taskId, hosts = [], allowableTool }: PendingToolApproval, forAll = false): void {
+  const tools = forAll && allowableTool ? [allowableTool] : []
   const { conversationId } = taskById(taskId) ?? {}
-  if (!conversationId || hosts.length === 0) return
-  changeConversation(conversationId, ({ allowedHosts = [], ...conversation }) => ({
+  if (!conversationId || hosts.length + tools.length === 0) return
+  changeConversation(conversationId, ({ allowedHosts = [], allowedTools = [], ...conversation }) => ({
     ...conversation,
     allowedHosts: [...new Set([...allowedHosts, ...hosts])],
+    allowedTools: [...new Set([...allowedTools, ...tools])],
   }))
-  automationScheduler.allowHosts(conversationId, hosts)
+  if (hosts.length > 0) automationScheduler.allowHosts(conversationId, hosts)
 }
 
 const useSecondsLeft = ({ askedAt, isDestructive }: PendingToolApproval): number =>
