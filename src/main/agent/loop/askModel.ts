@@ -1,5 +1,6 @@
 import { mergeEffectiveToolCalls } from '../calls/arguments/mergeEffectiveToolCalls'
 import { isInterruption } from '../../models/request/ModelError'
+import { explainMissingServers } from '../../models/request/toolLimit'
 import type { ChatOptions, ChatResult, LLMMessage, OfferedTool, ToolCall } from '../../models/request/types'
 import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { runningTask } from '../task/runningTasks'
@@ -94,11 +95,12 @@ function readThoughts(result: ChatResult, round: ModelRound) {
 }
 
 async function callModel(round: ModelRound, options: ChatOptions): Promise<ChatResult> {
-  const { llmProvider, conversation, tools, task, signal } = round
+  const { llmProvider, conversation, tools, task, signal, stream } = round
   const request = await withImages(conversation, llmProvider.config)
   return callModelWithRetry(llmProvider, request, {
     ...options,
     temperature: task.config.temperature,
+    onMissingServers: (servers) => stream.emitOperation(`⚠️ ${explainMissingServers(servers)}`),
     tools,
     tool_choice: 'auto',
     signal,

@@ -10,6 +10,7 @@ import { fetchAnswer } from '../request/fetchAnswer'
 import { storeListedFacts } from '../request/listedFacts'
 import { ModelError } from '../request/ModelError'
 import { streamRequest, type Progress } from '../request/streamRequest'
+import { toolLimitIn, withinToolLimit, withMissingServers } from '../request/toolLimit'
 import { ToolNames } from '../request/ToolNames'
 import { type LearnedLimits, learnedLimits } from '../request/learnedLimits'
 import type {
@@ -57,6 +58,7 @@ export abstract class ModelClient implements LLMProvider {
   /** The ids of all calls so far. They must be unique across conversations, because the page finds calls by id. */
   private readonly callIds = new Set<string>()
   private readonly convertedMessages = new WeakMap<LLMMessage, LLMMessage>()
+  private missingServers = ''
   /** The smallest share of the estimated size that a request may really have. */
   protected readonly smallestShareOfEstimate: number = 0.6
 
@@ -77,16 +79,19 @@ export abstract class ModelClient implements LLMProvider {
   protected abstract reader(answer: AnswerCollector): AnswerReader
 
   async chat(messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> {
-    const { tools = [] } = options
+    const { tools: wanted = [] } = options
     const own = messages.map((message) => this.withoutForeignReasoning(message))
-    this.toolNames.register(tools)
+    this.toolNames.register(wanted)
     this.limits = learnedLimits(this.name, this.config)
     const { refusals } = this.limits
     for (;;) {
       const { count } = refusals
-      const fitted = this.fit(own, tools)
+      const { tools, missing } = withinToolLimit(wanted, this.limits.mostTools)
+      this.reportMissing(missing, options)
+      const told = withMissingServers(own, missing)
+      const fitted = this.fit(told, tools)
       const maxTokens = Math.min(options.maxTokens ?? Infinity, this.context.roomAfter(fitted))
-      const body = refusals.withoutRefused(this.body(fitted.messages, { ...options, maxTokens }))
+      const body = refusals.withoutRefused(this.body(fitted.messages, { ...options, tools, maxTokens }))
       try {
         const result = await this.ask(body, fitted.messages, options)
         return tools.length > 0 && !('tools' in body) ? { ...result, hasToolsInText: true } : result
@@ -94,8 +99,10 @@ export abstract class ModelClient implements LLMProvider {
         if (!(error instanceof ModelError) || error.isMidAnswer) throw error
         const mayRepeat =
           error.failure === 'length'
-            ? this.shrink(fitted, own, tools)
-            : refusals.learn(error, body, count) || this.switchToOtherUrl(error)
+            ? this.shrink(fitted, told, tools)
+            : this.learnToolLimit(error, tools) ||
+              refusals.learn(error, body, count) ||
+              this.switchToOtherUrl(error)
         if (!mayRepeat) throw error
       }
     }
@@ -103,6 +110,20 @@ export abstract class ModelClient implements LLMProvider {
 
   roomForMessages(tools: OfferedTool[]): number {
     return this.context.roomForMessages(tools)
+  }
+
+  /** Returns whether the request can be repeated with fewer tools. */
+  private learnToolLimit(error: ModelError, tools: OfferedTool[]): boolean {
+    const limit = toolLimitIn(error, tools.length)
+    if (limit === undefined || withinToolLimit(tools, limit).missing.length === 0) return false
+    this.limits.mostTools = limit
+    return true
+  }
+
+  private reportMissing(servers: string[], { onMissingServers }: ChatOptions): void {
+    const isKnown = servers.join() === this.missingServers
+    this.missingServers = servers.join()
+    if (!isKnown) onMissingServers?.(servers)
   }
 
   private shrink(fitted: Fitted, messages: LLMMessage[], tools: OfferedTool[]): boolean {

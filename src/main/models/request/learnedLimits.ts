@@ -6,6 +6,8 @@ export interface LearnedLimits {
   refusals: Refusals
   /** The tokens to which a request was shortened after the service had refused a longer one; else Infinity. */
   readableLength: number
+  /** How many tools the service takes in a request. */
+  mostTools: number
   /** The longest context, in tokens, with which Ollama was asked to load this model. */
   loadedLength: number
   forgetAt: number
@@ -24,6 +26,7 @@ export function learnedLimits(service: string, { baseUrl, model }: ProviderConfi
   const limits = {
     refusals: new Refusals(),
     readableLength: Infinity,
+    mostTools: Infinity,
     loadedLength: 8192,
     forgetAt: Date.now() + lifetimeMs,
   }

@@ -121,6 +121,8 @@ export interface OfferedTool {
   name: string
   description: string
   input_schema: object
+  /** The MCP server that offers the tool. */
+  server?: string
 }
 
 export interface ChatOptions {
@@ -141,6 +143,8 @@ export interface ChatOptions {
   /** Called every second while the request waits to be repeated. */
   onRetryWait?: (wait: RetryWait) => void
   tools?: OfferedTool[]
+  /** Receives the MCP servers whose tools were left out, because the service doesn't take as many. */
+  onMissingServers?: (servers: string[]) => void
   tool_choice?: 'auto' | 'none' | 'required'
   responseFormat?: { type: 'json_object' }
 }
