@@ -51,7 +51,7 @@ export async function factsOfTask(
     machineFacts(),
     !isTrusted && untrusted,
     structure,
-    preview && `${preview}\n（以上是现在的内容；你之后改过的文件以改后的内容为准。）`,
+    preview,
     visionDesignSpec && `参考图的设计说明：\n${visionDesignSpec}`,
     experience,
     unfinished,

@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Document, Packer, Paragraph } from 'docx'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { buildGoalFilePreview } from './buildGoalFilePreview'
 import { exploreProjectContext } from './exploreProjectContext'
+import { remarkOnNewFile } from './namedFiles'
 
 let folder = ''
 const files: Record<string, string> = {
@@ -82,6 +83,25 @@ test('only the first level of a personal folder is shown', async () => {
   expect(await exploreProjectContext('')).toBe('')
 })
 
+test('of a file that exists several times, the latest ten places are listed', async () => {
+  const workspace = join(folder, 'many')
+  for (let at = 1; at <= 12; at++) {
+    const path = join(workspace, `p${at}/index.ts`)
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, '')
+    utimesSync(path, at, at)
+  }
+  const list = await buildGoalFilePreview('改index.ts，让它导出 a', workspace)
+  expect(list).toMatch(
+    /^工作区里有 12 个 index\.ts，最近改过的在前：\n- p12\/index\.ts\n- p11[^]*- p3\/index\.ts$/,
+  )
+  writeFileSync(join(workspace, 'index.ts'), '')
+  expect(await remarkOnNewFile(join(workspace, 'index.ts'), '改 index.ts', workspace)).toContain(
+    '有 12 个 index.ts',
+  )
+  expect(await remarkOnNewFile(join(workspace, 'index.ts'), '写一个入口', workspace)).toBe('')
+})
+
 test('the files that a goal names are shown, around the line that it names', async () => {
   const preview = (goal: string) => buildGoalFilePreview(goal, folder)
   const focused = await preview(`${folder}/src/long.ts:300:5 报错`)
@@ -112,6 +132,7 @@ test.each([
   ['把web/config.json改成 3000', ['web/config.json']],
   ['改 mobile/config.json', []],
   ['改 config.json', []],
+  ['File "/srv/shop/api/config.json", line 1', ['api/config.json']],
   ['改 package.json', ['package.json']],
   ['改 server.py:1', ['api/src/server.py']],
   ['改 src/server.py 和 web/src/server.py', ['api/src/server.py']],

@@ -3,6 +3,7 @@ import { isSuccess } from '../../../tools/registry/isSuccess'
 import type { ToolResult, ToolResultRecord } from '../../../tools/registry/types'
 import { pageTaskId } from '../../task/runningTasks'
 import type { BatchEnvironment } from '../BatchEnvironment'
+import { remarkOnNewFile } from '../../project/namedFiles'
 import { relatedFiles } from '../hints/relatedFiles'
 import { sendFileChange } from '../page/fileChange'
 import { sendFileProgress } from '../page/sendFileProgress'
@@ -67,8 +68,11 @@ async function textsFor(
   const isDone = success && write && !env.isWrittenAgain(write.path)
   const suspiciousChanges = isDone ? await findSuspiciousChanges(write) : []
   const remark = suspiciousChanges.length > 0 ? `\n\n已写入。请留意：${suspiciousChanges.join('；')}。` : ''
+  const { goal, workspacePath } = env.task
+  const isNew = isDone && fieldsOf(result).created === true
+  const namesakes = isNew && workspacePath ? await remarkOnNewFile(write.path, goal, workspacePath) : ''
   const message = problem === undefined ? shown : `❌ ${call.name} 执行失败：${problem}`
-  return { shown, answer: message + guide + flaws + remark }
+  return { shown, answer: message + guide + flaws + remark + (namesakes && `\n\n${namesakes}`) }
 }
 
 function recordOf(
