@@ -8,6 +8,7 @@ import type { LLMMessage } from '../../models/request/types'
 import { mayRunProgramsOf } from '../../workspace/trust/trust'
 import { goalMemory } from '../memory/GoalMemory'
 import { memoryService } from '../memory/MemoryService'
+import { projectMemory } from '../memory/ProjectMemory'
 import { buildGoalFilePreview } from '../project/buildGoalFilePreview'
 import { exploreProjectContext } from '../project/exploreProjectContext'
 import type { AgentState } from '../task/state/AgentState'
@@ -35,12 +36,13 @@ export async function factsOfTask(
     return list.split('\n').every((line) => known.includes(line))
   }
   const isNewPlace = !isLastWorkspace(workspacePath, history)
-  const [structure, preview, isTrusted, experience, unfinished] = await Promise.all([
+  const [structure, preview, isTrusted, experience, unfinished, projects] = await Promise.all([
     isNewPlace ? exploreProjectContext(workspacePath) : '',
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths, room / 4) : '',
     workspacePath === '' || mayRunProgramsOf(workspacePath),
     isNewPlace ? memoryService.buildMemoryContext({ userId, workspacePath }) : '', // the conversation itself contains what was learnt here since
     history.length === 0 ? goalMemory.buildRecoveryContext({ userId, workspacePath, conversationId }) : '',
+    projectMemory.projectsNamedIn(goal, { userId, workspacePath }),
   ])
   const noLonger = (title: string) => latest(title) && `${title}\n没有了，以前的不再适用。`
   const facts = [
@@ -51,6 +53,7 @@ export async function factsOfTask(
     machineFacts(),
     !isTrusted && untrusted,
     structure,
+    projects,
     preview,
     visionDesignSpec && `参考图的设计说明：\n${visionDesignSpec}`,
     experience,

@@ -1,7 +1,10 @@
-import { basename, dirname, resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import type { RecentWorkspace, Workspace } from '../../../shared/hostApi/workspace'
 import { isFolder } from '../../base/files/fileEntry'
+import { isNamedInside } from '../../base/files/paths'
+import { literalPattern } from '../../base/text/literalPattern'
 import { canBeWorkspace } from '../../workspace/folders/pathRules'
 import { projectRootOf } from '../../workspace/locate/projectRootOf'
 import { MemoryList } from './MemoryList'
@@ -55,6 +58,23 @@ export class ProjectMemory {
       if (!folders.has(path) && isFolder(path)) folders.set(path, { name, path })
     return [...folders.values()]
   }
+
+  /** Tells the model where the projects lie that a goal names, if they aren't in the workspace. */
+  async projectsNamedIn(goal: string, { userId = '', workspacePath }: ProjectPlace): Promise<string> {
+    const isNamed = (name: string) =>
+      new RegExp(String.raw`(?<![\w./\\-])${literalPattern(name)}(?![\w./\\-])`, 'i').test(goal)
+    const isHere = ({ name, path }: Workspace) =>
+      workspacePath !== '' && (isNamedInside(path, workspacePath) || existsSync(join(workspacePath, name)))
+    const projects = (await this.latestFolders(userId)).filter(
+      (project) => isNamed(project.name) && !isHere(project),
+    )
+    return projects.map(({ name, path }) => `用户的项目 ${name} 在 ${path}`).join('\n')
+  }
+}
+
+interface ProjectPlace {
+  userId?: string
+  workspacePath: string
 }
 
 const belongsTo = (project: ProjectRecord, user = '') => (project.userId ?? user) === user

@@ -121,6 +121,18 @@ it('votes on answers displace no lessons, and only the latest two are used', asy
   expect(text).toMatch(/可能已经不同[^]*- 不喜欢：「第 249[^]*- 喜欢：「第 248/)
 })
 
+it('the place of a known project is told when a goal names it in another folder', async () => {
+  const memory = new ProjectMemory(at('named.json'))
+  for (const name of ['myshop', 'blog']) mkdirSync(at('projects', name), { recursive: true })
+  for (const name of ['myshop', 'blog']) await memory.record('alice', [at('projects', name)])
+  const told = (goal: string, workspace = 'blog', userId = 'alice') =>
+    memory.projectsNamedIn(goal, { userId, workspacePath: at('projects', workspace) })
+  expect(await told('运行myshop项目')).toBe(`用户的项目 myshop 在 ${at('projects/myshop')}`)
+  for (const goal of ['运行 myshop2', '看 lib/myshop/a.ts', '运行 blog']) expect(await told(goal)).toBe('')
+  expect(await told('运行 myshop', 'myshop')).toBe('')
+  expect(await told('运行 myshop', 'blog', 'bob')).toBe('')
+})
+
 it('goals and lessons of one user are not visible to another', async () => {
   const goals = new GoalMemory(at('accounts-goals.json'))
   await goals.saveOpenGoal({
