@@ -130,6 +130,18 @@ test('a definition opens in its own tab at its position, and renaming changes op
   expect(read('../outside.ts')).toBe(files['../outside.ts'])
 })
 
+test('undoing and redoing a renaming in one file does so in all of them', async () => {
+  await page.locator('.editor-text').click()
+  await keys('Control', 'z')
+  await expect.poll(() => read('src/closed.ts')).toBe(files['src/closed.ts'])
+  await openFile('order.ts')
+  expect(await lines()).toContain('export const total = (order: Order) => order.price * order.amount')
+  await keys('Control', 'Shift', 'z')
+  await expect.poll(() => read('src/closed.ts')).toContain('toPay(')
+  await openFile('main.ts')
+  expect(await lines()).toContain('export const sum = toPay(o)')
+})
+
 test('an imported name can be renamed where it is used', async () => {
   await goTo(1, 25)
   await rename('Purchase')

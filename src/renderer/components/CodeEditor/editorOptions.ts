@@ -24,5 +24,7 @@ export const editorOptions: monaco.editor.IStandaloneEditorConstructionOptions =
   },
   // Monaco confuses Chinese punctuation with similar Latin characters and would highlight it.
   unicodeHighlight: { ambiguousCharacters: false, allowedCharacters: { '\u3000': true } },
+  // Monaco would offer to remove such characters, which joins the lines.
+  unusualLineTerminators: 'off',
   fixedOverflowWidgets: true, // hints may extend beyond the editor
 }

@@ -7,6 +7,7 @@ import { folderPath } from '../folder/useFolder'
 import { modelForPath } from '../tabs/models'
 import { tabById } from '../tabs/useTabs'
 import { documents, type Document } from '../../LanguageClient/documents'
+import { type ChangedFile, undoInAllFiles } from './undoInAllFiles'
 import { applyTextEdits, groupWorkspaceEdits, toEditorEdits } from './workspaceEdits'
 
 /**
@@ -29,12 +30,14 @@ export async function applyWorkspaceEdit(edit: WorkspaceEdit, versions: Versions
     return showToast('⚠️ 文件刚刚又有改动，没有更改任何内容，请再试一次')
 
   const problems: string[] = []
-  const note = (path: string, problem: string | undefined) =>
-    problem && problems.push(`${fileNameOf(path)}（${problem}）`)
+  const changed: ChangedFile[] = []
+  const note = (path: string, result: ChangedFile | string) =>
+    typeof result === 'string' ? problems.push(`${fileNameOf(path)}（${result}）`) : changed.push(result)
   // Change the open files first and synchronously, before the user can type again.
   for (const [path, edits] of changes) if (open.has(path)) note(path, changeOpen(open.get(path)!, edits))
   const closed = changes.filter(([path]) => !open.has(path))
   for (const [path, edits] of closed) note(path, await changeClosed(path, edits))
+  undoInAllFiles(changed)
   if (problems.length > 0) showToast(`⚠️ 有文件未能更改: ${problems.join('、')}`)
   else if (closed.length > 0) showToast(`✅ 另有 ${closed.length} 个未打开的文件已更改并保存`)
 }
@@ -42,25 +45,33 @@ export async function applyWorkspaceEdit(edit: WorkspaceEdit, versions: Versions
 const hasChanged = (document: Document | undefined, versions: Versions) =>
   document && (document.model.isDisposed() || document.model.getVersionId() !== versions.get(document))
 
-function changeOpen({ id, model }: Document, edits: TextEdit[]): string | undefined {
+/** Changes an open file. Returns the reason if that is impossible. */
+function changeOpen({ id, path, model }: Document, edits: TextEdit[]): ChangedFile | string {
   const { readOnly } = tabById(id) ?? {}
   if (readOnly) return readOnly
+  const before = { text: model.getValue(), version: model.getAlternativeVersionId() }
   model.pushStackElement() // makes all edits one undo step
   model.pushEditOperations(null, toEditorEdits(edits), () => null)
   model.pushStackElement()
-  return undefined
+  return {
+    path,
+    before: before.text,
+    after: model.getValue(),
+    open: { model, before: before.version, after: model.getAlternativeVersionId() },
+  }
 }
 
 /** Changes a file on disk. Returns an error message if that fails. */
-async function changeClosed(path: string, edits: TextEdit[]): Promise<string | undefined> {
+async function changeClosed(path: string, edits: TextEdit[]): Promise<ChangedFile | string> {
   if (!isInFolder(path, folderPath()) || /[\\/]\.\.([\\/]|$)/.test(path)) return '不在打开的文件夹内'
   if (modelForPath(path)) return '文件过长'
   try {
     const file = await hostApi.workspace.readFile(path)
     if ('error' in file) return file.error
     if (file.undecodable) return '不是文本文件'
-    const written = await hostApi.workspace.writeFile(path, applyTextEdits(file.content, edits), file.version)
-    return written.success ? undefined : written.error
+    const after = applyTextEdits(file.content, edits)
+    const written = await hostApi.workspace.writeFile(path, after, file.version)
+    return written.success ? { path, before: file.content, after } : written.error
   } catch (error) {
     return messageOf(error)
   }

@@ -1,0 +1,69 @@
+import type { monaco } from '../../CodeEditor/monaco'
+import { replaceText } from '../../CodeEditor/replaceText'
+import { showToast } from '../../controls/overlays/Toast'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { modelForPath } from '../tabs/models'
+
+/** Monaco's type definitions leave out the two methods. */
+type Model = monaco.editor.ITextModel & { undo(): void; redo(): void }
+
+type State = 'before' | 'after'
+
+/** A file's texts before and after one change of several files. */
+export interface ChangedFile extends Record<State, string> {
+  path: string
+  /** For a file that was open: the model with its `getAlternativeVersionId` before and after the change. */
+  open?: { model: monaco.editor.ITextModel } & Record<State, number>
+}
+
+/** Older changes can only be undone file by file. */
+const MAX_CHANGES = 20
+const stopListening: (() => void)[] = []
+
+/** Makes undoing a change of several files in one of them undo it in all, and redoing it redo it in all. */
+export function undoInAllFiles(files: ChangedFile[]): void {
+  if (files.length < 2) return
+  let isSwitching = false
+  const listeners = files.flatMap(
+    ({ path, open }) =>
+      open?.model.onDidChangeContent(async ({ isUndoing, isRedoing }) => {
+        const to = isUndoing ? 'before' : isRedoing ? 'after' : undefined
+        if (isSwitching || !to || open.model.getAlternativeVersionId() !== open[to]) return
+        isSwitching = true
+        await switchFiles(
+          files.filter((file) => file.path !== path),
+          to,
+        )
+        isSwitching = false
+      }) ?? [],
+  )
+  stopListening.push(() => listeners.forEach((listener) => listener.dispose()))
+  if (stopListening.length > MAX_CHANGES) stopListening.shift()!()
+}
+
+/** Leaves files as they are that have been changed since, and names them. */
+async function switchFiles(files: ChangedFile[], to: State): Promise<void> {
+  const open = files.filter(({ path }) => modelForPath(path))
+  const closed = files.filter((file) => !open.includes(file))
+  const results = open.map((file) => switchOpen(file, to)) // before the user can type again
+  for (const file of closed) results.push(await switchClosed(file, to))
+  const changed = [...open, ...closed].filter((_, at) => !results[at]).map(({ path }) => fileNameOf(path))
+  const done = `${to === 'before' ? '已撤销' : '已重做'}另外 ${files.length - changed.length} 个文件中的同一次更改`
+  showToast(changed.length > 0 ? `⚠️ ${done}；之后又有改动，保持原样: ${changed.join('、')}` : `✅ ${done}`)
+}
+
+function switchOpen(file: ChangedFile, to: State): boolean {
+  const from = to === 'before' ? 'after' : 'before'
+  const model = modelForPath(file.path) as Model
+  if (file.open?.model === model && model.getAlternativeVersionId() === file.open[from])
+    model[to === 'before' ? 'undo' : 'redo']()
+  else if (model.getValue() === file[from]) replaceText(model, file[to])
+  else return false
+  return true
+}
+
+async function switchClosed(file: ChangedFile, to: State): Promise<boolean> {
+  const found = await hostApi.workspace.readFile(file.path)
+  if ('error' in found || found.content !== file[to === 'before' ? 'after' : 'before']) return false
+  return (await hostApi.workspace.writeFile(file.path, file[to], found.version)).success
+}
