@@ -5,7 +5,7 @@ import { FileIcon } from '../../controls/files/FileIcon'
 import { moveFocus } from '../../controls/lists/moveFocus'
 import { EmptyState } from '../../controls/lists/EmptyState'
 import { backToList, readFile, useSidePanel } from '../state/sidePanel'
-import { LongList } from '../transcript/parts/LongList'
+import { LongList } from '../../controls/LongList'
 import { FileView } from './FileView'
 import { useOnDisk } from './useOnDisk'
 

@@ -1,5 +1,5 @@
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
-import { LongList } from '../parts/LongList'
+import { LongList } from '../../../controls/LongList'
 
 const FILES_AT_ONCE = 50
 

@@ -1,9 +1,9 @@
 import { useMemo } from 'react'
-import { lineDiff } from '../../../../../shared/agent/lineDiff'
-import type { BackupDiff } from '../../../../../shared/agent/work'
-import { LongList } from '../parts/LongList'
+import { lineDiff } from '../../../shared/agent/lineDiff'
+import type { BackupDiff } from '../../../shared/agent/work'
+import { LongList } from '../controls/LongList'
 import { foldUnchangedRuns, type DiffViewRow } from './foldUnchangedRuns'
-import './files.css'
+import './diff.css'
 
 const ROWS_AT_ONCE = 500
 

@@ -1,4 +1,4 @@
-import type { DiffLine } from '../../../../../shared/text/diff/computeLineDiff'
+import type { DiffLine } from '../../../shared/text/diff/computeLineDiff'
 
 export type DiffViewRow =
   | { kind: 'fold'; count: number; oldFrom: number; oldTo: number; newFrom: number; newTo: number }

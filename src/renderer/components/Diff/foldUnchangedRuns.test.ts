@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { lineDiff } from '../../../../../shared/agent/lineDiff'
-import { trimDiff } from '../../../../../shared/agent/trimDiff'
+import { lineDiff } from '../../../shared/agent/lineDiff'
+import { trimDiff } from '../../../shared/agent/trimDiff'
 import { foldUnchangedRuns } from './foldUnchangedRuns'
 
 const rowsOf = (original: string, modified: string) => {

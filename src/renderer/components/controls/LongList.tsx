@@ -1,5 +1,5 @@
 import { useState, type ReactNode } from 'react'
-import { Button } from '../../../controls/buttons/Button'
+import { Button } from './buttons/Button'
 
 interface LongListProps<Item> {
   items: readonly Item[]
