@@ -4,9 +4,6 @@ import { showToast } from '../../controls/overlays/Toast'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { modelForPath } from '../tabs/models'
 
-/** Monaco's type definitions leave out the two methods. */
-type Model = monaco.editor.ITextModel & { undo(): void; redo(): void }
-
 type State = 'before' | 'after'
 
 /** A file's texts before and after one change of several files. */
@@ -24,17 +21,16 @@ const stopListening: (() => void)[] = []
 export function undoInAllFiles(files: ChangedFile[]): void {
   if (files.length < 2) return
   let isSwitching = false
+  const follow = async (to: State, done: ChangedFile) => {
+    if (isSwitching || done.open?.model.getAlternativeVersionId() !== done.open?.[to]) return
+    isSwitching = true
+    const others = files.filter((file) => file !== done)
+    await switchFiles(others, to).finally(() => (isSwitching = false))
+  }
   const listeners = files.flatMap(
-    ({ path, open }) =>
-      open?.model.onDidChangeContent(async ({ isUndoing, isRedoing }) => {
-        const to = isUndoing ? 'before' : isRedoing ? 'after' : undefined
-        if (isSwitching || !to || open.model.getAlternativeVersionId() !== open[to]) return
-        isSwitching = true
-        await switchFiles(
-          files.filter((file) => file.path !== path),
-          to,
-        )
-        isSwitching = false
+    (file) =>
+      file.open?.model.onDidChangeContent(({ isUndoing, isRedoing }) => {
+        if (isUndoing || isRedoing) void follow(isUndoing ? 'before' : 'after', file)
       }) ?? [],
   )
   stopListening.push(() => listeners.forEach((listener) => listener.dispose()))
@@ -54,9 +50,9 @@ async function switchFiles(files: ChangedFile[], to: State): Promise<void> {
 
 function switchOpen(file: ChangedFile, to: State): boolean {
   const from = to === 'before' ? 'after' : 'before'
-  const model = modelForPath(file.path) as Model
+  const model = modelForPath(file.path)!
   if (file.open?.model === model && model.getAlternativeVersionId() === file.open[from])
-    model[to === 'before' ? 'undo' : 'redo']()
+    void model[to === 'before' ? 'undo' : 'redo']()
   else if (model.getValue() === file[from]) replaceText(model, file[to])
   else return false
   return true

@@ -7,7 +7,6 @@ import {
   fileVersionOf,
   mergeFileText,
   modelOf,
-  setFileVersion,
   replaceWithFileText,
   textOf,
   wasJustSaved,
@@ -69,14 +68,4 @@ function replaceContent(id: string, { shown, text }: LoadedFile): void {
   if (text && modelOf(id)) replaceWithFileText(id, text.content, text.version)
   else if (text) createModel(tab, text.content, text.version)
   changeTab(id, shown)
-}
-
-/** Keeps the tab's text. The next save replaces what the file contains now. */
-export function keepChanges(id: string): Promise<void> {
-  return fileQueue.run(id, async () => {
-    const { path, name } = tabById(id) ?? {}
-    const loaded = path && name && (await loadFile(path, name).catch(() => undefined))
-    if (loaded && loaded.text) setFileVersion(id, loaded.text.version, loaded.text.content)
-    changeTab(id, { isOutdated: false })
-  })
 }

@@ -1,8 +1,8 @@
 import { failure } from '../../../../shared/result'
 import { languageForFileName } from '../../../fileTypes/fileTypes'
-import { askToChoose } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
+import { askWhichText } from './askWhichText'
 import { detachTab } from './updateTabPaths'
 import { fileVersionOf, markSaved, modelOf, snapshotOf } from './models'
 import { fileQueue, rereadTab } from './rereadTab'
@@ -128,18 +128,10 @@ async function writeAnyway(id: string): Promise<boolean> {
   return written.success ? saved() : failed(`❌ 保存失败: ${written.error}`)
 }
 
-/** Asks which version to keep when the file and the tab have conflicting changes. */
-async function resolveConflict({ id, name, isModified }: EditorTab, problem: string): Promise<boolean> {
-  const choice = isModified
-    ? await askToChoose({
-        title: `「${name}」有两份不同的改动`,
-        message: `${problem}，与这里的改动不同。要保留哪一份？`,
-        choices: [
-          { label: '载入磁盘上的', answer: 'theirs' },
-          { label: '保留这里的', answer: 'mine' },
-        ],
-      })
-    : 'theirs'
+/** Lets the user choose which text to keep when the file and the tab have conflicting changes. */
+export async function resolveConflict(tab: EditorTab, problem = '磁盘上的文件已被更改'): Promise<boolean> {
+  const { id } = tab
+  const choice = tab.isModified ? await askWhichText(tab, problem) : 'theirs'
   if (choice === 'mine') return writeAnyway(id)
   if (choice === 'theirs') await rereadTab(id, { discardChanges: true })
   return choice === 'theirs'

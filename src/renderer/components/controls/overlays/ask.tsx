@@ -21,6 +21,8 @@ interface Question<Answer> {
   explainedChoices?: (ChoiceOf<Answer> & { icon: IconName; detail?: string })[]
   /** Content above the choices. */
   children?: ReactNode
+  /** In pixels. */
+  width?: number
   /**
    * Set if the question appears without an action of the user. A click that was meant for the page can't
    * close or answer it then.
@@ -76,11 +78,12 @@ export function Questions() {
 }
 
 function Choice({ question, answer }: { question: Question<unknown>; answer(value: unknown): void }) {
-  const { title, message, choices = [], explainedChoices = [], children, isUnexpected } = question
+  const { title, message, choices = [], explainedChoices = [], children, width, isUnexpected } = question
   return (
     <Dialog
       className={isUnexpected ? 'dialog-by-itself' : undefined}
       title={title}
+      width={width}
       onClose={() => answer(null)}
       footer={
         <>
