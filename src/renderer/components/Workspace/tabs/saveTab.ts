@@ -37,7 +37,7 @@ export async function saveTab(id: string, { silent = false }: SaveOptions = {}):
 const postponed = new Set<string>()
 
 async function saveIfStill(id: string): Promise<boolean> {
-  const isSaved = !wasJustChanged(id) && (await write(id)).success
+  const isSaved = (await write(id, { ifStill: true })).success
   if (!isSaved) postponed.add(id)
   return isSaved
 }
@@ -105,14 +105,15 @@ const isSavable = ({ path, readOnly, kind }: EditorTab): boolean =>
 type Written = Awaited<ReturnType<typeof hostApi.workspace.writeFile>>
 
 /**
- * Writes a tab's text to its file. Fails if the file has
- * been changed since it was read, unless `anyway` is set.
+ * Writes a tab's text to its file. Fails if the file has been changed since it was read, unless `anyway` is set, or with
+ * `ifStill` if another program has changed it within the last seconds.
  */
-function write(id: string, { anyway = false } = {}): Promise<Written> {
+function write(id: string, { anyway = false, ifStill = false } = {}): Promise<Written> {
   return fileQueue.run(id, async () => {
     const path = tabById(id)?.path
     const model = modelOf(id)
     if (!path || !model) return failure('标签已关闭')
+    if (ifStill && wasJustChanged(id)) return failure('另一个程序刚刚改过这个文件')
     const state = snapshotOf(model)
     const replaces = anyway ? undefined : fileVersionOf(id)
     const written: Written = await hostApi.workspace.writeFile(path, state.fileText, replaces).catch(failure)
