@@ -23,6 +23,11 @@ const server = createServer(async (request, response) => {
       void (response.destroyed || response.write('x'.repeat(9000), () => setImmediate(write)))
     return write()
   }
+  if (path === '/gbk') {
+    response.setHeader('content-type', 'text/html')
+    response.write('<html><head><meta charset=')
+    return response.end(Buffer.from('"gbk"><p>\xbc\xdb\xb8\xf1</p>', 'latin1'))
+  }
   response.writeHead(path === '/missing' ? 404 : 200, { 'x-shop': 'yes' }).end(`got ${path}`)
 })
 
@@ -53,6 +58,11 @@ it('returns the status, headers and text', async () => {
     success: false,
     status: 404,
   })
+})
+
+it('reads a page in the encoding that only the page itself names', async () => {
+  const { body } = (await tool.execute({ url: 'http://shop.example/gbk' })) as { body: string }
+  expect(body).toContain('<p>价格</p>')
 })
 
 it.each([
