@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { isZipPackage } from './isZipPackage'
+import { unpacksTooLarge } from './unpacksTooLarge'
 import type { DocumentText, DocumentToRead, DocumentView } from './readDocument'
 
 const readers: Record<string, () => Promise<(bytes: Uint8Array, view?: DocumentView) => Promise<string>>> = {
@@ -23,7 +24,10 @@ const isSealed = extension.length > 3 && Buffer.from(bytes.subarray(0, 4)).toStr
 parentPort!.postMessage(await readText().catch(problemOf))
 
 async function readText(): Promise<DocumentText> {
-  if (extension.length > 3 && !isSealed && !(await isZipPackage(bytes))) throw new Error('不是 Office 文件')
+  if (extension.length > 3 && !isSealed) {
+    if (!(await isZipPackage(bytes))) throw new Error('不是 Office 文件')
+    if (await unpacksTooLarge(bytes)) return { problem: '文件解压后太大，读不出文字' }
+  }
   const text = await read(bytes, view)
   return text.length > longestText ? { problem: '文件里的文字太多，不能一次读出' } : { text }
 }

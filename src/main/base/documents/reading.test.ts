@@ -291,8 +291,13 @@ test('reports why a file can’t be read', async () => {
     return readDocument(join(folder, name)).catch(String)
   }
   expect(await problemOf('a.docx', Buffer.from('d0cf11e0a1b11ae1', 'hex'))).toContain('文件有密码')
-  const endless = await wordFile({ document: paragraph('a'.repeat(50_000_001)) })
-  expect(await problemOf('b.docx', Buffer.from(endless))).toContain('文字太多')
+  const packed = (document: string | Uint8Array) =>
+    new JSZip()
+      .file('word/document.xml', document)
+      .generateAsync({ type: 'nodebuffer', compression: 'DEFLATE', compressionOptions: { level: 1 } })
+  const endless = await packed(paragraph('a'.repeat(50_000_001)))
+  expect(await problemOf('b.docx', endless)).toContain('文字太多')
+  expect(await problemOf('c.docx', await packed(new Uint8Array(251_000_000)))).toContain('解压后太大')
   expect(await problemOf('a.pdf', Buffer.from('nonsense'))).toContain('文件已损坏')
   expect(await problemOf('a.pdf', invoice())).toContain('1280')
   rmSync(folder, { recursive: true })

@@ -2,6 +2,7 @@ import { extname } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import JSZip from 'jszip'
 import { showSlides } from '../../../base/documents/readSlides'
+import { unpacksTooLarge } from '../../../base/documents/unpacksTooLarge'
 import { showWord } from '../../../base/documents/readWord'
 import { messageOf } from '../../../../shared/result'
 import type { DocumentToEdit, EditedDocument } from './editDocument'
@@ -14,6 +15,7 @@ parentPort!.postMessage(
 )
 
 async function edit({ path, bytes, replacement, author }: DocumentToEdit): Promise<EditedDocument> {
+  if (await unpacksTooLarge(bytes)) throw new Error('没有写入：文件解压后太大')
   const file = await JSZip.loadAsync(bytes)
   const kind = extname(path).toLowerCase()
   const answer = kind.startsWith('.xls')
