@@ -1,4 +1,5 @@
 import { isInFolder } from '../../../../shared/isInFolder'
+import { isReadableDocument } from '../../../../shared/isReadableDocument'
 import { fileExtensionOf, isWebPageFile } from '../../../fileTypes/fileTypes'
 import { artifactTypeLabel } from '../../../fileTypes/artifactTypeLabel'
 import { isInOutputFolder } from '../../../fileTypes/paths'
@@ -40,6 +41,14 @@ export function FileView({ file, conversationId, folder, onBack }: FileViewProps
         <IconButton icon="FolderOpen" label="打开所在文件夹" onClick={() => void showInFolder(path)} />
         <IconButton icon="ExternalLink" label="用系统程序打开" onClick={() => void openOutside(path)} />
       </header>
+      {extension !== 'pdf' && isReadableDocument(name) && (
+        <p className="file-note">
+          只显示文字，版式请用「打开」
+          <Button kind="quiet" onClick={() => void openOutside(path)}>
+            打开
+          </Button>
+        </p>
+      )}
       {extension === 'docx' ? (
         <DocumentSheet title={name} html={html} size={size} docxPath={path} />
       ) : (
