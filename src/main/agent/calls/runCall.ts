@@ -94,9 +94,10 @@ function withoutMoves(
 ): TrackedChange[] {
   if (changes.every(({ movedFrom }) => movedFrom === undefined)) return [...changes]
   const own = new Map(
-    earlier.flatMap(({ changedFiles = [], addedFiles = [] }) =>
-      changedFiles.map((path) => [path, addedFiles.includes(path) ? 'added' : 'modified'] as const),
-    ),
+    earlier.flatMap(({ changedFiles = [], addedFiles = [], documents = [] }) => [
+      ...changedFiles.map((path) => [path, addedFiles.includes(path) ? 'added' : 'modified'] as const),
+      ...documents.map((path) => [path, 'added'] as const),
+    ]),
   )
   return changes.flatMap((change) => {
     if (change.movedFrom === undefined) return change
