@@ -21,7 +21,9 @@ export function hasMembers(group: number): boolean {
 export async function killProcessTree(pid: number | undefined): Promise<void> {
   if (!isProcessId(pid) || pid === process.pid) return
   if (process.platform === 'win32') {
-    await run('taskkill', ['/PID', String(pid), '/T', '/F'], 8000)
+    // If the process itself has ended, taskkill doesn't find what it has left running.
+    const found = isProcessAlive(pid) ? [pid] : [...(await listProcessTree(pid))].filter(isProcessAlive)
+    if (found.length > 0) await run('taskkill', taskkillArguments(found), 8000)
     return
   }
   let living = [...(await listProcessTree(pid))]
@@ -39,14 +41,17 @@ export function killProcessTreesNow(pids: number[]): void {
     for (const pid of pids) signal(-pid, 'SIGKILL')
   } else if (pids.length > 0) {
     try {
-      const args = pids.flatMap((pid) => ['/PID', String(pid)])
       const env = environmentFor('helper')
       const options = { env, windowsHide: true, stdio: 'ignore', timeout: 3000 } as const
-      execFileSync('taskkill', ['/T', '/F', ...args], options)
+      execFileSync('taskkill', taskkillArguments(pids), options)
     } catch {
       // Processes that have already ended count as failures.
     }
   }
+}
+
+function taskkillArguments(pids: number[]): string[] {
+  return ['/T', '/F', ...pids.flatMap((pid) => ['/PID', String(pid)])]
 }
 
 /**
