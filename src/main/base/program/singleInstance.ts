@@ -103,7 +103,10 @@ function askRunningInstance(address: string): Promise<{ text: string } | 'silenc
       socket.destroy()
     })
     socket.setEncoding('utf8').on('data', (part: string) => (text += part))
-    socket.once('error', () => resolve('none'))
+    // Windows refuses the connection to a program that an administrator has started.
+    socket.once('error', ({ code }: NodeJS.ErrnoException) =>
+      resolve(code === 'EPERM' || code === 'EACCES' ? 'silence' : 'none'),
+    )
     socket.once('close', () => resolve({ text }))
   })
 }
