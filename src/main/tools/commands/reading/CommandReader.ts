@@ -64,7 +64,10 @@ export class CommandReader implements CallReader {
     for (const { words, redirects, isPiped } of readWindowsCalls(line, dialect)) {
       // PowerShell passes the found items on as the target of the next command.
       const isFilled = input && dialect === 'powershell' && /^[a-z]+-item$/i.test(words[0]?.text ?? '')
-      const call = isFilled ? withInput(words, '$_', input) : words
+      // Without a folder, `cd` stays where it is on Windows.
+      const isPlace = words.length === 1 && /^(?:cd|chdir)$/i.test(words[0]!.text)
+      const given = isPlace ? [...words, plainWord('.')] : words
+      const call = isFilled ? withInput(given, '$_', input) : given
       const printed = this.readCall(call, redirects, { ...context, input })
       const isBlock = words.length === 0 // such as that of `Where-Object { … }`, whose output is unknown
       input = isPiped ? (isBlock ? unknownValue : printed) : undefined

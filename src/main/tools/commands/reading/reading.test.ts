@@ -146,6 +146,10 @@ it('analyzes commands for Windows shells', () => {
     'foreach-object',
     'ri b c d',
   ])
+  expect(readCommands('cd & dir', '/w', { dialect: 'cmd' }).map(({ folders }) => folders)).toEqual([
+    ['/w'],
+    ['/w'],
+  ])
   const loop = 'for /r %f in (*.docx) do del "%~nxf"'
   const deleting = readCommands(loop, '/w', { dialect: 'cmd' }).find(({ name }) => name === 'del')
   expect(deleting?.args).toMatchObject([{ isUnknown: true }])
