@@ -39,10 +39,7 @@ export async function writeWhole(path: string, bytes: Content, mode?: number): P
   } catch (error) {
     await rm(fresh, { force: true }).catch(() => {}) // throw the original error
     if (!before || !isRefusal(error)) throw Object.assign(error as Error, { path }) // the path that the caller knows
-    await writeInPlace(path, bytes).catch((refusal: NodeJS.ErrnoException) => {
-      if (refusal.code !== 'EBUSY') throw refusal
-      throw new Error(`文件正被另一个程序打开，请先在那里关闭它：${path}`, { cause: refusal }) // as by Word on Windows
-    })
+    await writeInPlace(path, bytes)
   } finally {
     await forget()
   }
