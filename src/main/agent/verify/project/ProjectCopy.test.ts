@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterAll, expect, it } from 'vitest'
+import { afterAll, expect, it, vi } from 'vitest'
 import { ProjectCopy } from './ProjectCopy'
 
 const folder = mkdtempSync(join(tmpdir(), 'copied-'))
@@ -31,3 +31,27 @@ it.each(['shop/node_modules', 'packages'])(
     copy.remove()
   },
 )
+
+it('leads the links of a copy into the copy on Windows, where they are absolute', async () => {
+  const project = join(folder, 'monorepo')
+  const [app, library] = [join(project, 'packages/app'), join(project, 'packages/library')]
+  for (const path of [join(app, 'node_modules'), library]) mkdirSync(path, { recursive: true })
+  writeFileSync(join(project, 'package.json'), '{"workspaces":["packages/*"]}')
+  writeFileSync(join(library, 'index.js'), 'old')
+  symlinkSync(library, join(app, 'node_modules/library'))
+  symlinkSync(join(library, 'gone.js'), join(app, 'node_modules/gone.js'))
+
+  const system = Object.getOwnPropertyDescriptor(process, 'platform')!
+  vi.resetModules()
+  Object.defineProperty(process, 'platform', { ...system, value: 'win32' })
+  try {
+    const onWindows = (await import('./ProjectCopy')).ProjectCopy
+    const copy = await onWindows.make(project)
+    writeFileSync(join(copy.folder, 'packages/app/node_modules/library/index.js'), 'new')
+    expect(readFileSync(join(copy.folder, 'packages/library/index.js'), 'utf8')).toBe('new')
+    expect(readFileSync(join(library, 'index.js'), 'utf8')).toBe('old')
+    copy.remove()
+  } finally {
+    Object.defineProperty(process, 'platform', system)
+  }
+})
