@@ -51,12 +51,15 @@ const files: Record<string, string> = {
   '首页.html': '<h1>茶叶店</h1>\r\n<p>欢迎</p>\r\n',
   '旧稿.md': '旧的\r\n',
   '图片/a.txt': 'a\r\n',
+  'package.json': '{ "scripts": { "test": "node test.js" } }\n',
+  'test.js':
+    "if (!require('fs').readFileSync('首页.html', 'utf8').includes('欢迎光临')) throw new Error('没有问候')\n",
   'server.js': `require('http').createServer((_, r) => r.end('ok')).listen(0, '127.0.0.1', function () { console.log('http://127.0.0.1:' + this.address().port) })\n`,
 }
 const call = (name: string, args: Record<string, unknown>): Turn => ({ calls: [{ name, args }] })
 const turns: Turn[] = [
   call('file-write', { path: 'C:\\工作 区\\网店\\关于 我们.md', content: '# 关于我们\n' }),
-  call('code-edit', { filePath: '首页.html', oldString: '欢迎', newString: '欢迎光临' }),
+  call('replace-in-file', { filePath: '首页.html', oldString: '欢迎', newString: '欢迎光临' }),
   call('shell-exec', { command: 'mkdir 资料\ncd 资料\necho 你好> 记录.txt' }),
   call('shell-exec', { command: 'cd & dir /b' }),
   call('shell-exec', { command: 'cd .. & move 图片 照片 & node -p "1 + 1"' }),
@@ -137,10 +140,13 @@ async function playTask(page: Page): Promise<void> {
     if (role === 'tool') console.log(JSON.stringify(content))
 }
 
+/** Undoes the change of each file. */
 async function undo(page: Page): Promise<void> {
-  const press = (text: string) => page.locator(`.chat ::-p-text(${text})`).setVisibility('visible').click()
-  await press('查看与撤销')
-  await press('全部撤销')
-  await page.locator('dialog ::-p-text(撤销 )').click()
-  await page.waitForSelector('.chat ::-p-text(已撤销)')
+  await page.locator('.file-changes ::-p-text(查看与撤销)').click()
+  const button = '.file-changes [aria-label^="撤销"]'
+  await page.waitForSelector(button)
+  while (await page.$(button)) {
+    await page.locator(button).click()
+    await wait(1000)
+  }
 }
