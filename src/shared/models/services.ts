@@ -15,6 +15,8 @@ export interface ModelService {
   keyPage?: string
   /** Matches the service's keys, if they can be told from those of other services. */
   keyForm?: RegExp
+  /** Whether each answer must come back with its `reasoning_content`, if only with an empty one. */
+  needsReasoning?: true
   /** The model that is used until the user chooses one; if it isn't listed any more, the one most like it. */
   usualModel?: string
   /** An alternative id that some callers use. */
@@ -53,6 +55,7 @@ export const modelServices: ModelService[] = [
     protocol: 'openai',
     needsKey: true,
     keyPage: 'https://platform.deepseek.com/api_keys',
+    needsReasoning: true,
     usualModel: 'deepseek-flash',
     hostedPath: cloudPaths.deepseekChat,
   },
@@ -75,6 +78,7 @@ export const modelServices: ModelService[] = [
     protocol: 'openai',
     needsKey: true,
     keyPage: 'https://platform.moonshot.cn/console/api-keys',
+    needsReasoning: true,
     usualModel: 'kimi-k3',
   },
   {

@@ -1,7 +1,14 @@
 import { mergeEffectiveToolCalls } from '../calls/arguments/mergeEffectiveToolCalls'
 import { isInterruption } from '../../models/request/ModelError'
 import { explainMissingServers } from '../../models/request/toolLimit'
-import type { ChatOptions, ChatResult, LLMMessage, OfferedTool, ToolCall } from '../../models/request/types'
+import type {
+  ChatOptions,
+  ChatResult,
+  LLMMessage,
+  OfferedTool,
+  Thinking,
+  ToolCall,
+} from '../../models/request/types'
 import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { runningTask } from '../task/runningTasks'
 import { callModelWithRetry } from './model/callModelWithRetry'
@@ -22,6 +29,8 @@ interface ModelRound extends LoopRun {
 export interface ModelAnswer {
   text: string
   calls: ToolCall[]
+  /** The thinking, in the form that the service wants back with the answer. */
+  thinking?: Thinking
   usage: ChatResult['tokenUsage']
   modelName: string
   /** What has cut the answer off. */
@@ -42,7 +51,7 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
     const result = await callModel(round, { ...shown.options, ...(isReply && { onStream: undefined }) })
     const answer = readAnswer(result, round)
     shown.end(answer.text)
-    const { tokenUsage: usage, modelName, finishReason } = result
+    const { tokenUsage: usage, modelName, finishReason, thinking } = result
     const thoughts = result.content.trim() ? undefined : readThoughts(result, round)
     const calls = [...answer.calls, ...(thoughts?.calls ?? [])]
     const hasUnrunCalls = answer.hasUnrunCalls ?? thoughts?.hasUnrunCalls
@@ -52,6 +61,7 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
       ...answer,
       calls,
       hasUnrunCalls,
+      thinking,
       usage,
       modelName,
       ...(finishReason === 'length' && { cutBy: 'length' }),

@@ -23,12 +23,12 @@ const isClosing = (call: ToolCall) => CLOSING_TOOLS.has(call.function.name)
 
 /** Runs the calls of an answer, and ends the turn if one of them is a closing call. */
 export async function runCalls(before: LoopState, answer: ModelAnswer, run: LoopRun): Promise<LoopState> {
-  const { calls } = answer
+  const { calls, thinking } = answer
   // Drop the text of a reply to the question how the turn ends: the previous answer stays.
   const text = before.awaitsClosing && calls.every(isClosing) ? '' : answer.text
   const called = withMessage(
     { ...before, continuations: 0, unreadable: 0, awaitsClosing: false },
-    { role: 'assistant', content: text, tool_calls: calls },
+    { role: 'assistant', content: text, tool_calls: calls, thinking },
   )
   saveProgress(called, run)
   const { state, hasFailures, hints } = await runBatch(called, calls, run)

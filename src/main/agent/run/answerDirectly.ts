@@ -47,7 +47,7 @@ export async function answerDirectly(
     .finally(() => answerStream.end())
   if (answer.tokenUsage) stream.accumulateTokenUsage(answer.tokenUsage)
   if (!answer.content.trim()) throw new Error('模型没有给出回答')
-  turn?.save([...messages, { role: 'assistant', content: answer.content }])
+  turn?.save([...messages, { role: 'assistant', content: answer.content, thinking: answer.thinking }])
   outcome.report({ kind: 'ended', ending: { kind: 'answered' }, result: answer.content })
   return answer.tokenUsage
 }

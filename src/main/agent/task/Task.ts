@@ -49,6 +49,7 @@ export interface TaskParts {
 /** A running task and everything that belongs to it. */
 export class Task implements TaskContext {
   readonly taskId: string
+  readonly conversationId?: string
   /** All settings of the task. */
   readonly request: AcceptedRequest
   readonly parent?: Task
@@ -98,6 +99,7 @@ export class Task implements TaskContext {
     const { taskId, page, checkpoints, storeEvent, parent, streamGroup } = parts
     this.taskId = taskId
     this.request = parts.request ?? parent?.request ?? emptyRequest
+    this.conversationId = this.request.context.conversationId
     this.parent = parent
     this.page = parent ? parent.page : page
     this.stream = new StreamingManager(this.pageTaskId, parent?.stream, streamGroup && `${streamGroup}/`)

@@ -3,6 +3,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 /** The data about the current task that lower layers may use, which know nothing else about tasks. */
 export interface TaskContext {
   taskId: string
+  conversationId?: string
   /** Aborted when this task or a parent task is stopped. */
   signal: AbortSignal
 }

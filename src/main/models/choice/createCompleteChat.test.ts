@@ -40,7 +40,7 @@ it('preserves tool calls in both directions', async () => {
   )
   const client = await hostedClient()
   const tools = [{ name: 'file-list', description: '', input_schema: { type: 'object' } }]
-  const { toolCalls, ...answer } = await client.chat(ask, { tools })
+  const { toolCalls, thinking, ...answer } = await client.chat(ask, { tools })
   expect(answer).toMatchObject({
     content: '我来看看',
     reasoningContent: '先看',
@@ -48,7 +48,7 @@ it('preserves tool calls in both directions', async () => {
     tokenUsage: { prompt: 9, total: 12 },
   })
   expect(toolCalls).toMatchObject([{ id: 'a', function: { name: 'file-list', arguments: '{"path":"."}' } }])
-  await client.chat([...ask, { role: 'assistant', content: '', tool_calls: toolCalls }], { tools })
+  await client.chat([...ask, { role: 'assistant', content: '', tool_calls: toolCalls, thinking }], { tools })
   expect(server.asked[1]?.body.messages).toMatchObject([
     { role: 'user' },
     { reasoning_content: '先看', tool_calls: [{ id: 'a', extra_content: { signature: 's' } }] },

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { parseRecord } from '../../../shared/record'
+import { type JsonRecord, parseRecord } from '../../../shared/record'
 import { splitUnopenedThinking } from './splitUnopenedThinking'
 import { ThinkTagSplitter } from './ThinkTagSplitter'
 import type { TokenUsage } from '../../../shared/agent/usage'
-import type { ChatOptions, ChatResult, ToolCall, ToolCallPiece } from '../request/types'
+import type { AnswerPart, ChatOptions, ChatResult, Thinking, ToolCall, ToolCallPiece } from '../request/types'
 
 interface CallInPieces extends ToolCallPiece {
   /** The number that the service gives this call, if any. */
@@ -17,17 +17,25 @@ export class AnswerCollector {
   finishReason = ''
   hasBegun = false
   hasToolsInText = false
-  /** Reasoning that the service expects to receive again together with the calls of this answer. */
-  reasoningToReturn: string | undefined
+  /** Fields with thinking that the service expects in the message when it is sent back. */
+  readonly fields: JsonRecord = {}
   private content = ''
   private reasoning = ''
+  private tagged = ''
+  private readonly parts: AnswerPart[] = []
   private readonly calls: CallInPieces[] = []
   private readonly splitter = new ThinkTagSplitter(
     (piece) => {
       this.content += piece
+      const part = this.parts.at(-1)
+      if (part && 'text' in part) part.text += piece.length
+      else this.parts.push({ text: piece.length })
       this.options.onStream?.(piece)
     },
-    (piece) => this.addReasoning(piece),
+    (piece) => {
+      this.tagged += piece
+      this.addReasoning(piece)
+    },
   )
 
   constructor(
@@ -53,6 +61,11 @@ export class AnswerCollector {
     this.hasBegun = true
     this.reasoning += piece
     this.options.onThinking?.(piece)
+  }
+
+  /** Adds thinking that the service has signed. It may still grow while the answer is streamed. */
+  addSigned(signed: JsonRecord): void {
+    this.parts.push({ signed })
   }
 
   /** Adds a piece of a tool call. `place` is the number that the service gives the call within this answer. */
@@ -91,6 +104,7 @@ export class AnswerCollector {
   private beginCall(place: number | undefined): CallInPieces {
     const call = { index: this.calls.length, place, id: '', name: '', arguments: '' }
     this.calls.push(call)
+    this.parts.push({ call: true })
     return call
   }
 
@@ -100,9 +114,12 @@ export class AnswerCollector {
     const { thinking: unopened, text } = splitUnopenedThinking(this.content)
     this.content = text
     this.reasoning += unopened
+    this.tagged += unopened
+    const thinking = this.thinking()
     return {
       content: this.content,
       ...(this.reasoning ? { reasoningContent: this.reasoning } : {}),
+      ...(thinking && { thinking }),
       toolCalls: this.calls.map((call) => this.toolCall(call, usedIds)),
       ...(this.usage ? { tokenUsage: this.usage } : {}),
       modelName: this.modelName || model,
@@ -111,11 +128,18 @@ export class AnswerCollector {
     }
   }
 
-  private toolCall({ id: given, index, name, arguments: text, extra }: CallInPieces, usedIds: Set<string>) {
+  private thinking(): Thinking | undefined {
+    const { fields, tagged, parts } = this
+    if (parts.some((part) => 'signed' in part)) return { parts }
+    const { reasoning_details } = fields // contains the other fields
+    if (Object.keys(fields).length > 0) return { fields: reasoning_details ? { reasoning_details } : fields }
+    return tagged ? { tagged } : undefined
+  }
+
+  private toolCall({ id: given, name, arguments: text, extra }: CallInPieces, usedIds: Set<string>) {
     const id = given && !usedIds.has(given) ? given : `call_${randomUUID().slice(0, 13)}`
     usedIds.add(id)
     const call: ToolCall = { id, type: 'function', function: { name, arguments: text } }
-    if (index === 0 && this.reasoningToReturn !== undefined) call.reasoning = this.reasoningToReturn
     if (extra !== undefined) call.extra = extra
     return call
   }

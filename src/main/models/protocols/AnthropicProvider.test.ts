@@ -1,7 +1,7 @@
 import { afterEach, expect, it } from 'vitest'
 import { AnthropicProvider } from './AnthropicProvider'
 import { explainModelFailure } from '../request/ModelError'
-import { events, startTestServer } from '../request/testServer'
+import { events, refusal, startTestServer } from '../request/testServer'
 import type { LLMMessage, ProviderConfig } from '../request/types'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
@@ -115,33 +115,60 @@ it('reports a failure that arrives inside the answer', async () => {
   expect(explainModelFailure(error)).toContain('正忙')
 })
 
-it('asks a reasoning model to think, and returns its signed thoughts with the calls', async () => {
-  const thought = { type: 'thinking', thinking: '先看文件', signature: 'signed' }
-  const [start, , , ...calls] = answer
-  server = await startTestServer(
-    events([
-      start!,
-      { type: 'content_block_start', index: 0, content_block: { type: 'thinking', thinking: '' } },
-      { type: 'content_block_delta', index: 0, delta: { type: 'thinking_delta', thinking: '先看文件' } },
-      { type: 'content_block_delta', index: 0, delta: { type: 'signature_delta', signature: 'signed' } },
-      ...calls,
-    ]),
-  )
-  const thinking = client({ reasons: true })
+it('returns signed thinking in its place, as long as nothing before it has changed', async () => {
+  const signed = (thinking: string) => ({ type: 'thinking', thinking, signature: `signed ${thinking}` })
+  const thoughtEvents = (index: number, thinking: string) => [
+    { type: 'content_block_start', index, content_block: { type: 'thinking', thinking: '' } },
+    { type: 'content_block_delta', index, delta: { type: 'thinking_delta', thinking } },
+    {
+      type: 'content_block_delta',
+      index,
+      delta: { type: 'signature_delta', signature: `signed ${thinking}` },
+    },
+  ]
+  const callEvents = (index: number, id: string) => [
+    {
+      type: 'content_block_start',
+      index,
+      content_block: { type: 'tool_use', id, name: 'file-list', input: {} },
+    },
+  ]
+  const blocks = [
+    ...[...thoughtEvents(0, '先看'), ...callEvents(1, 'a')],
+    ...[...thoughtEvents(2, '再看'), ...callEvents(3, 'b')],
+  ]
+  server = await startTestServer(events([answer[0]!, ...blocks, ...answer.slice(-2)]))
+  const model = client({ reasons: true })
   const first: LLMMessage = { role: 'user', content: '看看' }
-  const { toolCalls, reasoningContent } = await thinking.chat([first], { temperature: 0.3 })
-  expect(reasoningContent).toBe('先看文件')
-  const called: LLMMessage = { role: 'assistant', content: '', tool_calls: toolCalls }
-  const result: LLMMessage = { role: 'tool', tool_call_id: 'a', content: '空' }
-  await thinking.chat([first, called, result])
-  const foreign = { ...called, tool_calls: toolCalls.map((call) => ({ ...call, extra: undefined })) }
-  await thinking.chat([first, foreign, result])
-  await thinking.chat([first], { withoutReasoning: true })
+  const { toolCalls, thinking, reasoningContent } = await model.chat([first], { temperature: 0.3 })
+  expect(reasoningContent).toBe('先看再看')
+  const called: LLMMessage = { role: 'assistant', content: '', tool_calls: toolCalls, thinking }
+  const results = ['a', 'b'].map((id): LLMMessage => ({ role: 'tool', tool_call_id: id, content: '空' }))
+  await model.chat([first, called, ...results])
+  await model.chat([{ ...first, content: '压缩后的对话' }, called, ...results])
+  await model.chat([first], { withoutReasoning: true })
 
   const bodies = server.asked.map(({ body }) => body)
   const enabled = { type: 'enabled', budget_tokens: 4096 }
-  expect(bodies.map((body) => body?.thinking)).toEqual([enabled, enabled, undefined, undefined])
+  expect(bodies.map((body) => body.thinking)).toEqual([enabled, enabled, undefined, undefined])
   expect(bodies[0]).not.toHaveProperty('temperature')
-  const turns = bodies[1]?.messages as { content: object[] }[]
-  expect(turns[1]?.content[0]).toEqual(thought)
+  const answerIn = (at: number) => (bodies[at]!.messages as { content: object[] }[])[1]!.content
+  const calls = ['a', 'b'].map((id) => ({ type: 'tool_use', id, name: 'file-list', input: {} }))
+  expect(answerIn(1)).toEqual([signed('先看'), calls[0], signed('再看'), calls[1]])
+  expect(answerIn(2)).toEqual(calls)
+})
+
+it('sends a conversation without its thinking after the service has refused that', async () => {
+  const text = 'messages.1.content.0: Invalid `signature` in `thinking` block'
+  const body = JSON.stringify({ error: { type: 'invalid_request_error', message: text } })
+  const thought = { type: 'thinking', thinking: '想', signature: 's' }
+  const answered = [{ type: 'content_block_start', index: 0, content_block: thought }, ...answer.slice(1)]
+  server = await startTestServer(events(answered), refusal(400, body), events(answered))
+  const first: LLMMessage = { role: 'user', content: '看看' }
+  const { content, thinking } = await client().chat([first])
+  const said: LLMMessage[] = [first, { role: 'assistant', content, thinking }, first]
+  await client().chat(said)
+  await client().chat(said)
+  const isReturned = server.asked.map(({ body }) => JSON.stringify(body).includes('"signature":"s"'))
+  expect(isReturned).toEqual([false, true, false, false])
 })

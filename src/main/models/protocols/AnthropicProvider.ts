@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
 import type { AnswerCollector } from './AnswerCollector'
 import { refusedAnswer } from '../request/ModelError'
@@ -6,7 +7,7 @@ import { callArguments } from '../request/callArguments'
 import { imagesOf, textOf } from '../request/messageContent'
 import { repairMessages } from '../request/repairMessages'
 import { type AnswerReader, ModelClient } from './ModelClient'
-import type { ChatOptions, LLMMessage, ProviderConfig } from '../request/types'
+import type { AnswerPart, ChatOptions, LLMMessage, ProviderConfig } from '../request/types'
 import { count, whenAboveZero } from '../request/usage'
 
 interface Turn {
@@ -21,7 +22,14 @@ const MOST_THINKING = 16_000
 const isThinking = (block: unknown): block is JsonRecord =>
   isRecord(block) && (block.type === 'thinking' || block.type === 'redacted_thinking')
 
+/**
+ * Uses the protocol of Claude. Its signed thinking is only accepted after the same tools and messages as it was written
+ * after, so it is left out once anything before it has changed.
+ */
 export class AnthropicProvider extends ModelClient {
+  /** The digests of requests, by their lists of messages. */
+  private readonly digests = new WeakMap<object, string>()
+
   constructor(config: ProviderConfig) {
     const address = `${config.baseUrl.replace(/\/+$|\/v1\/*$/, '')}/v1`
     super(config, {
@@ -33,8 +41,13 @@ export class AnthropicProvider extends ModelClient {
   }
 
   protected override body(messages: LLMMessage[], options: ChatOptions): JsonRecord {
-    const { system, turns } = this.conversation(repairMessages(messages))
-    const tools = options.tools ?? []
+    const tools = (options.tools ?? []).map(({ name, description, input_schema }) => ({
+      name: this.toolNames.wireName(name),
+      description,
+      input_schema,
+    }))
+    const { system, turns, digest } = this.conversation(repairMessages(messages), tools)
+    this.digests.set(turns, digest)
     const limit = this.maxTokens(options) ?? 8192 // the service requires a limit
     const thinking = this.thinking(limit, options, turns)
     return {
@@ -48,11 +61,7 @@ export class AnthropicProvider extends ModelClient {
         options.temperature === undefined || thinking ? undefined : Math.min(options.temperature, 1),
       ...(tools.length > 0
         ? {
-            tools: tools.map(({ name, description, input_schema }) => ({
-              name: this.toolNames.wireName(name),
-              description,
-              input_schema,
-            })),
+            tools,
             tool_choice: {
               type: options.tool_choice === 'required' ? 'any' : (options.tool_choice ?? 'auto'),
             },
@@ -78,24 +87,33 @@ export class AnthropicProvider extends ModelClient {
    * The service caches a request up to its first difference from the previous one. So only the system messages at the
    * start go into `system`; later ones stay in place and are sent as user messages.
    */
-  private conversation(messages: LLMMessage[]): { system: string[]; turns: Turn[] } {
+  private conversation(messages: LLMMessage[], tools: object[]) {
     const isTalk = ({ role }: LLMMessage) => role !== 'system'
     const talkStart = Math.max(0, messages.findIndex(isTalk))
     const talkEnd = messages.findLastIndex(isTalk) + 1
+    const system = messages.slice(0, talkStart).map(textOf)
     const turns: Turn[] = []
+    let digest = extendDigest('', [system, tools])
     const add = (role: Turn['role'], content: JsonRecord[]) => {
+      for (const block of content) if (!isThinking(block)) digest = extendDigest(digest, [role, block])
       const last = turns.at(-1)
       if (last?.role === role) last.content.push(...content)
       else turns.push({ role, content })
     }
     const talk = messages.slice(talkStart, talkEnd)
     if (talk[0]?.role !== 'user') add('user', [{ type: 'text', text: '请继续。' }])
-    for (const message of talk) add(message.role === 'assistant' ? 'assistant' : 'user', this.blocks(message))
+    for (const message of talk)
+      if (message.role === 'assistant') add('assistant', this.answerBlocks(message, digest))
+      else add('user', this.blocks(message))
     if (turns.at(-1)?.role === 'assistant') add('user', [{ type: 'text', text: '请继续。' }])
     markCacheEnds(turns)
     // System messages at the end only apply to this request.
     for (const message of messages.slice(talkEnd)) add('user', [{ type: 'text', text: textOf(message) }])
-    return { system: messages.slice(0, talkStart).map(textOf), turns }
+    return { system, turns, digest }
+  }
+
+  protected override digestOf({ messages }: JsonRecord): string | undefined {
+    return this.digests.get(messages as Turn[])
   }
 
   private blocks(message: LLMMessage): JsonRecord[] {
@@ -109,20 +127,53 @@ export class AnthropicProvider extends ModelClient {
     ]
     if (message.role === 'tool')
       return [{ type: 'tool_result', tool_use_id: wireId(message.tool_call_id ?? ''), content: seen }]
+    return seen
+  }
+
+  private answerBlocks(message: LLMMessage, digest: string): JsonRecord[] {
     const calls = (message.tool_calls ?? []).map((call) => ({
       type: 'tool_use',
       id: wireId(call.id),
       name: this.toolNames.wireName(call.function.name),
       input: callArguments(call).fields,
     }))
-    const thought = message.tool_calls?.[0]?.extra
-    return [...(Array.isArray(thought) ? thought.filter(isThinking) : []), ...seen, ...calls]
+    const { parts = [], follows } = message.thinking ?? {}
+    const isReturned = follows === digest && this.limits.refusals.returnedThinking() !== 'none'
+    return inOrder(isReturned ? parts : [], textOf(message), calls)
   }
 
   protected override reader(answer: AnswerCollector): AnswerReader {
     return new EventReader(this.name, answer)
   }
 }
+
+/** Returns the blocks of an answer with its thinking in place. */
+function inOrder(parts: AnswerPart[], text: string, calls: JsonRecord[]): JsonRecord[] {
+  const length = parts.reduce((sum, part) => sum + ('text' in part ? part.text : 0), 0)
+  const isUnchanged = length === text.length && parts.filter((part) => 'call' in part).length === calls.length
+  const blocks: JsonRecord[] = []
+  let [at, called] = [0, 0]
+  const addText = (end?: number) => {
+    const piece = text.slice(at, end)
+    if (piece.trim()) blocks.push({ type: 'text', text: piece })
+    at += piece.length
+  }
+  for (const part of parts) {
+    if ('signed' in part) blocks.push(part.signed)
+    else if (!isUnchanged)
+      break // thinking is only valid after the same texts and calls
+    else if ('text' in part) addText(at + part.text)
+    else blocks.push(calls[called++]!)
+  }
+  addText()
+  return [...blocks, ...calls.slice(called)]
+}
+
+/** Returns the digest of a request that begins with one of the digest `before`. */
+const extendDigest = (before: string, added: unknown): string =>
+  createHash('sha256')
+    .update(before + JSON.stringify(added))
+    .digest('base64')
 
 /**
  * Marks the end of this request and of the previous one. The service searches its cache only some twenty blocks back
@@ -150,8 +201,8 @@ class EventReader implements AnswerReader {
   private progress: Progress = 'waiting'
   private prompt = 0
   private cacheFigures = {}
-  /** Signed by the service, which requires these blocks again with the calls that follow them. */
-  private readonly thinking: JsonRecord[] = []
+  /** The latest block of thinking. */
+  private thinking: JsonRecord | undefined
 
   constructor(
     private readonly service: string,
@@ -199,14 +250,13 @@ class EventReader implements AnswerReader {
   }
 
   private readBlock(block: unknown, index: number): void {
-    if (isThinking(block)) this.thinking.push({ ...block })
+    if (isThinking(block)) this.answer.addSigned((this.thinking = { ...block }))
     if (!isRecord(block) || block.type !== 'tool_use') return
-    const extra = this.thinking.length > 0 ? this.thinking : undefined
-    this.answer.addCall({ place: index, id: String(block.id), name: String(block.name), extra })
+    this.answer.addCall({ place: index, id: String(block.id), name: String(block.name) })
   }
 
   private readThinking({ thinking, signature }: JsonRecord): void {
-    const block = this.thinking.at(-1)
+    const { thinking: block } = this
     if (!block) return
     if (typeof thinking === 'string') block.thinking = `${String(block.thinking ?? '')}${thinking}`
     if (typeof signature === 'string') block.signature = signature

@@ -47,13 +47,23 @@ export class ChunkReader implements AnswerReader {
   }
 
   private readDelta(delta: JsonRecord): void {
-    if (typeof delta.reasoning_content === 'string')
-      this.answer.reasoningToReturn = (this.answer.reasoningToReturn ?? '') + delta.reasoning_content
+    this.keepThinking(delta)
     this.answer.addReasoning(delta.reasoning_content ?? delta.reasoning ?? delta.thinking)
     this.readContent(delta.content)
     this.answer.addText(delta.refusal)
     for (const call of Array.isArray(delta.tool_calls) ? delta.tool_calls : []) this.readCall(call)
     this.readCall(delta.function_call) // older servers support only one call
+  }
+
+  /** Keeps the fields with thinking, which belong to the message when it is sent back. */
+  private keepThinking(delta: JsonRecord): void {
+    const { fields } = this.answer
+    const name = typeof delta.reasoning_content === 'string' ? 'reasoning_content' : 'reasoning'
+    const piece = delta[name]
+    if (typeof piece === 'string') fields[name] = `${String(fields[name] ?? '')}${piece}`
+    if (!Array.isArray(delta.reasoning_details)) return
+    const details = (fields.reasoning_details ??= []) as JsonRecord[]
+    for (const detail of delta.reasoning_details.filter(isRecord)) addDetail(details, detail)
   }
 
   /** Reads a text, or a list of blocks with texts and reasoning. */
@@ -84,5 +94,17 @@ export class ChunkReader implements AnswerReader {
     const code = isRecord(error) ? Number(error.code ?? error.status) : NaN
     const status = code >= 400 && code < 600 ? code : 500
     return refusedAnswer(this.service, status, JSON.stringify({ error }))
+  }
+}
+
+/** Adds a piece of a list that is streamed: pieces with the same index belong together. */
+function addDetail(details: JsonRecord[], piece: JsonRecord): void {
+  const last = details.at(-1)
+  if (!last || piece.index === undefined || last.index !== piece.index || last.type !== piece.type)
+    return void details.push({ ...piece })
+  for (const [name, value] of Object.entries(piece)) {
+    const before = last[name]
+    const grows = (name === 'text' || name === 'summary') && typeof before === 'string'
+    if (value !== null) last[name] = grows ? before + String(value) : value
   }
 }

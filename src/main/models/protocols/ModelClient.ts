@@ -20,6 +20,7 @@ import type {
   LLMProvider,
   OfferedTool,
   ProviderConfig,
+  Thinking,
   ToolCall,
 } from '../request/types'
 import { estimateUsage } from '../request/usage'
@@ -80,7 +81,7 @@ export abstract class ModelClient implements LLMProvider {
 
   async chat(messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> {
     const { tools: wanted = [] } = options
-    const own = messages.map((message) => this.withoutForeignReasoning(message))
+    const own = messages.map((message) => this.withoutForeignThinking(message))
     this.toolNames.register(wanted)
     this.limits = learnedLimits(this.name, this.config)
     const { refusals } = this.limits
@@ -188,7 +189,12 @@ export abstract class ModelClient implements LLMProvider {
     return answerLimit && Math.min(maxTokens, answerLimit)
   }
 
-  private async ask(body: object, messages: LLMMessage[], options: ChatOptions): Promise<ChatResult> {
+  /** Returns the digest of a request, if signed thinking in its answer is only valid after the same messages. */
+  protected digestOf(_body: JsonRecord): string | undefined {
+    return undefined
+  }
+
+  private async ask(body: JsonRecord, messages: LLMMessage[], options: ChatOptions): Promise<ChatResult> {
     const answer = new AnswerCollector(options, this.toolNames.realName)
     const reader = this.reader(answer)
     await streamRequest({
@@ -208,8 +214,9 @@ export abstract class ModelClient implements LLMProvider {
     answer.usage ??= estimateUsage(messages, answer.written)
     for (const { id } of messages.flatMap((message) => message.tool_calls ?? [])) this.callIds.add(id)
     const result = answer.result(this.config.model, this.callIds)
-    for (const call of result.toolCalls)
-      if (call.reasoning !== undefined || call.extra !== undefined) call.returnsTo = this.identity
+    const { identity: returnsTo } = this
+    for (const call of result.toolCalls) if (call.extra !== undefined) call.returnsTo = returnsTo
+    if (result.thinking) Object.assign(result.thinking, { returnsTo, follows: this.digestOf(body) })
     return result
   }
 
@@ -217,14 +224,19 @@ export abstract class ModelClient implements LLMProvider {
     return `${this.config.baseUrl} ${this.config.model}`
   }
 
-  /** Removes reasoning and signatures of another service, which this one may reject. */
-  private withoutForeignReasoning(message: LLMMessage): LLMMessage {
-    const isForeign = ({ returnsTo }: ToolCall) => returnsTo !== undefined && returnsTo !== this.identity
-    if (!message.tool_calls?.some(isForeign)) return message
+  /** Removes thinking and signatures of another service, which this one may reject. */
+  private withoutForeignThinking(message: LLMMessage): LLMMessage {
+    const isForeign = ({ returnsTo }: ToolCall | Thinking) =>
+      returnsTo !== undefined && returnsTo !== this.identity
+    const { thinking, tool_calls: calls } = message
+    if (!(thinking && isForeign(thinking)) && !calls?.some(isForeign)) return message
     const known = this.convertedMessages.get(message)
     if (known) return known
-    const calls = message.tool_calls.map((call) => ({ ...call, reasoning: undefined, extra: undefined }))
-    const own = { ...message, tool_calls: calls }
+    const own = {
+      ...message,
+      thinking: undefined,
+      ...(calls && { tool_calls: calls.map((call) => ({ ...call, extra: undefined })) }),
+    }
     this.convertedMessages.set(message, own)
     return own
   }

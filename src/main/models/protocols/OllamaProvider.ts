@@ -101,6 +101,7 @@ export class OllamaProvider extends ModelClient {
     return {
       role: message.role,
       content: textOf(message),
+      ...message.thinking?.fields,
       ...(images.length > 0 ? { images } : {}),
       ...(calls.length > 0 ? { tool_calls: calls } : {}),
       ...(message.role === 'tool' ? { tool_name: names.get(message.tool_call_id) } : {}),
@@ -115,6 +116,8 @@ export class OllamaProvider extends ModelClient {
         if (piece.error) throw refusedAnswer(this.name, 500, line)
         const message = isRecord(piece.message) ? piece.message : {}
         answer.addReasoning(message.thinking)
+        if (typeof message.thinking === 'string')
+          answer.fields.thinking = `${String(answer.fields.thinking ?? '')}${message.thinking}`
         answer.addText(message.content)
         for (const call of Array.isArray(message.tool_calls) ? message.tool_calls : [])
           if (isRecord(call) && isRecord(call.function))

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
+import { enterTask } from '../../base/program/taskContext'
 import { OpenAIProvider } from './OpenAIProvider'
 import { events, lastChunk, refusal, startTestServer, textChunk } from '../request/testServer'
 import type { ModelFacts } from '../../../shared/models/models'
@@ -195,7 +196,7 @@ it('replaces half characters', async () => {
   expect(sentMessages(0)[0]?.content).toBe(`${text}\ufffd`)
 })
 
-it('returns the reasoning of a model with its calls, but not to another model', async () => {
+it('returns the reasoning of a model with its answers, but not to another model', async () => {
   const call = callChunk({
     index: 0,
     id: 'a',
@@ -206,8 +207,11 @@ it('returns the reasoning of a model with its calls, but not to another model', 
     events([{ choices: [{ delta: { reasoning_content: '先看' } }] }, call, lastChunk]),
   )
   const model = client()
-  const { toolCalls } = await model.chat(ask)
-  const conversation: LLMMessage[] = [...ask, { role: 'assistant', content: '', tool_calls: toolCalls }]
+  const { toolCalls, thinking } = await model.chat(ask)
+  const conversation: LLMMessage[] = [
+    ...ask,
+    { role: 'assistant', content: '', tool_calls: toolCalls, thinking },
+  ]
   await model.chat(conversation)
   expect(sentMessages(1)[1]).toMatchObject({
     reasoning_content: '先看',
@@ -216,6 +220,15 @@ it('returns the reasoning of a model with its calls, but not to another model', 
   await client('another').chat(conversation)
   expect(sentMessages(2)[1]).toMatchObject({ tool_calls: [{ function: { name: 'file-list' } }] })
   expect(JSON.stringify(sentMessages(2))).not.toMatch(/先看|signature/)
+})
+
+it('returns thinking between tags in its place in the text', async () => {
+  const answer = '<think>\n先写。\n</think>\n\n我来写。'
+  server = await startTestServer(events([textChunk(answer), lastChunk]))
+  const { content, thinking } = await client().chat(ask)
+  expect(content).toBe('我来写。')
+  await client().chat([...ask, { role: 'assistant', content, thinking }])
+  expect(sentMessages(1)[1]?.content).toBe(answer)
 })
 
 describe('a service that refuses a part of the request', () => {
@@ -255,6 +268,25 @@ describe('a service that refuses a part of the request', () => {
     const { tools, enable_thinking: reasons } = server.asked[0]!.body
     expect([tools, reasons]).toEqual([undefined, true])
     expect(JSON.stringify(sentMessages(0))).toContain('file-list')
+  })
+
+  it('gets an empty reasoning where one is missing, and otherwise a request without thinking', async () => {
+    const missing = refusal(
+      400,
+      'The `reasoning_content` in the thinking mode must be passed back to the API.',
+    )
+    server = await startTestServer(missing, missing, good)
+    const said: LLMMessage[] = [...ask, { role: 'assistant', content: '两个。' }, ...ask]
+    const inConversation = (conversationId: string) => {
+      const task = { taskId: 't', conversationId, signal: new AbortController().signal }
+      return enterTask(task, () => client().chat(said))
+    }
+    await inConversation('one')
+    await inConversation('one')
+    await inConversation('another')
+    const sent = server.asked.map(({ body }, at) => [sentMessages(at)[1]?.reasoning_content, body.thinking])
+    const off = [undefined, { type: 'disabled' }]
+    expect(sent).toEqual([[undefined, undefined], ['', undefined], off, off, [undefined, undefined]])
   })
 
   it('gets the tools as text if the model does not support tool calls', async () => {

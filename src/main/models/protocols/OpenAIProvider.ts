@@ -1,10 +1,11 @@
 import type { AnswerCollector } from './AnswerCollector'
 import { ChunkReader } from './ChunkReader'
 import { callArguments } from '../request/callArguments'
-import { contentOf } from '../request/messageContent'
+import { contentOf, textOf } from '../request/messageContent'
 import { repairMessages } from '../request/repairMessages'
 import { bearer, type Endpoint, ModelClient } from './ModelClient'
 import { versionedAddress } from '../../../shared/models/address'
+import { serviceAt } from '../../../shared/models/services'
 import type { ChatOptions, LLMMessage, OfferedTool, ProviderConfig, ToolCall } from '../request/types'
 
 /** A message in its wire format, with the values from which it was made. */
@@ -15,12 +16,17 @@ interface WireMessage {
 
 /** Each service accepts one of these two fields. A rejected field is omitted from then on. */
 const reasoning = { enable_thinking: true, thinking: { type: 'enabled' } }
+const reasoningOff = { enable_thinking: false, thinking: { type: 'disabled' } }
+
+/** Replaces the signature of a call that another model has made. */
+const noSignature = { google: { thought_signature: 'skip_thought_signature_validator' } }
 
 /** Uses the chat-completions protocol, which most services support. */
 export class OpenAIProvider extends ModelClient {
   /** Caches converted messages, because each request repeats the whole conversation. */
   private readonly wireMessages = new WeakMap<LLMMessage, WireMessage>()
   private readonly wireTools = new WeakMap<OfferedTool, object>()
+  private readonly usualThinking = serviceAt(this.config.baseUrl)?.needsReasoning ? 'filled' : 'known'
 
   constructor(config: ProviderConfig, endpoint?: Endpoint) {
     super(config, endpoint ?? usualEndpoint(config))
@@ -28,7 +34,7 @@ export class OpenAIProvider extends ModelClient {
 
   protected override body(messages: LLMMessage[], options: ChatOptions): Record<string, unknown> {
     const { model } = this.config
-    const { callsTools, reasons, noReasoning } = this.facts
+    const { callsTools } = this.facts
     const adapted = this.limits.refusals.adapt(repairMessages(messages), options.tools ?? [], callsTools)
     return {
       model,
@@ -38,11 +44,19 @@ export class OpenAIProvider extends ModelClient {
       temperature: options.temperature,
       max_tokens: this.maxTokens(options),
       response_format: options.responseFormat,
-      ...(reasons ? reasoning : options.withoutReasoning ? noReasoning : {}),
+      ...this.reasoningSwitch(options),
       ...(adapted.tools.length > 0
         ? { tools: adapted.tools.map((tool) => this.wireTool(tool)), tool_choice: options.tool_choice }
         : {}),
     }
+  }
+
+  /** Returns the fields that turn the model's reasoning on or off. */
+  private reasoningSwitch({ withoutReasoning }: ChatOptions): object | undefined {
+    const { reasons, noReasoning } = this.facts
+    if (this.returnedThinking === 'none') return reasoningOff
+    if (reasons) return reasoning
+    return withoutReasoning && noReasoning
   }
 
   protected override reader(answer: AnswerCollector): ChunkReader {
@@ -62,7 +76,14 @@ export class OpenAIProvider extends ModelClient {
   }
 
   private wireMessage(message: LLMMessage): object {
-    const from = [contentOf(message), message.tool_calls, this.limits.refusals.reasoning]
+    const { needsSignatures } = this.limits.refusals
+    const from = [
+      contentOf(message),
+      message.tool_calls,
+      message.thinking,
+      this.returnedThinking,
+      needsSignatures,
+    ]
     const known = this.wireMessages.get(message)
     if (known?.from.every((part, at) => part === from[at])) return known.message
     const wireMessage = this.toWireMessage(message)
@@ -74,30 +95,36 @@ export class OpenAIProvider extends ModelClient {
     const { role, tool_calls: calls = [], tool_call_id } = message
     const content = contentOf(message)
     if (role === 'tool') return { role, tool_call_id, content }
-    if (calls.length === 0) return { role, content }
+    if (role !== 'assistant') return { role, content }
     return {
       role,
       content,
-      ...this.wireReasoning(calls),
-      tool_calls: calls.map((call) => this.wireCall(call)),
+      ...this.wireThinking(message),
+      ...(calls.length > 0 && { tool_calls: calls.map((call, at) => this.wireCall(call, at === 0)) }),
     }
   }
 
-  private wireCall(call: ToolCall): object {
+  private get returnedThinking() {
+    return this.limits.refusals.returnedThinking(this.usualThinking)
+  }
+
+  /** Returns the fields with the thinking of an answer. Some thinking is a part of the text. */
+  private wireThinking(message: LLMMessage): object {
+    const { returnedThinking } = this
+    if (returnedThinking === 'none') return {}
+    const { fields, tagged } = message.thinking ?? {}
+    if (tagged) return { content: `<think>${tagged}</think>\n\n${textOf(message)}` }
+    return { ...(returnedThinking === 'filled' && { reasoning_content: '' }), ...fields }
+  }
+
+  private wireCall(call: ToolCall, isFirst: boolean): object {
+    const { extra = isFirst && this.limits.refusals.needsSignatures ? noSignature : undefined } = call
     return {
       id: call.id,
       type: 'function',
       function: { name: this.toolNames.wireName(call.function.name), arguments: callArguments(call).text },
-      ...(call.extra === undefined ? {} : { extra_content: call.extra }),
+      ...(extra === undefined ? {} : { extra_content: extra }),
     }
-  }
-
-  /** Returns the reasoning before a call. Reasoning models reject a conversation in which it is missing. */
-  private wireReasoning(calls: ToolCall[]): object {
-    const known = calls[0]?.reasoning
-    const { reasoning } = this.limits.refusals
-    if (reasoning === 'never' || (known === undefined && reasoning === 'known')) return {}
-    return { reasoning_content: known ?? '' }
   }
 }
 

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord } from '../../../shared/record'
-import type { ChatOptions, ContentBlock, LLMMessage, OfferedTool, ToolCall } from '../request/types'
+import type { ChatOptions, ContentBlock, LLMMessage, OfferedTool, Thinking, ToolCall } from '../request/types'
 
 /** Converts a request in the wire format of chat completions to the arguments of a model client. */
 export function readCompletionRequest(request: JsonRecord): { messages: LLMMessage[]; options: ChatOptions } {
@@ -27,15 +27,23 @@ export function readCompletionRequest(request: JsonRecord): { messages: LLMMessa
 }
 
 function readMessage(message: JsonRecord): LLMMessage {
-  const { role, content, tool_call_id: id, reasoning_content: reasoning } = message
+  const { role, content, tool_call_id: id } = message
   const calls = recordsIn(message.tool_calls).map(readCall)
-  if (calls[0] && typeof reasoning === 'string') calls[0].reasoning = reasoning
+  const thinking = readThinking(message)
   return {
     role: role === 'assistant' || role === 'tool' || role === 'user' ? role : 'system',
     content: Array.isArray(content) ? (content as ContentBlock[]) : String(content ?? ''),
     ...(calls.length > 0 && { tool_calls: calls }),
+    ...(thinking && { thinking }),
     ...(typeof id === 'string' && { tool_call_id: id }),
   }
+}
+
+/** Reads the thinking in the form in which `lastChunk` has sent it, or as other programs return it. */
+function readThinking({ reasoning_content, reasoning_details }: JsonRecord): Thinking | undefined {
+  const [sent] = recordsIn(reasoning_details)
+  if (sent?.returnsTo) return sent as Thinking
+  return typeof reasoning_content === 'string' ? { fields: { reasoning_content } } : undefined
 }
 
 function readCall({ id, function: called, extra_content: extra }: JsonRecord): ToolCall {

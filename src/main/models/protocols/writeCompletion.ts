@@ -18,9 +18,11 @@ export function chunkCallbacks(model: string, onChunk: (chunk: Chunk) => void): 
   }
 }
 
-/** Returns the last chunk, with the reason why the answer ended and the token count. */
-export function lastChunk({ modelName: model, finishReason, tokenUsage, hasToolsInText }: ChatResult): Chunk {
-  const choices = [{ index: 0, delta: {}, finish_reason: finishReason || 'stop' }]
+/** Returns the last chunk, with the thinking to send back, the reason why the answer ended and the token count. */
+export function lastChunk(result: ChatResult): Chunk {
+  const { modelName: model, finishReason, tokenUsage, thinking, hasToolsInText } = result
+  const delta = thinking ? { reasoning_details: [thinking] } : {}
+  const choices = [{ index: 0, delta, finish_reason: finishReason || 'stop' }]
   return { model, choices, ...usageInChunk(tokenUsage), ...(hasToolsInText && { tools_in_text: true }) }
 }
 

@@ -91,7 +91,7 @@ function withShorterCalls(message: LLMMessage): LLMMessage {
     const args = JSON.stringify(shortenTexts(callArguments(call).fields, 400))
     return { ...call, function: { ...call.function, arguments: args } }
   })
-  return { ...message, tool_calls: calls }
+  return { ...message, tool_calls: calls, thinking: undefined } // signed thinking belongs to the calls as they were
 }
 
 const tokensOfTools = new WeakMap<OfferedTool, number>()

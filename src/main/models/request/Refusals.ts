@@ -1,3 +1,5 @@
+import { isRecord, type JsonRecord } from '../../../shared/record'
+import { currentTask } from '../../base/program/taskContext'
 import type { ModelError } from './ModelError'
 import { contentOf, textOf } from './messageContent'
 import { writeToolsInText } from './writeToolsInText'
@@ -14,10 +16,18 @@ const optionalFields = [
   'thinking',
 ]
 
+/**
+ * How the model's thinking is returned with its earlier answers: as far as it is known, with an empty text where there
+ * is none, or not at all.
+ */
+type ReturnedThinking = 'known' | 'filled' | 'none'
+
 /** Remembers what a service has rejected, so that later requests omit it. */
 export class Refusals {
-  /** When reasoning is sent back to the service: if it is known, always, or never. */
-  reasoning: 'known' | 'always' | 'never' = 'known'
+  /** What is returned in conversations in which the service has refused the usual form. */
+  private readonly thinkingIn = new Map<string | undefined, ReturnedThinking>()
+  /** Whether each answer with calls must have a signature, even if it comes from another model. */
+  needsSignatures = false
   /** The number of refusals so far. */
   count = 0
   /** Whether tool calls were rejected, so that the tools are described in the prompt. */
@@ -25,11 +35,15 @@ export class Refusals {
   private readonly fields = new Set<string>()
   private rejectsMixedRoles = false
 
+  returnedThinking(usual: ReturnedThinking = 'known'): ReturnedThinking {
+    return this.thinkingIn.get(currentTask()?.conversationId) ?? usual
+  }
+
   /**
    * Learns from a refusal. Returns true if the request should be repeated. `countBefore` is the count when the
    * request was sent, since several requests can be in progress.
    */
-  learn({ status, failure, message }: ModelError, sent: object, countBefore: number): boolean {
+  learn({ status, failure, message }: ModelError, sent: JsonRecord, countBefore: number): boolean {
     if (status === undefined || failure === 'busy' || failure === 'content') return false
     if (this.count > countBefore) return true // another request has already caused an update
     const isNew = this.update(status, message, sent)
@@ -37,9 +51,14 @@ export class Refusals {
     return isNew
   }
 
-  private update(status: number, text: string, sent: object): boolean {
-    if (text.includes('reasoning_content') && this.reasoning !== 'never') {
-      this.reasoning = this.reasoning === 'known' ? 'always' : 'never'
+  private update(status: number, text: string, sent: JsonRecord): boolean {
+    if (!this.needsSignatures && text.includes('thought_signature')) {
+      this.needsSignatures = true
+      return true
+    }
+    if (isAboutThinking(text) && this.returnedThinking() !== 'none') {
+      const canFill = text.includes('reasoning_content') && lacksReasoning(sent)
+      this.thinkingIn.set(currentTask()?.conversationId, canFill ? 'filled' : 'none')
       return true
     }
     if (!this.rejectsMixedRoles && /system message|roles must alternate|jinja/i.test(text)) {
@@ -57,7 +76,7 @@ export class Refusals {
     return true
   }
 
-  private refusedField(status: number, text: string, sent: object): string | undefined {
+  private refusedField(status: number, text: string, sent: JsonRecord): string | undefined {
     if (status !== 400 && status !== 422) return undefined
     const named = optionalFields.find((field) => field in sent && new RegExp(`\\b${field}\\b`).test(text))
     if (named) return named
@@ -85,6 +104,16 @@ export class Refusals {
     }
   }
 }
+
+/** Whether a service refuses the thinking in a conversation, or misses it. */
+const isAboutThinking = (text: string): boolean =>
+  /\breasoning(?:_content|_details)?\b|\bmessages\.\d+\b.*\bthinking\b/s.test(text)
+
+const lacksReasoning = ({ messages }: JsonRecord): boolean =>
+  Array.isArray(messages) &&
+  messages.some(
+    (message) => isRecord(message) && message.role === 'assistant' && !('reasoning_content' in message),
+  )
 
 /** Merges messages, so that there is one system message at the start and no two messages of a role in a row. */
 function simpleRoles(messages: LLMMessage[]): LLMMessage[] {

@@ -1,5 +1,6 @@
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import type { TokenUsage } from '../../../shared/agent/usage'
+import type { JsonRecord } from '../../../shared/record'
 import type { RetryWait } from './ModelError'
 
 /** A client for one model. */
@@ -48,6 +49,8 @@ export interface LLMMessage {
   contentBlocks?: ContentBlock[]
   tool_calls?: ToolCall[]
   tool_call_id?: string
+  /** The model's thinking in this answer. */
+  thinking?: Thinking
   /** The text in this message that the user has written. Everything else was added by the program. */
   said?: string
   /** What others have changed between the model's last turn and this message. It stays true when the rest is dropped. */
@@ -88,6 +91,23 @@ export interface ShownImage {
   mtimeMs: number
 }
 
+/** The model's thinking in an answer, in the form in which its service wants it back with the answer. */
+export interface Thinking {
+  /** Identifies the service and model that may receive it. */
+  returnsTo?: string
+  /** Fields of the message, such as `reasoning_content`. */
+  fields?: JsonRecord
+  /** Thinking that stood between `<think>` tags at the beginning of the text. */
+  tagged?: string
+  /** The order of an answer with signed thinking, which must come back in its place. */
+  parts?: AnswerPart[]
+  /** Identifies the conversation before the answer, if the signature is only valid after the same one. */
+  follows?: string
+}
+
+/** A number of characters of the answer's text, its next call, or thinking as the service has signed it. */
+export type AnswerPart = { text: number } | { call: true } | { signed: JsonRecord }
+
 export interface ToolCall {
   id: string
   type: 'function'
@@ -96,11 +116,9 @@ export interface ToolCall {
     /** JSON text as written by the model. */
     arguments: string
   }
-  /** The reasoning before the call, for services that require it again. */
-  reasoning?: string
-  /** Other data that the service requires again with the call. */
+  /** Data that the service requires again with the call. */
   extra?: unknown
-  /** Identifies the service and model that may receive `reasoning` and `extra`. */
+  /** Identifies the service and model that may receive `extra`. */
   returnsTo?: string
   /** The model has written the call into its answer text. */
   isWritten?: true
@@ -152,6 +170,8 @@ export interface ChatOptions {
 export interface ChatResult {
   content: string
   reasoningContent?: string
+  /** Must be stored with the answer, so that later requests return it to the service. */
+  thinking?: Thinking
   toolCalls: ToolCall[]
   tokenUsage?: TokenUsage
   modelName: string

@@ -77,5 +77,23 @@ export function tokensOf(message: LLMMessage): number {
 
 function textWithCalls(message: LLMMessage): string {
   const calls = (message.tool_calls ?? []).map((call) => call.function.name + call.function.arguments)
-  return [textOf(message), ...calls].join('')
+  return [textOf(message), ...calls, ...thoughtsIn(message.thinking)].join('')
 }
+
+/** Returns the texts of the model's thinking, without signatures and encrypted parts. */
+function thoughtsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value]
+  if (typeof value !== 'object' || value === null) return []
+  return Object.entries(value).flatMap(([name, part]) => (withoutText.has(name) ? [] : thoughtsIn(part)))
+}
+
+const withoutText = new Set([
+  'returnsTo',
+  'follows',
+  'type',
+  'id',
+  'format',
+  'signature',
+  'data',
+  'encrypted_content',
+])

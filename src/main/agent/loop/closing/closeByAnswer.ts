@@ -24,19 +24,16 @@ export const mayAskAgain = ({ continuations, unreadable }: LoopState): boolean =
   continuations < maxContinuations && unreadable < maxUnreadable
 
 /** Ends the turn after an answer without calls, unless the model must first be asked how the turn ends. */
-export function closeByAnswer(
-  before: LoopState,
-  { text, cutBy, hasBrokenCall }: ModelAnswer,
-  run: LoopRun,
-): LoopState {
+export function closeByAnswer(before: LoopState, answer: ModelAnswer, run: LoopRun): LoopState {
+  const { text, cutBy, hasBrokenCall, thinking } = answer
   if (cutBy === 'connection' && !hasBrokenCall)
     return text.trim()
-      ? requestRest(before, text, continueInterrupted)
+      ? requestRest(before, answer, continueInterrupted)
       : { ...before, unreadable: before.unreadable + 1 } // the same request again
-  if (before.awaitsClosing && !hasBrokenCall) return closeByReply(before, text)
+  if (before.awaitsClosing && !hasBrokenCall) return closeByReply(before, answer)
   if (cutBy && text.trim() && !hasBrokenCall && before.continuations < maxContinuations)
-    return requestRest(before, text, continueAnswer)
-  const state = text.trim() ? withMessage(before, { role: 'assistant', content: text }) : before
+    return requestRest(before, answer, continueAnswer)
+  const state = text.trim() ? withMessage(before, { role: 'assistant', content: text, thinking }) : before
   if (hasBrokenCall || !text.trim()) return requestAnswerAgain(state, hasBrokenCall, run)
 
   const { missed, state: next } = reportMissedChanges({ ...state, continuations: 0 }, run)
@@ -53,17 +50,17 @@ export function closeByAnswer(
 const withUserMessage = (state: LoopState, content: string) => withMessage(state, { role: 'user', content })
 
 /** Asks the model to continue an answer that was cut off. */
-function requestRest(before: LoopState, text: string, message: string): LoopState {
-  const state = withUserMessage(withMessage(before, { role: 'assistant', content: text }), message)
+function requestRest(before: LoopState, { text, thinking }: ModelAnswer, message: string): LoopState {
+  const state = withUserMessage(withMessage(before, { role: 'assistant', content: text, thinking }), message)
   return { ...state, continuations: before.continuations + 1, idleRounds: 0 }
 }
 
 /** Reads the reply to the question how the turn ends. The previous answer remains the one that the user sees. */
-function closeByReply(state: LoopState, text: string): LoopState {
+function closeByReply(state: LoopState, { text, thinking }: ModelAnswer): LoopState {
   const closing = readWrittenClosing(text)
   const records = closing ? [...state.records, closingRecord(closing)] : state.records
   const replied = text.trim()
-    ? withMessage(state, { role: 'assistant', content: text, isAside: true })
+    ? withMessage(state, { role: 'assistant', content: text, thinking, isAside: true })
     : state
   return { ...replied, records, awaitsClosing: false, isClosed: true }
 }

@@ -20,6 +20,7 @@ export interface Chunk {
 interface Delta {
   content?: string
   reasoning_content?: string
+  reasoning_details?: object[]
   tool_calls?: object[]
 }
 
