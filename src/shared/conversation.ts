@@ -50,8 +50,10 @@ export interface ChatMessage {
   error?: string
   /** The user has stopped the answer. */
   isStopped?: boolean
-  /** The answer is incomplete because it reached the model's length limit. */
+  /** The service has ended the answer early. */
   isCutShort?: boolean
+  /** Why it did, as a sentence for the user. Undefined in messages of earlier versions: it was too long. */
+  cutReason?: string
   files?: ChatAttachment[]
   /** Files that the user mentioned with "@". */
   referencedFiles?: string[]

@@ -1,4 +1,5 @@
 import type { AnswerPiece, ChatApi, ChatRequest } from '../../shared/hostApi/chat'
+import { cutReason } from '../../shared/models/cutReason'
 import { failure } from '../../shared/result'
 import { TextBatcher } from '../base/text/TextBatcher'
 import type { Bridge } from '../bridge/bridge'
@@ -72,7 +73,7 @@ async function answer(
     const client = modelRegistry.createProvider(choice)
     const asked = removeUnsupportedImages(client, await withOwnFiles(messages, !imageProblem(client.config)))
     const { content, tokenUsage, finishReason } = await chatWithRetry(client, asked, options)
-    return { success: true, data: { content, tokenUsage, isCutShort: finishReason === 'length' } }
+    return { success: true, data: { content, tokenUsage, cutReason: cutReason(finishReason) } }
   } catch (error) {
     return failure(explainModelFailure(error) ?? error, '模型没有回答')
   }

@@ -31,8 +31,8 @@ export interface AnswerPiece {
 type ChatAnswer = OperationResult<{
   content: string
   tokenUsage?: TokenUsage
-  /** The answer reached the model's length limit. */
-  isCutShort?: boolean
+  /** Why the service has ended the answer early, as a sentence for the user. */
+  cutReason?: string
 }>
 
 export interface ExportedMessage {

@@ -1,3 +1,4 @@
+import { cutReason } from '../../../shared/models/cutReason'
 import { mergeEffectiveToolCalls } from '../calls/arguments/mergeEffectiveToolCalls'
 import { isInterruption } from '../../models/request/ModelError'
 import { explainMissingServers } from '../../models/request/toolLimit'
@@ -34,7 +35,9 @@ export interface ModelAnswer {
   usage: ChatResult['tokenUsage']
   modelName: string
   /** What has cut the answer off. */
-  cutBy?: 'length' | 'connection'
+  cutBy?: 'length' | 'connection' | 'service'
+  /** Why the service has cut the answer off, as a sentence for the user. */
+  cutReason?: string
   /** Whether the answer ends in an incomplete call. */
   hasBrokenCall: boolean
   /** Whether the model has written calls as text, which were not run. */
@@ -64,7 +67,7 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
       thinking,
       usage,
       modelName,
-      ...(finishReason === 'length' && { cutBy: 'length' }),
+      ...cutOf(finishReason),
     }
   } catch (failure) {
     if (round.mayContinue && isInterruption(failure))
@@ -81,6 +84,12 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
   } finally {
     shown.end()
   }
+}
+
+function cutOf(finishReason: string): Pick<ModelAnswer, 'cutBy' | 'cutReason'> {
+  if (finishReason === 'length') return { cutBy: 'length' }
+  const reason = cutReason(finishReason)
+  return reason ? { cutBy: 'service', cutReason: reason } : {}
 }
 
 const readAnswer = (result: ChatResult, { conversation, tools }: ModelRound) =>

@@ -31,7 +31,11 @@ class TestTool extends BaseTool {
 
 type Call = [name: string, args?: object]
 /** A text, a text followed by calls, or the beginning of an answer whose connection breaks. */
-type Turn = string | [text: string, ...calls: Call[]] | { begun: string; call?: string }
+type Turn =
+  | string
+  | [text: string, ...calls: Call[]]
+  | { begun: string; call?: string }
+  | { text: string; finishReason: string }
 
 const write: Turn = ['我来写', ['file-write', { path: 'a.html', content: '<h1>' }]]
 const read: Turn = ['先看看', ['file-read', { path: 'a.html' }]]
@@ -52,7 +56,8 @@ function model(turns: Turn[], thoughts = '') {
       if (turn.call) options?.onToolCall?.(turn.call)
       throw Object.assign(new ModelError('broken', 'ECONNRESET'), { isMidAnswer: true })
     }
-    const [content, ...calls] = typeof turn === 'string' ? [turn] : turn
+    const { finishReason = 'stop', text } = turn as { text?: string; finishReason?: string }
+    const [content, ...calls]: [string, ...Call[]] = Array.isArray(turn) ? turn : [text ?? String(turn)]
     return {
       content,
       toolCalls: calls.map(([name, args = {}], at) => ({
@@ -63,7 +68,7 @@ function model(turns: Turn[], thoughts = '') {
       tokenUsage: { prompt: 1000, completion: 1, total: 1001 },
       modelName: 'test',
       reasoningContent: thoughts,
-      finishReason: 'stop',
+      finishReason,
     }
   }
   return { provider: { ...scriptedProvider(), chat } as LLMProvider, asked }
@@ -226,6 +231,14 @@ it('an answer whose connection breaks is continued, or requested again if nothin
     '网页写',
     expect.stringContaining('断开'),
   ])
+})
+
+it('an answer that the service has cut off ends the turn with its reason', async () => {
+  const { asked, stop, addedMessages } = await run('讲讲这件事', [
+    { text: '首先', finishReason: 'content_filter' },
+  ])
+  expect({ requests: asked.length, stop }).toEqual({ requests: 1, stop: expect.stringContaining('内容审查') })
+  expect(addedMessages).toMatchObject([{ content: '首先', isBrokenOff: true }])
 })
 
 it('a call that was cut off by the connection is requested again', async () => {

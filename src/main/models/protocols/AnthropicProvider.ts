@@ -195,7 +195,12 @@ function wireId(id: string): string {
   return id.replace(/[^\w-]/g, '_')
 }
 
-const finishReasons: Record<string, string> = { max_tokens: 'length', tool_use: 'tool_calls' }
+const finishReasons: Record<string, string> = {
+  max_tokens: 'length',
+  model_context_window_exceeded: 'length',
+  tool_use: 'tool_calls',
+  refusal: 'refusal',
+}
 
 class EventReader implements AnswerReader {
   private progress: Progress = 'waiting'

@@ -1,5 +1,6 @@
 import type { SearchReference, ThinkingBlock } from '../../../shared/conversation'
 import type { ChatRequestMessage } from '../../../shared/hostApi/chat'
+import { cutReason } from '../../../shared/models/cutReason'
 import { isRecord, parseRecord, type JsonRecord } from '../../../shared/record'
 import { isServiceInProgram } from '../models/aiConfig'
 import { API_ENDPOINTS, ensureServerToken } from '../serverApi'
@@ -84,8 +85,12 @@ class HostedChatSocket {
   }
 
   private readDelta({ choices }: JsonRecord): void {
-    const { onDelta, onThinking, onThinkingBlocks } = this.asked.options
-    const [choice] = Array.isArray(choices) ? (choices as { delta?: JsonRecord }[]) : []
+    const { onDelta, onThinking, onThinkingBlocks, onCutShort } = this.asked.options
+    const [choice] = Array.isArray(choices)
+      ? (choices as { delta?: JsonRecord; finish_reason?: string }[])
+      : []
+    const reason = cutReason(choice?.finish_reason)
+    if (reason) onCutShort?.(reason)
     const { content, reasoning_content: reasoning, thinking_elapsed_secs: seconds } = choice?.delta ?? {}
     if (typeof reasoning === 'string' && reasoning) onThinking?.((this.reasoning += reasoning))
     if (typeof seconds === 'number') onThinkingBlocks?.([], seconds)

@@ -25,9 +25,9 @@ export async function askThroughMainProcess(
   try {
     const reply = await orAborted(hostApi.chat.sendStream({ ...request, streamId }), signal, stop)
     if (!reply.success) throw new Error(reply.error)
-    const { content, tokenUsage, isCutShort } = reply.data
+    const { content, tokenUsage, cutReason } = reply.data
     if (tokenUsage) onUsage?.(tokenUsage)
-    if (isCutShort) onCutShort?.()
+    if (cutReason) onCutShort?.(cutReason)
     return content
   } finally {
     stopListening()

@@ -20,7 +20,7 @@ export interface HostedChatOptions extends ChatSwitches {
   onReferences?(references: SearchReference[], correctedAnswer: string): void
   onUsage?(usage: TokenUsage): void
   /** Called if the answer stops in the middle because the model has reached its length limit. */
-  onCutShort?(): void
+  onCutShort?(reason: string): void
   /** Called with a message while the request has to wait. */
   onStatus?(text: string): void
 }

@@ -30,6 +30,7 @@ export function closeByAnswer(before: LoopState, answer: ModelAnswer, run: LoopR
     return text.trim()
       ? requestRest(before, answer, continueInterrupted)
       : { ...before, unreadable: before.unreadable + 1 } // the same request again
+  if (cutBy === 'service') return stopCutAnswer(before, answer)
   if (before.awaitsClosing && !hasBrokenCall) return closeByReply(before, answer)
   if (cutBy && text.trim() && !hasBrokenCall && before.continuations < maxContinuations)
     return requestRest(before, answer, continueAnswer)
@@ -53,6 +54,12 @@ const withUserMessage = (state: LoopState, content: string) => withMessage(state
 function requestRest(before: LoopState, { text, thinking }: ModelAnswer, message: string): LoopState {
   const state = withUserMessage(withMessage(before, { role: 'assistant', content: text, thinking }), message)
   return { ...state, continuations: before.continuations + 1, idleRounds: 0 }
+}
+
+/** Ends the turn after an answer that the service has cut off: it would do so again. */
+function stopCutAnswer(before: LoopState, { text, thinking, cutReason }: ModelAnswer): LoopState {
+  const message = { role: 'assistant', content: text, thinking, isBrokenOff: true } as const
+  return { ...(text.trim() ? withMessage(before, message) : before), stop: `回答没有写完：${cutReason}` }
 }
 
 /** Reads the reply to the question how the turn ends. The previous answer remains the one that the user sees. */

@@ -62,9 +62,10 @@ async function answer(question: Question, { model, send, signal }: AnswerService
   const asked: ChatRequestMessage = { role: 'user', content: String(message), files: readFiles(files) }
   const messages = [...wishes(question), ...(await withOwnFiles([...earlier, asked]))]
   const onChunk = ({ choices }: Chunk) => {
-    const { content, reasoning_content } = choices[0]?.delta ?? {}
-    if (content || reasoning_content)
-      send({ type: 'delta', choices: [{ delta: { content, reasoning_content } }] })
+    const { delta, finish_reason } = choices[0] ?? {}
+    const { content, reasoning_content } = delta ?? {}
+    if (content || reasoning_content || finish_reason)
+      send({ type: 'delta', choices: [{ delta: { content, reasoning_content }, finish_reason }] })
   }
   await model.ask({ messages }, { signal, onChunk })
   send({ type: 'done', referenceMap: [], sequentialRefMap: [], correctedAnswer: '' })

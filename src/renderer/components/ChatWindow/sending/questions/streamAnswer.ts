@@ -61,7 +61,7 @@ export async function streamAnswer({
       if (references.length > 0) edit((message) => ({ ...message, sequentialRefMap }))
     },
     onUsage: (counted) => (usage = counted),
-    onCutShort: () => edit((message) => ({ ...message, isCutShort: true })),
+    onCutShort: (cutReason) => edit((message) => ({ ...message, isCutShort: true, cutReason })),
   })
   const content = corrected || whole || text
   if (!content.trim()) throw new Error('模型没有给出回答')
