@@ -12,7 +12,6 @@ import type {
 } from '../../models/request/types'
 import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { runningTask } from '../task/runningTasks'
-import { callModelWithRetry } from './model/callModelWithRetry'
 import { AnswerStream, type StreamGroups } from '../task/stream/AnswerStream'
 import type { LoopRun } from './LoopRun'
 import { withImages } from '../vision/withImages'
@@ -116,7 +115,7 @@ function readThoughts(result: ChatResult, round: ModelRound) {
 async function callModel(round: ModelRound, options: ChatOptions): Promise<ChatResult> {
   const { llmProvider, conversation, tools, task, signal, stream } = round
   const request = await withImages(conversation, llmProvider.config)
-  return callModelWithRetry(llmProvider, request, {
+  return llmProvider.chat(request, {
     ...options,
     temperature: task.config.temperature,
     onMissingServers: (servers) => stream.emitOperation(`⚠️ ${explainMissingServers(servers)}`),

@@ -41,7 +41,8 @@ export class RoutedProvider implements LLMProvider {
         return result
       } catch (error) {
         const isStopped = error instanceof Error && error.name === 'AbortError'
-        if (isStopped || (error instanceof ModelError && error.isMidAnswer)) throw error
+        const isPaid = error instanceof ModelError && (error.isMidAnswer || error.failure === 'timeout')
+        if (isStopped || isPaid) throw error
         firstError ??= error
       }
     }

@@ -18,7 +18,7 @@ const clients = { openai: OpenAIProvider, anthropic: AnthropicProvider, ollama: 
 
 const defaults = {
   maxRetries: 2,
-  timeoutMs: 180_000,
+  timeoutMs: 600_000,
   visionTransport: 'content-array',
 } satisfies Partial<ProviderConfig>
 

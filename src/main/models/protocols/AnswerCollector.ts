@@ -50,6 +50,12 @@ export class AnswerCollector {
     return [this.reasoning, this.content, ...calls].join('\n')
   }
 
+  /** Whether a call has arrived in part. The rest follows soon, unless the connection is lost. */
+  get isMidCall(): boolean {
+    const { arguments: text = '' } = this.calls.at(-1) ?? {}
+    return text !== '' && !text.endsWith('}')
+  }
+
   addText(piece: unknown): void {
     if (typeof piece !== 'string' || piece === '') return
     this.hasBegun = true

@@ -207,6 +207,7 @@ export abstract class ModelClient implements LLMProvider {
       maxRetries: this.config.maxRetries,
       onRetryWait: options.onRetryWait,
       readLine: (line) => reader.read(line),
+      isMidCall: () => answer.isMidCall,
     }).catch((error: unknown) => {
       if (error instanceof ModelError) error.isMidAnswer = answer.hasBegun
       throw error

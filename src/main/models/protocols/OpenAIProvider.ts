@@ -46,7 +46,11 @@ export class OpenAIProvider extends ModelClient {
       response_format: options.responseFormat,
       ...this.reasoningSwitch(options),
       ...(adapted.tools.length > 0
-        ? { tools: adapted.tools.map((tool) => this.wireTool(tool)), tool_choice: options.tool_choice }
+        ? {
+            tools: adapted.tools.map((tool) => this.wireTool(tool)),
+            tool_choice: options.tool_choice,
+            tool_stream: /\bglm-/i.test(model) ? true : undefined, // otherwise, GLM sends calls only when complete
+          }
         : {}),
     }
   }

@@ -77,9 +77,12 @@ const explanations: Record<ModelFailure, string> = {
   refused: '⚠️ 模型服务没有接受这次请求',
 }
 
-const interruptions = new Set<ModelFailure>(['broken', 'timeout', 'busy', 'server'])
+const interruptions = new Set<ModelFailure>(['broken', 'busy', 'server'])
 
-/** Whether the connection or the service has failed while the model was answering. */
+/**
+ * Whether the connection or the service has failed while the model was answering, so that the answer can be continued.
+ * After a timeout, the user decides, because each request is paid for.
+ */
 export const isInterruption = (error: unknown): boolean =>
   error instanceof ModelError && error.isMidAnswer && interruptions.has(error.failure)
 

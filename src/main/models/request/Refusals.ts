@@ -11,6 +11,7 @@ const optionalFields = [
   'max_tokens',
   'temperature',
   'tool_choice',
+  'tool_stream',
   'response_format',
   'enable_thinking',
   'thinking',

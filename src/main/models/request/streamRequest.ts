@@ -16,22 +16,29 @@ interface StreamRequest {
   headers: Record<string, string>
   body: object
   signal: AbortSignal | undefined
-  /** The maximum time until the first piece, in milliseconds. */
+  /** The maximum time without any data, in milliseconds. */
   timeoutMs: number
-  /**
-   * How often to repeat a request after a temporary failure. If the service names a delay, it is repeated more often.
-   */
+  /** How often to repeat a request after a temporary failure. With 0, a busy service isn't waited for either. */
   maxRetries: number
   onRetryWait: ChatOptions['onRetryWait']
   /** Receives each line of the answer that isn't blank. */
   readLine: (line: string) => Progress
   /** Called when the connection ends, for answers without an end marker. Returns whether the answer is complete. */
   isWhole?: () => boolean
+  /** Whether the answer ends in an incomplete call at the moment. */
+  isMidCall?: () => boolean
 }
 
-const SILENCE_MS = 90_000
+/** The maximum time between two pieces of a call. */
+const MID_CALL_MS = 90_000
 /** Some services leave the connection open after the last piece. */
 const AFTER_FINISH_MS = 1_000
+
+/**
+ * The delays before a request is sent again to a busy service. Together they last a minute, since many accounts have a
+ * limit of requests a minute. Services often name no delay, or one that is too short.
+ */
+const BUSY_DELAYS_MS = [1_000, 4_000, 15_000, 40_000]
 
 /** The maximum total delay that a service can demand for a request. */
 const LONGEST_WAIT_MS = 120_000
@@ -46,13 +53,11 @@ export async function streamRequest(request: StreamRequest): Promise<void> {
     } catch (error) {
       if (request.signal?.aborted) throw abortError()
       if (exchange.progress !== 'waiting' || !isTemporary(error)) throw error
-      const { failure, retryAfter } = error
-      const wait = Math.max(retryAfter ?? 0, 1000 * 2 ** attempt)
-      const mayRepeat =
-        retryAfter === undefined
-          ? attempt < request.maxRetries
-          : request.maxRetries > 0 && waited + wait <= LONGEST_WAIT_MS
-      if (!mayRepeat) throw error
+      const { failure, retryAfter = 0 } = error
+      const usual = failure === 'busy' ? BUSY_DELAYS_MS[attempt] : 1000 * 2 ** attempt
+      const isOver = failure === 'busy' ? request.maxRetries === 0 : attempt >= request.maxRetries
+      const wait = Math.max(retryAfter, usual ?? Infinity)
+      if (isOver || waited + wait > LONGEST_WAIT_MS) throw error
       waited += wait
       await countDown(wait, request.signal, (secondsLeft) => request.onRetryWait?.({ secondsLeft, failure }))
     }
@@ -60,13 +65,12 @@ export async function streamRequest(request: StreamRequest): Promise<void> {
 }
 
 /**
- * Whether a failure may be temporary. After a timeout, the user has waited long enough, so the request isn't
- * repeated.
+ * Whether a failure may be temporary. After a timeout, the request isn't repeated: the user has waited long enough, and
+ * each try is paid for.
  */
 function isTemporary(error: unknown): error is ModelError {
   if (!(error instanceof ModelError)) return false
   if (error.failure === 'unreachable') return error.status === undefined
-  if (error.failure === 'timeout') return error.status !== undefined
   return error.failure === 'busy' || error.failure === 'server' || error.failure === 'broken'
 }
 
@@ -119,9 +123,9 @@ class RequestAttempt {
   /** Restarts the timeout. Any data counts, since some services send blank lines while a request is queued. */
   private restartClock(): void {
     clearTimeout(this.timer)
-    const { progress } = this
-    const limit =
-      progress === 'waiting' ? this.request.timeoutMs : progress === 'finished' ? AFTER_FINISH_MS : SILENCE_MS
+    const { timeoutMs, isMidCall } = this.request
+    const isFinished = this.progress === 'finished'
+    const limit = isFinished ? AFTER_FINISH_MS : isMidCall?.() ? Math.min(MID_CALL_MS, timeoutMs) : timeoutMs
     this.timer = setTimeout(() => {
       this.timedOut = true
       this.connection.abort()

@@ -23,7 +23,10 @@ export interface ProviderConfig {
   facts?: ModelChoice['facts']
   /** How often a request is repeated. It is only repeated if nothing of the answer has arrived. */
   maxRetries: number
-  /** The maximum time until the first piece of the answer, in milliseconds. */
+  /**
+   * The maximum time without any sign of life, in milliseconds. It must be long: many models send nothing while they
+   * think, and some services send a call only when it is complete.
+   */
   timeoutMs: number
   /** Whether images are sent as attachments of the request or as blocks inside the messages. */
   visionTransport: 'files-field' | 'content-array'

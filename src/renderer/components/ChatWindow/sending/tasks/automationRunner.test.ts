@@ -98,7 +98,7 @@ it('waits with a message while too many tasks are running', async () => {
   const { runStatus } = await import('../../transcript/run/runStatus')
   const statusTexts: string[] = []
   answers.set('写日报', () => {
-    statusTexts.push(runStatus(taskById(requests[0]!.taskId)!, 0, true))
+    statusTexts.push(runStatus(taskById(requests[0]!.taskId)!, 0))
     if (requests.length > 2) answers.clear()
     return { success: false, error: '同时运行的任务已达 4 个', slotRefused: true }
   })

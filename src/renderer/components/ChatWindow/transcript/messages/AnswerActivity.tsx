@@ -1,26 +1,19 @@
-import { useEffect, useState } from 'react'
 import { useAnswerStore } from '../../../../stores/answers/useAnswerStore'
 import { withoutEmoji } from '../../../../../shared/text/withoutEmoji'
+import { useSilence } from '../parts/useSecondsSince'
+import { LONG_WAIT_S, withWaitingTime } from '../run/runStatus'
 
-const SLOW_AFTER_MS = 60_000
-
-/** Shown at the end of a growing answer. Before the first text arrives, it tells what the answer is waiting for. */
+/** Shown at the end of a growing answer. Tells what it is waiting for. */
 export function AnswerActivity({ id }: { id: string }) {
   const running = useAnswerStore(({ answers }) => answers[id])
-  const [isSlow, setSlow] = useState(false)
-  useEffect(() => {
-    const timer = setTimeout(setSlow, SLOW_AFTER_MS, true)
-    return () => clearTimeout(timer)
-  }, [])
+  const silence = useSilence(running, running !== undefined)
   if (!running) return null
   const { status } = running
-  const waitingFor = isSlow
-    ? '任务较长，模型响应比较慢，请耐心等待'
-    : withoutEmoji(status ?? '') || '等待模型响应中。。。。。。'
+  const text = withWaitingTime(withoutEmoji(status ?? '') || '正在等待模型响应…', silence)
   return (
     <div className="run-activity">
       <i />
-      {status !== undefined && <span role="status">{waitingFor}</span>}
+      {(status !== undefined || silence >= LONG_WAIT_S) && <span role="status">{text}</span>}
     </div>
   )
 }

@@ -1,4 +1,3 @@
-import { useEffect, useState } from 'react'
 import { hasFailedOrStopped, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { endMessage } from '../../../../stores/tasks/outcome'
 import { useTask } from '../../../../stores/tasks/useTaskStore'
@@ -9,6 +8,7 @@ import { stopTask } from '../../sending/stopRun'
 import { copyMessage } from '../messages/actions/copyMessage'
 import { positionBelow, restorePosition, type ReadingPosition } from '../parts/readingPosition'
 import { useKeptState } from '../parts/useKeptState'
+import { useSecondsSince, useSilence } from '../parts/useSecondsSince'
 import { useRowFold } from '../useUnfoldedRows'
 import { clock, runStatus } from './runStatus'
 
@@ -21,6 +21,7 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
   const [place, keepPlace] = useKeptState<ReadingPosition | undefined>(`${rowKey}:place`, undefined)
   const isRunning = task !== undefined && !isOver(task)
   const seconds = useSecondsSince(task?.createdAt ?? 0, isRunning)
+  const silence = useSilence(task, isRunning)
   if (!task) return null
   const toggle = ({ currentTarget }: { currentTarget: Element }) => {
     if (isOpen) keepPlace(positionBelow(currentTarget))
@@ -45,7 +46,7 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
           </span>
         )}
         <span className="run-facts">{facts.filter(Boolean).join(' · ')}</span>
-        <span role="status">{runStatus(task, seconds, toolCallsCount + rounds === 0)}</span>
+        <span role="status">{runStatus(task, silence)}</span>
         <RunTime task={task} seconds={seconds} />
       </button>
       {isRunning && <IconButton icon="Square" size={12} label="停止任务" onClick={() => stopTask(taskId)} />}
@@ -77,16 +78,6 @@ function RunTime({ task, seconds }: { task: AgentTask; seconds: number }) {
   if (!isOver(task)) return <time>{clock(seconds)}</time>
   if (hasFailedOrStopped(task)) return null
   return <time title="任务总用时">总用时 {clock(Math.floor(durationMs / 1000))}</time>
-}
-
-function useSecondsSince(start: number, isRunning: boolean): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    if (!isRunning) return undefined
-    const timer = setInterval(() => setNow(Date.now()), 1000)
-    return () => clearInterval(timer)
-  }, [isRunning])
-  return Math.max(0, Math.floor((now - start) / 1000))
 }
 
 function textOf({ steps, result }: AgentTask): string {

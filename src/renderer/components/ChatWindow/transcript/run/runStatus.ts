@@ -15,23 +15,19 @@ const texts: Record<string, string> = {
   paused: '已暂停',
 }
 
-const LONG_WAIT_S = 15
-/** Matches status messages that only say that the task is running. */
-const isVague = /正在执行任务|正在分析|正在思考|准备中/
-
-/**
- * Returns a text about what a running task is doing. `seconds` is the time since its start; `isSilent` means that the
- * model hasn't produced anything yet.
- */
-export function runStatus(task: AgentTask, seconds: number, isSilent: boolean): string {
+/** Returns a text about what a running task is doing. `silence` is the time in seconds since anything has happened. */
+export function runStatus(task: AgentTask, silence: number): string {
   const { statusMessage, status } = task
   if (isOver(task)) return ''
   if (isWaitingForUser(task)) return '等待用户确认…'
-  if (!statusMessage) return texts[status] ?? ''
-  if (isSilent && seconds >= LONG_WAIT_S && isVague.test(statusMessage))
-    return `已等待 ${clock(seconds)}，模型仍在响应（网络慢或深度思考中）…`
-  return withoutEmoji(statusMessage)
+  return withWaitingTime(statusMessage ? withoutEmoji(statusMessage) : (texts[status] ?? ''), silence)
 }
+
+export const LONG_WAIT_S = 10
+
+/** Adds how long nothing has happened: some models send nothing for minutes while they think or write a file. */
+export const withWaitingTime = (text: string, silence: number): string =>
+  silence < LONG_WAIT_S ? text : `${text}（已等 ${clock(silence)}）`
 
 export function clock(seconds: number): string {
   if (seconds < 60) return `${seconds}s`
