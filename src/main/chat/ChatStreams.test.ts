@@ -77,7 +77,10 @@ it('reports that a model doesn’t support images, but ignores earlier images', 
     error: expect.stringContaining('看不了图片'),
   })
   expect(await ask(new TestWindow(bridge), [asked, later], blind)).toMatchObject({ success: true })
-  expect(service.asked[0]!.body.messages.map(({ content }) => content)).toEqual(['你好', '继续'])
+  expect(service.asked[0]!.body.messages.map(({ content }) => content)).toEqual([
+    expect.stringMatching(/^你好\n.*没有看到/),
+    '继续',
+  ])
   await ask(new TestWindow(bridge), [asked])
   expect(JSON.stringify(service.asked[1]!.body.messages)).toContain(picture.base64)
 })

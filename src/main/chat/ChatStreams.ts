@@ -6,14 +6,10 @@ import type { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
 import { withOwnFiles } from '../cloud/local/chat/attachments'
 import { modelRegistry } from '../models/choice/modelRegistry'
-import {
-  explainModelFailure,
-  explainRetryWait,
-  ModelError,
-  refusesImages,
-} from '../models/request/ModelError'
+import { explainModelFailure, explainRetryWait, ModelError } from '../models/request/ModelError'
 import { imageProblem } from '../models/request/imageProblem'
-import { imagesOf, textOf } from '../models/request/messageContent'
+import { imagesOf } from '../models/request/messageContent'
+import { withoutImages } from '../models/request/refusedImages'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../models/request/types'
 
 /** Answers chat messages without tools or a task. */
@@ -91,9 +87,8 @@ function removeUnsupportedImages({ config }: LLMProvider, messages: LLMMessage[]
 }
 
 const hasImages = (message: LLMMessage): boolean => imagesOf(message).length > 0
-const withoutImages = (message: LLMMessage): LLMMessage => ({ ...message, content: textOf(message) })
 
-/** Sends the messages. If the service rejects them, repeats the request without earlier images or older messages. */
+/** Sends the messages. If they are too long, repeats the request without the older half. */
 async function chatWithRetry(
   client: LLMProvider,
   messages: LLMMessage[],
@@ -108,15 +103,9 @@ async function chatWithRetry(
   }
 }
 
-/**
- * Returns fewer messages for a repeated request: without earlier images if the service rejected the request, without
- * the older half if it was too long. Returns undefined if nothing can be removed.
- */
+/** Returns fewer messages for a repeated request; undefined if that makes no sense. */
 function reduceMessages(messages: LLMMessage[], error: ModelError): LLMMessage[] | undefined {
   if (error.isMidAnswer) return undefined
-  const earlier = messages.slice(0, -1)
-  if ((error.failure === 'refused' || refusesImages(error)) && earlier.some(hasImages))
-    return [...earlier.map(withoutImages), ...messages.slice(-1)]
   const said = messages.filter(({ role }) => role !== 'system')
   if (error.failure !== 'length' || said.length < 2) return undefined
   const forgotten = new Set(said.slice(0, Math.ceil(said.length / 2)))

@@ -58,7 +58,9 @@ test('an image is sent with its message in every request to a model with vision'
     [image('page.PNG')],
   ])
   expect(await withImages([...conversation, answer('')], config)).toEqual([...request, answer('')])
-  expect(await withImages(conversation, { ...config, facts: { vision: false } })).toBe(conversation)
+  const unseen = await withImages(conversation, { ...config, facts: { vision: false } })
+  expect(unseen.map(({ contentBlocks }) => contentBlocks)).toEqual([undefined, undefined, undefined])
+  expect(unseen[2]?.content).toMatch(/没有看到它们：page.PNG/)
 
   const many = Array.from({ length: 17 }, () => goal)
   const shown = (await withImages(many, config)).filter(({ contentBlocks }) => contentBlocks)

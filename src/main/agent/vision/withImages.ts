@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { imageProblem } from '../../models/request/imageProblem'
+import { withoutImages } from '../../models/request/refusedImages'
 import type { ImageBlock, LLMMessage, ProviderConfig, ShownImage } from '../../models/request/types'
 import { imageTypeOf, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
 import { runningTask } from '../task/runningTasks'
@@ -11,12 +12,12 @@ import { runningTask } from '../task/runningTasks'
 const dropGroupSize = 8
 
 /**
- * Adds the images to the messages of a request. A model without vision gets only their names, which are part of the
- * text.
+ * Adds the images to the messages of a request. A model without vision is told which ones it doesn't see.
  */
 export async function withImages(conversation: LLMMessage[], config: ProviderConfig): Promise<LLMMessage[]> {
   const imageIndexes = conversation.flatMap(({ images = [] }, at) => images.map(() => at))
-  if (imageIndexes.length === 0 || imageProblem(config)) return conversation
+  if (imageIndexes.length === 0) return conversation
+  if (imageProblem(config)) return conversation.map(withoutImages)
   // As attachments, only new images are sent, because the model has already described the earlier ones.
   const lastSeen =
     config.visionTransport === 'files-field'

@@ -8,7 +8,9 @@ import { ContextWindow, type Fitted } from '../request/ContextWindow'
 import { factsOf } from '../request/factsOf'
 import { fetchAnswer } from '../request/fetchAnswer'
 import { storeListedFacts } from '../request/listedFacts'
-import { ModelError } from '../request/ModelError'
+import { learnBlindness } from '../request/imageProblem'
+import { ModelError, refusesImages } from '../request/ModelError'
+import { refuseEarlierImages, withoutRefusedImages } from '../request/refusedImages'
 import { streamRequest, type Progress } from '../request/streamRequest'
 import { toolLimitIn, withinToolLimit, withMissingServers } from '../request/toolLimit'
 import { ToolNames } from '../request/ToolNames'
@@ -84,26 +86,33 @@ export abstract class ModelClient implements LLMProvider {
     const own = messages.map((message) => this.withoutForeignThinking(message))
     this.toolNames.register(wanted)
     this.limits = learnedLimits(this.name, this.config)
-    const { refusals } = this.limits
+    const { refusals, refusedImages } = this.limits
+    let hasOmitted = false
+    /** Leaves images out, unless the caller repeats failed requests itself. */
+    const omitImages = () =>
+      (hasOmitted = this.config.maxRetries > 0 && refuseEarlierImages(own, refusedImages))
     for (;;) {
       const { count } = refusals
       const { tools, missing } = withinToolLimit(wanted, this.limits.mostTools)
       this.reportMissing(missing, options)
-      const told = withMissingServers(own, missing)
+      const told = withMissingServers(withoutRefusedImages(own, refusedImages), missing)
       const fitted = this.fit(told, tools)
       const maxTokens = Math.min(options.maxTokens ?? Infinity, this.context.roomAfter(fitted))
       const body = refusals.withoutRefused(this.body(fitted.messages, { ...options, tools, maxTokens }))
       try {
         const result = await this.ask(body, fitted.messages, options)
+        if (hasOmitted) learnBlindness(this.config)
         return tools.length > 0 && !('tools' in body) ? { ...result, hasToolsInText: true } : result
       } catch (error) {
         if (!(error instanceof ModelError) || error.isMidAnswer) throw error
         const mayRepeat =
           error.failure === 'length'
             ? this.shrink(fitted, told, tools)
-            : this.learnToolLimit(error, tools) ||
+            : (refusesImages(error) && omitImages()) ||
+              this.learnToolLimit(error, tools) ||
               refusals.learn(error, body, count) ||
-              this.switchToOtherUrl(error)
+              this.switchToOtherUrl(error) ||
+              (error.failure === 'refused' && omitImages())
         if (!mayRepeat) throw error
       }
     }

@@ -2,6 +2,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest'
 import { enterTask } from '../../base/program/taskContext'
 import { OpenAIProvider } from './OpenAIProvider'
 import { events, lastChunk, refusal, startTestServer, textChunk } from '../request/testServer'
+import { imageProblem } from '../request/imageProblem'
 import type { ModelFacts } from '../../../shared/models/models'
 import type { ChatOptions, LLMMessage, OfferedTool } from '../request/types'
 
@@ -287,6 +288,25 @@ describe('a service that refuses a part of the request', () => {
     const sent = server.asked.map(({ body }, at) => [sentMessages(at)[1]?.reasoning_content, body.thinking])
     const off = [undefined, { type: 'disabled' }]
     expect(sent).toEqual([[undefined, undefined], ['', undefined], off, off, [undefined, undefined]])
+  })
+
+  it('gets no images of tools and earlier messages, and the model is told', async () => {
+    const blind = refusal(400, 'unknown variant `image_url`, expected `text`')
+    server = await startTestServer(blind, good, blind)
+    const { config } = client()
+    const model = new OpenAIProvider({ ...config, maxRetries: 1 })
+    const pictured = (content: string, data: string): LLMMessage => ({
+      ...{ role: 'user', content, images: [{ path: `/${data}.png`, mtimeMs: 0 }] },
+      contentBlocks: [{ type: 'image_url', image_url: { url: `data:image/png;base64,${data}` } }],
+    })
+    const said: LLMMessage = { ...ask[0]!, said: '列出文件' }
+    await model.chat([said, pictured('截图', 'AAAA')])
+    expect(JSON.stringify(server.asked[1]?.body)).not.toContain('base64')
+    expect(sentMessages(1)[1]?.content).toContain('没有看到它们：AAAA.png')
+    expect(imageProblem(config)).toContain('看不了图片')
+    expect(imageProblem({ ...config, facts: { vision: true } })).toBeUndefined()
+    await expect(model.chat([{ ...pictured('看看', 'BBBB'), said: '看看' }])).rejects.toThrow('image_url')
+    expect(server.asked).toHaveLength(3)
   })
 
   it('gets the tools as text if the model does not support tool calls', async () => {

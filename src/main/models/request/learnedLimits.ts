@@ -1,9 +1,11 @@
 import { Refusals } from './Refusals'
+import type { RefusedImages } from './refusedImages'
 import type { ProviderConfig } from './types'
 
 /** What earlier requests have revealed about a model of a service. */
 export interface LearnedLimits {
   refusals: Refusals
+  refusedImages: RefusedImages
   /** The tokens to which a request was shortened after the service had refused a longer one; else Infinity. */
   readableLength: number
   /** How many tools the service takes in a request. */
@@ -25,6 +27,7 @@ export function learnedLimits(service: string, { baseUrl, model }: ProviderConfi
   if (known && Date.now() < known.forgetAt) return known
   const limits = {
     refusals: new Refusals(),
+    refusedImages: new Set<string>(),
     readableLength: Infinity,
     mostTools: Infinity,
     loadedLength: 8192,
