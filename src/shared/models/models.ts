@@ -202,6 +202,12 @@ function parseName(name: string): ParsedName {
   }
 }
 
+/** Whether a model belongs to the same family as another one, in its version or a later one. */
+export function isSince(name: string, oldest: string): boolean {
+  const [model, other] = [parseName(name), parseName(oldest)]
+  return model.family.startsWith(other.family) && model.version >= other.version
+}
+
 const rows = Object.entries(models)
   .map(([name, facts]) => ({ ...parseName(name), facts }))
   .sort((one, other) => other.family.length - one.family.length || other.version - one.version)

@@ -2,13 +2,14 @@ import type { ModelChoice } from '../../../shared/hostApi/models'
 import { readAddress, readKey, type ServiceAddress } from '../../../shared/models/address'
 import { connectionDialog } from '../../../shared/models/connectionDialog'
 import { autoModels } from '../../../shared/models/modelMenu'
-import { fullModelName } from '../../../shared/models/models'
+import { fullModelName, isSince } from '../../../shared/models/models'
 import { hostedServiceOf, type ModelService, serviceAt, serviceById } from '../../../shared/models/services'
 import { isCloudAddress } from '../../../shared/serverConfig'
 import { AnthropicProvider } from '../protocols/AnthropicProvider'
 import { HostedProvider } from '../protocols/HostedProvider'
 import { OllamaProvider } from '../protocols/OllamaProvider'
 import { OpenAIProvider } from '../protocols/OpenAIProvider'
+import { ResponsesProvider } from '../protocols/ResponsesProvider'
 import { ModelError, type ModelFailure } from '../request/ModelError'
 import type { LLMProvider, ProviderConfig } from '../request/types'
 import { environmentConnection, environmentKey } from './environmentConnection'
@@ -51,7 +52,9 @@ export function createClient(
   const key = readKey(apiKey) || environmentKey(address.baseUrl)
   checkKey(key, address)
   const name = protocol === 'anthropic' ? fullModelName(model) : model
-  return new clients[protocol]({
+  const Client =
+    protocol === 'openai' && needsResponses(address.baseUrl, model) ? ResponsesProvider : clients[protocol]
+  return new Client({
     ...defaults,
     ...limits,
     model: name,
@@ -60,6 +63,10 @@ export function createClient(
     baseUrl: address.baseUrl,
   })
 }
+
+/** Whether OpenAI offers tools with this model only in its responses protocol. Relays rarely know that protocol. */
+const needsResponses = (baseUrl: string, model: string): boolean =>
+  serviceAt(baseUrl)?.id === 'openai' && isSince(model, 'gpt-5.6')
 
 export const modelRegistry = { createProvider }
 

@@ -3,11 +3,12 @@ import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
 import type { AnswerCollector } from './AnswerCollector'
 import { refusedAnswer } from '../request/ModelError'
 import type { Progress } from '../request/streamRequest'
+import { answerInOrder } from '../request/answerInOrder'
 import { callArguments } from '../request/callArguments'
 import { imagesOf, textOf } from '../request/messageContent'
 import { repairMessages } from '../request/repairMessages'
 import { type AnswerReader, ModelClient } from './ModelClient'
-import type { AnswerPart, ChatOptions, LLMMessage, ProviderConfig } from '../request/types'
+import type { ChatOptions, LLMMessage, ProviderConfig } from '../request/types'
 import { count, whenAboveZero } from '../request/usage'
 
 interface Turn {
@@ -139,34 +140,17 @@ export class AnthropicProvider extends ModelClient {
     }))
     const { parts = [], follows } = message.thinking ?? {}
     const isReturned = follows === digest && this.limits.refusals.returnedThinking() !== 'none'
-    return inOrder(isReturned ? parts : [], textOf(message), calls)
+    return answerInOrder({
+      parts: isReturned ? parts : [],
+      text: textOf(message),
+      calls,
+      toBlock: (text) => ({ type: 'text', text }),
+    })
   }
 
   protected override reader(answer: AnswerCollector): AnswerReader {
     return new EventReader(this.name, answer)
   }
-}
-
-/** Returns the blocks of an answer with its thinking in place. */
-function inOrder(parts: AnswerPart[], text: string, calls: JsonRecord[]): JsonRecord[] {
-  const length = parts.reduce((sum, part) => sum + ('text' in part ? part.text : 0), 0)
-  const isUnchanged = length === text.length && parts.filter((part) => 'call' in part).length === calls.length
-  const blocks: JsonRecord[] = []
-  let [at, called] = [0, 0]
-  const addText = (end?: number) => {
-    const piece = text.slice(at, end)
-    if (piece.trim()) blocks.push({ type: 'text', text: piece })
-    at += piece.length
-  }
-  for (const part of parts) {
-    if ('signed' in part) blocks.push(part.signed)
-    else if (!isUnchanged)
-      break // thinking is only valid after the same texts and calls
-    else if ('text' in part) addText(at + part.text)
-    else blocks.push(calls[called++]!)
-  }
-  addText()
-  return [...blocks, ...calls.slice(called)]
 }
 
 /** Returns the digest of a request that begins with one of the digest `before`. */

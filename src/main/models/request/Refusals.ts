@@ -14,6 +14,7 @@ const optionalFields = [
   'tool_stream',
   'response_format',
   'enable_thinking',
+  'reasoning',
   'thinking',
 ]
 
@@ -108,7 +109,7 @@ export class Refusals {
 
 /** Whether a service refuses the thinking in a conversation, or misses it. */
 const isAboutThinking = (text: string): boolean =>
-  /\breasoning(?:_content|_details)?\b|\bmessages\.\d+\b.*\bthinking\b/s.test(text)
+  /\breasoning(?:_content|_details)?\b(?!\.)|encrypted[_ ]content|\bmessages\.\d+\b.*\bthinking\b/s.test(text)
 
 const lacksReasoning = ({ messages }: JsonRecord): boolean =>
   Array.isArray(messages) &&
