@@ -163,6 +163,17 @@ test('the editor goes from a value to its type, and from a name to its declarati
   await openFile('main.ts')
 })
 
+test('a symbol of any file in the folder is found by its name', async () => {
+  await chooseInMenu(page, '转到', '工作区中的符号…')
+  await shown('.palette input:focus')
+  await page.keyboard.type('none')
+  await shown('.palette [role="option"]::-p-text(src/closed.ts:2)')
+  await keys('Enter')
+  await shown('.editor-tab[data-active] ::-p-text(closed.ts)')
+  await shown('.status-bar ::-p-text(Ln 2, Col 14)')
+  await openFile('main.ts')
+})
+
 test('a text can be formatted', async () => {
   await typeAtEnd('\nif(sum){o.price=1}')
   await keys('Shift', 'Alt', 'f')

@@ -137,6 +137,7 @@ function goMenu({ command }: Parts): MenuTemplate[number] {
       command('上次编辑的位置', 'go:last-edit'),
       'separator',
       command('文件中的符号…', 'go:symbol-in-file', { keys: 'CmdOrCtrl+Shift+O' }),
+      command('工作区中的符号…', 'go:symbol-in-workspace'),
       command('行…', 'go:line', { keys: 'CmdOrCtrl+G' }),
       command('对应的括号', 'go:bracket', { keys: 'CmdOrCtrl+Shift+\\' }),
       'separator',

@@ -24,6 +24,7 @@ import {
   togglePalette,
   toggleBottom,
   toggleSidebar,
+  type PaletteMode,
 } from '../layout/useLayout'
 import { previewPage } from '../panels/webviews'
 import { toggleAutoSave } from '../tabs/autoSave'
@@ -46,7 +47,7 @@ const withActiveTab = (act: (id: string) => unknown) => () => {
   return activeTabId ? act(activeTabId) : undefined
 }
 /** The palette is part of the page that shows an open folder. */
-const palette = (mode: 'commands' | 'files') => () => {
+const palette = (mode: PaletteMode) => () => {
   if (folderPath()) togglePalette(mode)
 }
 /** Terminals start in the open folder, so these commands need one. */
@@ -76,6 +77,7 @@ export const WORKSPACE_COMMANDS = {
   'go:back': goBack,
   'go:forward': goForward,
   'go:last-edit': goToLastEdit,
+  'go:symbol-in-workspace': palette('symbols'),
   'view:explorer': showAndFocus(() => showSidebarView('explorer'), '.explorer [role="tree"]'),
   'view:search': () => showSearch(),
   'edit:find-in-files': () => showSearch(),

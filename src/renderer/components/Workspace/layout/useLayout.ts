@@ -3,14 +3,16 @@ import { create } from 'zustand'
 export type SideViewId = 'explorer' | 'search' | 'scm' | 'run' | 'extensions'
 export type BottomTabId = 'problems' | 'output' | 'debug-console' | 'terminal' | 'ports' | 'webview'
 
+/** The list that the open palette shows first; null while it is closed. */
+export type PaletteMode = 'commands' | 'files' | 'symbols' | null
+
 interface Layout {
   /** The side bar's view, kept while the side bar is hidden. */
   activeActivity: SideViewId
   hideExplorer: boolean
   isBottomShown: boolean
   bottomTab: BottomTabId
-  /** The list that the open palette shows; null while it is closed. */
-  palette: 'commands' | 'files' | null
+  palette: PaletteMode
 }
 
 /** Which parts of the editor page are visible. Not stored between sessions. */
@@ -38,5 +40,5 @@ export const showBottomTab = (id: BottomTabId): void =>
 export const toggleBottom = (): void =>
   useLayout.setState(({ isBottomShown }) => ({ isBottomShown: !isBottomShown }))
 
-export const togglePalette = (mode: 'commands' | 'files'): void =>
+export const togglePalette = (mode: PaletteMode): void =>
   useLayout.setState(({ palette }) => ({ palette: palette === mode ? null : mode }))
