@@ -62,6 +62,7 @@ test('a task creates a valid Word file, workbook and presentation, and names the
         { name: 'file-write', args: { path: '须知.md', content: '请带**身份证**。' } },
       ],
     },
+    { calls: [{ name: 'shell-exec', args: { command: 'mv .quorvel-output/*/入职说明.pptx .' } }] },
     { text: '三份文件都准备好了。' },
   ])
   await newChat({ path: folder, name: 'staff' })
@@ -76,7 +77,8 @@ test('a task creates a valid Word file, workbook and presentation, and names the
   expect(textOf(word['word/document.xml']!, 'w:t')).toContain('自2025年1月1日起，为期三年。')
   expect(Object.keys(word).join()).toMatch(/word\/media\/\S+?\.png/) // the diagram
   expect((await open('工资表.xlsx'))['xl/worksheets/sheet1.xml']).toContain('<f>SUM(B2:B2)</f>')
-  expect((await open('入职说明.pptx'))['ppt/slides/slide2.xml']).toContain('领取电脑')
+  const slides = await openPackage(readFileSync(join(folder, '入职说明.pptx')))
+  expect(slides['ppt/slides/slide2.xml']).toContain('领取电脑')
   const named = await page.$$eval('.run-files span', (names) => names.map((name) => name.textContent))
   expect(named).toEqual(expect.arrayContaining(['劳动合同.docx', '工资表.xlsx', '入职说明.pptx']))
 })
