@@ -168,6 +168,11 @@ test('marks every change where the file tracks them: texts, paragraphs and rows'
     '增加「今年」',
     '王小云 把「一」改成「三 10%」',
   ])
+  const start = { path: inside('合同.docx'), limit: 2 }
+  const { note } = (await registry.executeTool('file-read', start, {
+    workspacePath: folder,
+  })) as ToolResultRecord
+  expect(note).toContain('末尾还有 5 条批注和修订')
   const { 'word/document.xml': xml } = await openPackage(readFileSync(inside('合同.docx')))
   expect(ownMarks(xml)).toContain('<w:tr><w:trPr><ins/></w:trPr>')
   expect(ownMarks(xml)).toContain('<w:tr><w:trPr><del/></w:trPr>')

@@ -45,9 +45,12 @@ export async function replaceCells(
   const formats = readFormats(await read('xl/styles.xml'))
   const changed = new ChangedSheet(source, formats)
   changed.requireWritable(range)
-  const hasFormulas = /<(?:\w+:)?f\b/.test(source)
-  const cells = hasFormulas ? ((await open()).find(({ name }) => name === sheet.name)?.cells ?? []) : []
-  if (source.includes('t="shared"')) changed.unshareFormulas(range, cells)
+  const isShared = source.includes('t="shared"')
+  const cells =
+    isShared || changed.hasFormulaIn(range)
+      ? ((await open()).find(({ name }) => name === sheet.name)?.cells ?? [])
+      : []
+  if (isShared) changed.unshareFormulas(range, cells)
   values.forEach((row, down) =>
     row.forEach((value, right) => changed.write(range.top + down, range.left + right, value)),
   )
@@ -231,6 +234,15 @@ class ChangedSheet {
     if (merged) throw new Error(`没有写入：这里是合并的单元格，请改它的第一格 ${nameOf(merged)}`)
     const array = this.arrays.find((area) => overlaps(area, range) && !isOneCell(area))
     if (array) throw new Error(`没有写入：这里是从 ${nameOf(array)} 开始的数组公式的一部分，不能只改其中一格`)
+  }
+
+  hasFormulaIn({ left, right, top, bottom }: CellRange): boolean {
+    return this.rows.some(
+      ({ number, cells }) =>
+        number >= top &&
+        number <= bottom &&
+        cells.some(({ column, xml }) => column >= left && column <= right && /<(?:\w+:)?f\b/.test(xml)),
+    )
   }
 
   /** Gives every cell that uses a shared formula its own copy if the cell that defines the formula is overwritten. */
