@@ -39,3 +39,11 @@ test('the cache drops the oldest snapshots and the least recently used conversat
   expect(await taskFileCache.get('first')).toBe(first)
   expect(await taskFileCache.get('')).not.toBe(await taskFileCache.get(''))
 })
+
+test('the cache drops the oldest texts if all are too long, but still knows the files', async () => {
+  const content = 'x'.repeat(4_000_000)
+  for (const id of ['one', 'two', 'three']) taskFileCache.set(id, '/long', { content, mtimeMs: 1 })
+  const kept = ['one', 'two', 'three'].map((id) => taskFileCache.all(id).get('/long'))
+  expect(kept.map((snapshot) => snapshot?.content.length)).toEqual([0, 4_000_000, 4_000_000])
+  expect(kept[0]?.mtimeMs).toBe(1)
+})

@@ -13,6 +13,8 @@ export type Snapshots = Map<string, FileReadSnapshot>
 
 const MAX_CONVERSATIONS = 10
 const MAX_SNAPSHOTS = 200
+/** The total length of the texts of all conversations. */
+const MAX_LETTERS = 10_000_000
 
 /** Caches the file snapshots of each conversation, so that its later tasks needn't read the files again. */
 class TaskFileCache {
@@ -45,6 +47,17 @@ class TaskFileCache {
     const snapshots = this.use(id)
     snapshots.set(path, snapshot)
     dropOldest(snapshots, MAX_SNAPSHOTS)
+    this.dropOldestTexts()
+  }
+
+  /** Drops texts beyond the limit. The times of the files are kept, which show whether others change them. */
+  private dropOldestTexts(): void {
+    let letters = 0
+    for (const snapshots of [...this.conversations.values()].toReversed())
+      for (const [path, snapshot] of [...snapshots].toReversed()) {
+        letters += snapshot.content.length
+        if (letters > MAX_LETTERS && snapshot.content) snapshots.set(path, { ...snapshot, content: '' })
+      }
   }
 
   private use(id: string): Snapshots {
