@@ -110,8 +110,8 @@ export interface AgentEventData {
   status_change: { status: string; message: string; tokenUsage?: TokenUsage }
   /** The last lines of a running call's output. They replace those sent before. */
   tool_output: { id: string; output: string }
-  /** Whether the task is running something that the user can skip. */
-  skippable: { canSkip: boolean }
+  /** Whether the task is running something that the user can skip. `check` names one of the project's own checks. */
+  skippable: { canSkip: boolean; check?: { name: string; command?: string } }
   /** The size of the latest request with its answer: the next request sends all of it again. */
   context: { contextTokens: number }
   error: { error: string }

@@ -1,3 +1,4 @@
+import type { AgentEventData } from '../../../shared/agent/events'
 import { currentTask, enterTask } from '../../base/program/taskContext'
 import { Task, type TaskParts } from './Task'
 
@@ -47,11 +48,15 @@ export function pageTaskId(taskId: string): string {
 }
 
 /** Registers the function that skips the current step. Without one, the step has ended. */
-export function registerStepAbort(taskId: string, abort?: () => void): void {
+export function registerStepAbort(
+  taskId: string,
+  abort?: () => void,
+  check?: AgentEventData['skippable']['check'],
+): void {
   const task = running.get(taskId)
   if (!task) return
   task.abortStep = abort
-  task.stream.emit('skippable', { canSkip: abort !== undefined })
+  task.stream.emit('skippable', { canSkip: abort !== undefined, ...(check && { check }) })
 }
 
 /** Skips the current step of a task or of its nested tasks. Returns false if there is none. */

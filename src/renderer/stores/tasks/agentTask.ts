@@ -1,5 +1,11 @@
 import type { TurnEnding } from '../../../shared/agent/ending'
-import type { AgentEvent, AgentStep, DecisionPrompt, FileProgress } from '../../../shared/agent/events'
+import type {
+  AgentEvent,
+  AgentStep,
+  DecisionPrompt,
+  FileProgress,
+  AgentEventData,
+} from '../../../shared/agent/events'
 import type { TokenUsage } from '../../../shared/agent/usage'
 import type { FileChangeInfo, GeneratedFile, PendingToolApproval } from '../../../shared/agent/work'
 
@@ -48,6 +54,8 @@ export interface AgentTask {
   prompts?: DecisionPrompt[]
   approvals?: PendingToolApproval[]
   canSkip?: boolean
+  /** The project's own check that is running. */
+  check?: AgentEventData['skippable']['check']
   /**
    * Incremented with each change except to streaming text, so
    * that lists of steps are only rendered again when needed.
@@ -100,6 +108,7 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
       return { ...updateTaskStatus(task, 'outputting', message), hasFailed: status === 'error' }
     }
     case 'skippable':
+      return { ...task, check: undefined, ...event.data }
     case 'context':
       return { ...task, ...event.data }
     case 'tool_output':

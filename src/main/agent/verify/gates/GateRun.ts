@@ -284,8 +284,9 @@ export class GateRun {
       return passed
     }
     const skip = new AbortController()
-    stream.emitStatus('executing', `🔍 正在检查：${name}${script ? `（${script.text.slice(0, 60)}）` : ''}`)
-    registerStepAbort(state.taskId, () => skip.abort())
+    const command = script?.text.slice(0, 60)
+    stream.emitStatus('executing', `🔍 正在检查：${name}${command ? `（${command}）` : ''}`)
+    registerStepAbort(state.taskId, () => skip.abort(), { name, command })
     try {
       return await execute(AbortSignal.any([signal, skip.signal]))
     } catch (error) {

@@ -37,14 +37,20 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
 
 /** Marks where the next step will appear. The header shows that the task is running. */
 function Activity({ task }: { task: AgentTask }) {
-  const { id, steps, generatingFiles = [] } = task
+  const { id, steps, check, generatingFiles = [] } = task
   if (isWaitingForUser(task)) return null
   const isCalling = steps.findLast(({ type }) => type.startsWith('tool_'))?.type === 'tool_call'
   return (
     <div className="run-activity">
       <i />
       <FilesBeingWritten files={generatingFiles} />
-      {!isCalling && <SkipButton taskId={id} />}
+      {check && (
+        <span>
+          正在检查这次的改动：{check.name}
+          {check.command && <code> {check.command}</code>}
+        </span>
+      )}
+      {(check || !isCalling) && <SkipButton taskId={id} />}
     </div>
   )
 }
