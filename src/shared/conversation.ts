@@ -132,6 +132,12 @@ export interface ConversationPart extends Omit<Conversation, 'earlier'> {
   earlier: number
 }
 
+/** What the user has chosen for a conversation. Unlike its messages, it rarely changes. */
+export type ConversationSettings = Pick<
+  ConversationPart,
+  'id' | 'mode' | 'workspacePath' | 'workspaceName' | 'agentId'
+>
+
 type LoadedConversation = Conversation | ConversationPart
 
 export interface ConversationSummary {

@@ -1,4 +1,4 @@
-import type { ConversationPart } from '../../../../shared/conversation'
+import type { ConversationSettings } from '../../../../shared/conversation'
 import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { IconButton } from '../../controls/buttons/Button'
 import { GrowingList } from '../../controls/lists/GrowingList'
@@ -9,7 +9,7 @@ import { chooseAgent, useCustomAgents } from '../../../stores/agents/customAgent
 import './agentItems.css'
 
 interface AgentItemsProps {
-  conversation: ConversationPart
+  conversation: ConversationSettings
   /** Opens the agent editor; without an agent, for a new one. */
   onEdit(agent?: AgentDefinition): void
 }

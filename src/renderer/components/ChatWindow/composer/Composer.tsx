@@ -1,5 +1,5 @@
-import { useEffect, useRef, useState, type FocusEvent } from 'react'
-import type { ConversationPart } from '../../../../shared/conversation'
+import { memo, useEffect, useMemo, useRef, useState, type FocusEvent } from 'react'
+import type { ConversationPart, ConversationSettings } from '../../../../shared/conversation'
 import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { usePageEvent } from '../../../pageEvents'
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
@@ -38,6 +38,23 @@ const placeholders: Record<string, string> = {
 
 /** The input area: the message and the settings for answering it, such as mode, folder and model. */
 export function Composer({ conversation }: { conversation: ConversationPart }) {
+  const { id, mode, workspacePath, workspaceName, agentId, messages } = conversation
+  const settings = useMemo(
+    () => ({ id, mode, workspacePath, workspaceName, agentId }),
+    [id, mode, workspacePath, workspaceName, agentId],
+  )
+  const isAsked = messages.at(-1)?.agentPhaseData?.status === 'waiting'
+  return <InputArea conversation={settings} isAsked={isAsked} />
+}
+
+interface InputAreaProps {
+  conversation: ConversationSettings
+  /** Whether the last task has ended with a question to the user. */
+  isAsked: boolean
+}
+
+/** Doesn't depend on the messages, so that it isn't rendered again with each part of an answer. */
+const InputArea = memo(function InputArea({ conversation, isAsked }: InputAreaProps) {
   const { id, mode } = conversation
   const { enabled: hasTeam } = useTeamConfig(conversation.workspacePath)
   const agent = useAgent(conversation.agentId)
@@ -50,7 +67,6 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
 
   useEffect(() => restoreAttachments(id), [id])
 
-  const isAsked = conversation.messages.at(-1)?.agentPhaseData?.status === 'waiting'
   useEffect(() => {
     if (isAsked && document.activeElement === document.body) input.current?.focus()
   }, [isAsked])
@@ -138,7 +154,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
             <span>技能</span>
           </Button>
           <FolderPicker conversation={conversation} />
-          <ContextMeter conversation={conversation} />
+          <ContextMeter conversationId={id} />
           <SendControls
             conversationId={id}
             run={run}
@@ -150,7 +166,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
       </div>
     </div>
   )
-}
+})
 
 /** Shows the agent's own model. It is changed in the agent's settings. */
 const AgentModel = ({ agent: { name, model } }: { agent: AgentDefinition }) => (

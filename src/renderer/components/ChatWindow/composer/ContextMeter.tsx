@@ -1,17 +1,19 @@
-import { taskIdOf, type ChatMessage, type ConversationPart } from '../../../../shared/conversation'
+import { taskIdOf, type ChatMessage } from '../../../../shared/conversation'
 import { factsOf } from '../../../services/models/customModels'
+import { useConversationStore } from '../../../stores/conversations/conversationStore'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { useChosenModel } from '../../../services/models/chosenModel'
 import { contextLengthOf, tokensOf } from '../sending/contextLength'
 import './contextMeter.css'
 
 const ROUND = 31 * Math.PI
+const noMessages: ChatMessage[] = []
 
 /** Shows how much of the model's context window is used. */
-export function ContextMeter({ conversation }: { conversation: ConversationPart }) {
+export function ContextMeter({ conversationId }: { conversationId: string }) {
   const { id, entry } = useChosenModel()
   const length = contextLengthOf(id, entry && factsOf(entry))
-  const tokens = useTokensIn(conversation, length)
+  const tokens = useTokensIn(conversationId, length)
   const percent = Math.min(100, Math.round((tokens / length) * 100))
   if (percent === 0) return null
   const state = percent >= 90 ? 'danger' : percent >= 70 ? 'warn' : ''
@@ -35,7 +37,8 @@ export function ContextMeter({ conversation }: { conversation: ConversationPart 
 }
 
 /** Estimates the next request: the size of the latest one, as its task has reported it, and the messages since. */
-function useTokensIn({ messages }: ConversationPart, length: number): number {
+function useTokensIn(conversationId: string, length: number): number {
+  const messages = useConversationStore(({ opened }) => opened[conversationId]?.messages) ?? noMessages
   return useTaskStore(({ tasks }) => {
     const reportedBy = (message: ChatMessage) =>
       tasks.find(({ id }) => id === taskIdOf(message))?.contextTokens ?? 0

@@ -1,5 +1,5 @@
 import type { Workspace } from '../../../../shared/hostApi/workspace'
-import type { ConversationPart } from '../../../../shared/conversation'
+import type { ConversationSettings } from '../../../../shared/conversation'
 import { useRecentWorkspaces } from '../../../stores/useRecentWorkspaces'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { chooseFolder } from '../state/chatStore'
@@ -7,7 +7,7 @@ import { chooseFolder } from '../state/chatStore'
 const MAX_RECENT = 6
 
 /** Shows the conversation's folder, and lets the user choose another one. */
-export function FolderPicker({ conversation }: { conversation: ConversationPart }) {
+export function FolderPicker({ conversation }: { conversation: ConversationSettings }) {
   const { id, workspacePath, workspaceName } = conversation
   const recent = useRecentWorkspaces().slice(0, MAX_RECENT)
 

@@ -1,5 +1,5 @@
 import { Suspense, useState } from 'react'
-import type { ConversationPart } from '../../../../shared/conversation'
+import type { ConversationSettings } from '../../../../shared/conversation'
 import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { lazyPart } from '../../../lazyPart'
 import { Icon } from '../../../theme/Icon'
@@ -14,7 +14,7 @@ const AgentEditorDialog = lazyPart(
 )
 
 /** Chooses the conversation's mode (answer, work or plan first) or one of the user's own agents. */
-export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
+export function ModeMenu({ conversation }: { conversation: ConversationSettings }) {
   const agent = useAgent(conversation.agentId)
   const [editing, setEditing] = useState<{ agent?: AgentDefinition }>()
   const mode = CHAT_MODES.find(({ id }) => id === conversation.mode)

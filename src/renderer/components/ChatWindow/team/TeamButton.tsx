@@ -1,5 +1,5 @@
 import { Suspense, useEffect, useId, useRef, useState } from 'react'
-import type { ConversationPart } from '../../../../shared/conversation'
+import type { ConversationSettings } from '../../../../shared/conversation'
 import { lazyPart } from '../../../lazyPart'
 import { Button } from '../../controls/buttons/Button'
 import { placePopover } from '../../controls/overlays/placePopover'
@@ -15,7 +15,7 @@ const TeamRolePickerDialog = lazyPart(
 )
 
 interface TeamButtonProps {
-  conversation: ConversationPart
+  conversation: ConversationSettings
   /** Sends the typed message to these roles. */
   onSend(roleIds: readonly string[]): void
 }

@@ -1,4 +1,4 @@
-import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
+import type { ChatAttachment, ConversationSettings } from '../../../../../shared/conversation'
 import { isReadableDocument } from '../../../../../shared/isReadableDocument'
 import { Icon } from '../../../../theme/Icon'
 import { Button, IconButton } from '../../../controls/buttons/Button'
@@ -9,7 +9,7 @@ import { changeAttachments, useAttachments } from '../../state/attachments'
 import './attachmentBar.css'
 
 /** Shows the attachments of the next message. */
-export function AttachmentBar({ conversation: { id, mode } }: { conversation: ConversationPart }) {
+export function AttachmentBar({ conversation: { id, mode } }: { conversation: ConversationSettings }) {
   const attachments = useAttachments(id)
   if (attachments.length === 0) return null
   const heading = `已附加 ${attachments.length} 个文件`

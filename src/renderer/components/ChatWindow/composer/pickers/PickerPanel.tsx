@@ -1,11 +1,11 @@
 import type { ReactNode } from 'react'
-import type { ConversationPart } from '../../../../../shared/conversation'
+import type { ConversationSettings } from '../../../../../shared/conversation'
 import { Icon } from '../../../../theme/Icon'
 import { moveFocus } from '../../../controls/lists/moveFocus'
 import './picker.css'
 
 export interface PickerProps {
-  conversation: ConversationPart
+  conversation: ConversationSettings
   onChosen(): void
   /** Called when the picker closes without a choice. */
   onClose(): void

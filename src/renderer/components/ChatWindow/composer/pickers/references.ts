@@ -1,5 +1,5 @@
 import { FileTypeCode } from '../../../../../shared/hostApi/fsBridge'
-import type { ConversationPart } from '../../../../../shared/conversation'
+import type { ConversationSettings } from '../../../../../shared/conversation'
 import { pathIn } from '../../../../fileTypes/paths'
 import { sendPageEvent, type EditorPart, type EditorRequest } from '../../../../pageEvents'
 import { pathExists } from '../../../controls/files/pathExists'
@@ -55,7 +55,7 @@ export const REFERENCES: Reference[] = [
   },
 ]
 
-export const isAvailable = ({ needsFolder }: Reference, { workspacePath }: ConversationPart): boolean =>
+export const isAvailable = ({ needsFolder }: Reference, { workspacePath }: ConversationSettings): boolean =>
   !needsFolder || workspacePath !== undefined
 
 /** Attaches a text in place of an earlier one with the same name. */

@@ -1,8 +1,12 @@
 import type { Workspace } from '../../../../../shared/hostApi/workspace'
-import { taskIdOf } from '../../../../../shared/conversation'
+import { taskIdOf, type ChatMessage } from '../../../../../shared/conversation'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { folderOf, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
-import { changeConversation, findMessage } from '../../../../stores/conversations/conversationStore'
+import {
+  changeConversation,
+  conversationById,
+  findMessage,
+} from '../../../../stores/conversations/conversationStore'
 import { isKeptElsewhere } from '../../../../stores/tasks/taskOwner'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 import { workspaceFields } from '../../state/chatStore'
@@ -28,7 +32,10 @@ export function syncAgentPhaseData(tasks: AgentTask[], before: AgentTask[] = [])
 
 async function keepAnswer(task: AgentTask): Promise<void> {
   const { id, conversationId = '', status, error, result = '', answer } = task
-  const message = await findMessage(conversationId, (each) => taskIdOf(each) === id)
+  const isOfTask = (each: ChatMessage) => taskIdOf(each) === id
+  // Without waiting, the page is drawn only once for the ended task and its message.
+  const shown = conversationById(conversationId)?.messages.findLast(isOfTask)
+  const message = shown ?? (await findMessage(conversationId, isOfTask))
   const content = status === 'cancelled' || error ? '' : answer || result
   if (!message?.agentPhaseData) return
   if (message.agentPhaseData.status === status && message.content === content) return
