@@ -1,8 +1,15 @@
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vitest/config'
+import { configDefaults, defineConfig } from 'vitest/config'
 
 const shared = { plugins: [react()] }
 const limits = { testTimeout: 60_000, hookTimeout: 120_000 }
+
+/** Their commands and hooks are written for `sh`, and their files have rights and names that Windows doesn't know. */
+const forPosix = [
+  'src/main/workspace/history/ChangeTracker.test.ts',
+  'src/main/workspace/snapshots/SnapshotFolders.test.ts',
+  'src/main/workspace/trust/trust.test.ts',
+]
 
 export default defineConfig({
   test: {
@@ -13,6 +20,7 @@ export default defineConfig({
           ...limits,
           name: 'units',
           include: ['src/**/*.test.{ts,tsx}'],
+          exclude: [...configDefaults.exclude, ...(process.platform === 'win32' ? forPosix : [])],
           setupFiles: ['src/testHome.ts'],
           sequence: { groupOrder: 0 },
         },

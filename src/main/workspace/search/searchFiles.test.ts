@@ -88,7 +88,7 @@ it.each([
 ])('searches files that match %j but not %j', async (includePatterns, excludePatterns, names) => {
   write({ 'a.ts': 'x', 'd.md': 'x', 'src/b.ts': 'x', 'src/deep/c.ts': 'x' })
   const { hits } = await searchFiles(search, root, { query: 'x', includePatterns, excludePatterns })
-  expect(hits.map(({ path }) => path.slice(root.length + 1))).toEqual(names)
+  expect(hits.map(({ path }) => path)).toEqual(names.map((name) => join(root, name)))
 })
 
 it.each([
@@ -110,7 +110,7 @@ it.each([
   write(Object.fromEntries(all.map((name) => [name, 'x'])))
   for (const files of [undefined, all]) {
     const { hits } = await searchFiles(search, root, { query: 'x', ...options, files })
-    expect(hits.map(({ path }) => path.slice(root.length + 1))).toEqual(names)
+    expect(hits.map(({ path }) => path)).toEqual(names.map((name) => join(root, name)))
   }
 })
 
