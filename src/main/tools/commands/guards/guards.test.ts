@@ -9,6 +9,9 @@ import { checkEntryOverwrite } from './checkEntryOverwrite'
 import { checkWorkspaceWrites } from './checkWorkspaceWrites'
 import { findClosedPath } from './findClosedPath'
 
+/** These lines are written for `sh`, which Windows lacks: there, they would be read as lines for `cmd`. */
+const inShell = it.skipIf(process.platform === 'win32')
+
 const top = mkdtempSync(join(tmpdir(), 'guards-'))
 const workspace = join(top, 'My App')
 mkdirSync(join(workspace, 'src'), { recursive: true })
@@ -18,7 +21,7 @@ afterAll(() => rmSync(top, { recursive: true }))
 const read = (command: string) => readCommands(command, workspace)
 
 describe('writes outside the workspace', () => {
-  it.each([
+  inShell.each([
     ['mkdir /opt/x', 'mkdir 目标 /opt/x'],
     ['install -d /opt/x', 'mkdir 目标 /opt/x'],
     ['sudo touch /opt/x', 'touch 目标 /opt/x'],
@@ -33,7 +36,7 @@ describe('writes outside the workspace', () => {
     expect(checkWorkspaceWrites(read(command), { workspace })?.error).toContain(text)
   })
 
-  it.each([
+  inShell.each([
     'mkdir -p src/a',
     'echo hi > /dev/null',
     'ls 2>&1',
@@ -51,7 +54,7 @@ describe('writes outside the workspace', () => {
 describe('files that only the user may open', () => {
   beforeEach(() => vi.stubEnv('QUORVEL_USER_DATA', join(top, 'data')))
   afterEach(() => vi.unstubAllEnvs())
-  it.each([
+  inShell.each([
     'cat ../data/secrets.key',
     'cd .. && cat data/secrets.key',
     'base64 < ../data/secrets.json',
@@ -63,7 +66,7 @@ describe('files that only the user may open', () => {
     'tr "\\0" "\\n" < /proc/$(pgrep node)/environ',
   ])('%s', (command) => expect(findClosedPath(read(command))).toBeTruthy())
 
-  it.each([
+  inShell.each([
     'cat data/secrets.key',
     'ls ..',
     'ls ../*',
@@ -74,7 +77,7 @@ describe('files that only the user may open', () => {
   ])('not %s', (command) => expect(findClosedPath(read(command))).toBeUndefined())
 })
 
-it.each(['ab', 'Ab9+/'])(
+inShell.each(['ab', 'Ab9+/'])(
   'searches a long text of %j quickly',
   (part) => {
     const text = part.repeat(50_000)
@@ -87,7 +90,7 @@ it.each(['ab', 'Ab9+/'])(
 )
 
 describe('the program’s own folder', () => {
-  it.each([
+  inShell.each([
     ['git reset --hard', true],
     ['git checkout .', true],
     ['rm src/main.ts', true],
@@ -103,7 +106,7 @@ describe('the program’s own folder', () => {
   })
 })
 
-it.each([
+inShell.each([
   ['echo {} > package.json', 'package.json'],
   ['cat a>package.json', 'package.json'],
   ['cp -f other.json ./tsconfig.build.json', 'tsconfig.build.json'],
@@ -118,7 +121,7 @@ it.each([
   else expect(answer).toBeUndefined()
 })
 
-it.each([
+inShell.each([
   ["mysql -e 'DELETE FROM t'", true],
   ["mysql -e'DROP TABLE t'", true],
   ["mysql -e 'DELETE FROM a; DELETE FROM b WHERE id=1'", true],

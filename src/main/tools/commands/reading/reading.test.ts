@@ -1,11 +1,15 @@
 import { homedir } from 'node:os'
+import { resolve } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { collectCdTargets, extractCommandFinalCwd } from './finalFolder'
 import { readCommands } from './readCommands'
 import { commandLine, type ShellCommand } from './words/ShellCommand'
 import { unknownPart } from './words/ShellWord'
 
-it.each([
+/** These lines are written for `sh`, which Windows lacks: there, they would be read as lines for `cmd`. */
+const inShell = it.skipIf(process.platform === 'win32')
+
+inShell.each([
   ['cd a && cd ../b; cd -', '/w/b'],
   ['cd "My App" && npm test', '/w/My App'],
   ["cd 'My App'/web", '/w/My App/web'],
@@ -30,7 +34,7 @@ it('returns the absolute paths that a command changes to', () => {
   ])
 })
 
-it.each([
+inShell.each([
   ['X=rm; Y="src web"; $X -r $Y "$Y"', ['rm -r src web src web']],
   ['{rm,-rf,src/{a,b}}', ['rm -rf src/a src/b']],
   ["$'\\x72m' -rf src; rm${IFS}src", ['rm -rf src', 'rm src']],
@@ -52,7 +56,7 @@ it.each([
   expect(readCommands(line, '/w').map(commandLine)).toEqual(calls)
 })
 
-it.each([
+inShell.each([
   ['cd a || exit; rm x', ['/w/a']],
   ['cd a; rm x', ['/w/a', '/w']],
   ['mkdir a; cd a; rm x', ['/w/a']],
@@ -78,7 +82,7 @@ describe('scripts and code', () => {
   }
   const readFile = (path: string) => files[path.replace('/w/', '')]
 
-  it.each([
+  inShell.each([
     ['npm run clean', ['echo 1', 'rm -r dist']],
     ['yarn b', ['node b.js', 'rm -r /w/dist']],
     ['make', ['rm -rf build', 'rm -f x?']],
@@ -90,7 +94,7 @@ describe('scripts and code', () => {
     expect(inside.every(({ isInScript }) => isInScript)).toBe(true)
   })
 
-  it.each([
+  inShell.each([
     [
       'node',
       "fs.writeFileSync(`${os.homedir()}/a`, x); const p = path.join('a', 'b'); fs.promises.rm(p)",
@@ -146,16 +150,15 @@ it('analyzes commands for Windows shells', () => {
     'foreach-object',
     'ri b c d',
   ])
-  expect(readCommands('cd & dir', '/w', { dialect: 'cmd' }).map(({ folders }) => folders)).toEqual([
-    ['/w'],
-    ['/w'],
-  ])
+  const place = resolve('/w')
+  const places = readCommands('cd & dir', place, { dialect: 'cmd' }).map(({ folders }) => folders)
+  expect(places).toEqual([[place], [place]])
   const loop = 'for /r %f in (*.docx) do del "%~nxf"'
   const deleting = readCommands(loop, '/w', { dialect: 'cmd' }).find(({ name }) => name === 'del')
   expect(deleting?.args).toMatchObject([{ isUnknown: true }])
 })
 
-it.each([
+inShell.each([
   '"open',
   "'open",
   '$(open',
