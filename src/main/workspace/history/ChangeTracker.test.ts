@@ -137,23 +137,27 @@ it.each([
 })
 
 const otherDisk = '/dev/shm'
-it.each(['rm -rf .git notes.md', 'mv .git moved', 'rm -rf .git/objects', 'git stash pop -q'])(
-  'restores commits and stashed changes after %s',
-  async (command) => {
-    run('git init -q -b main; git config user.name Li; git config user.email li@example.com')
-    run(
-      'git add .; git commit -qm first; git tag v1; echo stashed >> data.csv; git stash -q; echo x >> notes.md',
-    )
-    const held = () =>
-      run('git fsck --no-dangling; git log --all --format=%H; git stash list; git tag').toString()
-    const before = held()
-    const end = await track('task')
-    run(command)
-    const { changes } = await end()
-    expect(await undo(changes)).toMatchObject({ left: [] })
-    expect(held()).toContain(before)
-  },
-)
+it.each([
+  ...['rm -rf .git notes.md', 'mv .git moved', 'rm -rf .git/objects', 'git stash pop -q'],
+  ...[
+    'git branch -qD side; git tag -d v1; rm notes.md',
+    'git pack-refs --all; git branch -qD side; rm notes.md',
+  ],
+])('restores commits and stashed changes after %s', async (command) => {
+  run('git init -q -b main; git config user.name Li; git config user.email li@example.com')
+  run('git add .; git commit -qm zero; git checkout -qb side; echo 1 > b; git add b; git commit -qm side')
+  run(
+    'git checkout -q main; git add .; git commit --allow-empty -qm first; git tag v1; echo stashed >> data.csv; git stash -q; echo x >> notes.md',
+  )
+  const held = () =>
+    run('git fsck --no-dangling; git log --all --format=%H; git stash list; git tag; git branch').toString()
+  const before = held()
+  const end = await track('task')
+  run(command)
+  const { changes } = await end()
+  expect(await undo(changes)).toMatchObject({ left: [] })
+  expect(held()).toContain(before)
+})
 
 const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev
 

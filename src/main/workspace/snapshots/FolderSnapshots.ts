@@ -7,7 +7,7 @@ import { entryOf, identityOf, isUnchanged, markIfFresh } from './fileState'
 import type { Content, Difference } from './findMoves'
 import { findFolderChanges } from './findFolderChanges'
 import type { Limits } from './limits'
-import { changedParts, isRepository, stashLists } from './repositories'
+import { changedParts, isRepository, namedCommits, packedList, packedNames, stashLists } from './repositories'
 import type { Change } from './snapshot'
 import { foldersAbove, isClosed, SnapshotHistory } from './SnapshotHistory'
 import type { Entry, FileEntry } from './snapshotLog'
@@ -99,16 +99,27 @@ export class FolderSnapshots {
   }
 
   /**
-   * Returns the former lists of stashed changes if entries were removed. They come back with the command's other changes.
-   * An added entry stays, because it may be somebody else's.
+   * Returns what restores removed branches, tags and stashed changes. They come back with the command's other changes. An
+   * added entry stays, because it may be somebody else's.
    */
-  droppedStashes(snapshot: number): Difference[] {
-    const sizeOf = (content: Content | undefined) => (content && 'size' in content ? content.size : 0)
-    this.recordChanges(stashLists)
+  droppedEntries(snapshot: number): Difference[] {
+    this.recordChanges([...stashLists, packedList, ...namedCommits])
     this.save()
-    const lists = stashLists.flatMap((path) => this.differenceAt(path, snapshot) ?? [])
-    if (!lists.some(({ before, after }) => sizeOf(before) > sizeOf(after))) return []
-    return lists.map((list) => ({ ...list, path: this.absolute(list.path), isSide: true }))
+    const stashes = stashLists.flatMap((path) => this.differenceAt(path, snapshot) ?? [])
+    const packed = this.differenceAt(packedList, snapshot)
+    const isNamed = insideTest(namedCommits)
+    const removed = [...this.history.paths]
+      .filter((path) => isNamed(path) && this.history.hasChangedSince(path, snapshot))
+      .flatMap((path) => this.differenceAt(path, snapshot) ?? [])
+      .filter(({ before, after }) => before && !after)
+    const listed = packedNames(this.absolute('')) // git moves the names into its list from time to time
+    const dropped = [
+      ...(stashes.some(isShorter) ? stashes : []),
+      ...(packed && isShorter(packed)
+        ? [packed, ...removed]
+        : removed.filter(({ path }) => !listed.has(path))),
+    ]
+    return dropped.map((each) => ({ ...each, path: this.absolute(each.path), isSide: true }))
   }
 
   /** Returns the repositories in this folder, whose content is recorded apart. */
@@ -286,6 +297,11 @@ export class FolderSnapshots {
     const whole = path ? `${this.place.folder}/${path}` : this.place.folder
     return sep === '/' ? whole : whole.replaceAll('/', sep)
   }
+}
+
+function isShorter({ before, after }: Difference): boolean {
+  const sizeOf = (content: Content | undefined) => (content && 'size' in content ? content.size : 0)
+  return sizeOf(before) > sizeOf(after)
 }
 
 function contentOf(entry: Entry | null): Content | undefined {

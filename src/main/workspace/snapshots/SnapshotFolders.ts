@@ -61,7 +61,7 @@ export class SnapshotFolders {
   changesSince({ folders }: Snapshot): Change[] {
     const found = folders.map(({ folder, snapshot }) =>
       isRepository(folder) && isUsable(folder)
-        ? { files: this.of(folder).droppedStashes(snapshot), folders: [] }
+        ? { files: this.of(folder).droppedEntries(snapshot), folders: [] }
         : this.of(folder).changesSince(snapshot),
     )
     const files = findMoves(found.flatMap(({ files }) => files)).map(

@@ -1,5 +1,6 @@
-import { lstatSync, readdirSync } from 'node:fs'
+import { lstatSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { pathOf } from './bytePaths'
 
 /**
  * Whether git keeps a project's commits here. Such a folder is recorded apart from the project's files, because only
@@ -11,6 +12,20 @@ export function isRepository(folder: string): boolean {
 
 /** The files in which git lists the stashed changes. Each line of the second one is an entry. */
 export const stashLists = ['refs/stash', 'logs/refs/stash']
+/** The file in which git lists branches and tags that have no file of their own. */
+export const packedList = 'packed-refs'
+/** Folders with a file for each branch and tag that git hasn't packed. */
+export const namedCommits = ['refs/heads', 'refs/tags']
+
+/** Returns the branches and tags in that list, as paths such as "refs/tags/v1". */
+export function packedNames(repository: string): ReadonlySet<string> {
+  try {
+    const text = readFileSync(pathOf(`${repository}/${packedList}`), 'latin1')
+    return new Set(Array.from(text.matchAll(/^\w+ (.+)$/gm), ([, name = '']) => name))
+  } catch {
+    return new Set() // there are none
+  }
+}
 
 /** Whether git can still use a repository. If it can, it can revert its own work. */
 export function isUsable(repository: string): boolean {

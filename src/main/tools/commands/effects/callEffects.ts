@@ -7,6 +7,7 @@ import { readCommands } from '../reading/readCommands'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { fixedFolder, placesOf } from '../reading/words/ShellWord'
 import type { CommandPlace } from '../types'
+import { isSandboxOn } from '../sandbox/sandbox'
 import { effectsOf } from './effectsOf'
 import { isReadOnlyCall } from './fileRules'
 
@@ -20,12 +21,19 @@ export function callEffects(line: string, { folder, workspace }: CommandPlace): 
     ...NO_EFFECTS,
     reads: [...new Set(commands.filter(({ name }) => showsText.test(name)).flatMap(filesNamedBy))],
     named: [...new Set(named)].filter((path) => isNamedInside(workspace, path) || !isScratch(path)),
-    canWriteAnything: effects.length > 0 || !commands.every(isReadOnly),
+    canWriteAnything: !onlyReads(commands) || (!isSandboxOn() && isComputed.test(line)),
     isReadOnlyCommand: effects.length === 0 && commands.every(onlyDisplays),
     usesNetwork: true,
     mustRunInOrder: true,
   }
 }
+
+/** Whether commands only look at something. The sandbox holds them to that, so no snapshot is needed before. */
+export const onlyReads = (commands: readonly ShellCommand[]): boolean =>
+  commands.every((command) => isReadOnly(command) && effectsOf(command).length === 0)
+
+/** Matches text that the shell computes, which can contain commands in ways that nobody expects. */
+const isComputed = /[$`]|[<>]\(/
 
 const isScratch = (path: string): boolean => isTemporary(path) || /^\/(?:dev|proc)\//.test(path)
 

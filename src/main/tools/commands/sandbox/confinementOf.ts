@@ -1,5 +1,7 @@
 import { dirname, resolve } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
+import { privateTempFolder } from '../../../base/files/privateTempFolder'
+import { onlyReads } from '../effects/callEffects'
 import { effectsOf } from '../effects/effectsOf'
 import { createsFolder } from '../effects/fileEffects'
 import { type Judgement, scriptReader } from '../guards/judgeCommand'
@@ -34,6 +36,8 @@ export interface CommandConfinement extends Confinement {
   settings: Record<string, string>
   /** The hosts to which the sandbox hasn't let the command connect. */
   refusedHosts?: ReadonlyMap<string, ConnectionDecision>
+  /** Whether the command may change nothing, because it seems to only look at something. */
+  onlyReads: boolean
   /** Has to be called after the command has ended, or when it runs on in the background. */
   close(): void
 }
@@ -53,6 +57,7 @@ export async function confinementOf(
   const permits = isAgreed ? judgement.permits : undefined
   const canChangeOutside = isAgreed || containsClosed(workspace) || permissions?.changes.length
   const commands = canChangeOutside ? readCommands(command, folder, { readFile: scriptReader(place) }) : []
+  const isLook = typeof command === 'string' && !isAgreed && onlyReads(readCommands(command, folder))
   const agreedCalls = findAgreedCalls(commands, place)
   const text = typeof command === 'string' ? command : [command.program, ...command.args].join(' ')
   const changes = [...(permissions?.changes ?? []), ...(permits?.changes ?? [])]
@@ -66,19 +71,26 @@ export async function confinementOf(
   return {
     connections: held?.guard,
     refusedHosts: held?.refused,
-    settings: { ...environmentSettings(text, folder), ...outside.settings },
+    settings: {
+      ...environmentSettings(text, folder),
+      ...outside.settings,
+      ...(isLook && { TMPDIR: privateTempFolder('looks') }),
+    },
     close: () => {
       outside.close()
       held?.close()
       removeUnused(made)
     },
-    writable: outermost([
-      ...[workspace, ...allowedPaths, ...(outputDir ? [outputDir] : [])],
-      ...repositoryFolders(workspace),
-      ...changes,
-      ...temporaryPlaces(),
-      ...cacheFolders(text),
-    ]),
+    onlyReads: isLook,
+    writable: isLook
+      ? ['/dev', privateTempFolder('looks')]
+      : outermost([
+          ...[workspace, ...allowedPaths, ...(outputDir ? [outputDir] : [])],
+          ...repositoryFolders(workspace),
+          ...changes,
+          ...temporaryPlaces(),
+          ...cacheFolders(text),
+        ]),
     closed: [...closedFolders(), ...withoutTemporary(personal.closed)],
     closedSockets: sockets.closedSockets,
     // Access to the home folder doesn't include the secret folders in it, which need a separate consent.

@@ -93,6 +93,12 @@ it('doesn’t affect everyday commands, even if the repository contains the work
   expect([failure.blocked, failure.stderr]).toEqual([undefined, expect.not.stringContaining('沙箱')])
 })
 
+it('a command that seems to only look at files can’t change them', async () => {
+  writeFileSync(join(workspace, 'a'), '1')
+  await run(`x='a[$(rm a)]'; echo $((x))`)
+  expect(await run('ls; cat <<< text')).toMatchObject({ stdout: 'a\ntext\n' })
+})
+
 it('gives access only to the path that the user has allowed', async () => {
   const write = (name: string) => hidden(`echo new > ~/Documents/${name}`)
   const permits = { changes: [inHome('Documents/thesis.txt')] }

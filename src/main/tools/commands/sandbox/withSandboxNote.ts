@@ -20,6 +20,7 @@ export function withSandboxNote(
   // file.
   const output = exitCode === 0 ? stderr : `${stderr}\n${stdout}`
   const blocked = findBlockedPath(output, confinement, [folder, outcome.folder ?? folder])
+  if (blocked && confinement.onlyReads) return withNote(outcome, lookText)
   const isInside = blocked !== undefined && confinement.writable.some((place) => isSubPath(place, blocked))
   if (isInside && isNewBesideClosed(blocked)) return withNote(outcome, besideText(blocked))
   if (blocked) return { ...withNote(outcome, blockedText(blocked, confinement)), blocked }
@@ -29,6 +30,9 @@ export function withSandboxNote(
 function withNote(outcome: Exited, note: string): Exited {
   return { ...outcome, stderr: `${outcome.stderr.trimEnd()}\n\n${note}`.trimStart() }
 }
+
+const lookText =
+  '🔒 这条命令看起来只是查看，所以沙箱不允许它改写文件。需要改写时，请用直接写明改动的命令（例如 touch、cp、node 脚本）。'
 
 function blockedText(path: string, { closed }: Confinement): string {
   const what = closed.some((folder) => isSubPath(folder, path)) ? '使用' : '修改任务文件夹以外的'
