@@ -18,6 +18,8 @@ export interface Permissions {
   hosts: string[]
   /** Tools of plugins and MCP servers that may change things without asking. */
   tools?: string[]
+  /** Folders with keys that all commands may use. Others are only opened for commands that obviously need them. */
+  openSecrets?: string[]
 }
 
 /** "unanswered": the user was asked, and the connection couldn't wait for the answer. */

@@ -34,7 +34,9 @@ async function askFor(
   })
   const isAllowed = choiceIndex === 0
   if (isAllowed) {
-    runningTask(task.taskId)?.permissions[use].push(place)
+    const permissions = runningTask(task.taskId)?.permissions
+    permissions?.[use].push(place)
+    if (permissions) permissions.openSecrets = [...(permissions.openSecrets ?? []), place]
     createInAdvance([place])
   }
   const content = isAllowed

@@ -5,6 +5,7 @@ import type { PendingToolApproval } from '../../../../shared/agent/work'
 import { approvalMs } from '../../../../shared/agent/approvalMs'
 import { runningTask, runningTasks, tasksOfPage } from '../runningTasks'
 import type { Task } from '../Task'
+import { isForOneCall } from '../../../tools/commands/sandbox/places'
 import { untilStopped } from '../../../base/processes/untilStopped'
 
 interface ApprovalRequest extends ConsentRequest {
@@ -120,8 +121,10 @@ export const openApprovals = (): PendingToolApproval[] =>
   )
 
 function grantPermits({ permits }: ApprovalRequest, { permissions }: Task): void {
-  for (const kind of ['reads', 'changes', 'hosts'] as const)
-    permissions[kind].push(...(permits?.[kind] ?? []))
+  const { reads = [], changes = [], hosts = [] } = permits ?? {}
+  permissions.reads.push(...reads)
+  permissions.changes.push(...changes.filter((path) => !isForOneCall(path)))
+  permissions.hosts.push(...hosts)
 }
 
 /** Whether an earlier approval covers the call. */

@@ -1,5 +1,8 @@
 import { dirname, resolve } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
+import { isSubPath } from '../../../base/files/paths'
+import { readsOutside } from '../reach/readsOutside'
+import { findNeededAccess } from './findNeededAccess'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { onlyReads } from '../effects/callEffects'
 import { effectsOf } from '../effects/effectsOf'
@@ -60,8 +63,9 @@ export async function confinementOf(
   const isLook = typeof command === 'string' && !isAgreed && onlyReads(readCommands(command, folder))
   const agreedCalls = findAgreedCalls(commands, place)
   const text = typeof command === 'string' ? command : [command.program, ...command.args].join(' ')
-  const changes = [...(permissions?.changes ?? []), ...(permits?.changes ?? [])]
-  const reads = [...(permissions?.reads ?? []), ...(permits?.reads ?? [])]
+  const isOpen = await openPlaces(command, place)
+  const changes = [...(permissions?.changes ?? []).filter(isOpen), ...(permits?.changes ?? [])]
+  const reads = [...(permissions?.reads ?? []).filter(isOpen), ...(permits?.reads ?? [])]
   const created = [...(permits?.changes ?? []), ...newEntriesBy(commands)]
   const made = createInAdvance(created.filter((path) => !hasToBeNew(path, agreedCalls)))
   const outside = await offerOutsidePrograms({ calls: agreedCalls, changes })
@@ -83,7 +87,7 @@ export async function confinementOf(
     },
     onlyReads: isLook,
     writable: isLook
-      ? ['/dev', privateTempFolder('looks')]
+      ? ['/dev', privateTempFolder('looks'), privateTempFolder('folders')]
       : outermost([
           ...[workspace, ...allowedPaths, ...(outputDir ? [outputDir] : [])],
           ...repositoryFolders(workspace),
@@ -99,6 +103,26 @@ export async function confinementOf(
       ...[...changes, ...reads].filter(secretFolderOf),
     ],
   }
+}
+
+/**
+ * Returns a function that says whether a place that the user has allowed is open to a command. The keys that `git push`
+ * may use aren't open to the tests that run after it.
+ */
+async function openPlaces(command: Command, place: CommandPlace): Promise<(path: string) => boolean> {
+  const { reads = [], changes = [], openSecrets = [] } = place.permissions ?? {}
+  if (![...reads, ...changes].some(secretFolderOf)) return () => true
+  const own = readCommands(command, place.folder)
+  const needed = await findNeededAccess(own, { ...place, permissions: undefined })
+  const { permits } = needed ?? {}
+  const used = [
+    ...(permits?.reads ?? []),
+    ...(permits?.changes ?? []),
+    ...readsOutside(own, place),
+    ...openSecrets,
+  ]
+  return (path) =>
+    !secretFolderOf(path) || used.some((other) => isSubPath(path, other) || isSubPath(other, path))
 }
 
 const refuseAll: MayConnect = () => Promise.resolve('refused')

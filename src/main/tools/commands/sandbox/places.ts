@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { isFolder } from '../../../base/files/fileEntry'
 import { isNamedInside, isSubPath, realPathOf } from '../../../base/files/paths'
@@ -42,6 +42,16 @@ export const sharedFolders = () => [realPathOf(ownOutputFolder())]
 /** Returns the secret folder that contains a path. */
 export function secretFolderOf(path: string): string | undefined {
   return secretFolders().find((folder) => isSubPath(folder, path))
+}
+
+/**
+ * Whether consent to change a file holds for one call only, because programs start later from what it contains: the
+ * user's settings and installed programs, and git's settings and hooks.
+ */
+export function isForOneCall(path: string): boolean {
+  if (/[\\/]\.git[\\/]/.test(path)) return true
+  const inside = relative(homeFolder(), path)
+  return inside.startsWith('.') && !inside.startsWith('..') && !secretFolderOf(path)
 }
 
 /**
