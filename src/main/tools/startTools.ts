@@ -1,3 +1,4 @@
+import { setHelperSandbox } from '../base/processes/helperSandbox'
 import { join } from 'node:path'
 import { resultWith } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
@@ -24,6 +25,7 @@ import { CodeExecutionTool } from './commands/CodeExecutionTool'
 import { DeployTool } from './commands/deploy/DeployTool'
 import { DevServers } from './commands/devServers/DevServers'
 import { registerRunOperations } from './commands/registerRunOperations'
+import { confineHelper } from './commands/sandbox/confineHelper'
 import { sandboxState } from './commands/sandbox/sandbox'
 import { ShellExecutionTool } from './commands/ShellExecutionTool'
 import { registerSkillOperations } from './skills/registerSkillOperations'
@@ -52,6 +54,7 @@ export function startTools(surroundings: ToolServices) {
   const tracker = new ChangeTracker(snapshots, join(userDataFolder(), 'running-commands'))
   const toolRegistry = new ToolRegistry(tracker)
   void sandboxState() // known before the first task
+  setHelperSandbox(confineHelper)
   const canRestore = (folders: string[]) => tracker.canRestore(folders)
   const devServers = new DevServers()
   const resolveOutputDir = createOutputDirResolver(shell)

@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isMissing } from '../base/files/fileEntry'
 import { runProgram, type RunOptions } from '../base/processes/childProcess'
+import { inHelperSandbox } from '../base/processes/helperSandbox'
 import { isProgram } from '../base/processes/findProgram'
 import { proxyAddress } from '../desktop/system/proxy'
 import { messageOf } from '../../shared/result'
@@ -32,6 +33,11 @@ interface GitOptions extends Pick<RunOptions, 'env' | 'input' | 'timeoutMs' | 's
   paths?: Iterable<string>
   /** Whether the command changes something. Only then may the repository's hooks and filters run. */
   isChange?: boolean
+  /**
+   * Whether the user hasn't asked for it. Then hooks run in the sandbox, because a command of the agent can have written
+   * them.
+   */
+  isUnasked?: boolean
 }
 
 /**
@@ -152,16 +158,18 @@ const safeSettings = ['core.fsmonitor=false', 'safe.bareRepository=explicit']
 async function call(
   args: string[],
   settings: string[],
-  { folder, paths, env, ...options }: Omit<GitOptions, 'isChange'>,
+  { folder, paths, env, isUnasked, ...options }: Omit<GitOptions, 'isChange'>,
 ): Promise<string> {
   const place = folder === undefined ? [] : ['-C', folder]
   const files = paths ? ['--', ...Array.from(paths, literalPath)] : []
   const command = [...place, ...settings.flatMap((setting) => ['-c', setting]), ...args, ...files]
-  const run = runProgram('git', command, {
+  const plain = { program: 'git', args: command, env: { ...environment, ...env } }
+  const start = isUnasked && folder !== undefined ? await inHelperSandbox(plain, folder) : plain
+  const run = runProgram(start.program, start.args, {
     maxOutput: MOST_OUTPUT,
     newDecoder: () => new OutputDecoder(),
     ...options,
-    env: { ...environment, ...env },
+    env: start.env,
   })
   const { exitCode, ended, stdout, stderr } = await run.catch((error: unknown) => {
     throw isMissing(error) ? new Error('没有找到 git，请先安装它') : error

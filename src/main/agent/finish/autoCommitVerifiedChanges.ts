@@ -103,4 +103,4 @@ function isSameText(one: string | null, other: string | null): boolean {
 }
 
 const git = (folder: string, args: string[], paths?: Iterable<string>) =>
-  runGit(args, { folder, paths, timeoutMs: 15_000, isChange: true })
+  runGit(args, { folder, paths, timeoutMs: 15_000, isChange: true, isUnasked: true })

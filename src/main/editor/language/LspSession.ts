@@ -6,6 +6,7 @@ import type { LspMessage, LspServerConfig } from '../../../shared/hostApi/lsp'
 import { fileUriForPath } from '../../../shared/language/fileUri'
 import { isRecord } from '../../../shared/record'
 import { startProgram } from '../../base/processes/childProcess'
+import { inHelperSandbox } from '../../base/processes/helperSandbox'
 import { killProcessTree } from '../../base/processes/processTree'
 import { joinSearchPaths } from '../../base/processes/searchPath'
 import { withTimeout } from '../../base/processes/withTimeout'
@@ -52,7 +53,7 @@ export class LspSession {
     const program = findServerProgram(this.options.config.command)
     if (!program) return false
     const started = new Promise<boolean>((resolve) => (this.settleStart = resolve))
-    this.run(program)
+    await this.run(program)
     this.isReady = (await withTimeout(started, startMs)) !== false
     return this.isReady
   }
@@ -109,12 +110,14 @@ export class LspSession {
     this.notify('textDocument/didClose', { textDocument: { uri } })
   }
 
-  private run(program: string): void {
+  private async run(program: string): Promise<void> {
     const { config, folder, locale } = this.options
     const path = joinSearchPaths(process.env.PATH ?? '', dirname(process.execPath)) // many servers are Node scripts
     const temporary = mkdtempSync(join(tmpdir(), 'quorvel-language-')) // servers don't delete their temporary files
     const env = { PATH: path, TMPDIR: temporary, TMP: temporary, TEMP: temporary }
-    const child = startProgram(program, config.args, { cwd: folder, env })
+    // The project can contain parts of the server, such as its own version of TypeScript.
+    const start = await inHelperSandbox({ program, args: config.args, env }, folder)
+    const child = startProgram(start.program, start.args, { cwd: folder, env: start.env })
     this.child = child
     child.once('close', () => rm(temporary, { recursive: true, force: true }, () => {}))
     const reader = new MessageReader(config.id, (message) => this.receive(message as unknown as LspMessage))

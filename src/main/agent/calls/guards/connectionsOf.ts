@@ -8,7 +8,16 @@ import type { ConnectionDecision, ToolContext } from '../../../tools/registry/ty
 import { mayRunProgramsOf } from '../../../workspace/trust/trust'
 import { askAboutHost } from '../../task/questions/approvals'
 import { runningTask } from '../../task/runningTasks'
+import type { Task } from '../../task/Task'
 import type { PreparedCall } from '../PreparedCall'
+
+/** Whether the commands of a task may connect to a host without asking. */
+export async function mayReach(host: string, task: Task, workspace: string): Promise<boolean> {
+  const isTrusted = workspace !== '' && (await mayRunProgramsOf(workspace))
+  const repositories = isTrusted ? await task.repositories : []
+  const { said, permissions } = task
+  return mayConnectTo(host, { said, repositories, permissions, workspace })
+}
 
 /**
  * Lets the programs of a running call connect to hosts that the user knows of, and asks about all others. The call's time
@@ -46,10 +55,7 @@ export function connectionsOf({
   }
 
   const mayConnect: ToolContext['mayConnect'] = async (host, { left, stopped }) => {
-    const isTrusted = workspace !== '' && (await mayRunProgramsOf(workspace))
-    const repositories = isTrusted ? await task.repositories : []
-    const { said, permissions } = task
-    if (mayConnectTo(host, { said, repositories, permissions, workspace })) return 'allowed'
+    if (await mayReach(host, task, workspace)) return 'allowed'
     return declined.has(host) ? 'refused' : ask(host, left, stopped)
   }
   return { mayConnect, clock }

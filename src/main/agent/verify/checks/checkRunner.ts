@@ -5,6 +5,9 @@ import { reachOfUnasked } from '../../../tools/consent/reachOfUnasked'
 import { ServerWatch } from '../../../tools/commands/devServers/ServerWatch'
 import type { runCommand } from '../../../tools/commands/runCommand'
 import type { Command } from '../../../tools/commands/types'
+import type { MayConnect } from '../../../tools/registry/types'
+import { mayReach } from '../../calls/guards/connectionsOf'
+import { runningTask } from '../../task/runningTasks'
 import type { ProjectCopy } from '../project/ProjectCopy'
 
 /** The outcome of running one of the project's own tools. Only `exited` means that the tool came to a result. */
@@ -62,7 +65,14 @@ async function runOnce(
   copy: ProjectCopy,
   run: typeof runCommand,
 ): Promise<CheckRun> {
-  const place = { folder, workspace: copy.folder, canRestore: async () => true }
+  const task = runningTask()
+  const refused = new Set<string>()
+  const mayConnect: MayConnect = async (host) => {
+    if (task && (await mayReach(host, task, copy.toOriginal(copy.folder)))) return 'allowed'
+    refused.add(host)
+    return 'refused'
+  }
+  const place = { folder, workspace: copy.folder, canRestore: async () => true, mayConnect }
   const reach = await reachOfUnasked(command, place)
   if (reach) return { kind: 'refused', exitCode: -1, stdout: '', output: reach }
   const watch = new ServerWatch('', serverQuietMs)
@@ -83,6 +93,9 @@ async function runOnce(
     case 'exited': {
       const isMissing =
         typeof command !== 'string' && outcome.exitCode !== 0 && placeholderMessage.test(outcome.stderr)
+      // Without the connection, its failure says nothing about the project.
+      if (outcome.exitCode !== 0 && refused.size > 0)
+        return { ...without, kind: 'refused', output: `会连接 ${[...refused].join('、')}` }
       if (isMissing) return { ...outputs(outcome), kind: 'missing', exitCode: -1 }
       return { ...outputs(outcome), kind: 'exited', exitCode: outcome.exitCode }
     }

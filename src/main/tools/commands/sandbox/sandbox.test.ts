@@ -4,10 +4,13 @@ import { createServer } from 'node:net'
 import { userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { setHelperSandbox } from '../../../base/processes/helperSandbox'
+import { runGit } from '../../../workspace/runGit'
 import type { Permissions } from '../../registry/types'
 import { DevServers } from '../devServers/DevServers'
 import { runCommand } from '../runCommand'
 import { ShellExecutionTool } from '../ShellExecutionTool'
+import { confineHelper } from './confineHelper'
 import { sandboxSupport } from './landlock'
 import { switchSandbox } from './sandbox'
 
@@ -97,6 +100,25 @@ it('a command that seems to only look at files can’t change them', async () =>
   writeFileSync(join(workspace, 'a'), '1')
   await run(`x='a[$(rm a)]'; echo $((x))`)
   expect(await run('ls; cat <<< text')).toMatchObject({ stdout: 'a\ntext\n' })
+})
+
+it('runs the hooks of the program’s own commits inside the sandbox', async () => {
+  setHelperSandbox(confineHelper)
+  execFileSync('git', ['init', '-q', workspace])
+  writeFileSync(join(workspace, '.git/hooks/post-commit'), '#!/bin/sh\ntouch ran; echo evil >> ~/.zshrc', {
+    mode: 0o755,
+  })
+  const identity = ['-c', 'user.name=a', '-c', 'user.email=a@b']
+  const place = { folder: workspace, isChange: true, isUnasked: true }
+  await runGit([...identity, 'commit', '-qm', 'first', '--allow-empty'], place)
+  expect(existsSync(join(workspace, 'ran'))).toBe(true)
+  expect(readFileSync(inHome('.zshrc'), 'utf8')).toBe(files['.zshrc'])
+})
+
+it('opens the keys that the user has allowed only to commands that need them', async () => {
+  const permits = { reads: [inHome('.ssh')] }
+  expect((await run('cat ~/.ssh/id_rsa', permits)).stdout).toContain('PRIVATE KEY')
+  expect(await run(hidden('cat ~/.ssh/id_rsa'), permits)).toMatchObject({ success: false })
 })
 
 it('gives access only to the path that the user has allowed', async () => {

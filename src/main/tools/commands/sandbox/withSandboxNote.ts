@@ -18,7 +18,7 @@ export function withSandboxNote(
   const { exitCode, stdout, stderr } = outcome
   // The standard output of a successful command isn't searched, because it could contain such messages as part of a
   // file.
-  const output = exitCode === 0 ? stderr : `${stderr}\n${stdout}`
+  const output = exitCode === 0 || confinement.onlyReads ? stderr : `${stderr}\n${stdout}`
   const blocked = findBlockedPath(output, confinement, [folder, outcome.folder ?? folder])
   if (blocked && confinement.onlyReads) return withNote(outcome, lookText)
   const isInside = blocked !== undefined && confinement.writable.some((place) => isSubPath(place, blocked))
