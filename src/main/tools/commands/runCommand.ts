@@ -1,6 +1,7 @@
 import { messageOf } from '../../../shared/result'
 import { isFolder } from '../../base/files/fileEntry'
 import { isPathAllowed } from '../../workspace/folders/pathRules'
+import { environmentForLooks } from '../../workspace/trust/gitThatOnlyLooks'
 import type { DevServers } from './devServers/DevServers'
 import { findDevServer, isWatcher, serverName } from './devServers/findDevServer'
 import { consentTo, judgeCommand, type Judgement } from './guards/judgeCommand'
@@ -48,7 +49,9 @@ export async function runCommand({
   const { outputDir = place.outputDir } = request
   const confinement =
     refusal || isByUser ? undefined : await confinementOf(command, { ...place, outputDir }, judgement)
-  const outcome = refusal ?? (await run({ ...request, confinement }).catch(toFailure))
+  const env = refusal || isByUser ? {} : await environmentForLooks(place.folder)
+  const outcome =
+    refusal ?? (await run({ ...request, env: { ...env, ...request.env }, confinement }).catch(toFailure))
   if (outcome.kind === 'refused' || outcome.kind === 'failed') return outcome
   return { ...outcome, finalFolder: folderAfter(command, place, outcome) }
 }

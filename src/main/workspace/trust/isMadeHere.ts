@@ -7,7 +7,10 @@ import { homeFolder } from '../../base/program/appFolders'
 const manifests =
   `package.json package-lock.json yarn.lock pnpm-lock.yaml node_modules/.package-lock.json node_modules/.yarn-integrity
   node_modules/.modules.yaml tsconfig.json pyproject.toml setup.py go.mod Cargo.toml pom.xml build.gradle
-  build.gradle.kts Makefile`.split(/\s+/)
+  build.gradle.kts Makefile node_modules .git .git/HEAD .git/config`.split(/\s+/)
+
+/** Package managers write one of these files. */
+const installRecords = ['.package-lock.json', '.yarn-integrity', '.modules.yaml']
 
 /**
  * Guesses whether a project was created on this machine. In a repository, somebody must have committed here: git
@@ -17,7 +20,7 @@ const manifests =
  */
 export function isMadeHere(folder: string): boolean {
   for (let at = resolve(folder); ; at = dirname(at)) {
-    if (manifests.some((name) => isUnpacked(join(at, name)))) return false
+    if (manifests.some((name) => isUnpacked(join(at, name))) || hasUnknownPackages(at)) return false
     const repository = repositoryIn(at)
     if (repository && hasCommits(repository)) return hasOwnCommit(repository)
     if (repository || dirname(at) === at || dirname(at) === homeFolder()) return true
@@ -32,13 +35,20 @@ function repositoryIn(folder: string): string | undefined {
   return resolve(own, textOf(join(own, 'commondir')).trim())
 }
 
+/** Whether a folder contains packages that nobody has installed here. */
+function hasUnknownPackages(folder: string): boolean {
+  const packages = join(folder, 'node_modules')
+  const known = [join(folder, 'package.json'), ...installRecords.map((name) => join(packages, name))]
+  return existsSync(packages) && !known.some((path) => existsSync(path))
+}
+
 function hasOwnCommit(repository: string): boolean {
   const log = join(repository, 'logs', 'HEAD')
   return /\tcommit(?: \([\w-]+\))?: /.test(textOf(log)) && !isUnpacked(log)
 }
 
 function hasCommits(repository: string): boolean {
-  if (existsSync(join(repository, 'packed-refs'))) return true
+  if (['packed-refs', 'reftable'].some((name) => existsSync(join(repository, name)))) return true
   try {
     return readdirSync(join(repository, 'refs', 'heads')).length > 0
   } catch {

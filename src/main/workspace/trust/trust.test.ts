@@ -16,6 +16,7 @@ import { TRUSTED_FOLDERS } from '../../../shared/folderTrust'
 import { userDataFolder } from '../../base/program/appFolders'
 import { RecordStore } from '../../storage/records/recordStore'
 import { runGit } from '../runGit'
+import { environmentForLooks } from './gitThatOnlyLooks'
 import { mayRunProgramsOf } from './trust'
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'trust-')))
@@ -106,6 +107,11 @@ it.each(traps)('reading the state of a repository runs none of its programs: %s'
   const look = () => runGit(['status', '--porcelain'], { folder: place }).catch(() => '')
   await look()
   expect(existsSync(proof)).toBe(false)
+  await decide({ [folder]: false })
+  const env = { ...process.env, ...(await environmentForLooks(place)) }
+  const line = 'git -C . status; git diff; git log --oneline -p; exit 0'
+  execFileSync('sh', ['-c', line], { cwd: place, env, stdio: 'ignore' }) // a command of the agent
+  expect(existsSync(proof)).toBe(false)
   execFileSync('git', ['status'], { cwd: place }) // the trap works
   expect(existsSync(proof)).toBe(true)
 })
@@ -176,6 +182,9 @@ it('runs the programs of a project that was created here or is trusted', async (
     ['unpacked', unpack('2020-01-01'), false],
     ['unpacked with a later date', unpack('2099-01-01'), false],
   ]
+  folder = join(root, 'packages without a project')
+  write({ 'node_modules/typescript/lib/tsc.js': '' })
+  expect(await mayRunProgramsOf(folder)).toBe(false)
   for (const [name, make, isOwn] of cases) {
     folder = join(root, name)
     mkdirSync(folder)
@@ -184,6 +193,8 @@ it('runs the programs of a project that was created here or is trusted', async (
     await decide({})
     expect([name, await mayRunProgramsOf(target)]).toEqual([name, isOwn])
     expect([name, await mayRunProgramsOf(join(target, 'src'))]).toEqual([name, isOwn])
+    if (name === 'cloned') git(target, 'commit', '-q', '--allow-empty', '-m', 'by the agent')
+    expect([name, await mayRunProgramsOf(target)]).toEqual([name, isOwn])
     await decide({ [root]: !isOwn })
     expect([name, await mayRunProgramsOf(target)]).toEqual([name, !isOwn])
   }

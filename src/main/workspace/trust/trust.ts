@@ -1,6 +1,9 @@
 import { join } from 'node:path'
+import { isRecord } from '../../../shared/record'
 import { nearestDecision, trustDecisions, TRUSTED_FOLDERS } from '../../../shared/folderTrust'
-import { realPathOf } from '../../base/files/paths'
+import { entryAt } from '../../base/files/fileEntry'
+import { readJson, writeJson } from '../../base/files/jsonFile'
+import { foldersUpFrom, realPathOf } from '../../base/files/paths'
 import { userDataFolder } from '../../base/program/appFolders'
 import { RecordStore } from '../../storage/records/recordStore'
 import { isMadeHere } from './isMadeHere'
@@ -19,5 +22,26 @@ export async function trustIn(folder: string): Promise<boolean | undefined> {
  * Commands of the user or the agent don't call this function: they have their own checks.
  */
 export async function mayRunProgramsOf(folder: string): Promise<boolean> {
-  return (await trustIn(folder)) ?? isMadeHere(folder)
+  return (await trustIn(folder)) ?? isOwn(realPathOf(folder))
+}
+
+/** The folders of others, each with the time of its creation. */
+type ForeignFolders = Record<string, number>
+
+const foreignFile = () => join(userDataFolder(), 'foreign-folders.json')
+const isForeignFolders = (value: unknown): value is ForeignFolders => isRecord(value)
+
+/**
+ * Whether a folder was made here. It stays foreign once it was found to be, because later commits in it can be the
+ * agent's.
+ */
+async function isOwn(folder: string): Promise<boolean> {
+  const known = (await readJson(foreignFile(), isForeignFolders)) ?? {}
+  const isKnown = (path: string) => known[path] !== undefined && known[path] === entryAt(path)?.birthtimeMs
+  if (foldersUpFrom(folder).some(isKnown)) return false
+  if (isMadeHere(folder)) return true
+  const createdAt = entryAt(folder)?.birthtimeMs
+  if (createdAt !== undefined)
+    await writeJson(foreignFile(), { ...known, [folder]: createdAt }).catch(() => {})
+  return false
 }

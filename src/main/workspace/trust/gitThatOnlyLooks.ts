@@ -1,0 +1,47 @@
+import { writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { privateTempFolder } from '../../base/files/privateTempFolder'
+import { findProgram } from '../../base/processes/findProgram'
+import { mayRunProgramsOf } from './trust'
+
+/**
+ * Stands before git for commands in a folder that the user hasn't trusted, also for those in scripts. As long as git only
+ * looks at a repository, it runs none of the programs that the repository names. Everything else, such as a commit with
+ * its hooks, is done on purpose and runs as usual.
+ */
+const script = String.raw`#!/bin/bash
+at=1
+while [ $at -le $# ]; do
+  case "${'$'}{!at}" in
+    -C | -c | --git-dir | --work-tree | --namespace) at=$((at + 2)) ;;
+    -*) at=$((at + 1)) ;;
+    *) break ;;
+  esac
+done
+own=("${'$'}{@:1:at-1}")
+rest=("${'$'}{@:at+1}")
+options=()
+case "${'$'}{!at}" in
+  status) options=(--ignore-submodules=dirty) ;;
+  diff) options=(--ignore-submodules=dirty --no-ext-diff --no-textconv) ;;
+  log | show) options=(--no-ext-diff --no-textconv) ;;
+  blame | ls-files | grep | describe | shortlog | rev-parse | branch | diff-index | diff-files) ;;
+  *) exec "$REAL" "$@" ;;
+esac
+settings=(-c safe.bareRepository=explicit -c core.fsmonitor=false -c core.hooksPath=/dev/null -c log.showSignature=false)
+while read -r name; do
+  settings+=(-c "$name=")
+  case "$name" in filter.*) settings+=(-c "${'$'}{name%.*}.required=false") ;; esac
+done < <("$REAL" "${'$'}{own[@]}" config --show-scope --name-only --get-regexp '^(filter\..*\.(clean|smudge|process)|diff\..*\.textconv)$' 2>/dev/null | sed -nE 's/^(local|worktree)\t//p')
+exec "$REAL" "${'$'}{own[@]}" "${'$'}{settings[@]}" "${'$'}{!at}" "${'$'}{options[@]}" "${'$'}{rest[@]}"
+`
+
+/** Returns the environment variables with which commands in an untrusted folder find that program. */
+export async function environmentForLooks(folder: string): Promise<Record<string, string>> {
+  const git = process.platform === 'win32' ? undefined : findProgram('git', process.env)
+  if (!git || (await mayRunProgramsOf(folder))) return {}
+  const place = privateTempFolder('careful-git')
+  const quoted = `'${git.replaceAll("'", "'\\''")}'`
+  writeFileSync(join(place, 'git'), script.replace('\n', `\nREAL=${quoted}\n`), { mode: 0o755 })
+  return { PATH: `${place}${delimiter}${process.env.PATH ?? ''}` }
+}
