@@ -60,9 +60,8 @@ it('asks again before a secret file is sent to a host that may receive other dat
 
 it('allows the repositories of the project, but no others on their host', () => {
   const repositories = ['github.com/mei/shop']
-  expect(
-    ask({ sends: [{ to: 'github.com/mei/shop' }, { to: 'github.com' }] }, { repositories }),
-  ).toBeUndefined()
+  expect(ask({ sends: [{ to: 'github.com/mei/shop' }] }, { repositories })).toBeUndefined()
+  expect(ask({ sends: [{ to: 'github.com' }] }, { repositories })).toBeDefined()
   expect(ask({ sends: [{ to: 'github.com/eve/shop' }] }, { repositories })).toBeDefined()
 })
 

@@ -88,8 +88,7 @@ function maySend({ to, what = [], isAlwaysAsked }: Sending, known: KnownPlaces):
   if (permissions.hosts.includes(to)) return secrets.every((secret) => permissions.hosts.includes(secret))
   if (isAlwaysAsked || secrets.length > 0) return false
   const isRepository = to.includes('/')
-  if (repositories.some((address) => (isRepository ? address === to : address.startsWith(`${to}/`))))
-    return true
+  if (repositories.includes(to)) return true // the rest of its site belongs to others
   const host = to.replace(/\/.*/, '')
   const names = isRepository
     ? [to, to.replace('/', ':')]

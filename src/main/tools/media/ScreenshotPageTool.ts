@@ -73,8 +73,9 @@ export class ScreenshotPageTool extends BaseTool {
     // A page that the task has written or serves could send off what the task has read.
     const isOwnPage = dataSentTo(address).length === 0
     const blocked = new Set<string>()
+    const earlier = new Map<string, string>()
     const mayRequest = (request: PageRequest) => {
-      const [sent] = sentByPage(request, context)
+      const [sent] = sentByPage(request, earlier, context)
       if (sent) blocked.add(sent.to)
       return !sent
     }
@@ -111,11 +112,27 @@ export class ScreenshotPageTool extends BaseTool {
 
 const maxAddressLength = 1000
 
-/** Returns where a page of the task sends data. Short queries are allowed, as for weather data. */
-function sentByPage({ url, method }: PageRequest, { workspacePath = '' }: ToolContext): Sending[] {
+/** The maximum length of all addresses that a page requests from one host. */
+const maxAddressesLength = 10_000
+
+/**
+ * Returns where a page of the task sends data. Short queries are allowed, as for weather data. `earlier` collects the
+ * requests to each host, because a page could send something in pieces.
+ */
+function sentByPage(
+  { url, method }: PageRequest,
+  earlier: Map<string, string>,
+  { workspacePath = '' }: ToolContext,
+): Sending[] {
   if (!isWebAddress(url)) return []
-  const isFetching = /^(?:GET|HEAD|OPTIONS)$/.test(method) && url.length <= maxAddressLength
-  return !isFetching || findSentSecret(url, workspacePath) ? dataSentTo(url) : []
+  const { host, pathname, search, searchParams } = new URL(url)
+  const values = [...searchParams.values()].join('') || search
+  const all = (earlier.get(host) ?? '') + pathname.split('/').at(-1) + values
+  earlier.set(host, all)
+  const isShort = url.length <= maxAddressLength && all.length <= maxAddressesLength
+  const isFetching = /^(?:GET|HEAD|OPTIONS)$/.test(method) && isShort
+  const hasSecret = [url, all].some((text) => findSentSecret(text, workspacePath))
+  return !isFetching || hasSecret ? dataSentTo(url) : []
 }
 
 const blockedNote = (hosts: readonly string[]) =>

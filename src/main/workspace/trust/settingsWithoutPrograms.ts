@@ -1,3 +1,10 @@
+/** Git settings whose value is a command that git runs. An alias counts if it begins with "!". */
+export const settingWithCommand =
+  /^(?:core\.(?:pager|editor|sshcommand|fsmonitor|askpass|gitproxy|alternaterefscommand)|sequence\.editor|diff\.external|gpg\.(?:.+\.)?program|gpg\.ssh\.defaultkeycommand|pager\.\w+|credential\.(?:.+\.)?helper|.+\.(?:textconv|clean|smudge|process|driver|cmd|command|uploadpack|receivepack))$/i
+
+/** Git settings that name a file or folder with commands. */
+export const settingWithCommandFile = /^(?:core\.hookspath|include(?:if\..+)?\.path)$/i
+
 /**
  * Repository settings that name a program for git to run, each with a harmless replacement. The most common ones are
  * filters and hooks; the others are used for signing, merging and server connections.

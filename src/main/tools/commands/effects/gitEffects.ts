@@ -1,4 +1,5 @@
 import { entryAt } from '../../../base/files/fileEntry'
+import { settingWithCommand, settingWithCommandFile } from '../../../workspace/trust/settingsWithoutPrograms'
 import { type CallOptions, hasOption, optionValues, readOptions } from '../reading/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf, plainWord, type ShellWord } from '../reading/words/ShellWord'
@@ -30,10 +31,6 @@ export function gitEffects(call: ShellCommand): Effect[] {
   ]
 }
 
-/** Settings with a command that git runs later, without being asked for it. */
-const settingsWithCommand =
-  /^(?:core\.(?:fsmonitor|sshcommand|hookspath|askpass|gitproxy)|diff\.external|gpg\.program|.+\.(?:textconv|clean|smudge|process|driver|command))$/i
-
 /** Returns the files that `git config` changes outside of the repository, and inside if it stores a command. */
 function changedSettings(given: CallOptions, { folders }: ShellCommand): Effect[] {
   const [first = '', ...others] = given.operands.map(({ text }) => text)
@@ -44,7 +41,9 @@ function changedSettings(given: CallOptions, { folders }: ShellCommand): Effect[
   if (!isWriting || isReading) return []
   if (isElsewhere) return [gitSettingsEffect(hasOption(given, '--global'))]
   const [name = '', value = ''] = first === 'set' ? others : [first, ...others]
-  if (!settingsWithCommand.test(name) || /^(?:|true|false)$/.test(value)) return []
+  const isAlias = /^alias\./i.test(name) && value.startsWith('!')
+  const isCommand = isAlias || settingWithCommand.test(name) || settingWithCommandFile.test(name)
+  if (!isCommand || /^(?:|true|false)$/.test(value)) return []
   const target = plainWord('.git/config')
   return [{ kind: 'write', target, places: placesOf(target, folders) }]
 }

@@ -3,6 +3,7 @@ import { userDataFolder } from '../../../base/program/appFolders'
 import { expandHomePath } from '../../../base/files/paths'
 import { anyGlob } from '../../../base/text/glob'
 import { isOffLimits } from '../../../workspace/folders/pathRules'
+import { withoutPattern } from '../reading/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf } from '../reading/words/ShellWord'
 
@@ -17,7 +18,9 @@ export function findClosedPath(
   code: { text?: string; folder: string } = { folder: '' },
 ): string | undefined {
   const named = commands.flatMap(({ name, args, redirects, folders }) => {
-    const words = [...args, ...redirects.map(({ target }) => target)].map(({ text }) => text)
+    const words = [...withoutPattern({ name, args }), ...redirects.map(({ target }) => target)].map(
+      ({ text }) => text,
+    )
     const inside = programsWithTextArguments.has(name) ? [] : words.flatMap(pathsIn)
     return [...words, ...inside].flatMap((path) => placesAt(path, folders))
   })
@@ -39,7 +42,12 @@ function placesAt(path: string, folders: readonly string[]): string[] {
 function findsSecrets(place: string): boolean {
   if (!/[*?[]/.test(place)) return false
   const isMeant = anyGlob([place])
-  return ['secrets.key', 'secrets.json'].some((name) =>
-    isMeant(join(userDataFolder(), name).replace(/^\//, '')),
-  )
+  const depthOf = (path: string) => path.split(/[\\/]/).length
+  // The matcher also accepts names at any depth, but "/*" only means what is in the top folder.
+  return ['secrets.key', 'secrets.json']
+    .map((name) => join(userDataFolder(), name))
+    .some(
+      (path) =>
+        (place.includes('**') || depthOf(place) === depthOf(path)) && isMeant(path.replace(/^\//, '')),
+    )
 }

@@ -69,7 +69,8 @@ describe('files that only the user may open', () => {
   inShell.each([
     'cat data/secrets.key',
     'ls ..',
-    'ls ../*',
+    ...['ls ../*', 'npx create-next-app@latest blog --import-alias "@/*"', 'node -e "/* c */ 1"'],
+    'grep -rn "/*" lib',
     'cat /proc/cpuinfo',
     'cat < /dev/stdin',
     'printenv',

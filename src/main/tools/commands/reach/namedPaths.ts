@@ -1,4 +1,5 @@
 import { languageOf } from '../reading/code/codeTokens'
+import { withoutPattern } from '../reading/readOptions'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import { placesOf } from '../reading/words/ShellWord'
 import { isFile } from '../../../base/files/fileEntry'
@@ -14,7 +15,8 @@ const beginsWithAction =
 const isRemotePath = /^(?:[\w.-]+@)?[\w.-]{2,}:/
 
 /** Returns the absolute paths in the arguments of a call, including those within one such as `-F f=@notes.txt`. */
-export function pathsNamedBy({ name, args, redirects, folders }: ShellCommand): string[] {
+export function pathsNamedBy({ name, args: all, redirects, folders }: ShellCommand): string[] {
+  const args = withoutPattern({ name, args: all })
   const read = redirects.filter(({ operator }) => operator === '<').map(({ target }) => target)
   const words = [...args.slice(beginsWithAction.test(name) ? 1 : 0), ...read].map(({ text }) =>
     text.replace(/^(?:file:\/\/|--[\w-]+=)/, ''),

@@ -1,3 +1,4 @@
+import { settingWithCommand } from '../../../workspace/trust/settingsWithoutPrograms'
 import { optionValues, readOptions } from './readOptions'
 import type { ShellWord } from './words/ShellWord'
 
@@ -42,9 +43,6 @@ export function givenCommands(name: string, args: readonly ShellWord[]): GivenCo
   ]
 }
 
-const settingsWithCommand =
-  /^(?:core\.(?:pager|editor|sshcommand|fsmonitor|askpass|gitproxy)|sequence\.editor|diff\.external|gpg\.program|pager\.\w+|credential\.helper|.+\.(?:textconv|clean|smudge|process|driver|cmd|command))$/i
-
 function gitCommands(words: readonly string[]): GivenCommand[] {
   const forCall = words.flatMap((word, at) => {
     const [, name = '', value = ''] = (words[at - 1] === '-c' && /^([^=]+)=([^]*)$/.exec(word)) || []
@@ -79,7 +77,7 @@ function repeatedCommands([name, ...words]: readonly string[]): string[] {
 /** Returns the command that git runs because of a setting, if it has one. */
 function commandInSetting(name: string, value: string): string | undefined {
   if (/^alias\./i.test(name)) return /^!([^]*)$/.exec(value)?.[1]
-  return settingsWithCommand.test(name) ? value.replace(/^!/, '') : undefined
+  return settingWithCommand.test(name) ? value.replace(/^!/, '') : undefined
 }
 
 function sedScripts(args: readonly ShellWord[]): string[] {

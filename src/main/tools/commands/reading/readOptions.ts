@@ -1,3 +1,4 @@
+import type { ShellCommand } from './words/ShellCommand'
 import type { ShellWord } from './words/ShellWord'
 
 interface Option {
@@ -70,4 +71,17 @@ function splitOption(word: ShellWord, takesValue: ReadonlySet<string>): Option[]
     if (hasRest) break
   }
   return letters
+}
+
+const searchPrograms = /^(?:[efz]?grep|rg|ag|ack|rgrep)$/
+
+/** Returns the arguments of a call without the pattern that it searches for, which can look like a path. */
+export function withoutPattern({ name, args }: Pick<ShellCommand, 'name' | 'args'>): readonly ShellWord[] {
+  if (!searchPrograms.test(name)) return args
+  const given = readOptions(args, {
+    valued: '-e --regexp -f --file -m -A -B -C -t -g --include --exclude --exclude-dir --glob --type',
+  })
+  const isGiven = hasOption(given, '-e --regexp -f --file')
+  const patterns = isGiven ? optionValues(given, '-e --regexp') : given.operands.slice(0, 1)
+  return args.filter((word) => !patterns.includes(word))
 }
