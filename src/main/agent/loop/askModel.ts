@@ -1,7 +1,7 @@
 import { cutReason } from '../../../shared/models/cutReason'
 import { mergeEffectiveToolCalls } from '../calls/arguments/mergeEffectiveToolCalls'
 import { isInterruption } from '../../models/request/ModelError'
-import { explainMissingServers } from '../../models/request/toolLimit'
+import { explainMissingServers } from '../../models/request/limitsInRefusals'
 import type {
   ChatOptions,
   ChatResult,

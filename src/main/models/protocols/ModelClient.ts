@@ -12,7 +12,7 @@ import { learnBlindness } from '../request/imageProblem'
 import { ModelError, refusesImages } from '../request/ModelError'
 import { refuseEarlierImages, withoutRefusedImages } from '../request/refusedImages'
 import { streamRequest, type Progress } from '../request/streamRequest'
-import { toolLimitIn, withinToolLimit, withMissingServers } from '../request/toolLimit'
+import { answerLimitIn, toolLimitIn, withinToolLimit, withMissingServers } from '../request/limitsInRefusals'
 import { ToolNames } from '../request/ToolNames'
 import { type LearnedLimits, learnedLimits } from '../request/learnedLimits'
 import type {
@@ -109,6 +109,7 @@ export abstract class ModelClient implements LLMProvider {
           error.failure === 'length'
             ? this.shrink(fitted, told, tools)
             : (refusesImages(error) && omitImages()) ||
+              this.learnAnswerLimit(error, body) ||
               this.learnToolLimit(error, tools) ||
               refusals.learn(error, body, count) ||
               this.switchToOtherUrl(error) ||
@@ -120,6 +121,13 @@ export abstract class ModelClient implements LLMProvider {
 
   roomForMessages(tools: OfferedTool[]): number {
     return this.context.roomForMessages(tools)
+  }
+
+  /** Returns whether the request can be repeated with a shorter limit for the answer. */
+  private learnAnswerLimit(error: ModelError, body: JsonRecord): boolean {
+    const limit = answerLimitIn(error, body)
+    if (limit !== undefined) this.limits.longestAnswer = limit
+    return limit !== undefined
   }
 
   /** Returns whether the request can be repeated with fewer tools. */
@@ -194,8 +202,8 @@ export abstract class ModelClient implements LLMProvider {
 
   /** Returns the limit for the answer, if it is known. Otherwise, the default of the service applies. */
   protected maxTokens({ maxTokens = Infinity }: ChatOptions): number | undefined {
-    const { answerLimit } = this.facts
-    return answerLimit && Math.min(maxTokens, answerLimit)
+    const limit = Math.min(this.facts.answerLimit ?? Infinity, this.limits.longestAnswer)
+    return limit === Infinity ? undefined : Math.min(maxTokens, limit)
   }
 
   /** Returns the digest of a request, if signed thinking in its answer is only valid after the same messages. */

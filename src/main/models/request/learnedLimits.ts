@@ -8,6 +8,8 @@ export interface LearnedLimits {
   refusedImages: RefusedImages
   /** The tokens to which a request was shortened after the service had refused a longer one; else Infinity. */
   readableLength: number
+  /** The longest answer that a request may ask for, in tokens. */
+  longestAnswer: number
   /** How many tools the service takes in a request. */
   mostTools: number
   /** The longest context, in tokens, with which Ollama was asked to load this model. */
@@ -29,6 +31,7 @@ export function learnedLimits(service: string, { baseUrl, model }: ProviderConfi
     refusals: new Refusals(),
     refusedImages: new Set<string>(),
     readableLength: Infinity,
+    longestAnswer: Infinity,
     mostTools: Infinity,
     loadedLength: 8192,
     forgetAt: Date.now() + lifetimeMs,

@@ -1,3 +1,4 @@
+import type { JsonRecord } from '../../../shared/record'
 import type { ModelError } from './ModelError'
 import { textOf } from './messageContent'
 import type { LLMMessage, OfferedTool } from './types'
@@ -11,9 +12,20 @@ export function toolLimitIn({ status, detail }: ModelError, sent: number): numbe
     /\b(?:tools?|functions?|function_declarations)\b|工具|函数/i.test(detail) &&
     /too (?:long|many)|max|at most|exceed|limit|more than|上限|最多|超过/i.test(detail)
   if ((status !== 400 && status !== 422) || !isAboutCount) return undefined
+  return lowerNumberIn(detail, sent) ?? (sent > usualLimit ? usualLimit : undefined)
+}
+
+/** Returns the longest answer that a service allows, if it has refused a request because it asked for a longer one. */
+export function answerLimitIn({ status, detail }: ModelError, body: JsonRecord): number | undefined {
+  const sent = body.max_tokens ?? body.max_output_tokens
+  const isRefused = (status === 400 || status === 422) && /max_(?:output_)?tokens/.test(detail)
+  return isRefused && typeof sent === 'number' ? lowerNumberIn(detail, sent) : undefined
+}
+
+/** Returns the highest number in a refusal that is lower than what was sent. */
+function lowerNumberIn(detail: string, sent: number): number | undefined {
   const named = [...detail.matchAll(/\d+/g)].map(Number).filter((number) => number > 9 && number < sent)
-  const limit = Math.max(...named)
-  return named.length > 0 ? limit : sent > usualLimit ? usualLimit : undefined
+  return named.length > 0 ? Math.max(...named) : undefined
 }
 
 /**

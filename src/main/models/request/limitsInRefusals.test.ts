@@ -2,7 +2,7 @@ import { afterEach, expect, it } from 'vitest'
 import { OpenAIProvider } from '../protocols/OpenAIProvider'
 import { ModelError } from './ModelError'
 import { events, lastChunk, refusal, startTestServer, textChunk } from './testServer'
-import { toolLimitIn } from './toolLimit'
+import { toolLimitIn } from './limitsInRefusals'
 
 let server: Awaited<ReturnType<typeof startTestServer>> | undefined
 afterEach(() => server?.stop())
@@ -58,4 +58,18 @@ it.each([
   ['The request exceeds the limit of 100 tokens', 139, undefined],
 ])('reads from "%s" that a service that got %i tools takes %s', (detail, sent, limit) => {
   expect(toolLimitIn(new ModelError('refused', detail, { status: 400, detail }), sent)).toBe(limit)
+})
+
+it.each([
+  ['max_tokens: 128000 > 64000, which is the maximum allowed number of output tokens for any-4', 64_000],
+  ['Invalid max_tokens value, the valid range of max_tokens is [1, 8192]', 8192],
+  ["Unsupported parameter: 'max_tokens'", undefined],
+])('learns the longest answer from "%s"', async (message, limit) => {
+  const answer = events([textChunk('好'), lastChunk])
+  server = await startTestServer(refusal(400, JSON.stringify({ error: { message } })), answer)
+  const config = { apiKey: '', baseUrl: `${server.url}/v1`, maxRetries: 0, timeoutMs: 2000 }
+  const facts = { answerLimit: 128_000 }
+  const client = new OpenAIProvider({ ...config, model: 'any', facts, visionTransport: 'content-array' })
+  await client.chat([{ role: 'user', content: '你好' }])
+  expect(server.asked.map(({ body }) => body.max_tokens)).toEqual([128_000, limit])
 })
