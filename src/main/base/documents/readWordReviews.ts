@@ -138,7 +138,10 @@ class ReviewReader {
       for (const author of this.openChanges.keys())
         if (!marks.some((mark) => mark.author === author)) this.openChanges.delete(author)
     }
-    for (const { kind, author, isMoved } of marks) {
+    const insertion = marks.findLast(({ kind }) => kind === 'inserted')
+    for (const mark of marks) {
+      const { kind, author, isMoved } = mark
+      if (kind === 'inserted' && mark !== insertion) continue // an insertion inside of another one has its own author
       // What somebody has inserted and deleted again is no change.
       if (marks.some((other) => other.author === author && other.kind !== kind)) continue
       let change = this.openChanges.get(author)

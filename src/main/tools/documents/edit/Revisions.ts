@@ -1,5 +1,5 @@
 import type { Piece } from '../../../base/documents/readBlocks'
-import { readXml } from '../../../base/documents/readXml'
+import { readXml, type Span } from '../../../base/documents/readXml'
 import { escapeXml, XmlEdits } from './XmlEdits'
 
 type Kind = 'ins' | 'del'
@@ -100,8 +100,8 @@ export class Revisions {
     return edits.apply()
   }
 
-  /** Marks the end of a paragraph, which separates it from the next one. */
-  private markEnd(kind: Kind, edits: XmlEdits, { start, end }: { start: number; end: number }): void {
+  /** Marks the end of a paragraph, which separates it from the next one. `start` and `end` are those of its first tag. */
+  private markEnd(kind: Kind, edits: XmlEdits, { start, end }: Span): void {
     const mark = this.tag(kind, '/')
     const { source } = edits
     if (source.startsWith('/>', end - 2)) {
@@ -117,7 +117,9 @@ export class Revisions {
       const span = { start: end, end: end + empty.length }
       return edits.replace(span, `<w:pPr><w:rPr>${mark}</w:rPr></w:pPr>`)
     }
-    const look = /<w:rPr(?: [^>]*)?(\/?)>/.exec(properties)
+    if (/<w:del /.test(properties)) return // already marked
+    // The mark of an insertion has to come before that of a deletion.
+    const look = /<w:rPr(?:(\/)>|>(?:\s*<w:ins [^>]*(?:\/>|><\/w:ins>))?)/.exec(properties)
     if (!look) return edits.insert(end + properties.length, `<w:rPr>${mark}</w:rPr>`)
     const place = end + look.index
     const span = { start: place, end: place + look[0].length }

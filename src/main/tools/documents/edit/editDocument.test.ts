@@ -174,6 +174,7 @@ test('marks every change where the file tracks them: texts, paragraphs and rows'
   })) as ToolResultRecord
   expect(note).toContain('末尾还有 5 条批注和修订')
   const { 'word/document.xml': xml } = await openPackage(readFileSync(inside('合同.docx')))
+  expect(ownMarks(xml)).toContain('<w:pPr><w:rPr><del/></w:rPr></w:pPr><del>')
   expect(ownMarks(xml)).toContain('<w:tr><w:trPr><ins/></w:trPr>')
   expect(ownMarks(xml)).toContain('<w:tr><w:trPr><del/></w:trPr>')
 })
