@@ -10,7 +10,7 @@ import { fetchAnswer } from '../request/fetchAnswer'
 import { storeListedFacts } from '../request/listedFacts'
 import { learnBlindness } from '../request/imageProblem'
 import { ModelError, refusesImages } from '../request/ModelError'
-import { refuseEarlierImages, withoutRefusedImages } from '../request/refusedImages'
+import { withEarlierImages, withoutRefusedImages } from '../request/refusedImages'
 import { streamRequest, type Progress } from '../request/streamRequest'
 import { answerLimitIn, toolLimitIn, withinToolLimit, withMissingServers } from '../request/limitsInRefusals'
 import { ToolNames } from '../request/ToolNames'
@@ -87,21 +87,25 @@ export abstract class ModelClient implements LLMProvider {
     this.toolNames.register(wanted)
     this.limits = learnedLimits(this.name, this.config)
     const { refusals, refusedImages } = this.limits
-    let hasOmitted = false
-    /** Leaves images out, unless the caller repeats failed requests itself. */
-    const omitImages = () =>
-      (hasOmitted = this.config.maxRetries > 0 && refuseEarlierImages(own, refusedImages))
+    let omitted = refusedImages
+    /** Returns whether the request can be repeated without images. The caller may repeat failed requests itself. */
+    const omitImages = () => {
+      const { size } = omitted
+      if (this.config.maxRetries > 0) omitted = withEarlierImages(omitted, own)
+      return omitted.size > size
+    }
     for (;;) {
       const { count } = refusals
       const { tools, missing } = withinToolLimit(wanted, this.limits.mostTools)
       this.reportMissing(missing, options)
-      const told = withMissingServers(withoutRefusedImages(own, refusedImages), missing)
+      const told = withMissingServers(withoutRefusedImages(own, omitted), missing)
       const fitted = this.fit(told, tools)
       const maxTokens = Math.min(options.maxTokens ?? Infinity, this.context.roomAfter(fitted))
       const body = refusals.withoutRefused(this.body(fitted.messages, { ...options, tools, maxTokens }))
       try {
         const result = await this.ask(body, fitted.messages, options)
-        if (hasOmitted) learnBlindness(this.config)
+        if (omitted.size > refusedImages.size) learnBlindness(this.config)
+        this.limits.refusedImages = omitted
         return tools.length > 0 && !('tools' in body) ? { ...result, hasToolsInText: true } : result
       } catch (error) {
         if (!(error instanceof ModelError) || error.isMidAnswer) throw error

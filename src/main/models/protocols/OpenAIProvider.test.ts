@@ -292,7 +292,8 @@ describe('a service that refuses a part of the request', () => {
 
   it('gets no images of tools and earlier messages, and the model is told', async () => {
     const blind = refusal(400, 'unknown variant `image_url`, expected `text`')
-    server = await startTestServer(blind, good, blind)
+    const other = refusal(400, 'no')
+    server = await startTestServer(other, other, blind, good, blind)
     const { config } = client()
     const model = new OpenAIProvider({ ...config, maxRetries: 1 })
     const pictured = (content: string, data: string): LLMMessage => ({
@@ -300,13 +301,16 @@ describe('a service that refuses a part of the request', () => {
       contentBlocks: [{ type: 'image_url', image_url: { url: `data:image/png;base64,${data}` } }],
     })
     const said: LLMMessage = { ...ask[0]!, said: '列出文件' }
-    await model.chat([said, pictured('截图', 'AAAA')])
-    expect(JSON.stringify(server.asked[1]?.body)).not.toContain('base64')
-    expect(sentMessages(1)[1]?.content).toContain('没有看到它们：AAAA.png')
+    const shown = [said, pictured('截图', 'AAAA')]
+    await expect(model.chat(shown)).rejects.toThrow('no') // also without the picture, so it wasn't at fault
+    await model.chat(shown)
+    const hasPicture = server.asked.map(({ body }) => JSON.stringify(body).includes('base64'))
+    expect(hasPicture).toEqual([true, false, true, false])
+    expect(sentMessages(3)[1]?.content).toContain('没有看到它们：AAAA.png')
     expect(imageProblem(config)).toContain('看不了图片')
     expect(imageProblem({ ...config, facts: { vision: true } })).toBeUndefined()
     await expect(model.chat([{ ...pictured('看看', 'BBBB'), said: '看看' }])).rejects.toThrow('image_url')
-    expect(server.asked).toHaveLength(3)
+    expect(server.asked).toHaveLength(5)
   })
 
   it('gets the tools as text if the model does not support tool calls', async () => {

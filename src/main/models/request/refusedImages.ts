@@ -3,7 +3,7 @@ import { contentOf, imagesOf, textOf } from './messageContent'
 import type { ContentBlock, LLMMessage } from './types'
 
 /** Identifies images by their length and end, which is enough to find one again. */
-export type RefusedImages = Set<string>
+export type RefusedImages = ReadonlySet<string>
 
 const idOf = (url: string): string => `${url.length} ${url.slice(-200)}`
 
@@ -15,15 +15,13 @@ const imageUrls = (message: LLMMessage): string[] => {
 
 /**
  * Adds all images that may be left out of a request: those from tools and from earlier messages, but not those that the
- * user has just attached. Returns whether there are any new ones.
+ * user has just attached.
  */
-export function refuseEarlierImages(messages: LLMMessage[], refused: RefusedImages): boolean {
+export function withEarlierImages(refused: RefusedImages, messages: LLMMessage[]): RefusedImages {
   const lastSaid = messages.findLastIndex(({ said }) => said !== undefined)
   const newest = lastSaid >= 0 ? lastSaid : messages.findLastIndex(({ role }) => role === 'user')
-  const { size } = refused
-  for (const [at, message] of messages.entries())
-    if (at !== newest) for (const url of imageUrls(message)) refused.add(idOf(url))
-  return refused.size > size
+  const earlier = messages.filter((_, at) => at !== newest).flatMap(imageUrls)
+  return new Set([...refused, ...earlier.map(idOf)])
 }
 
 /** Returns the messages without the images that the service has refused. */
