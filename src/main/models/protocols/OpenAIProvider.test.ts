@@ -320,6 +320,14 @@ describe('a service that refuses a part of the request', () => {
     expect(sentMessages(1)[0]?.content).toContain('file-list')
   })
 
+  it('gets tools without arguments without a schema', async () => {
+    const text = 'function_declarations[0].parameters.properties: should be non-empty for OBJECT type'
+    server = await startTestServer(refusal(400, JSON.stringify([{ error: { message: text } }])), good)
+    await client().chat(ask, full)
+    const tools = server.asked.map(({ body }) => JSON.stringify(body.tools).includes('parameters'))
+    expect(tools).toEqual([true, false])
+  })
+
   it('gets simple roles if its template supports no others', async () => {
     server = await startTestServer(refusal(400, 'System message must be at the beginning.'), good)
     const system = (content: string): LLMMessage => ({ role: 'system', content })

@@ -47,7 +47,7 @@ export class OpenAIProvider extends ModelClient {
       ...this.reasoningSwitch(options),
       ...(adapted.tools.length > 0
         ? {
-            tools: adapted.tools.map((tool) => this.wireTool(tool)),
+            tools: adapted.tools.map((tool) => this.acceptedTool(tool)),
             tool_choice: options.tool_choice,
             tool_stream: /\bglm-/i.test(model) ? true : undefined, // otherwise, GLM sends calls only when complete
           }
@@ -65,6 +65,14 @@ export class OpenAIProvider extends ModelClient {
 
   protected override reader(answer: AnswerCollector): ChunkReader {
     return new ChunkReader(this.name, answer)
+  }
+
+  private acceptedTool(tool: OfferedTool): object {
+    const { properties = {} } = tool.input_schema as { properties?: object }
+    if (!this.limits.refusals.rejectsEmptySchemas || Object.keys(properties).length > 0)
+      return this.wireTool(tool)
+    const { name, description } = tool
+    return { type: 'function', function: { name: this.toolNames.wireName(name), description } }
   }
 
   private wireTool(tool: OfferedTool): object {

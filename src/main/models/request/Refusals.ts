@@ -30,6 +30,8 @@ export class Refusals {
   private readonly thinkingIn = new Map<string | undefined, ReturnedThinking>()
   /** Whether each answer with calls must have a signature, even if it comes from another model. */
   needsSignatures = false
+  /** Whether tools without arguments must have no schema. */
+  rejectsEmptySchemas = false
   /** The number of refusals so far. */
   count = 0
   /** Whether tool calls were rejected, so that the tools are described in the prompt. */
@@ -56,6 +58,10 @@ export class Refusals {
   private update(status: number, text: string, sent: JsonRecord): boolean {
     if (!this.needsSignatures && text.includes('thought_signature')) {
       this.needsSignatures = true
+      return true
+    }
+    if (!this.rejectsEmptySchemas && text.includes('properties: should be non-empty')) {
+      this.rejectsEmptySchemas = true
       return true
     }
     if (isAboutThinking(text) && this.returnedThinking() !== 'none') {
