@@ -130,6 +130,7 @@ it('a summary that an earlier version of the program has stored is continued', (
     content: '摘要',
     summary: { said: ['端口用 4123'], done: ['搭好了'] },
   }
-  const text = textOf(compact([rules, stored, ...round(1), ...round(2)], 9000)[1]!)
-  expect(text).toContain('【用户】端口用 4123\n【你】搭好了\n第 1 步')
+  const more = [...round(1), answer('改好了'), said('谢谢'), ...round(2), ...round(3)]
+  const text = textOf(compact([rules, stored, ...more], 9000)[1]!)
+  expect(text).toMatch(/【用户】端口用 4123\n【你】搭好了\n\n【你】改好了[^]*【用户】谢谢/)
 })

@@ -15,9 +15,16 @@ export function exchangesOf(messages: LLMMessage[], next?: LLMMessage): Exchange
   const isOngoing = !next || saidIn(next).length === 0
   return parts.flatMap((part, at) => {
     const isOver = !isOngoing || at < parts.length - 1
-    const { summary = { said: saidIn(part[0]!), done: [] }, exchanges: known = [summary] } = part[0]!
+    const known = knownIn(part[0]!)
     return [...known.slice(0, -1), continued(known.at(-1)!, part, isOver)]
   })
+}
+
+/** Returns the exchanges of a message, of which the last one may continue. */
+function knownIn(message: LLMMessage): Exchange[] {
+  const { summary, exchanges } = message
+  // An earlier version of the program has stored what came of all messages together.
+  return exchanges ?? (summary ? [summary, { said: [], done: [] }] : [{ said: saidIn(message), done: [] }])
 }
 
 /** Adds further work to an exchange. Once the model has answered, only its answer is kept. */
