@@ -15,6 +15,8 @@ export interface LaunchConfig {
   /** Node programs only: attaches the debugger. */
   inspect?: boolean
   inspectPort?: number
+  /** A task of another editor, such as a build. This program doesn't run it. */
+  preLaunchTask?: string
 }
 
 /** Lines and columns count from 1. */

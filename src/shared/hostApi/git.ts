@@ -33,6 +33,13 @@ export interface GitLogEntry {
   author_email: string
 }
 
+export interface GitFileLogEntry extends GitLogEntry {
+  /** The file's name in this commit, relative to the repository's root. */
+  path: string
+  /** The previous name if the commit has renamed the file. */
+  from?: string
+}
+
 export interface GitBranchSummary {
   current: string
   all: string[]
@@ -60,6 +67,13 @@ export interface GitApi {
   status(repo: string): Promise<{ status: GitStatus } | Failed>
   /** Returns the commits, newest first. */
   log(repo: string, count?: number): Promise<{ log: GitLogEntry[] } | Failed>
+  /** Returns the commits that have changed a file, newest first, also under its former names. */
+  fileLog(repo: string, path: string): Promise<{ log: GitFileLogEntry[] } | Failed>
+  /** Returns a file's texts before and after a commit. One that didn't exist is empty. */
+  fileChange(
+    repo: string,
+    change: Pick<GitFileLogEntry, 'hash' | 'path' | 'from'>,
+  ): Promise<{ before: string; after: string } | Failed>
   branch(repo: string): Promise<{ branches: GitBranchSummary } | Failed>
   /** Returns the number of commits that haven't been pushed. */
   ahead(repo: string): Promise<{ ahead: number }>
@@ -100,7 +114,8 @@ export interface GitApi {
   push(repo: string): Promise<OperationResult>
   /** Asks the user for the target folder, and clones into it. Each window can clone one repository at a time. */
   clone(url: string): Promise<ResultWith<{ path: string; name: string }> | { canceled: true }>
-  stopCloning(): Promise<void>
+  /** Stops the clone, fetch, pull or push that this window has started. */
+  stop(): Promise<void>
   /** Reports the progress of the current step in percent. */
   onCloneProgress: Subscribe<[{ step: string; percent: number }]>
 }

@@ -16,7 +16,7 @@ import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { GitApi, GitFile } from '../../../shared/hostApi/git'
+import type { GitApi, GitFile, GitFileLogEntry } from '../../../shared/hostApi/git'
 import { Bridge } from '../../bridge/bridge'
 import { TestWindow } from '../../bridge/testWindow'
 import { registerGitOperations } from './registerGitOperations'
@@ -234,10 +234,35 @@ it('stops a clone from a server that never responds, and leaves no files behind'
     `git://127.0.0.1:${(server.address() as AddressInfo).port}/shop.git`,
   )
   await vi.waitFor(() => expect(window.events.map(({ name }) => name)).toContain('git.onCloneProgress'))
-  await window.call('git.stopCloning')
+  await window.call('git.stop')
   expect(await cloning).toEqual({ canceled: true })
   expect(existsSync(at('shop'))).toBe(false)
   server.close()
+})
+
+it.each(['fetch', 'pull', 'push'] as const)('stops a %s that its server never answers', async (name) => {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  git('remote', 'add', 'origin', `git://127.0.0.1:${(server.address() as AddressInfo).port}/shop.git`)
+  const connected = once(server, 'connection')
+  const running = ask(name)
+  await connected
+  await window.call('git.stop')
+  expect(await running).toEqual(failed('已取消'))
+  server.close()
+})
+
+it('returns the commits of a file and what they changed, also under its former name', async () => {
+  write('two', 'repo/应用 a/x.txt')
+  git('commit', '-qam', 'changed')
+  git('mv', '应用 a/x.txt', '应用 a/[新].txt')
+  git('commit', '-qm', 'renamed')
+  const { log } = (await ask('fileLog', '[新].txt')) as { log: GitFileLogEntry[] }
+  expect(log.map(({ message }) => message)).toEqual(['renamed', 'changed', 'first ||| commit'])
+  expect(log[0]).toMatchObject({ path: '应用 a/[新].txt', from: '应用 a/x.txt' })
+  expect(await ask('fileChange', log[0])).toEqual({ before: 'two', after: 'two' })
+  expect(await ask('fileChange', log[1])).toEqual({ before: 'folder', after: 'two' })
+  expect(await ask('fileChange', log[2])).toEqual({ before: '', after: 'folder' })
 })
 
 it('counts unpushed commits, and creates a new branch at its remote', async () => {

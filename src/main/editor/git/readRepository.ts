@@ -3,6 +3,7 @@ import { join, posix } from 'node:path'
 import type {
   GitBranchSummary,
   GitFile,
+  GitFileLogEntry,
   GitLogEntry,
   GitRemote,
   GitStatus,
@@ -86,6 +87,32 @@ export async function readLog(folder: string, count: number): Promise<GitLogEntr
     )
     return { hash, date, author_name, author_email, message }
   })
+}
+
+const longestFileLog = 50
+
+export async function readFileLog(folder: string, path: string): Promise<GitFileLogEntry[]> {
+  const format = `--format=%x01${logFields.join('%x00')}`
+  const options = ['--follow', '--name-status', '-z', '--no-show-signature', `--max-count=${longestFileLog}`]
+  const printed = await runGit(['log', ...options, format], { folder, paths: [path] })
+  return printed
+    .split('\x01')
+    .slice(1)
+    .map((entry) => {
+      const [hash = '', date = '', author_name = '', author_email = '', message = '', , ...names] =
+        entry.split('\0')
+      const [first = '', second] = names.filter(Boolean)
+      const paths = second === undefined ? { path: first } : { path: second, from: first }
+      return { hash, date, author_name, author_email, message, ...paths }
+    })
+}
+
+/** Returns a file's texts before and after a commit. `path` and `from` are relative to the repository's root. */
+export async function readFileChange(folder: string, hash: string, path: string, from = path) {
+  const textOf = (commit: string, name: string) =>
+    runGit(['cat-file', 'blob', `${commit}:${name}`], { folder }).catch(() => '')
+  const [before, after] = await Promise.all([textOf(`${hash}^`, from), textOf(hash, path)])
+  return { before, after }
 }
 
 /** Reads the branches. If no branch is checked out, git's own description is the current one. */

@@ -15,6 +15,8 @@ import {
   readBranches,
   readConflicts,
   readDiff,
+  readFileChange,
+  readFileLog,
   readLog,
   readRemotes,
   readStatus,
@@ -23,7 +25,38 @@ import {
 
 /** Registers `git.*`, which runs the installed git. */
 export function registerGitOperations(bridge: Bridge, shell: Pick<DesktopShell, 'chooseFolder'>): void {
-  bridge.handle('git', { ...reading(), ...changes(), ...remotes(), ...cloning(bridge, shell) })
+  const connections = new Connections(bridge)
+  bridge.handle('git', {
+    ...reading(),
+    ...changes(),
+    ...remotes(connections),
+    ...cloning(bridge, shell, connections),
+    stop: () => connections.stop(),
+  })
+}
+
+/** The commands that wait for a server, so that the user can stop them. Each window runs one at a time. */
+class Connections {
+  private readonly running = new Map<ShellWindow, AbortController>()
+
+  constructor(private readonly bridge: Bridge) {}
+
+  async run<Result>(connect: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    const window = this.bridge.callingWindow()!
+    const stop = new AbortController()
+    this.running.set(window, stop)
+    const forgetPage = window.onPageGone(() => stop.abort())
+    try {
+      return await connect(stop.signal)
+    } finally {
+      forgetPage()
+      if (this.running.get(window) === stop) this.running.delete(window)
+    }
+  }
+
+  stop(): void {
+    this.running.get(this.bridge.callingWindow()!)?.abort()
+  }
 }
 
 function reading() {
@@ -44,6 +77,13 @@ function reading() {
     status: (repo) => read(repo, readStatus).then((status) => ({ status }), failed),
     log: (repo, count) =>
       read(repo, (folder) => readLog(folder, count || 20)).then((log) => ({ log }), failed),
+    fileLog: (repo, path) =>
+      read(repo, (folder) => readFileLog(folder, path)).then((log) => ({ log }), failed),
+    fileChange: (repo, { hash, path, from }) =>
+      read(repo, (folder) => readFileChange(folder, checkedName(hash), path, from)).then(
+        (texts) => texts,
+        failed,
+      ),
     branch: (repo) => read(repo, readBranches).then((branches) => ({ branches }), failed),
     ahead: (repo) =>
       read(repo, countAhead).then(
@@ -115,29 +155,35 @@ function changes() {
   } satisfies PartOf<'git'>
 }
 
-function remotes() {
+function remotes(connections: Connections) {
   const git = (repo: string, ...args: string[]) =>
     runGit(args, { folder: absolutePath(repo), isChange: true })
+  const fetch = async (repo: string) => {
+    await checkRemote(absolutePath(repo))
+    await connections.run((signal) =>
+      runGit(['fetch'], { folder: absolutePath(repo), isChange: true, signal }),
+    )
+  }
   return {
     remoteAdd: asResult((repo, name, url) =>
       git(repo, 'remote', 'add', '--', checkedName(name), checkedName(url)),
     ),
-    fetch: asResult(async (repo) => {
-      await checkRemote(absolutePath(repo))
-      await git(repo, 'fetch')
-    }),
+    fetch: asResult(fetch),
     pull: asResult(async (repo) => {
       const folder = absolutePath(repo)
-      await checkRemote(folder)
+      await fetch(repo) // only this can be stopped: a stopped merge would leave half of its files
       const way = (await hasPullSetting(folder)) ? [] : ['--no-rebase']
       const isOnBranch = await succeeds(['symbolic-ref', '-q', 'HEAD'], folder)
-      if (isOnBranch && !(await succeeds(['rev-parse', '@{upstream}'], folder)))
-        throw new Error('远程还没有这个分支，请先推送')
-      await explainConflicts(repo, () => git(repo, ...noEditor, 'pull', ...way))
+      const upstream = await runGit(['rev-parse', '--symbolic-full-name', '@{upstream}'], { folder }).catch(
+        () => '',
+      )
+      if (isOnBranch && !upstream) throw new Error('远程还没有这个分支，请先推送')
+      const fetched = isOnBranch ? ['.', upstream.trimEnd()] : []
+      await explainConflicts(repo, () => git(repo, ...noEditor, 'pull', ...way, ...fetched))
     }),
     push: asResult(async (repo) => {
       await checkRemote(absolutePath(repo))
-      await push(absolutePath(repo))
+      await connections.run((signal) => push(absolutePath(repo), signal))
     }),
   } satisfies PartOf<'git'>
 }
@@ -163,12 +209,12 @@ async function hasPullSetting(folder: string): Promise<boolean> {
   return (await Promise.all(set)).includes(true)
 }
 
-async function push(folder: string): Promise<void> {
+async function push(folder: string, signal: AbortSignal): Promise<void> {
   try {
     // Creates the branch at the remote if it is new.
-    await runGit(['-c', 'push.autoSetupRemote=true', 'push'], { folder, isChange: true })
+    await runGit(['-c', 'push.autoSetupRemote=true', 'push'], { folder, isChange: true, signal })
   } catch (error) {
-    if (/^\s*! \[/m.test(messageOf(error)) && (await isBehind(folder)))
+    if (!signal.aborted && /^\s*! \[/m.test(messageOf(error)) && (await isBehind(folder)))
       throw new Error('远程有这里还没有的提交，请先拉取，再推送', { cause: error })
     throw error
   }
@@ -197,26 +243,19 @@ async function explainConflicts(repo: string, run: () => Promise<unknown>): Prom
   }
 }
 
-function cloning(bridge: Bridge, shell: Pick<DesktopShell, 'chooseFolder'>) {
-  const running = new Map<ShellWindow, AbortController>()
+function cloning(bridge: Bridge, shell: Pick<DesktopShell, 'chooseFolder'>, connections: Connections) {
   return {
-    async clone(url) {
-      const window = bridge.callingWindow()!
-      const stop = new AbortController()
-      running.set(window, stop)
-      const forgetPage = window.onPageGone(() => stop.abort())
-      try {
-        return await clone(url, shell, stop.signal, (progress) =>
-          bridge.send(window, 'git', 'onCloneProgress', progress),
-        )
-      } catch (error) {
-        return stop.signal.aborted ? { canceled: true } : failure(error)
-      } finally {
-        forgetPage()
-        if (running.get(window) === stop) running.delete(window)
-      }
-    },
-    stopCloning: () => running.get(bridge.callingWindow()!)?.abort(),
+    clone: (url) =>
+      connections.run(async (signal) => {
+        const window = bridge.callingWindow()!
+        try {
+          return await clone(url, shell, signal, (progress) =>
+            bridge.send(window, 'git', 'onCloneProgress', progress),
+          )
+        } catch (error) {
+          return signal.aborted ? { canceled: true } : failure(error)
+        }
+      }),
   } satisfies PartOf<'git'>
 }
 

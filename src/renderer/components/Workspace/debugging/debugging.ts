@@ -7,6 +7,7 @@ import type {
 } from '../../../../shared/hostApi/debug'
 import { failure, type Unsubscribe } from '../../../../shared/result'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { askToChoose } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
 import { showBottomTab } from '../layout/useLayout'
@@ -28,6 +29,7 @@ let placedBreakpoints: Promise<DebugBreakpoint[]> = Promise.resolve([])
 
 /** Starts a configuration and stops the program that this page is debugging. */
 export async function startDebugging(config: LaunchConfig, file = activeTab()?.path): Promise<void> {
+  if (config.preLaunchTask && !(await mayStartWithoutTask(config.name, config.preLaunchTask))) return
   const folder = folderPath()
   const { state, sessionId: former } = useDebug.getState()
   if (!folder || state === 'starting') return
@@ -47,6 +49,16 @@ export async function startDebugging(config: LaunchConfig, file = activeTab()?.p
   showToast(former ? `↻ 已重启: ${config.name}` : `▶ 调试已启动: ${config.name}`)
   if (config.type !== 'node' && useDebug.getState().breakpoints.length > 0)
     appendDebugOutput('[调试] 断点只在类型为 node 的配置里起作用\n', 'system')
+}
+
+/** Asks before a program is started without the task, usually a build, that its configuration wants to run first. */
+async function mayStartWithoutTask(name: string, task: string): Promise<boolean> {
+  const choice = await askToChoose({
+    title: `「${task}」不会运行`,
+    message: `「${name}」要先运行任务「${task}」，这里不支持。请先在终端里运行它，否则调试的可能是旧的程序。`,
+    choices: [{ label: '已经运行过，开始调试', answer: true }],
+  })
+  return choice ?? false
 }
 
 async function replaceSession(former: string | null, folder: string, config: LaunchConfig, file?: string) {

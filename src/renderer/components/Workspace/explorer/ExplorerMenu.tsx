@@ -4,10 +4,12 @@ import { openOutside, showInFolder } from '../../controls/files/openOutside'
 import { ContextMenu } from '../../controls/overlays/ContextMenu'
 import { MenuItem } from '../../controls/overlays/Menu'
 import { ExtensionEntries } from '../extensions/menu/ExtensionEntries'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { parentOf } from '../../../fileTypes/paths'
 import { copyPaths } from './actions/copyPaths'
 import { deleteEntries, startCreating, startRenaming } from './actions/entries'
 import { openEntry } from './actions/openEntry'
+import type { Compared } from './Comparison'
 import type { EntryRow } from './tree/rows'
 import { entriesForCommand } from './tree/selection'
 import { paste, putInClipboard, useClipboard } from './actions/transfer'
@@ -17,11 +19,22 @@ interface ExplorerMenuProps {
   at: { clientX: number; clientY: number }
   /** The folder itself if the user clicked beside its entries. */
   entry: EntryRow
+  /** The file that another one shall be compared with. */
+  toCompare?: string
+  onSelectToCompare(path: string | undefined): void
+  onCompare(compared: Compared): void
   onClose(): void
 }
 
 /** The context menu of an entry. Its commands apply to all selected entries if this one is selected. */
-export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
+export function ExplorerMenu({
+  at,
+  entry,
+  toCompare,
+  onSelectToCompare,
+  onCompare,
+  onClose,
+}: ExplorerMenuProps) {
   const { kind, path, name } = entry
   const isRoot = useTree(({ root }) => path === root)
   const canPaste = useClipboard(({ paths }) => paths.length > 0)
@@ -41,12 +54,27 @@ export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
         </>
       )}
       <hr />
+      {kind === 'file' && (toCompare === undefined || toCompare === path) && (
+        <MenuItem
+          label={toCompare === path ? '✓ 选择以进行比较' : '选择以进行比较'}
+          onChoose={() => onSelectToCompare(toCompare === path ? undefined : path)}
+        />
+      )}
+      {kind === 'file' && toCompare !== undefined && toCompare !== path && (
+        <MenuItem
+          label={`与「${fileNameOf(toCompare)}」比较`}
+          onChoose={() => onCompare({ files: [toCompare, path] })}
+        />
+      )}
       <MenuItem
         label={isMac ? '在 Finder 中显示' : '在资源管理器中显示'}
         onChoose={() => void showInFolder(path)}
       />
       {kind === 'file' && (
-        <MenuItem label="添加到 AI 对话" onChoose={() => sendPageEvent('ai-chat:add', { path, name })} />
+        <>
+          <MenuItem label="打开时间线" onChoose={() => onCompare({ historyOf: path })} />
+          <MenuItem label="添加到 AI 对话" onChoose={() => sendPageEvent('ai-chat:add', { path, name })} />
+        </>
       )}
       <hr />
       {!isRoot && (

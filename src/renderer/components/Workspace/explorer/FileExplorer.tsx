@@ -14,6 +14,8 @@ import { onFilesChanged } from '../folder/fileChanges'
 import { parentOf } from '../../../fileTypes/paths'
 import { useFolder } from '../folder/useFolder'
 import { SideHeader } from '../layout/SideHeader'
+import type { Workspace } from '../../../../shared/hostApi/workspace'
+import { Comparison, type Compared } from './Comparison'
 import { dragLeave, dragOver, drop } from './actions/dragging'
 import { startCreating } from './actions/entries'
 import { ExplorerMenu } from './ExplorerMenu'
@@ -31,6 +33,8 @@ export function FileExplorer() {
   const folder = useFolder(({ folder }) => folder)
   const path = folder?.path
   const [menu, setMenu] = useState<{ at: MouseEvent; entry: EntryRow }>()
+  const [toCompare, setToCompare] = useState<string>()
+  const [compared, setCompared] = useState<Compared>()
   useEffect(() => {
     if (path) void showRoot(path)
     return onFilesChanged((_, createdOrRemoved) => void refreshChanged(createdOrRemoved))
@@ -47,7 +51,7 @@ export function FileExplorer() {
   }
   return (
     <div className="explorer">
-      <Header root={folder.path} />
+      <Header folder={folder} />
       <div
         className="explorer-body"
         onContextMenu={openMenu}
@@ -57,19 +61,31 @@ export function FileExplorer() {
       >
         <Rows />
       </div>
-      {menu && <ExplorerMenu {...menu} onClose={() => setMenu(undefined)} />}
+      {menu && (
+        <ExplorerMenu
+          {...menu}
+          toCompare={toCompare}
+          onSelectToCompare={setToCompare}
+          onCompare={(wanted) => {
+            setCompared(wanted)
+            setToCompare(undefined)
+          }}
+          onClose={() => setMenu(undefined)}
+        />
+      )}
+      {compared && <Comparison compared={compared} onClose={() => setCompared(undefined)} />}
     </div>
   )
 }
 
-function Header({ root }: { root: string }) {
+function Header({ folder: { path: root, name } }: { folder: Workspace }) {
   const areHiddenShown = useHiddenShown()
   const toggleHidden = () => {
     setHiddenShown(!areHiddenShown)
     void refreshTree()
   }
   return (
-    <SideHeader title="资源管理器">
+    <SideHeader title="资源管理器" detail={name}>
       <IconButton
         icon="FilePlus"
         size={15}

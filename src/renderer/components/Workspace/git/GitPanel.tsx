@@ -59,10 +59,14 @@ function NoRepository() {
 function Header() {
   const branch = useGit(({ branch }) => branch)
   const isWorking = useGitWork(({ count }) => count > 0)
+  const isConnecting = useGitWork(({ isConnecting }) => isConnecting)
   return (
     <SideHeader icon="GitBranch" title={branch || '尚无提交'}>
       <ChangeCount />
       {isWorking && <Spinner title="Git 正在执行" />}
+      {isConnecting && (
+        <IconButton icon="Square" size={13} label="停止" onClick={() => void hostApi.git.stop()} />
+      )}
       <IconButton icon="RefreshCw" size={14} label="刷新" onClick={() => void refreshGit()} />
     </SideHeader>
   )

@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import type { SearchHit } from '../../../../shared/hostApi/workspace'
 import { Icon } from '../../../theme/Icon'
 import { IconButton } from '../../controls/buttons/Button'
@@ -12,6 +12,9 @@ import { rowsOf, shownPart, type FileRow, type Row } from './rows'
 import { useSearch } from './useSearch'
 
 const ROW_HEIGHT = 24
+/** The width of a letter, and of the padding and the line number beside a match. */
+const LETTER_PX = 7.3
+const AROUND_HIT_PX = 60
 
 export function SearchResults() {
   const found = useSearch(({ found }) => found)
@@ -40,6 +43,14 @@ export function SearchResults() {
 function Rows({ rows }: { rows: Row[] }) {
   const [at, setAt] = useState(-1)
   const list = useRef<HTMLDivElement>(null)
+  const [room, setRoom] = useState(0)
+  useEffect(() => {
+    const observer = new ResizeObserver(([entry]) =>
+      setRoom(Math.floor((entry!.contentRect.width - AROUND_HIT_PX) / LETTER_PX)),
+    )
+    observer.observe(list.current!)
+    return () => observer.disconnect()
+  }, [])
   const moveTo = (index: number) => {
     const next = Math.max(0, Math.min(index, rows.length - 1))
     setAt(next)
@@ -91,7 +102,7 @@ function Rows({ rows }: { rows: Row[] }) {
             open(row)
           }}
         >
-          {row.kind === 'file' ? <File row={row} /> : <Hit hit={row.hit} />}
+          {row.kind === 'file' ? <File row={row} /> : <Hit hit={row.hit} room={room} />}
         </div>
       )}
     </VirtualList>
@@ -125,12 +136,12 @@ function File({ row: { path, name, place, count } }: { row: FileRow }) {
   )
 }
 
-function Hit({ hit }: { hit: SearchHit }) {
+function Hit({ hit, room }: { hit: SearchHit; room: number }) {
   return (
     <>
       <data>{hit.line}</data>
       <span title={hit.content}>
-        <Marked {...shownPart(hit)} />
+        <Marked {...shownPart(hit, room)} />
       </span>
     </>
   )

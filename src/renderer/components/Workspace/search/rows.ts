@@ -29,15 +29,19 @@ export function rowsOf(hits: SearchHit[], folder: string, collapsed: ReadonlySet
   })
 }
 
-/** The number of characters to keep before the first match, since the side bar is narrow. */
+/** The number of characters that stay before the first match if the line doesn't fit. */
 const MAX_BEFORE = 10
 
-/** Shortens the start of a line so that the first match is visible. */
-export function shownPart({ content, marks }: SearchHit): { text: string; ranges: TextRange[] } {
-  const cut = (marks[0]?.[0] ?? 0) - MAX_BEFORE
-  if (cut <= 1) return { text: content, ranges: marks }
+/** Shortens the start of a line if the first match would otherwise lie outside the `room`, in letters. */
+export function shownPart({ content, marks }: SearchHit, room = 0): { text: string; ranges: TextRange[] } {
+  const [start = 0, end = 0] = marks[0] ?? []
+  const cut = start - MAX_BEFORE
+  if (cut <= 1 || widthOf(content.slice(0, end)) <= room) return { text: content, ranges: marks }
   return {
     text: `…${content.slice(cut)}`,
     ranges: marks.map(([start, end]) => [start - cut + 1, end - cut + 1]),
   }
 }
+
+/** Returns a text's width in letters. Chinese characters are wider. */
+const widthOf = (text: string): number => text.length + 0.7 * (text.match(/[\u2e80-\uffee]/g)?.length ?? 0)

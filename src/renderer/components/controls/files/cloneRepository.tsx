@@ -47,7 +47,7 @@ async function showProgress(url: string, cloning: Promise<unknown>): Promise<voi
     isUnexpected: true,
     closeWhen: cloning,
   })
-  if (choice === 'stop') await hostApi.git.stopCloning()
+  if (choice === 'stop') await hostApi.git.stop()
 }
 
 /** Git's names for the steps, with their translations. */

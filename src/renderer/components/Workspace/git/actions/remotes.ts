@@ -11,6 +11,7 @@ export const fetchAll = () =>
     before: '⏳ 正在获取...',
     done: '✅ 获取成功',
     failed: '❌ 获取失败: ',
+    connects: true,
   })
 
 export const pull = () =>
@@ -18,6 +19,7 @@ export const pull = () =>
     before: '⏳ 正在拉取...',
     done: '✅ 拉取成功',
     failed: '❌ 拉取失败: ',
+    connects: true,
     makesCommit: hasOwnCommits(), // if there are new remote commits too, Git creates a merge commit
   })
 
@@ -28,6 +30,7 @@ export const push = () =>
     before: '⏳ 正在推送...',
     done: '✅ 推送成功',
     failed: '❌ 推送失败: ',
+    connects: true,
   })
 
 /**
@@ -39,10 +42,11 @@ export async function sync(): Promise<void> {
   const isDone =
     (await runGit((folder) => hostApi.git.pull(folder), {
       failed: '❌ 拉取失败: ',
+      connects: true,
       makesCommit: hasOwnCommits(),
     })) &&
     (await runGit((folder) => hostApi.git.add(folder, EVERYTHING), { failed: '❌ 暂存失败: ' })) &&
-    (await runGit((folder) => hostApi.git.push(folder), { failed: '❌ 推送失败: ' }))
+    (await runGit((folder) => hostApi.git.push(folder), { failed: '❌ 推送失败: ', connects: true }))
   if (isDone) showToast('✅ 同步成功')
 }
 
