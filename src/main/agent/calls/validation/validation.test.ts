@@ -60,6 +60,9 @@ it('accepts a Vue component whose parts are in other files', async () => {
 
 it.each([
   ['a.json', '{"a": 1,}', 'JSON 语法错误'],
+  ['a.js', 'const a = 1\nconst a = 2\n', '第 1 行'],
+  ['a.mjs', 'function f() {\n  await g()\n}\n', '第 2 行'],
+  ['a.js', 'let n: number = 1\n', '第 1 行'],
   ['a.vue', '<div>hi</div>\n', '缺少 <template> 或 <script> 根标签'],
   ['a.vue', '<template>\n</template>\n<script>\nconst = 1\n</script>\n', '语法错误：第 4 行'],
 ])('%s with %j: %s', async (name, text, fault) => {
