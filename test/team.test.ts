@@ -115,12 +115,12 @@ test('a message that needs no team is answered by a single agent', async () => {
   expect(await page.$('.row-role')).toBeNull()
 })
 
-test('a team reports which role has unfinished work, and the next task is not told about removed messages', async () => {
+test('a team reports work that all roles have left open, and the next task is not told about removed messages', async () => {
   await newChat({ path: folder, name: 'shop' })
   const tasks = [{ task: '接上支付', why: '没有密钥' }]
   playRoles({ 前端工程师: { text: '还差支付。', calls: [{ name: 'task_incomplete', args: { tasks } }] } })
   await say(goal)
-  await shown('前端工程师：接上支付：没有密钥')
+  await shown('接上支付：没有密钥', '.run-unfinished')
   playRoles({ 前端工程师: write('cart.html', '<h1>购物车</h1>') })
   await press('重新开始')
   await shown('前端工程师做好了')

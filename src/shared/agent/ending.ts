@@ -2,8 +2,11 @@
 export type TurnEnding =
   /** Something was changed, made or run, the model calls its work complete, and no fact speaks against it. */
   | { kind: 'done' }
-  /** The turn ends in an answer: nothing was changed, or the model hasn't called its work complete. */
-  | { kind: 'answered' }
+  /**
+   * The turn ends in an answer: nothing was changed, or the model hasn't called its work complete, or facts speak
+   * against it. Each of the `doubts` is such a fact, as a sentence for the user.
+   */
+  | { kind: 'answered'; doubts?: string[] }
   /** The model needs something from the user before it can go on. */
   | { kind: 'waiting'; need: string }
   /** Each reason is a fact, or something that the model says is left. */

@@ -124,6 +124,8 @@ export interface AgentEventData {
     tokenUsage?: TokenUsage
     /** Absent when the task failed with an error or was stopped. */
     ending?: TurnEnding
+    /** The turn has changed no file, as far as the program can see every change. */
+    hasChangedNothing?: boolean
   }
   user_prompt: DecisionPrompt
   /** A question or approval was answered or has timed out. Those still open are closed when their task ends. */

@@ -27,13 +27,17 @@ export interface StoredToolExecution {
   finalCwd?: string
   changedFiles?: string[]
   addedFiles?: string[]
+  movedFiles?: string[]
+  changeIds?: string[]
   /** Null when the call created the file. */
   beforeContent?: null
   documents?: string[]
   refusedPath?: string
+  ran?: 'seen' | 'partly'
   isLook?: true
   missed?: MissedChange
   isDeclined?: true
+  unanswered?: { deletes: string[] }
 }
 
 export interface TrajectorySummary {

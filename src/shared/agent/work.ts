@@ -9,6 +9,10 @@ export interface Requirement {
   dependencies: number[]
   status: WorkStatus
   steps?: { action: string; verification?: string }[]
+  /** The files that the plan says will be written, relative to the workspace. */
+  targetFiles?: string[]
+  /** Those of them that were never written, although the model has called the requirement complete. */
+  missingFiles?: string[]
   /** Why the requirement hasn't been completed. */
   reason?: string
   /** What the user has to provide or decide before the work can continue. */
@@ -40,14 +44,25 @@ export interface ToolExecutionRecord {
   changedFiles?: string[]
   /** Those of `changedFiles` that a command has created. */
   addedFiles?: string[]
+  /** Those of `changedFiles` to which a command has moved a file of the user. */
+  movedFiles?: string[]
+  /** The ids of these changes in the history of files. */
+  changeIds?: string[]
+  /**
+   * The call ran a command, code or a service, which may have done more than change files. "partly" means that it may
+   * also have changed files that `changedFiles` lacks, such as packages.
+   */
+  ran?: 'seen' | 'partly'
   /** Paths of the finished documents that the call has created, such as a Word file or images. */
   documents?: string[]
   /** The call only read something: it has changed, created and run nothing. */
   isLook?: true
   /** Set when the call should have changed something but didn't. */
   missed?: MissedChange
-  /** The user refused consent to the call. */
+  /** The call had no consent of the user. */
   isDeclined?: true
+  /** Nobody answered the question whether the call may run. `deletes` is what it would have deleted. */
+  unanswered?: { deletes: string[] }
   /** The file's text before the call; null when there was no file. */
   beforeContent?: string | null
 }
@@ -84,6 +99,8 @@ export interface GateResult {
   isMinor?: true
   /** All failures existed before the task. */
   isOld?: true
+  /** The check was skipped, or came to no result. */
+  isUnchecked?: true
   /** The results for each project, when the task has changed several. */
   projects?: GateResult[]
 }

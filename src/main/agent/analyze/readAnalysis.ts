@@ -42,7 +42,9 @@ const titleOf = (entry: JsonRecord, at: number): string => textOf(entry.title) |
 
 function requirementOf(entry: JsonRecord, titles: string[], at: number): Requirement {
   const title = titles[at] ?? ''
-  const steps = Array.isArray(entry.steps) ? entry.steps.flatMap(stepOf) : []
+  const given = Array.isArray(entry.steps) ? entry.steps : []
+  const steps = given.flatMap(stepOf)
+  const targetFiles = [...new Set([entry, ...given].flatMap(filesNamedIn))]
   return {
     title,
     description: textOf(entry.description) || title,
@@ -50,6 +52,7 @@ function requirementOf(entry: JsonRecord, titles: string[], at: number): Require
     dependencies: dependenciesOf(entry.dependencies, titles.slice(0, at)),
     status: 'pending',
     ...(steps.length > 0 && { steps }),
+    ...(targetFiles.length > 0 && { targetFiles }),
   }
 }
 
@@ -71,6 +74,12 @@ function stepOf(step: unknown): NonNullable<Requirement['steps']> {
   if (!action) return []
   const verification = textOf(fields.verification)
   return [{ action, ...(verification && { verification }) }]
+}
+
+/** Returns the files in a requirement or step. Patterns and folders are ignored. */
+function filesNamedIn(part: unknown): string[] {
+  const files = isRecord(part) && Array.isArray(part.targetFiles) ? part.targetFiles : []
+  return files.map(textOf).filter((file) => file && !/[*?<>{}\s]|[\\/]$/.test(file))
 }
 
 const priorities: Requirement['priority'][] = ['high', 'medium', 'low']

@@ -12,7 +12,6 @@ test.each([
     'task_incomplete',
     [{ task: '接口', why: '没配置' }],
   ],
-  ['["测试"]', 'task_incomplete', [{ task: '测试' }]],
   ['`task_complete`', 'task_complete'],
   ['task_incomplete({"tasks": ["测试"]})', 'task_incomplete', ['测试']],
   [
@@ -24,7 +23,8 @@ test.each([
   expect(readWrittenClosing(reply)).toEqual({ name, args: tasks ? { tasks } : {} })
 })
 
-test.each(['都做完了。', '结果是 true', '见文献 [1]', '[1, 2]', '没有。', '还不能 task_complete'])(
+const cities = '["北京", "上海"]'
+test.each(['都做完了。', '结果是 true', '见文献 [1]', '[1, 2]', cities, '没有。', '还不能 task_complete'])(
   'does not read %j as a closing call',
   (reply) => {
     expect(readWrittenClosing(reply)).toBeUndefined()

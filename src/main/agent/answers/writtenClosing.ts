@@ -33,8 +33,8 @@ export function readWrittenClosing(
   if (/^true$/i.test(text)) return complete
   const list = text.startsWith('[') ? parseList(text) : undefined
   if (!list) return undefined
-  const tasks = list.flatMap(openTask)
   if (list.length === 0) return complete
+  const tasks = list.flatMap((entry) => (isRecord(entry) && 'task' in entry ? openTask(entry) : []))
   return tasks.length > 0 ? incomplete(tasks) : undefined
 }
 

@@ -7,6 +7,7 @@ import { withToolTimeout } from '../../tools/registry/withToolTimeout'
 import { OutsidePathError } from '../../workspace/folders/pathRules'
 import { readText } from '../../workspace/files/readText'
 import type { TrackedChange, TrackedChanges } from '../../workspace/history/ChangeTracker'
+import { createdIn } from '../work/evidence'
 import { isChangedByOthers } from '../memory/isChangedByOthers'
 import { getFileMtimeMs } from '../memory/taskFileCache'
 import { pageTaskId, runningTask } from '../task/runningTasks'
@@ -24,10 +25,15 @@ export interface CallOutcome {
   result: ToolResult | undefined
   timestamp: number
   duration: number
-  /** The files that a command has changed, as found by change tracking. */
+  /** The files that a command has changed, as found by change tracking. A moved file has two paths. */
   trackedFiles: string[]
-  /** Those of the tracked files that are new. */
+  /** Those of the tracked files that are new, and those that only another place had before. */
   addedFiles: string[]
+  movedFiles: string[]
+  /** The ids of the tracked changes in the history of files. */
+  changeIds: string[]
+  /** Whether the tracked files are all that have changed. Undefined if the call wasn't tracked. */
+  isAllTracked?: boolean
   /** The working directory after a command. */
   finalCwd?: string
   /** The path outside the task's folders for which the call was refused. */
@@ -53,6 +59,7 @@ export async function runCall(
   const place = { taskId: pageTaskId(task.taskId), toolName: name, toolCallId: id }
   const output = new LiveOutput((lines) => stream.emitToolOutput(id, lines))
   const changes: TrackedChanges['changes'] = []
+  let isAllTracked: boolean | undefined
   let finalCwd: string | undefined
   let refused: Pick<CallOutcome, 'refusedPath' | 'isBlocked'> = {}
   const callbacks = {
@@ -64,6 +71,7 @@ export async function runCall(
     onOutsidePath: (refusedPath: string, isBlocked?: boolean) => void (refused = { refusedPath, isBlocked }),
     onChanges: (found: TrackedChanges) => {
       changes.push(...found.changes.filter(({ isFolder }) => !isFolder))
+      isAllTracked = found.isAll && found.changes.every(({ isFolder }) => !isFolder)
       const update = sendTrackedChanges(stream, place, found)
       env.pendingUpdates.push(update)
       return update
@@ -81,29 +89,22 @@ export async function runCall(
   if (result === undefined) void work.then((late) => sendFileChange(stream, place, late))
   if (result === undefined && signal.aborted) return undefined
   const duration = Date.now() - timestamp
-  const made = withoutMoves(changes, [...task.toolExecutions, ...env.earlierCalls])
-  const trackedFiles = made.map(({ path }) => path)
-  const addedFiles = made.flatMap(({ path, kind }) => (kind === 'added' ? [path] : []))
-  return { result, timestamp, duration, trackedFiles, addedFiles, finalCwd, ...refused, ...before }
+  const tracked = filesIn(changes, [...task.toolExecutions, ...env.earlierCalls])
+  return { result, timestamp, duration, ...tracked, isAllTracked, finalCwd, ...refused, ...before }
 }
 
-/** Returns the changes without files that were only moved, unless the task itself had created them. */
-function withoutMoves(
-  changes: readonly TrackedChange[],
-  earlier: readonly ToolExecutionRecord[],
-): TrackedChange[] {
-  if (changes.every(({ movedFrom }) => movedFrom === undefined)) return [...changes]
-  const own = new Map(
-    earlier.flatMap(({ changedFiles = [], addedFiles = [], documents = [] }) => [
-      ...changedFiles.map((path) => [path, addedFiles.includes(path) ? 'added' : 'modified'] as const),
-      ...documents.map((path) => [path, 'added'] as const),
-    ]),
-  )
-  return changes.flatMap((change) => {
-    if (change.movedFrom === undefined) return change
-    const kind = own.get(change.movedFrom)
-    return kind ? { ...change, kind } : []
-  })
+/** Lists the changed files. A file that the task has created still counts as new after it was moved. */
+function filesIn(changes: readonly TrackedChange[], earlier: readonly ToolExecutionRecord[]) {
+  const moves = changes.filter(({ movedFrom }) => movedFrom !== undefined)
+  const own = moves.length > 0 ? createdIn(earlier) : new Map<string, boolean>()
+  const isCreated = ({ movedFrom = '' }: TrackedChange) => own.get(movedFrom) === true
+  const pathsOf = (list: readonly TrackedChange[]) => list.map(({ path }) => path)
+  return {
+    trackedFiles: [...new Set(changes.flatMap(({ path, movedFrom = path }) => [path, movedFrom]))],
+    addedFiles: pathsOf(changes.filter((change) => change.kind === 'added' || isCreated(change))),
+    movedFiles: pathsOf(moves.filter(({ movedFrom = '' }) => !own.has(movedFrom))),
+    changeIds: changes.flatMap(({ backupId }) => backupId ?? []),
+  }
 }
 
 /**

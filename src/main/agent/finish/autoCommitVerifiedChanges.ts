@@ -2,27 +2,30 @@ import { existsSync } from 'node:fs'
 import { isAbsolute, join, relative } from 'node:path'
 import { messageOf } from '../../../shared/result'
 import { maskSecrets } from '../../base/program/maskSecrets'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { TASK_COMPLETE_TOOL } from '../../tools/registry/toolNames'
 import { consentFor } from '../../tools/commands/guards/judgeCommand'
 import { reachOfUnasked } from '../../tools/consent/reachOfUnasked'
 import { getBackupService } from '../../workspace/history/FileBackupService'
 import { runGit } from '../../workspace/runGit'
-import { mayRunProgramsOf } from '../../workspace/trust/trust'
-import { pageTaskId } from '../task/runningTasks'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
-import { textsBefore } from '../verify/project/textsBefore'
+import { type TouchedFile, touchedFiles } from '../work/changesOf'
+import { isCommittedByProgram } from '../work/isCommittedByProgram'
 
 /**
- * Commits the task's changes after its checks have passed. Leaves out files that also contain uncommitted changes of
- * others, doesn't touch staged changes, and never pushes.
+ * Commits the task's changes after its checks have passed: all of them or none, so that a fresh checkout works. Doesn't
+ * touch staged changes, and never pushes.
  */
 export async function autoCommitVerifiedChanges(state: AgentState, stream: StreamingManager): Promise<void> {
-  const { workspacePath, verifiedDone, goal } = state
+  const { workspacePath, toolExecutions, gateResults, verifiedDone, goal } = state
   // Tasks without a checked project, such as those on documents, aren't committed.
-  if (!verifiedDone || !existsSync(join(workspacePath, '.git'))) return
+  if (!verifiedDone || Object.values(gateResults).some(({ isUnchecked }) => isUnchecked)) return
+  if (isCommitUnwanted(toolExecutions) || !(await isCommittedByProgram(workspacePath))) return
   try {
-    if (!(await mayRunProgramsOf(workspacePath)) || (await isGitOperationRunning(workspacePath))) return
-    const files = await committableFiles(state)
+    if (await isGitOperationRunning(workspacePath)) return
+    if (await hasCommitsSince(workspacePath, toolExecutions)) return
+    const files = await filesToCommit(state)
     if (files.length === 0) return
     const place = { folder: workspacePath, workspace: workspacePath }
     const harm =
@@ -38,6 +41,17 @@ export async function autoCommitVerifiedChanges(state: AgentState, stream: Strea
     if (noIdentity.test(messageOf(error))) return
     stream.emitOperation(`⚠️ 自动 Git 提交失败（不影响任务结果）：${messageOf(error)}`)
   }
+}
+
+/** Whether the model has said, in its closing call, that the user doesn't want a commit. */
+const isCommitUnwanted = (records: readonly ToolExecutionRecord[]): boolean =>
+  records.findLast(({ name }) => name === TASK_COMPLETE_TOOL)?.args.skipCommit === true
+
+/** Whether anybody has committed something since the task's first call. The agent then commits by itself. */
+async function hasCommitsSince(workspace: string, records: readonly ToolExecutionRecord[]): Promise<boolean> {
+  const start = Math.min(...records.map(({ timestamp }) => timestamp))
+  const latest = await git(workspace, ['log', '-g', '-1', '--date=unix', '--format=%gd']).catch(() => '') // a new repository has none
+  return Number(/\{(\d+)\}/.exec(latest)?.[1] ?? 0) > Math.floor(start / 1000)
 }
 
 const noIdentity = /tell me who you are|empty ident/i
@@ -69,27 +83,44 @@ async function commit(workspace: string, message: string, files: string[]): Prom
   }
 }
 
-/** Returns the task's changed files, except those that others have changed since the last commit. */
-async function committableFiles({ workspacePath, toolExecutions, taskId }: AgentState): Promise<string[]> {
-  const textsBeforeTask = new Map<string, string | null | undefined>()
-  for (const [path, text] of await textsBefore(toolExecutions, taskId)) {
-    const name = relative(workspacePath, path).replaceAll('\\', '/')
-    if (name && !name.startsWith('..') && !isAbsolute(name)) textsBeforeTask.set(name, text)
+/**
+ * Returns the files that the task has changed, without ignored ones. Returns none if one of them can't be committed
+ * alone, because it also contains uncommitted changes of others.
+ */
+async function filesToCommit({ workspacePath, toolExecutions }: AgentState): Promise<string[]> {
+  const changes = new Map<string, TouchedFile>()
+  for (const file of await touchedFiles(toolExecutions)) {
+    const name = relative(workspacePath, file.path).replaceAll('\\', '/')
+    if (file.isChanged && !name.startsWith('..') && !isAbsolute(name)) changes.set(name, file)
   }
-  if (textsBeforeTask.size === 0) return []
-  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all']
-  const status = await git(workspacePath, ['status', ...options], textsBeforeTask.keys())
+  if (changes.size === 0) return []
+  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all', '--ignored']
+  const status = (await git(workspacePath, ['status', ...options], changes.keys())).split('\0')
+  const own = new Set(toolExecutions.flatMap(({ changeIds = [] }) => changeIds))
   const files: string[] = []
-  for (const line of status.split('\0')) {
+  for (const line of status) {
     const name = line.slice(3)
-    // Skip files with staged changes that differ from the file on disk: a commit would overwrite the staged version.
-    if (!textsBeforeTask.has(name) || /^[^ ?][^ ]/.test(line)) continue
-    const text = textsBeforeTask.get(name)
-    if (text === undefined || !isSameText(text, await committedText(workspacePath, name))) continue
-    if (await getBackupService().hasChangesOfOthers(join(workspacePath, name), pageTaskId(taskId))) continue
+    const change = changes.get(name)
+    if (!change || line.startsWith('!!')) continue
+    const isNew = change.before === null
+    // A commit would overwrite staged changes that differ from the file on disk.
+    if (!isNew && /^[^ ?][^ ]/.test(line)) return []
+    if (!(await isCommitted(change.before, workspacePath, name))) return []
+    if (await getBackupService().hasChangesOfOthers(join(workspacePath, name), own)) return []
     files.push(name)
   }
   return files
+}
+
+/** Whether the last commit contains this state of a file. */
+async function isCommitted(before: TouchedFile['before'], workspace: string, name: string): Promise<boolean> {
+  const backups = getBackupService()
+  const text = await backups.textOf(before)
+  if (text !== undefined) return isSameText(text, await committedText(workspace, name))
+  const copy = before && backups.copyOf(before)
+  if (!copy) return false
+  const hash = (args: string[]) => git(workspace, args).catch(() => '')
+  return (await hash(['hash-object', '--no-filters', copy])) === (await hash(['rev-parse', `HEAD:./${name}`]))
 }
 
 /** Returns null if the last commit doesn't contain the file. */

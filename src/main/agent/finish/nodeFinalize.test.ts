@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
-import { changeFile } from '../../workspace/history/changeFile'
+import { changeFile, deleteFile } from '../../workspace/history/changeFile'
 import { initFileBackupService } from '../../workspace/history/FileBackupService'
 import { type AgentState, emptyState } from '../task/state/AgentState'
 import { contextOf } from '../testAgent'
@@ -40,7 +40,7 @@ const wrote = (name: string, isNew = true): ToolExecutionRecord => ({
   result: '',
   success: true,
   duration: 1,
-  timestamp: 1,
+  timestamp: Date.now(),
   changedFiles: [at(name)],
   ...(isNew && { beforeContent: null }),
 })
@@ -59,35 +59,58 @@ const putIntoRepository = (files: Record<string, string>) => {
   git('config', 'user.email', 'mei@example.com')
   put(files)
   git('add', '.')
-  git('commit', '-qm', 'first')
+  const env = { ...process.env, GIT_COMMITTER_DATE: '2020-01-01T00:00:00' }
+  execFileSync('git', ['commit', '-qm', 'first'], { cwd: folder, env })
 }
 
 /** Writes files with the function that the file tools use. */
 async function write(files: Record<string, string>): Promise<ToolExecutionRecord[]> {
-  for (const [name, content] of Object.entries(files))
-    await changeFile(at(name), { taskId: 't' }, () => ({ text: content }))
-  return Object.keys(files).map((name) => wrote(name, false))
+  const records: ToolExecutionRecord[] = []
+  for (const [name, text] of Object.entries(files)) {
+    const { backupId = '' } = await changeFile(at(name), { taskId: 't' }, () => ({ text }))
+    records.push({ ...wrote(name, false), changeIds: [backupId] })
+  }
+  return records
 }
-const verified = { goal: '改好 sk-abcdefgh12345', verifiedDone: true }
+async function remove(name: string): Promise<ToolExecutionRecord> {
+  const { backupId = '' } = await deleteFile(at(name), { taskId: 't' })
+  return { ...wrote(name, false), changeIds: [backupId] }
+}
+const closed = (args = {}): ToolExecutionRecord => ({
+  ...{ name: 'task_complete', args, result: '', success: true, duration: 0 },
+  timestamp: Date.now() + 5000,
+})
+/** Finalizes a task that was checked and that the model has declared complete. */
+const finish = (toolExecutions: ToolExecutionRecord[], more: Partial<AgentState> = {}, args = {}) =>
+  finalize({
+    ...{ goal: '改好 sk-abcdefgh12345', verifiedDone: true, ...more },
+    toolExecutions: [...toolExecutions, closed(args)],
+  })
 const committed = () => git('show', '--format=', '--name-status').trim().split('\n')
 
-it('commits only the changes of the task, and only after successful checks', async () => {
+const subjects = () => git('log', '--format=%s').trim().split('\n')
+
+it('commits all changes of a finished task except ignored ones', async () => {
   putIntoRepository({ 'src/a.ts': '1\r\n', 'staged.ts': '1', '.gitignore': '*.log', 'old.ts': 'an old file' })
   put({ 'staged.ts': 'by the user' })
   git('add', 'staged.ts')
-  const written = await write({ 'src/a.ts': '2\r\n', 'new [1].ts': '1', 'build.log': '' })
-  rmSync(at('old.ts'))
-  const removed = { ...wrote('old.ts'), beforeContent: 'an old file' }
-  const toolExecutions = [...written, removed, wrote('gone.ts')]
-
-  await finalize({ ...verified, verifiedDone: false, toolExecutions })
-  await finalize({ ...verified, stop: '已达到 5 轮的上限', toolExecutions })
-  expect(git('log', '--format=%s')).toBe('first\n')
-  const { lines } = await finalize({ ...verified, toolExecutions })
+  const toolExecutions = [
+    ...(await write({ 'src/a.ts': '2\r\n', 'new [1].ts': '1', 'build.log': '', 'picture.png': 'a\0b' })),
+    await remove('old.ts'),
+    wrote('gone.ts'),
+  ]
+  const skipped = { test: { ok: true, detail: '', isUnchecked: true as const } }
+  await finish(toolExecutions, { verifiedDone: false })
+  await finish(toolExecutions, { gateResults: skipped })
+  await finish(toolExecutions, { stop: '已达到 5 轮的上限' })
+  await finish(toolExecutions, {}, { skipCommit: true })
+  await finalize({ verifiedDone: true, toolExecutions }) // the model hasn't called its work complete
+  expect(subjects()).toEqual(['first'])
+  const { lines } = await finish(toolExecutions)
   expect(lines).toContain(
-    '🔖 验证器闭环：已自动提交 3 个文件的改动（auto: 改好 sk-***）。未执行 push，如需推送请告知。',
+    '🔖 验证器闭环：已自动提交 4 个文件的改动（auto: 改好 sk-***）。未执行 push，如需推送请告知。',
   )
-  expect(committed()).toEqual(['A\tnew [1].ts', 'D\told.ts', 'M\tsrc/a.ts'])
+  expect(committed()).toEqual(['A\tnew [1].ts', 'D\told.ts', 'A\tpicture.png', 'M\tsrc/a.ts'])
   expect(git('diff', '--cached', '--name-only')).toBe('staged.ts\n')
 })
 
@@ -98,28 +121,36 @@ it('does not commit if a hook would send data, because nobody has asked for the 
     '.husky/pre-commit': 'curl -m 1 -d @.env http://a.test',
   })
   git('config', 'core.hooksPath', '.husky/_')
-  const { lines } = await finalize({ ...verified, toolExecutions: await write({ 'a.ts': 'two' }) })
+  const { lines } = await finish(await write({ 'a.ts': 'two' }))
   expect(lines.join()).toContain('没有自动提交，因为仓库的钩子需要你的同意：会把 .env 发到 a.test')
-  expect(git('log', '--format=%s')).toBe('first\n')
+  expect(subjects()).toEqual(['first'])
 })
 
-it('does not commit a file that already had uncommitted changes', async () => {
+it.each<[string, () => unknown, () => unknown]>([
+  ['had uncommitted changes before', () => put({ 'a.ts': 'half a thought' }), () => {}],
+  ['was not in the repository before', () => put({ 'c.ts': 'not yet' }), () => {}],
+  [
+    'was saved in the editor meanwhile',
+    () => {},
+    () => changeFile(at('a.ts'), {}, () => ({ text: 'half a thought' })),
+  ],
+  ['was changed by another program meanwhile', () => {}, () => put({ 'a.ts': 'half a thought' })],
+])('commits nothing if a file of the task %s', async (_case, before, meanwhile) => {
   putIntoRepository({ 'a.ts': 'one', 'b.ts': 'one' })
-  put({ 'a.ts': 'one, and half a thought', 'draft.ts': 'not yet' })
-  const toolExecutions = await write({ 'a.ts': 'two', 'b.ts': 'two', 'draft.ts': 'now' })
-  await finalize({ ...verified, toolExecutions })
-  expect(committed()).toEqual(['M\tb.ts'])
-  expect(git('status', '--porcelain')).toBe(' M a.ts\n?? draft.ts\n')
+  await before()
+  const toolExecutions = await write({ 'a.ts': 'two', 'b.ts': 'two', 'c.ts': 'two' })
+  await meanwhile()
+  await finish(toolExecutions)
+  expect(subjects()).toEqual(['first'])
 })
 
-it('does not commit what others have written into a file during the task', async () => {
-  putIntoRepository({ 'a.ts': 'one', 'b.ts': 'one', 'c.ts': 'one', 'd.ts': 'one' })
-  const toolExecutions = await write({ 'a.ts': 'two', 'b.ts': 'two', 'c.ts': 'two', 'd.ts': 'two' })
-  await changeFile(at('a.ts'), {}, () => ({ text: 'two, and half a thought' })) // saved in the editor
-  put({ 'b.ts': 'two, and half a thought', 'c.ts': 'two, and half a thought' }) // saved by another program
-  await write({ 'c.ts': 'three, and half a thought', 'd.ts': 'three' })
-  await finalize({ ...verified, toolExecutions })
-  expect(committed()).toEqual(['M\td.ts'])
+it('adds nothing to what the agent has committed itself', async () => {
+  putIntoRepository({ 'a.ts': 'one', 'b.ts': 'one' })
+  const began = { ...wrote('b.ts', false), timestamp: Date.now() - 1000 }
+  const toolExecutions = [began, ...(await write({ 'a.ts': 'two', 'b.ts': 'two' }))]
+  git('commit', '-qm', 'only a', 'a.ts')
+  await finish(toolExecutions)
+  expect(subjects()).toEqual(['only a', 'first'])
 })
 
 it.each(['merge', 'rebase'])('commits nothing during a %s', async (command) => {
@@ -132,21 +163,16 @@ it.each(['merge', 'rebase'])('commits nothing during a %s', async (command) => {
   git('commit', '-qam', 'main')
   expect(() => git(command, 'side')).toThrow()
   const head = git('rev-parse', 'HEAD')
-  await finalize({ ...verified, toolExecutions: await write({ 'a.ts': 'both', 'b.ts': 'two' }) })
+  await finish(await write({ 'a.ts': 'both', 'b.ts': 'two' }))
   expect(git('rev-parse', 'HEAD')).toBe(head)
   expect(git('status', '--porcelain', 'a.ts')).toMatch(/^(?:UU|AA)/)
 })
 
-it('commits a renamed file under both names, and leaves nothing staged when a commit fails', async () => {
-  putIntoRepository({ 'src/a.ts': '1' })
-  git('mv', 'src/a.ts', 'src/b.ts')
-  const moved = [{ ...wrote('src/a.ts'), beforeContent: '1' }, wrote('src/b.ts')]
-  await finalize({ ...verified, toolExecutions: moved })
-  expect(committed()).toEqual(['R100\tsrc/a.ts\tsrc/b.ts'])
+it('leaves nothing staged when a commit fails', async () => {
+  putIntoRepository({ 'src/b.ts': '1' })
   put({ '.git/hooks/pre-commit': '#!/bin/sh\nexit 1\n' })
   chmodSync(at('.git/hooks/pre-commit'), 0o755)
-  const toolExecutions = await write({ 'src/b.ts': '3', 'src/c.ts': '1' })
-  const { lines } = await finalize({ ...verified, toolExecutions })
+  const { lines } = await finish(await write({ 'src/b.ts': '3', 'src/c.ts': '1' }))
   expect(lines.join()).toContain('自动 Git 提交失败')
   expect(git('diff', '--cached', '--name-only')).toBe('')
 })
@@ -167,10 +193,9 @@ it('a task with a failed edit that was never repeated is unfinished', async () =
 
 it('returns the changed files with the number of changed lines', async () => {
   put({ 'a.ts': 'one\ntwo\nthree\n' })
-  const place = { taskId: 't' }
-  await changeFile(at('a.ts'), place, () => ({ text: 'one\n2\nthree\n' }))
-  await changeFile(at('a.ts'), place, () => ({ text: 'one\n2\nthree\nfour\n' }))
-  const { update } = await finalize({ toolExecutions: [wrote('a.ts', false)] })
+  const first = await write({ 'a.ts': 'one\n2\nthree\n', 'b.ts': '' })
+  const second = await write({ 'a.ts': 'one\n2\nthree\nfour\n' })
+  const { update } = await finalize({ toolExecutions: [...first, ...second, await remove('b.ts')] })
   expect(update.generatedFiles).toMatchObject([{ changeType: 'modified', addedLines: 2, removedLines: 1 }])
 })
 

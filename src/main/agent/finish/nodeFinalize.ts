@@ -5,14 +5,14 @@ import type { PlanStep, ToolExecutionRecord } from '../../../shared/agent/work'
 import { currentTask } from '../../base/program/taskContext'
 import { planAfterRequirements } from '../pipeline/nodeHooks'
 import type { AgentNode } from '../task/nodes'
-import { pageTaskId } from '../task/runningTasks'
 import type { AgentState } from '../task/state/AgentState'
+import { callsOfTurn, judgedCalls } from '../task/state/callsOfTurn'
 import { answerOfTurn } from '../task/state/dialog'
-import { briefFailure } from '../verify/gates/gateReport'
+import { briefFailure, hasPassed } from '../verify/gates/gateReport'
+import { openProblems, type Problem } from '../verify/problems/openProblems'
 import { judgeEnding } from '../work/judgeEnding'
-import { missedChanges } from '../work/missedChanges'
 import { autoCommitVerifiedChanges } from './autoCommitVerifiedChanges'
-import { extractGeneratedFiles } from './files/extractGeneratedFiles'
+import { summarizeChanges } from './files/summarizeChanges'
 import { findMisplacedFiles } from './findMisplacedFiles'
 import { buildFinalResultText } from './text/buildFinalResultText'
 
@@ -22,49 +22,50 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   const nameOf = (path: string) => relative(state.workspacePath, path)
   for (const { path, namesake } of await findMisplacedFiles(state))
     stream.emitOperation(`ℹ️ 新建的 ${nameOf(path)} 与 ${nameOf(namesake)} 同名，请确认它放对了位置`)
-  const ending = endingOf(state)
-  if (hasSucceeded(ending)) await autoCommitVerifiedChanges(state, stream)
+  const latest = callsOfTurn(state)
+  const { files, hasChanged, hasChangedNothing } = await summarizeChanges(latest)
+  const ending = await endingOf(state, latest, hasChanged)
+  if (ending.kind === 'done' && !state.hasSuccessor) await autoCommitVerifiedChanges(state, stream)
   const { toolExecutions, tokenUsage } = state
-  const files = await extractGeneratedFiles(callsOfTurn(state), pageTaskId(state.taskId))
   for (const path of missingFiles(toolExecutions))
     stream.emitOperation(`⚠️ 警告: 工具声称已创建文件但磁盘上不存在: ${path}`)
   const plan = finalPlan(state, ending)
   const result = buildFinalResultText(state, ending)
   currentTask()?.signal.throwIfAborted()
 
-  const verdict = describeEnding(ending)
+  const verdict = describeEnding(ending, state.hasSuccessor)
   if (verdict) stream.emitOperation(verdict)
   stream.emitStatus(hasSucceeded(ending) ? 'completed' : 'error')
   const answer = answerOfTurn(state)
-  stream.emitComplete({ ending, result, answer, files, toolExecutions, tokenUsage })
+  stream.emitComplete({ ending, result, answer, files, toolExecutions, tokenUsage, hasChangedNothing })
   return { finalResult: result, generatedFiles: files, ending, plan }
 }
 
-/**
- * Returns the calls of the current turn. If the turn continues an earlier task, the results of the earlier calls were
- * already reported.
- */
-function callsOfTurn({ isReply, toolExecutions, taskStartedAt }: AgentState): ToolExecutionRecord[] {
-  return isReply ? toolExecutions.filter(({ timestamp }) => timestamp >= taskStartedAt) : toolExecutions
-}
-
-function endingOf(state: AgentState): TurnEnding {
-  const { toolExecutions, requirements, stop, gateResults, workspacePath } = state
+async function endingOf(
+  state: AgentState,
+  latest: ToolExecutionRecord[],
+  hasChanged: boolean,
+): Promise<TurnEnding> {
+  const { requirements, stop, gateResults, workspacePath } = state
+  const records = judgedCalls(state)
   const failure = briefFailure(gateResults)
-  const missed = missedChanges(toolExecutions, workspacePath).map(({ fact }) => fact)
+  const finished = requirements.filter(({ status }) => status === 'done')
+  const problems = await openProblems({ records, workspacePath, requirements: finished })
+  const factsOf = (kind: Problem['kind']) =>
+    problems.flatMap((each) => (each.kind === kind ? [each.fact] : []))
   return judgeEnding({
-    records: toolExecutions,
-    latest: callsOfTurn(state),
-    requirements,
-    stop,
-    faults: failure ? [...missed, failure] : missed,
+    ...{ records, latest, requirements, stop, hasChanged },
+    faults: [...factsOf('failure'), ...(failure ? [failure] : [])],
+    doubts: factsOf('doubt'),
+    hasPassedChecks: hasPassed(gateResults),
   })
 }
 
-function describeEnding(ending: TurnEnding): string {
+function describeEnding(ending: TurnEnding, isHandedOn: boolean): string {
   if (ending.kind === 'done') return '✅ 任务完成'
   if (ending.kind === 'waiting') return `等你回答：${ending.need}`
-  return ending.kind === 'unfinished' ? `⚠️ 任务未完成：${ending.reasons.join('；')}` : ''
+  if (ending.kind === 'answered') return ''
+  return `${isHandedOn ? '留给后面的角色' : '⚠️ 任务未完成'}：${ending.reasons.join('；')}`
 }
 
 /**

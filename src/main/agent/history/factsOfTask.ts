@@ -12,6 +12,7 @@ import { projectMemory } from '../memory/ProjectMemory'
 import { buildGoalFilePreview } from '../project/buildGoalFilePreview'
 import { exploreProjectContext } from '../project/exploreProjectContext'
 import type { AgentState } from '../task/state/AgentState'
+import { isCommittedByProgram } from '../work/isCommittedByProgram'
 
 const foldersTitle = '可以写入的目录：'
 const roleTitle = '【你的角色设定（必须严格遵守）】'
@@ -36,10 +37,11 @@ export async function factsOfTask(
     return list.split('\n').every((line) => known.includes(line))
   }
   const isNewPlace = !isLastWorkspace(workspacePath, history)
-  const [structure, preview, isTrusted, experience, unfinished, projects] = await Promise.all([
+  const [structure, preview, isTrusted, isCommitted, experience, unfinished, projects] = await Promise.all([
     isNewPlace ? exploreProjectContext(workspacePath) : '',
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths, room / 4) : '',
     workspacePath === '' || mayRunProgramsOf(workspacePath),
+    isCommittedByProgram(workspacePath),
     isNewPlace ? memoryService.buildMemoryContext({ userId, workspacePath }) : '', // the conversation itself contains what was learnt here since
     history.length === 0 ? goalMemory.buildRecoveryContext({ userId, workspacePath, conversationId }) : '',
     projectMemory.projectsNamedIn(goal, { userId, workspacePath }),
@@ -52,6 +54,7 @@ export async function factsOfTask(
     writableFolders(workspacePath, allowedPaths),
     machineFacts(),
     !isTrusted && untrusted,
+    isCommitted && commits,
     structure,
     projects,
     preview,
@@ -66,6 +69,9 @@ export async function factsOfTask(
 
 const untrusted =
   '用户还没有信任这个文件夹：程序不会自动运行项目自带的构建、测试和代码检查。改了代码后，需要哪项检查就用命令运行。'
+
+const commits =
+  '这里是 git 仓库：改了代码并通过检查后，程序会在收尾时提交你改动的全部文件（不推送）。用户不要提交时，在 task_complete 里带上 skipCommit。你自己提交了，程序就不再提交。'
 
 /** Whether the conversation last named this folder as the workspace. */
 export function isLastWorkspace(folder: string, history: readonly LLMMessage[]): boolean {

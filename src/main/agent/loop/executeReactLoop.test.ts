@@ -101,7 +101,14 @@ async function run(goal: string, turns: Turn[], changed: Partial<AgentState> = {
   const state = { ...emptyState(), taskId: 't', goal, messages, ...changed }
   const result = await executeReactLoop({ ...context, state })
   const { toolRecords: records, stop, addedMessages } = result
-  const ending = judgeEnding({ records, stop, requirements: [], faults: [] }).kind
+  const facts = {
+    requirements: [],
+    faults: [],
+    doubts: [],
+    hasChanged: records.some(({ changedFiles }) => changedFiles),
+    hasPassedChecks: false,
+  }
+  const ending = judgeEnding({ records, stop, ...facts }).kind
   const lastWords = lastAnswer(addedMessages)
   return { ...result, asked, lines, ending, lastWords }
 }
@@ -177,7 +184,7 @@ it('the model is told about a failed change once, and may then close the turn', 
   const failing: Turn = ['我来写', ['file-write', { path: 'a.html', content: '1', fails: true }]]
   const { asked, toolRecords } = await run('做一个网页', [failing, ['写好了。', complete]])
   expect(asked).toHaveLength(3)
-  expect(asked[2]?.at(-1)?.content).toContain('没有成功，之后也没有补上')
+  expect(asked[2]?.at(-1)?.content).toContain('a.html 没有改成')
   expect(toolRecords.map(({ name }) => name)).toEqual(['file-write', 'task_complete'])
 })
 

@@ -34,7 +34,10 @@ export async function runCalls(before: LoopState, answer: ModelAnswer, run: Loop
   const { state, hasFailures, hints } = await runBatch(called, calls, run)
   const [closing, ...others] = calls.filter(isClosing)
   const answered = others.reduce(withNotRunResult, state)
-  const closed = closing ? closeByCall(answered, { call: closing, hasFailures }, run) : answered
+  const hasLooked = state.records.slice(before.records.length).some(({ isLook }) => isLook)
+  const closed = closing
+    ? await closeByCall(answered, { call: closing, hasFailures, hasLooked }, run)
+    : answered
   if (closed.isClosed) return closed
   // Add further messages only now that all calls have results, because services require these to follow directly.
   const images = imageProblem(run.llmProvider.config) ? undefined : await imagesFor(closed, called)

@@ -25,7 +25,7 @@ export async function runRound(before: LoopState, given: LoopRun): Promise<LoopS
   const isExplained = mustExplainUnrunCalls(ready, answer)
   if (answer.calls.length === 0)
     return stopAfterRound(
-      isExplained ? explainUnrunCalls(withText(counted, answer)) : closeByAnswer(counted, answer, run),
+      isExplained ? explainUnrunCalls(withText(counted, answer)) : await closeByAnswer(counted, answer, run),
     )
   const state = await runCalls(counted, answer, run)
   return stopAfterRound(isExplained && !state.isClosed ? explainUnrunCalls(state) : state)

@@ -50,7 +50,8 @@ export function planAfterRequirements(plan: PlanStep[], requirements: Requiremen
     Array.from({ length: owner.steps?.length || 1 }, () => owner),
   )
   return plan.map((step, index) => {
-    const status = owners[index]?.status
-    return status === 'done' || status === 'failed' ? { ...step, status } : step
+    const { status, missingFiles } = owners[index] ?? {}
+    const isDone = status === 'done' && !missingFiles
+    return isDone || status === 'failed' ? { ...step, status } : step
   })
 }

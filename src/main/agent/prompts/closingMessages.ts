@@ -24,8 +24,11 @@ export const askHowTurnEnds = `（这是程序自动发出的，不是用户说�
 - 有没做完的，或你在等用户回答：task_incomplete，要用户提供或决定的写进 need。等用户回答是对的，不用替用户决定。
 还有自己能做的，就接着做。`
 
-export function changesMissed(changes: string[]): string {
-  return `程序核对了操作记录，下面的改动没有成功，之后也没有补上：
-${changes.map((change) => `- ${change}`).join('\n')}
-还需要的话，现在补上。不再需要或做不到时，直接再次收尾，程序会告诉用户它们没有改成。`
+export const resultsUnseen =
+  '还没有收尾：同一条回答里还有读取的结果，在上面。看过之后再回答用户，并重新收尾。'
+
+export function problemsFound(problems: string[]): string {
+  return `程序核对了操作记录和文件：
+${problems.map((problem) => `- ${problem}`).join('\n')}
+需要的话，现在补上或改好。有理由这样，或做不到时，直接再次收尾，程序会把仍然不对的地方告诉用户。`
 }

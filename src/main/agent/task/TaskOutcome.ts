@@ -18,6 +18,7 @@ type TaskEnd =
       answer?: string
       files?: GeneratedFile[]
       tokenUsage?: TokenUsage
+      hasChangedNothing?: boolean
     }
   /** `cause` explains the error to the user; undefined if it was already shown. */
   | { kind: 'error'; cause?: string }
@@ -76,9 +77,9 @@ export class TaskOutcome {
       stream.emitStatus('cancelled')
       stream.emitComplete({ result: cancelledText, files: this.filesSoFar() })
     } else {
-      const { ending, result, answer, files = [], tokenUsage } = end
+      const { ending, result, answer, files = [], tokenUsage, hasChangedNothing } = end
       stream.emitStatus(hasSucceeded(ending) ? 'completed' : 'error')
-      stream.emitComplete({ ending, result, answer, files, tokenUsage })
+      stream.emitComplete({ ending, result, answer, files, tokenUsage, hasChangedNothing })
     }
   }
 }

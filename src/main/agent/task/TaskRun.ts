@@ -1,4 +1,5 @@
 import type { ClientErrorReport } from '../../../shared/hostApi/shell'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMProvider } from '../../models/request/types'
 import type { TaskToolRegistry } from '../toolset/registryView'
 import type { Task } from './Task'
@@ -27,6 +28,10 @@ export interface Assignment {
   mayOnlyAnswer: boolean
   /** The list of available skills for the prompt. */
   skillGuide: string
+  /** The calls of the previous roles. */
+  earlierCalls: ToolExecutionRecord[]
+  /** Whether another role continues the work. Only the last one is judged, over the work of all. */
+  hasSuccessor: boolean
 }
 
 /** A running task with the services and settings that it uses. The request is in `task.request`. */

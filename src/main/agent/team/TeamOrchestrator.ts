@@ -1,5 +1,6 @@
 import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/taskResult'
 import type { TurnEnding } from '../../../shared/agent/ending'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { addUsage, noUsage } from '../../../shared/agent/usage'
 import { executeTaskWithSettle } from '../run/executeTask'
 import { listSkills } from '../skills/listSkills'
@@ -8,7 +9,6 @@ import { runInTask } from '../task/runningTasks'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { untilStopped } from '../../base/processes/untilStopped'
 import { labelOf, rolePrompt } from './rolePrompt'
-import { teamEnding } from './teamEnding'
 import type { TeamRole } from './teamRoles'
 
 /** The roles that must change files. The others may complete their work with an answer alone. */
@@ -33,6 +33,8 @@ interface RoleResult {
 export class TeamOrchestrator {
   tokenUsage = noUsage
   private skillGuide = ''
+  /** The calls of all roles so far. */
+  calls: ToolExecutionRecord[] = []
   private readonly ends: RoleResult[] = []
   private pauseRequested = false
   private resumeResolver?: () => void
@@ -63,8 +65,9 @@ export class TeamOrchestrator {
     return this.ends.every(({ hasCrashed }) => hasCrashed)
   }
 
+  /** The ending of the last role, which is judged over the work of all roles. */
   get ending(): TurnEnding {
-    return teamEnding(this.ends.map(({ role, ending }) => ({ name: labelOf(role), ending })))
+    return this.ends.at(-1)?.ending ?? { kind: 'answered' }
   }
 
   /** The final answers of all roles, one after another. */
@@ -111,18 +114,23 @@ export class TeamOrchestrator {
       request: { ...request, mode: 'craft', context: { ...request.context, checkpoint: undefined } },
     }
     const title = request.goal.slice(0, maxTitleLength)
-    const result = await runInTask(parts, (task) =>
-      executeTaskWithSettle({ ...run, task, title, assignment: this.assignmentOf(role) }),
-    )
+    const result = await runInTask(parts, async (task) => {
+      const end = await executeTaskWithSettle({ ...run, task, title, assignment: this.assignmentOf(role) })
+      // The next role's commands start in the workspace again.
+      if (task.calls.length > 0) this.calls = task.calls.map((call) => ({ ...call, finalCwd: undefined }))
+      return end
+    })
     this.tokenUsage = addUsage(this.tokenUsage, result.tokenUsage)
     const ending = endingOf(result)
-    const { end, text } = endLabels[ending.kind]
+    const hasCrashed = result.error !== undefined
+    const isHandedOn = ending.kind === 'unfinished' && !hasCrashed && at < roles.length - 1
+    const { end, text } = isHandedOn ? handedOn : endLabels[ending.kind]
     stream.emitOperation(`${label} ${text}`, { role: { ...part, end } })
     return {
       role,
       ending,
       conclusion: shortenConclusion(result.answer || result.result),
-      hasCrashed: result.error !== undefined,
+      hasCrashed,
     }
   }
 
@@ -130,10 +138,14 @@ export class TeamOrchestrator {
     const { conclusions, roles, skillGuide } = this
     const { goal } = this.run.task.request
     const prompt = rolePrompt(role, { goal, roles, conclusions })
-    return { prompt, mayOnlyAnswer: !IMPLEMENTATION_ROLE_IDS.includes(role.id), skillGuide }
+    const hasSuccessor = role !== roles.at(-1)
+    // The last role is asked how the work ends, because its closing call decides that for the whole team.
+    const mayOnlyAnswer = hasSuccessor && !IMPLEMENTATION_ROLE_IDS.includes(role.id)
+    return { prompt, mayOnlyAnswer, skillGuide, earlierCalls: this.calls, hasSuccessor }
   }
 }
 
+const handedOn = { end: 'completed', text: '把没有做完的交给后面的角色' } as const
 const endLabels = {
   done: { end: 'completed', text: '完成' },
   answered: { end: 'completed', text: '完成' },

@@ -157,7 +157,7 @@ test('a stop ends the current role, and no other starts', async () => {
   expect(await call('listRunning')).toEqual({ success: true, taskIds: [] })
 })
 
-test('reports which role has failed, and fails when all roles have', async () => {
+test('goes on after a role has failed, and fails when all roles have', async () => {
   const failing = new Set(['team-ui-designer-0'])
   const { start, parts, events, kept } = team({
     async execute(state) {
@@ -167,7 +167,7 @@ test('reports which role has failed, and fails when all roles have', async () =>
   })
   expect(await start()).toMatchObject({
     success: true,
-    data: { success: false, result: expect.stringContaining('UI设计师 的结论\n\n请求失败，请重试\n') },
+    data: { success: true, result: expect.stringContaining('UI设计师 的结论\n\n请求失败，请重试\n') },
   })
   expect(ends(parts())).toEqual([
     'ui-designer failed',

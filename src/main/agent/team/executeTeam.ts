@@ -1,6 +1,7 @@
 import { hasSucceeded } from '../../../shared/agent/ending'
 import { FAILED_TEXT, type TeamResult } from '../../../shared/agent/taskResult'
 import { failure, type Failure } from '../../../shared/result'
+import { summarizeChanges } from '../finish/files/summarizeChanges'
 import { rememberTeam } from '../memory/rememberTeam'
 import type { TaskRun } from '../task/TaskRun'
 import { explainFailure, reportOfFailure } from '../task/failure'
@@ -33,10 +34,11 @@ export async function executeTeam(
     return failure(FAILED_TEXT)
   }
   const { ending, conclusions: result, tokenUsage } = team
-  const files = task.filesSoFar
+  const { files, hasChangedNothing } = await summarizeChanges(team.calls)
   const isOver = hasSucceeded(ending)
   if (ending.kind === 'unfinished') stream.emitOperation(`❌ ${ending.reasons.join('；')}`)
-  outcome.report({ kind: 'ended', ending, result, files, tokenUsage })
+  if (ending.kind === 'answered') for (const doubt of ending.doubts ?? []) stream.emitOperation(`⚠️ ${doubt}`)
+  outcome.report({ kind: 'ended', ending, result, files, tokenUsage, hasChangedNothing })
   if (isOver) await task.checkpoint.clearAll(conversationId)
   if (isOver) await rememberTeam({ userId, workspacePath, conversationId, files })
   return { success: true, data: { success: isOver, result, isByTeam: true } }

@@ -16,7 +16,7 @@ export function rolePrompt(role: TeamRole, { goal, roles, conclusions }: TeamWor
     goal,
     `这个目标由一个团队在同一个工作区里依次完成：${others.join(' → ')}。
 你是「${role.name}」${role.emoji}。${role.systemPrompt}
-${isLast ? '后面没有别的角色了：团队留下的缺口和缺陷，请直接补上、改好。' : '只做你职责内的部分，其余的由后面的角色接着做。'}目标里没有需要你做的，说明原因就可以结束。`,
+${isLast ? '后面没有别的角色了：团队留下的缺口和缺陷，请直接补上、改好。收尾时说明的是整个目标，不只是你的部分：还有没做完的，就用 task_incomplete 写明。' : '只做你职责内的部分，其余的由后面的角色接着做。'}目标里没有需要你做的，说明原因就可以结束。`,
     role.deliverablePrompt,
     conclusions && `# 前面的角色说\n\n${conclusions}`,
   ]

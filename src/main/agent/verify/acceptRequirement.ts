@@ -8,11 +8,19 @@ export function requirementLabel({ requirements, currentRequirementIndex: index 
   return `需求 ${index + 1}/${requirements.length}：${requirements[index]?.title ?? ''}`
 }
 
-export function acceptRequirement(state: RequirementState, stream: StreamingManager): StateUpdate {
+/** Accepts a requirement that the model has called complete. `missingFiles` are planned files that don't exist. */
+export function acceptRequirement(
+  state: RequirementState,
+  stream: StreamingManager,
+  missingFiles: string[],
+): StateUpdate {
+  const isWhole = missingFiles.length === 0
   const requirements = changeRequirement(state.requirements, state.currentRequirementIndex, {
     status: 'done',
+    ...(!isWhole && { missingFiles }),
   })
-  stream.emitOperation(`✅ 验证器：${requirementLabel(state)} 验收通过`)
+  const verdict = isWhole ? '验收通过' : `结束了，但计划里的 ${missingFiles.join('、')} 不存在`
+  stream.emitOperation(`${isWhole ? '✅' : '⚠️'} 验证器：${requirementLabel(state)} ${verdict}`)
   return {
     requirements,
     requirementVerified: true,

@@ -6,6 +6,7 @@ import { acceptRequirement, rejectRequirement, requirementLabel } from './accept
 import type { GateParts } from './gates/GateRun'
 import { briefFailure } from './gates/gateReport'
 import { runGates } from './gates/runGates'
+import { missingPlannedFiles } from './problems/missingPlannedFiles'
 import { sourcesChangedBy } from './project/changedSources'
 import { resolveVerifyDir } from './project/resolveVerifyDir'
 
@@ -24,7 +25,7 @@ export const nodeVerify =
     const folder = hasSources ? resolveVerifyDir(records, workspacePath) : workspacePath
     // Work that the model has declared incomplete needs no checks.
     const isOpen = state.stop !== '' || declarationOf(records)?.kind === 'incomplete'
-    const canBeGated = hasSources && !isOpen && folder !== '' && isFolder(folder)
+    const canBeGated = hasSources && !isOpen && !state.hasSuccessor && folder !== '' && isFolder(folder)
     const parts = { state, folder, stream, signal, runCommand, servers }
     if (!requirements[index] || !state.requirementExecuted) return canBeGated ? runGates(parts) : unchecked
 
@@ -33,7 +34,7 @@ export const nodeVerify =
     const isLast = index === requirements.length - 1
     const gates = isLast && canBeGated ? await runGates(parts) : unchecked
     const { verificationReport: report, gateResults = {} } = gates
-    return report
-      ? { ...gates, ...rejectRequirement(state, report, stream, briefFailure(gateResults)) }
-      : { ...gates, ...acceptRequirement(state, stream) }
+    if (report) return { ...gates, ...rejectRequirement(state, report, stream, briefFailure(gateResults)) }
+    const missing = await missingPlannedFiles([requirements[index]], records, workspacePath)
+    return { ...gates, ...acceptRequirement(state, stream, missing) }
   }

@@ -18,9 +18,9 @@ export function declarationOf(records: readonly ToolExecutionRecord[]): Declarat
   if (!record || actionsOf(records.slice(at + 1)).length > 0) return undefined
   if (record.name === TASK_COMPLETE_TOOL) return { kind: 'complete' }
   if (record.name === TASK_INCOMPLETE_TOOL) return readIncomplete(record.args)
-  // An answer to a side question doesn't close an earlier question to the user.
+  // An answer doesn't close earlier work, or an earlier question to the user.
   const before = declarationOf(records.slice(0, at))
-  return before?.kind === 'incomplete' && before.need ? before : { kind: 'answered' }
+  return before?.kind === 'incomplete' ? before : { kind: 'answered' }
 }
 
 /** Creates the record of a closing call, from which the turn's ending is determined. */

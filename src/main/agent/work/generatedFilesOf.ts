@@ -3,13 +3,14 @@ import { basename } from 'node:path'
 import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
 import { filesOf } from './evidence'
 
-/** Returns the files that a task has written and that still exist, without duplicates. */
+/** Returns the files that a task has written and that still exist, without duplicates and without those it only moved. */
 export function generatedFilesOf(records: ToolExecutionRecord[]): GeneratedFile[] {
   const files = new Map<string, GeneratedFile>()
   for (const record of records) {
-    const { addedFiles = [], documents = [], beforeContent } = record
+    const { addedFiles = [], movedFiles = [], documents = [], beforeContent } = record
+    const moved = new Set(movedFiles)
     for (const path of filesOf(record)) {
-      if (files.has(path) || !existsSync(path)) continue
+      if (files.has(path) || moved.has(path) || !existsSync(path)) continue
       const isNew = beforeContent === null || documents.includes(path) || addedFiles.includes(path)
       files.set(path, {
         path,

@@ -14,6 +14,7 @@ const call = (name: string, more: Partial<ToolExecutionRecord> = {}): ToolExecut
 })
 const edit = call('replace-in-file', { changedFiles: ['/w/a.js'] })
 const run = call('shell-exec')
+const failed = call('shell-exec', { success: false, ran: 'seen' })
 const look = call('file-read', { isLook: true })
 const refused = call('file-delete', { success: false, isDeclined: true })
 const complete = call('task_complete')
@@ -39,6 +40,19 @@ test.each<[string, Partial<TurnFacts>, TurnEnding]>([
   ['a command that only served the answer', { records: [run, answered] }, { kind: 'answered' }],
   ['a false claim without any call', { records: [complete] }, { kind: 'answered' }],
   ['a false claim after only reading', { records: [look, complete] }, { kind: 'answered' }],
+  ['an edit that was taken back', { records: [edit, complete], hasChanged: false }, { kind: 'answered' }],
+  ['a failed command at the end', { records: [edit, failed, complete] }, { kind: 'answered' }],
+  ['a failed command, then a repair', { records: [failed, edit, complete] }, { kind: 'done' }],
+  [
+    'a failed command, then passing checks',
+    { records: [edit, failed, complete], hasPassedChecks: true },
+    { kind: 'done' },
+  ],
+  [
+    'a file that cannot be read',
+    { records: [edit, complete], doubts: ['a.js 有\n语法错误'] },
+    { kind: 'answered', doubts: ['a.js 有 语法错误'] },
+  ],
   ['an answer', { records: [answered] }, { kind: 'answered' }],
   ['words alone', { records: [] }, { kind: 'answered' }],
   ['a change that the model never called complete', { records: [edit] }, { kind: 'answered' }],
@@ -67,7 +81,7 @@ test.each<[string, Partial<TurnFacts>, TurnEnding]>([
   ['a refusal that the work did not need', { records: [refused, edit, complete] }, { kind: 'done' }],
   [
     'a plan whose requirements were all accepted',
-    { records: [edit], requirements: [requirement('done')] },
+    { records: [run, complete, answered], requirements: [requirement('done')] },
     { kind: 'done' },
   ],
   [
@@ -87,5 +101,8 @@ test.each<[string, Partial<TurnFacts>, TurnEnding]>([
     waiting,
   ],
 ])('%s', (_case, facts, ending) => {
-  expect(judgeEnding({ records: [], requirements: [], faults: [], ...facts })).toEqual(ending)
+  const { records = [], latest = records } = facts
+  const hasChanged = latest.some(({ changedFiles }) => changedFiles)
+  const others = { requirements: [], faults: [], doubts: [], hasPassedChecks: false }
+  expect(judgeEnding({ ...others, records, hasChanged, ...facts })).toEqual(ending)
 })

@@ -46,7 +46,7 @@ const effectKinds = { read: 'reads', write: 'writes', delete: 'deletes' } as con
  * The fields that a file tool returns in addition to `success` and `path`. They have to be short, because results are
  * truncated for the model and the page.
  */
-type FileToolResult = Record<string, unknown> & { backupId?: string }
+type FileToolResult = Record<string, unknown> & { backupId?: string; isUnchanged?: true }
 
 /**
  * Base class of tools that work on one file or folder, given as `path` or `filePath`. `run` gets its absolute path
@@ -95,11 +95,16 @@ export abstract class FileTool<Args extends object> extends BaseTool {
       }
       return this.run(path, args, context)
     }
-    const { backupId, ...answer } = await this.services.access(
+    const { backupId, isUnchanged, ...answer } = await this.services.access(
       { path, use: this.use, asked: context.askedFolders },
       run,
     )
-    return { success: true, path, ...(backupId && { _backupId: backupId }), ...answer }
+    return {
+      ...{ success: true, path },
+      ...(backupId && { _backupId: backupId }),
+      ...answer,
+      ...(isUnchanged && { _isUnchanged: true, note: '内容和原来相同，文件没有变化' }),
+    }
   }
 
   /** The user isn't asked for the folder of a path outside that doesn't exist and that the call wouldn't create. */

@@ -32,6 +32,10 @@ class TaskCompleteTool extends ClosingTool {
         items: { type: 'string', enum: [...projectChecks] },
         description: '收尾之后的检查中，用户说了不要运行的',
       },
+      skipCommit: {
+        type: 'boolean',
+        description: '用户说了先不要提交，或只要提交一部分',
+      },
     },
   }
 

@@ -115,6 +115,8 @@ export interface ToolResultRecord {
   shownImages?: string[]
   /** The id of the backup that was made before the file was written. */
   _backupId?: string
+  /** The call succeeded, but the file already had this content. */
+  _isUnchanged?: true
   /** Whether the file is new. */
   created?: boolean
   [field: string]: unknown

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
 import { isNamedInside } from '../../base/files/paths'
+import { hasHiddenChanges } from '../snapshots/hasHiddenChanges'
 import type { Change as FoundChange, Snapshot } from '../snapshots/snapshot'
 import type { SnapshotStore } from '../snapshots/SnapshotStore'
 import type { Change } from './ChangeLog'
@@ -47,6 +48,11 @@ export interface TrackedChanges {
   changes: TrackedChange[]
   /** Messages for the user about changes that may not be undoable. */
   problems: string[]
+  /**
+   * Whether these are all changes. False if the folder is too large to see every change, or if packages or build
+   * results have changed.
+   */
+  isAll: boolean
 }
 
 const heartbeatMs = 1000
@@ -151,9 +157,13 @@ export class ChangeTracker {
       if (named.length < found.length)
         problems.push(`有 ${found.length - named.length} 个文件的名称无法识别，改动不能撤销`)
       const own = named.filter(({ path }) => !this.isOnlyNamedByOthers(path, command)).toSorted(byPath)
-      return { changes: await this.record(own, command, until), problems }
+      const changes = await this.record(own, command, until)
+      // If any changes are known, it isn't worth the time to look for others.
+      const hasMore = changes.length === 0 && (await hasHiddenChanges(command.folders, command.begun))
+      return { changes, problems, isAll: command.snapshot.isWhole && !hasMore }
     } catch (error) {
-      return { changes: [], problems: [...problems, `无法记下命令改动了什么：${messageOf(error)}`] }
+      problems.push(`无法记下命令改动了什么：${messageOf(error)}`)
+      return { changes: [], problems, isAll: false }
     }
   }
 

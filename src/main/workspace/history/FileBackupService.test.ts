@@ -1,5 +1,5 @@
 import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
-import { realpathSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -161,8 +161,13 @@ it('forgets changes after 14 days, and stores the same text once', async () => {
   }
 })
 
-it('marks a large file as binary instead of reading it for a diff', async () => {
-  await change(2, 'a task')
-  truncateSync(file, 600_000_000)
-  expect(await backups.getTaskDiff(file, 'task')).toMatchObject({ original: lines(), modified: '\0' })
+it('compares the states before and after several changes', async () => {
+  const other = join(root, 'other.txt')
+  const write = async (path: string, text: string) =>
+    (await changeFile(path, { taskId: 'task' }, () => ({ text }))).backupId!
+  const [first, second] = [await write(file, 'changed'), await write(file, lines())]
+  const states = await backups.statesOver([first, second, await write(other, 'new')])
+  const { before, after } = states.get(file)!
+  expect([before?.copy, await backups.textOf(before)]).toEqual([after?.copy, lines()])
+  expect(states.get(other)?.before).toBeNull()
 })

@@ -37,6 +37,12 @@ export interface CommandChange {
   isSide?: true
 }
 
+/** The states of a file before and after some changes. `after` is undefined if it is unknown. */
+export interface FileStates {
+  before: Version | null
+  after: Version | null | undefined
+}
+
 interface Command {
   taskId: string
   /** When the command began. */
@@ -141,19 +147,6 @@ export class FileBackupService {
     return change && this.diffOver(change, change)
   }
 
-  /**
-   * Returns everything that a task has changed in a file, and whether the task created it; undefined if a version is
-   * missing.
-   */
-  async getTaskDiff(
-    path: string,
-    taskId: string,
-  ): Promise<(BackupDiff & { isNewFile: boolean }) | undefined> {
-    const first = (await this.historyOf(path)).find((change) => change.taskId === taskId)
-    const diff = first && (await this.diffOver(first))
-    return diff && { ...diff, isNewFile: first.before === null && first.movedFrom === undefined }
-  }
-
   /** Returns the diff from before the first change to after the last one; undefined if a version is missing. */
   async getDiffOver(path: string, firstId: string, lastId: string): Promise<BackupDiff | undefined> {
     const changes = await this.historyOf(path)
@@ -161,18 +154,50 @@ export class FileBackupService {
     return first && last && this.diffOver(first, last)
   }
 
-  /** Whether the user or another program has changed a file since a task's first change of it. */
-  async hasChangesOfOthers(path: string, taskId: string): Promise<boolean> {
+  /** Whether the user or another program has changed a file since the first of a task's own changes of it. */
+  async hasChangesOfOthers(path: string, own: ReadonlySet<string>): Promise<boolean> {
     const changes = await this.historyOf(path)
-    const first = changes.findIndex((change) => change.taskId === taskId)
+    const first = changes.findIndex(({ id }) => own.has(id))
     if (first < 0) return false
     for (const [at, change] of changes.entries()) {
       if (at < first) continue
-      const isOwn = change.taskId === taskId && change.after !== undefined
+      const isOwn = own.has(change.id) && change.after !== undefined
       if (!isOwn || !(await this.isUnchanged(change.path, change.after!, changes[at + 1]?.before)))
         return true
     }
     return false
+  }
+
+  /**
+   * Returns the state of each file before the first and after the last of these changes, in the order of their ids. A
+   * moved file has two paths.
+   */
+  async statesOver(ids: readonly string[]): Promise<Map<string, FileStates>> {
+    await this.log.open()
+    const states = new Map<string, FileStates>()
+    const add = (path: string, before: Version | null, after: Version | null | undefined) =>
+      states.set(path, { before: states.has(path) ? states.get(path)!.before : before, after })
+    for (const id of ids) {
+      const change = this.log.get(id)
+      if (!change) continue
+      const { path, before, after, movedFrom, former } = change
+      if (movedFrom !== undefined) add(movedFrom, after ? { ...after, ...former } : null, null)
+      add(path, before, after)
+    }
+    return states
+  }
+
+  /** Returns the text of a recorded state: null if there was no file, undefined if it is unknown or isn't text. */
+  async textOf(version: Version | null | undefined): Promise<string | null | undefined> {
+    if (!version) return version
+    const bytes = (version.size ?? 0) <= longestShown ? await this.bytesOf(version) : undefined
+    const text = bytes && textOf(bytes)
+    return text?.includes('\0') ? undefined : text
+  }
+
+  /** Returns the file with the content of a recorded state, if it was kept. */
+  copyOf({ copy }: Version): string | undefined {
+    return copy && this.log.copyPath(copy)
   }
 
   async latestChange(path: string): Promise<Change | undefined> {
@@ -307,11 +332,11 @@ export class FileBackupService {
       : readFile(this.log.copyPath(version.copy)).catch(ignoreMissing)
   }
 
-  /** Compares with the current file if `last` is undefined. */
-  private async diffOver(first: Change, last?: Change): Promise<BackupDiff | undefined> {
+  /** Compares with the current file if the last write hasn't ended. */
+  private async diffOver(first: Change, last: Change): Promise<BackupDiff | undefined> {
     const before = await this.bytesShown(first.before)
     const after =
-      last?.after === undefined
+      last.after === undefined
         ? await currentBytesShown(first.path).catch(() => undefined) // not readable
         : await this.bytesShown(last.after)
     if (before === undefined || after === undefined) return undefined

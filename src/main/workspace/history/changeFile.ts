@@ -18,7 +18,14 @@ export interface Changer {
   onPreview?: (diff: { original: string; modified: string }) => void
 }
 
-type Changed<Answer> = Omit<Answer, 'text'> & { backupId?: string }
+// A type, because the tools return it as a record of any fields.
+export type Written = {
+  backupId?: string
+  /** A task would have written what the file already contains, so nothing was written. */
+  isUnchanged?: true
+}
+
+type Changed<Answer> = Omit<Answer, 'text'> & Written
 
 /**
  * Changes a text file. Every change to a text goes through this function. `edit` receives the current text (undefined
@@ -48,12 +55,14 @@ export function changeBytes<Answer>(
   path: string,
   by: Changer,
   edit: (before: Buffer | undefined) => Promise<{ bytes: Buffer; answer: Answer }>,
-): Promise<Answer & { backupId?: string }> {
+): Promise<Answer & Written> {
   const file = realPathOf(path)
   return fileQueue.run(file, async () => {
-    const { bytes, answer } = await edit(await readBytes(file))
-    const write = () => withBackup(file, by, () => writeWhole(file, bytes))
-    return { backupId: by.onPreview ? undefined : await write(), ...answer }
+    const before = await readBytes(file)
+    const { bytes, answer } = await edit(before)
+    if (by.onPreview) return { ...answer, backupId: undefined }
+    if (by.taskId !== undefined && before?.equals(bytes)) return { ...answer, isUnchanged: true as const }
+    return { ...answer, backupId: await withBackup(file, by, () => writeWhole(file, bytes)) }
   })
 }
 

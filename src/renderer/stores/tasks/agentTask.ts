@@ -45,6 +45,8 @@ export interface AgentTask {
   /** A summary in records of earlier versions. */
   summary?: string
   files?: GeneratedFile[]
+  /** The task has changed no file, as far as the program can see every change. */
+  hasChangedNothing?: boolean
   generatingFiles?: FileProgress[]
   tokenUsage?: TokenUsage
   /** The length of the conversation in the model's context. */
@@ -116,8 +118,9 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
     case 'error':
       return updateTaskStatus(withNewShape(task, { error: event.data.error }), 'error')
     case 'complete': {
-      const { result, answer, files, tokenUsage = task.tokenUsage, ending } = event.data
-      return withEnding(withNewShape(task, { result, answer, files, tokenUsage }), ending)
+      const { result, answer, files, tokenUsage = task.tokenUsage, ending, hasChangedNothing } = event.data
+      const end = { result, answer, files, tokenUsage, hasChangedNothing }
+      return withEnding(withNewShape(task, end), ending)
     }
     case 'user_prompt': {
       const { prompts = [] } = withoutQuestion(task, event.data.promptId)

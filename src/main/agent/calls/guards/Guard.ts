@@ -1,3 +1,4 @@
+import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { ConsentRequest } from '../../../tools/registry/types'
 import type { CallEnvironment, PreparedCall } from '../PreparedCall'
 
@@ -14,6 +15,8 @@ export interface Refusal {
   notice?: string
   /** Whether the user has refused the call. Otherwise its change counts as missed. */
   isDeclined?: true
+  /** Set if nobody has answered the question whether the call may run. */
+  unanswered?: ToolExecutionRecord['unanswered']
 }
 
 export interface Question extends ConsentRequest {

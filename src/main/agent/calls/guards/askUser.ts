@@ -12,7 +12,9 @@ export async function askConsent(
   question: Question,
   { task }: CallEnvironment,
 ): Promise<Refusal | undefined> {
-  const approval = { ...question, taskId: task.taskId, toolCallId: id, toolName: name, args }
+  let unanswered: Refusal['unanswered']
+  const onUnanswered = () => void (unanswered = { deletes: (question.deletes ?? []).map(({ path }) => path) })
+  const approval = { ...question, taskId: task.taskId, toolCallId: id, toolName: name, args, onUnanswered }
   if (await awaitToolApproval(approval)) return undefined
   const { reason, subject, isDestructive } = question
   const why = runningTask(task.taskId)?.request.context.isUnattended
@@ -21,7 +23,7 @@ export async function askConsent(
   const answer = isDestructive
     ? `⛔ ${reason}，${why}：${subject.slice(0, 120)}`
     : `用户拒绝了工具 ${name} 的调用`
-  return { kind: 'refuse', answer, status: 'rejected', isDeclined: true }
+  return { kind: 'refuse', answer, status: 'rejected', isDeclined: true, ...(unanswered && { unanswered }) }
 }
 
 /** Asks the user to confirm a call, if step-by-step mode is on. */

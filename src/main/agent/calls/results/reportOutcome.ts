@@ -10,6 +10,7 @@ import { sendFileProgress } from '../page/sendFileProgress'
 import { readOnlyFlag, type PreparedCall, sendCall } from '../PreparedCall'
 import type { CallOutcome } from '../runCall'
 import { findSuspiciousChanges } from '../validation/findSuspiciousChanges'
+import { remainingErrors } from '../validation/newFileErrors'
 import { describeOfficeErrors } from '../validation/describeOfficeErrors'
 import type { CallReport } from './reportRefusal'
 import { resultText, maxReadLength } from './resultText'
@@ -17,6 +18,7 @@ import { editFailureGuide } from './editFailure'
 import { afterRestoring, fieldsOf, type Judgement, judgeResult } from './judgeResult'
 import { missedChange } from './missedChange'
 import { rememberCall } from './rememberCall'
+import { withChangedFiles } from './withChangedFiles'
 
 /** Evaluates the outcome of a call, sends it to the page, and returns the result for the model and the record. */
 export async function reportOutcome(
@@ -57,17 +59,22 @@ type Ended = CallOutcome & { result: ToolResult }
 /** Returns the texts of a result for the page and for the model. */
 async function textsFor(
   call: PreparedCall,
-  { result, trackedFiles }: Ended,
+  outcome: Ended,
   { success, write, fault }: Judgement,
   env: BatchEnvironment,
 ): Promise<{ shown: string; answer: string }> {
+  const { trackedFiles } = outcome
+  const result = withChangedFiles(call, outcome)
   const shown = fault?.error ?? resultText(await withRelatedFiles(result, call, env), call)
   const problem = fault ? undefined : problemOf(result)
   const guide = success || fault ? '' : await editFailureGuide(call, env)
   const flaws = success ? await describeOfficeErrors(trackedFiles) : ''
   const isDone = success && write && !env.isWrittenAgain(write.path)
-  const suspiciousChanges = isDone ? await findSuspiciousChanges(write) : []
-  const remark = suspiciousChanges.length > 0 ? `\n\n已写入。请留意：${suspiciousChanges.join('；')}。` : ''
+  const earlier = [...env.task.toolExecutions, ...env.earlierCalls]
+  const remarks = isDone
+    ? [...(await remainingErrors(write.path, earlier)), ...(await findSuspiciousChanges(write))]
+    : []
+  const remark = remarks.length > 0 ? `\n\n已写入。请留意：${remarks.join('；')}。` : ''
   const { goal, workspacePath } = env.task
   const isNew = isDone && fieldsOf(result).created === true
   const namesakes = isNew && workspacePath ? await remarkOnNewFile(write.path, goal, workspacePath) : ''
@@ -83,6 +90,9 @@ function recordOf(
     timestamp,
     trackedFiles,
     addedFiles,
+    movedFiles,
+    changeIds: trackedIds,
+    isAllTracked,
     finalCwd,
     refusedPath,
     isBlocked,
@@ -91,11 +101,14 @@ function recordOf(
   { success, fault }: Judgement,
 ): Omit<ToolExecutionRecord, 'result'> {
   const { name, args, tool, effects } = call
-  const { created } = fieldsOf(result)
+  const { created, _backupId: backupId, _isUnchanged: isUnchanged, isRefused } = fieldsOf(result)
   const documents = success && tool?.makesDocuments ? documentsOf(fieldsOf(result)) : []
   // A failed command may still have changed files.
-  const written = success || (fault && !fault.isUndone) ? [...effects.writes, ...effects.deletes] : []
+  const isWritten = !isUnchanged && (success || (fault && !fault.isUndone))
+  const written = isWritten ? [...effects.writes, ...effects.deletes] : []
   const changedFiles = [...new Set([...written, ...trackedFiles])]
+  const changeIds = [...(backupId && !fault?.isUndone ? [backupId] : []), ...trackedIds]
+  const hasRun = !isRefused && (effects.canWriteAnything || effects.usesNetwork || effects.mustRunInOrder)
   const missed = success || written.length > 0 ? undefined : missedChange({ ...call, hasRun: true })
   const before = created === true ? null : beforeContent
   return {
@@ -107,13 +120,21 @@ function recordOf(
     ...(finalCwd && { finalCwd }),
     ...(refusedPath && { refusedPath }),
     ...(isBlocked && { isBlocked }),
-    ...(changedFiles.length > 0 && { changedFiles }),
-    ...(addedFiles.length > 0 && { addedFiles }),
-    ...(documents.length > 0 && { documents }),
+    ...withoutEmpty({ changedFiles, addedFiles, movedFiles, changeIds, documents }),
+    ...(hasRun && { ran: isAllTracked || !effects.canWriteAnything ? 'seen' : 'partly' }),
+    ...(isUnchanged && { isLook: true }),
     ...(before !== undefined && { beforeContent: before }),
     ...(missed && { missed }),
   }
 }
+
+type FileLists = Pick<
+  ToolExecutionRecord,
+  'changedFiles' | 'addedFiles' | 'movedFiles' | 'changeIds' | 'documents'
+>
+
+const withoutEmpty = (lists: FileLists): FileLists =>
+  Object.fromEntries(Object.entries(lists).filter(([, list]) => list && list.length > 0))
 
 const documentsOf = ({ path, files }: Partial<ToolResultRecord>): string[] =>
   [path, ...(Array.isArray(files) ? files : [])].filter((file) => typeof file === 'string')
@@ -139,14 +160,15 @@ async function withRelatedFiles(
 function reportSkipped(call: PreparedCall, outcome: CallOutcome, env: BatchEnvironment): CallReport {
   env.trace.isSkipped = true
   const { name, args } = call
-  const { duration, timestamp, trackedFiles: changedFiles } = outcome
+  const { duration, timestamp, trackedFiles: changedFiles, addedFiles, movedFiles, changeIds } = outcome
   const what = typeof args.command === 'string' ? args.command : name
   const answer = `⚡ 用户跳过了此命令（${what}）。
 请自行决定后续如何处理：不要重复执行被跳过的命令，可换用更快的方案、跳过该依赖/步骤，或直接继续后续工作。`
   sendCall(call, env, { result: answer, status: 'skipped-by-user' })
   if (changedFiles.length === 0) return { answer, success: false }
-  const record = { name, args, result: answer, success: false, duration, timestamp, changedFiles }
-  return { answer, success: false, record }
+  const record = { name, args, result: answer, success: false, duration, timestamp }
+  const files = withoutEmpty({ changedFiles, addedFiles, movedFiles, changeIds })
+  return { answer, success: false, record: { ...record, ...files } }
 }
 
 /** Returns the error message if the result contains nothing else. */

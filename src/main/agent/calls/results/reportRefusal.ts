@@ -19,12 +19,15 @@ export interface CallReport {
  * refused it.
  */
 export function reportRefusal(call: PreparedCall, refusal: Refusal, env: CallEnvironment): CallReport {
-  const { answer, status, notice, isDeclined, said } = refusal
+  const { answer, status, notice, isDeclined, unanswered, said } = refusal
   if (notice) env.stream.emitOperation(notice)
   sendCall(call, env, { result: answer, status })
   const { name, args, isWhole } = call
   const record = { name, args, result: answer, success: false, duration: 0, timestamp: Date.now() }
-  if (isDeclined) return { answer, success: false, record: { ...record, ...readOnlyFlag(call), isDeclined } }
+  if (isDeclined) {
+    const declined = { ...record, ...readOnlyFlag(call), isDeclined, ...(unanswered && { unanswered }) }
+    return { answer, success: false, record: declined }
+  }
   if (status === 'user_modified') return { answer, said, success: false }
   const missed = missedChange({ ...call, hasRun: false })
   if (!missed || (isWhole && !missed.files)) return { answer, success: false }

@@ -17,7 +17,7 @@ const keptEnd = 7000
  * Fields that only the page needs. For a new document the content is also left out, because the model has just written
  * it.
  */
-const pageFields = ['_backupId', 'htmlContent']
+const pageFields = ['_backupId', '_isUnchanged', 'htmlContent']
 const documentFields = [...pageFields, 'content']
 
 /** Returns the text of a result for the model. */

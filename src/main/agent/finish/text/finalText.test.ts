@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { TurnEnding } from '../../../../shared/agent/ending'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
@@ -61,14 +58,4 @@ it("the model's reply to failed checks is appended to its answer, unless it has 
     '标题改好了。\n\n这些失败与改动无关。',
   )
   expect(text({ ...reported, toolExecutions: [write, write] }, answered)).toBe('这些失败与改动无关。')
-})
-
-it('names the scratch files of the task, but not those of the user', () => {
-  const workspacePath = mkdtempSync(join(tmpdir(), 'scratch-'))
-  const at = (name: string) => join(workspacePath, name)
-  for (const name of ['_out.log', '_notes.txt']) writeFileSync(at(name), '')
-  const toolExecutions = [{ ...write, changedFiles: [at('_out.log')], addedFiles: [at('_out.log')] }]
-  const shown = text({ workspacePath, toolExecutions, taskStartedAt: 1 })
-  rmSync(workspacePath, { recursive: true })
-  expect(shown).toContain('临时文件：_out.log。')
 })

@@ -3,17 +3,18 @@ import { readWrittenClosing } from '../../answers/writtenClosing'
 import {
   answerIsEmpty,
   callIsIncomplete,
-  changesMissed,
   continueAnswer,
   continueInterrupted,
   askHowTurnEnds,
+  problemsFound,
 } from '../../prompts/closingMessages'
 import { closingRecord } from '../../work/declaration'
 import { actionsOf } from '../../work/evidence'
+import { lastAnswer } from '../../task/state/dialog'
 import type { ModelAnswer } from '../askModel'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
-import { reportMissedChanges } from './reportMissedChanges'
+import { reportProblems } from './reportProblems'
 
 const maxContinuations = 8
 /** The number of consecutive answers that may be empty or end in an incomplete call. */
@@ -24,7 +25,11 @@ export const mayAskAgain = ({ continuations, unreadable }: LoopState): boolean =
   continuations < maxContinuations && unreadable < maxUnreadable
 
 /** Ends the turn after an answer without calls, unless the model must first be asked how the turn ends. */
-export function closeByAnswer(before: LoopState, answer: ModelAnswer, run: LoopRun): LoopState {
+export async function closeByAnswer(
+  before: LoopState,
+  answer: ModelAnswer,
+  run: LoopRun,
+): Promise<LoopState> {
   const { text, cutBy, hasBrokenCall, thinking } = answer
   if (cutBy === 'connection' && !hasBrokenCall)
     return text.trim()
@@ -37,14 +42,14 @@ export function closeByAnswer(before: LoopState, answer: ModelAnswer, run: LoopR
   const state = text.trim() ? withMessage(before, { role: 'assistant', content: text, thinking }) : before
   if (hasBrokenCall || !text.trim()) return requestAnswerAgain(state, hasBrokenCall, run)
 
-  const { missed, state: next } = reportMissedChanges({ ...state, continuations: 0 }, run)
+  const { problems, state: next } = await reportProblems({ ...state, continuations: 0 }, run)
   const isQuestionDue = !next.givenHints.includes(askHowTurnEnds) && lacksClosing(next, run)
-  if (missed.length === 0 && !isQuestionDue) return { ...next, isClosed: true }
-  const messages = [missed.length > 0 && changesMissed(missed), isQuestionDue && askHowTurnEnds]
+  if (problems.length === 0 && !isQuestionDue) return { ...next, isClosed: true }
+  const messages = [problems.length > 0 && problemsFound(problems), isQuestionDue && askHowTurnEnds]
   return {
     ...withUserMessage(next, messages.filter(Boolean).join('\n\n')),
     ...(isQuestionDue && { givenHints: [...next.givenHints, askHowTurnEnds] }),
-    awaitsClosing: missed.length === 0,
+    awaitsClosing: problems.length === 0,
   }
 }
 
@@ -64,7 +69,8 @@ function stopCutAnswer(before: LoopState, { text, thinking, cutReason }: ModelAn
 
 /** Reads the reply to the question how the turn ends. The previous answer remains the one that the user sees. */
 function closeByReply(state: LoopState, { text, thinking }: ModelAnswer): LoopState {
-  const closing = readWrittenClosing(text)
+  const isRepeated = text.trim() === lastAnswer(state.messages).trim() // such as a list that the user has asked for
+  const closing = isRepeated ? undefined : readWrittenClosing(text)
   const records = closing ? [...state.records, closingRecord(closing)] : state.records
   const replied = text.trim()
     ? withMessage(state, { role: 'assistant', content: text, thinking, isAside: true })

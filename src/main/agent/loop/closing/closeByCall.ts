@@ -2,21 +2,27 @@ import { textOf } from '../../../models/request/messageContent'
 import type { ToolCall } from '../../../models/request/types'
 import { TASK_INCOMPLETE_TOOL } from '../../../tools/registry/toolNames'
 import { readArguments } from '../../calls/arguments/readArguments'
-import { answerIsEmpty, callsFailed, changesMissed } from '../../prompts/closingMessages'
+import { answerIsEmpty, callsFailed, problemsFound, resultsUnseen } from '../../prompts/closingMessages'
 import { closingRecord } from '../../work/declaration'
 import { actionsOf } from '../../work/evidence'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
-import { reportMissedChanges } from './reportMissedChanges'
+import { reportProblems } from './reportProblems'
 
 interface ClosingCall {
   call: ToolCall
   /** Whether another call of the same answer has failed. */
   hasFailures: boolean
+  /** Whether another call of the same answer has only read something, which the model hasn't seen yet. */
+  hasLooked: boolean
 }
 
 /** Ends the turn after a call of a closing tool, unless the model must first be told about failures. */
-export function closeByCall(before: LoopState, { call, hasFailures }: ClosingCall, run: LoopRun): LoopState {
+export async function closeByCall(
+  before: LoopState,
+  { call, hasFailures, hasLooked }: ClosingCall,
+  run: LoopRun,
+): Promise<LoopState> {
   const { name } = call.function
   const answered = (state: LoopState, content: string) =>
     withMessage(state, { role: 'tool', tool_call_id: call.id, content })
@@ -25,13 +31,18 @@ export function closeByCall(before: LoopState, { call, hasFailures }: ClosingCal
     const message = { role: 'tool' as const, tool_call_id: call.id, content: record.result }
     return { ...withMessage(state, message, record), isClosed: true }
   }
+  const askOnce = (state: LoopState, hint: string): LoopState => ({
+    ...answered(state, hint),
+    givenHints: [...state.givenHints, hint],
+  })
+  if (hasLooked && !before.givenHints.includes(resultsUnseen)) return askOnce(before, resultsUnseen)
   // A model that declares its work incomplete isn't asked to continue.
   if (name === TASK_INCOMPLETE_TOOL) return close(before)
   if (hasFailures) return answered(before, callsFailed)
-  const { state, missed } = reportMissedChanges(before, run)
-  if (missed.length > 0) return answered(state, changesMissed(missed))
+  const { state, problems } = await reportProblems(before, run)
+  if (problems.length > 0) return answered(state, problemsFound(problems))
   if (hasNoResult(state, run) && !state.givenHints.includes(answerIsEmpty))
-    return { ...answered(state, answerIsEmpty), givenHints: [...state.givenHints, answerIsEmpty] }
+    return askOnce(state, answerIsEmpty)
   return close(state)
 }
 

@@ -16,7 +16,7 @@ const write = (content: string, beforeContent: string) =>
   record(
     'file-write',
     { path: 'a', content },
-    { beforeContent, changedFiles: ['/w/a'], result: beforeContent },
+    { beforeContent, ...(content !== beforeContent && { changedFiles: ['/w/a'] }), result: beforeContent },
   )
 const poll = record('shell-exec', { command: 'sleep 20; gh run view' })
 

@@ -6,15 +6,14 @@ export function repetitionNote(
   call: ToolExecutionRecord,
   earlier: ToolExecutionRecord[],
 ): string | undefined {
-  if (call.isDeclined || !isRepeated(call, earlier)) return undefined
-  return writesSameContent(call)
-    ? '（写入的内容和文件原有的内容相同，文件没有变化。）'
-    : '（这个调用和之前的一次完全相同，结果也相同，其间没有改动过项目文件。）'
+  // If a write has changed nothing, the tool itself says so.
+  if (call.isDeclined || writesSameContent(call) || !isRepeated(call, earlier)) return undefined
+  return '（这个调用和之前的一次完全相同，结果也相同，其间没有改动过项目文件。）'
 }
 
 /** Whether a call repeats an earlier one with the same result, and nothing has changed in between. */
 export function isRepeated(call: ToolExecutionRecord, earlier: ToolExecutionRecord[]): boolean {
-  if (call.success && writesSameContent(call)) return true
+  if (writesSameContent(call)) return true
   if (waitingCommand.test(String(call.args.command ?? ''))) return false
   const result = withoutTimes(call.result)
   const at = earlier.findLastIndex((one) => isSameCall(one, call) && withoutTimes(one.result) === result)
@@ -29,12 +28,11 @@ export function isSameCall(one: ToolExecutionRecord, other: ToolExecutionRecord)
 
 const waitingCommand = /\b(?:sleep|wait|watch|until|while|timeout)\b/i
 
-const writesSameContent = ({ args, beforeContent }: ToolExecutionRecord) =>
-  typeof beforeContent === 'string' && args.content === beforeContent
+/** Whether a call has written what the file already contained. */
+const writesSameContent = ({ success, beforeContent, changedFiles = [] }: ToolExecutionRecord) =>
+  success && typeof beforeContent === 'string' && changedFiles.length === 0
 
-/** Whether a call has changed files. Writing the same content doesn't count. */
-export const hasChanged = (call: ToolExecutionRecord) =>
-  (call.changedFiles?.length ?? 0) > 0 && !writesSameContent(call)
+export const hasChanged = ({ changedFiles = [] }: ToolExecutionRecord) => changedFiles.length > 0
 
 /** Removes times, which differ in each test run. */
 const withoutTimes = (result: string) =>

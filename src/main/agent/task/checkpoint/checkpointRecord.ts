@@ -79,7 +79,8 @@ function storedExecution(record: ToolExecutionRecord): StoredToolExecution {
 
 function toStored(record: ToolExecutionRecord): StoredToolExecution {
   const { name, args, result, success, timestamp, changedFiles, addedFiles, beforeContent } = record
-  const { documents, isLook, missed, isDeclined, finalCwd, refusedPath } = record
+  const { movedFiles, changeIds, documents, ran, isLook, missed, isDeclined, unanswered } = record
+  const { finalCwd, refusedPath } = record
   return {
     name,
     args: JSON.stringify(shortenTexts(args, maxTextLength)),
@@ -89,12 +90,16 @@ function toStored(record: ToolExecutionRecord): StoredToolExecution {
     ...(finalCwd && { finalCwd }),
     ...(changedFiles && { changedFiles }),
     ...(addedFiles && { addedFiles }),
+    ...(movedFiles && { movedFiles }),
+    ...(changeIds && { changeIds }),
     ...(beforeContent === null && { beforeContent }),
     ...(documents && { documents }),
     ...(refusedPath && { refusedPath }),
+    ...(ran && { ran }),
     ...(isLook && { isLook }),
     ...(missed && { missed }),
     ...(isDeclined && { isDeclined }),
+    ...(unanswered && { unanswered }),
   }
 }
 
@@ -139,9 +144,11 @@ function isStoredExecution(value: unknown): value is StoredToolExecution {
   return (
     isRecord(value) &&
     ['name', 'args', 'result'].every((field) => isText(value[field])) &&
-    [value.changedFiles, value.addedFiles, value.documents].every(
+    [value.changedFiles, value.addedFiles, value.movedFiles, value.changeIds, value.documents].every(
       (files) => files === undefined || isListOf(files, isText),
     ) &&
+    (value.unanswered === undefined ||
+      (isRecord(value.unanswered) && isListOf(value.unanswered.deletes, isText))) &&
     (value.beforeContent ?? null) === null &&
     (value.missed === undefined || isMissedChange(value.missed))
   )

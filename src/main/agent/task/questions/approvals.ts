@@ -15,6 +15,8 @@ interface ApprovalRequest extends ConsentRequest {
   args: unknown
   /** If the user doesn't answer, a destructive call is cancelled and any other one runs. */
   isDestructive: boolean
+  /** Called if the call is cancelled because nobody has answered. */
+  onUnanswered?: () => void
 }
 
 export interface PendingApproval {
@@ -38,6 +40,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     task.approval = { asked, resolve }
     const giveUp = () => {
       task.stream.emitOperation(timeoutText(toolName, isDestructive))
+      if (isDestructive) request.onUnanswered?.()
       resolve(!isDestructive)
     }
     timer = setTimeout(giveUp, approvalMs(isDestructive))
@@ -138,7 +141,7 @@ function isAlreadyApproved({ isDestructive, isUndoable, deletes }: ApprovalReque
  * Whether a call may run in an unattended task: if it can be undone, or if the user has allowed the same call before.
  */
 function mayRunUnattended(request: ApprovalRequest, task: Task): boolean {
-  const { toolName, subject, folder, reason, isDestructive, isUndoable } = request
+  const { toolName, subject, folder, reason, isDestructive, isUndoable, onUnanswered } = request
   if (!isDestructive) return true
   const { allowedCalls = [] } = task.request.context
   const isAllowed = allowedCalls.some(
@@ -146,7 +149,10 @@ function mayRunUnattended(request: ApprovalRequest, task: Task): boolean {
   )
   if (isAllowed) grantPermits(request, task)
   const isRunning = isUndoable === true || isAllowed
-  if (!isRunning) askAboutHosts(request, task)
+  if (!isRunning) {
+    onUnanswered?.()
+    askAboutHosts(request, task)
+  }
   task.stream.emitOperation(`${isRunning ? 'ℹ️ 无人值守，没有询问' : '⛔ 无人值守，已跳过'}：${reason}`)
   return isRunning
 }

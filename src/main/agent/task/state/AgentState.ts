@@ -53,6 +53,8 @@ export interface AgentState {
   startNode: 'analyze' | 'execute'
   /** Whether an answer alone is enough, even if the goal asks for changes. */
   mayOnlyAnswer: boolean
+  /** Whether another role of the team continues the work, so that it isn't judged yet. */
+  hasSuccessor: boolean
   /** The steps of all requirements, or a single step for a goal that wasn't split. */
   plan: PlanStep[]
   generatedFiles: GeneratedFile[]
@@ -115,6 +117,7 @@ export function emptyState(): AgentState {
     visionDesignSpec: '',
     startNode: 'execute',
     mayOnlyAnswer: false,
+    hasSuccessor: false,
     plan: [],
     generatedFiles: [],
     toolExecutions: [],

@@ -20,6 +20,8 @@ export function buildInitialState(run: TaskRun): AgentState {
     },
     rolePrompt: assignment?.prompt ?? '',
     mayOnlyAnswer: assignment?.mayOnlyAnswer ?? false,
+    hasSuccessor: assignment?.hasSuccessor ?? false,
+    toolExecutions: assignment?.earlierCalls ?? [],
     visionImagePaths,
     plan: [{ description: request.goal, status: 'pending' }],
     taskStartedAt: Date.now(),

@@ -8,14 +8,21 @@ export interface CheckResult {
   whole?: string
   /** A note that is shown to the user at the end, for example that a check had no result. Doesn't block the task. */
   note?: string
+  /** The check was skipped, or came to no result. */
+  isUnchecked?: true
 }
 
 export const passed: CheckResult = { ok: true, output: '' }
 
-/**
- * Returns the result for a check that didn't finish. It doesn't block the task, but the note says that nothing was
- * verified.
- */
+/** Returns the result for a check that came to none. It doesn't block the task, but the note says why. */
+export const unchecked = (note: string, output = `⚠️ ${note}`): CheckResult => ({
+  ok: true,
+  output,
+  note,
+  isUnchecked: true,
+})
+
+/** Returns the result for a check that didn't finish. */
 export function inconclusive(what: string, { kind, output }: CheckRun): CheckResult {
   const reasons: Record<CheckRun['kind'], string> = {
     exited: '没有结论',
@@ -26,8 +33,7 @@ export function inconclusive(what: string, { kind, output }: CheckRun): CheckRes
     missing: `无法启动（${firstLine(output)}）`,
     refused: `没有运行（${firstLine(output)}）`,
   }
-  const note = `${what}${reasons[kind]}，没有验证`
-  return { ok: true, output: `⚠️ ${note}`, note }
+  return unchecked(`${what}${reasons[kind]}，没有验证`)
 }
 
 function firstLine(text: string): string {

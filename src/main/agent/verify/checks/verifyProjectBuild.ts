@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
 import { parseRecord } from '../../../../shared/record'
 import { readTextOf } from '../../../tools/commands/projectFiles'
-import { type CheckResult, passed, inconclusive } from './CheckResult'
+import { type CheckResult, passed, inconclusive, unchecked } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
 import { detectGenericBuild, runGenericBuild } from './detectGenericBuild'
 import { buildScriptOf, runScript } from '../project/projectScripts'
@@ -74,5 +74,5 @@ function judgeEndless(output: string, types: CheckResult | undefined): CheckResu
   const text = `⚠️ 构建命令 180s 超时被终止，${verdict}
 若项目需要构建产物，请改用一次性编译命令（如 vite build、tsc、electron-builder --dir）完成验证。
 ${output}`
-  return { ok: true, output: text.slice(0, maxReportLength), note: '构建 180 秒内没有结束，没有验证' }
+  return unchecked('构建 180 秒内没有结束，没有验证', text.slice(0, maxReportLength))
 }

@@ -10,7 +10,7 @@ import type { NodeContext } from '../../task/nodes'
 import { pageTaskId, registerStepAbort } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
 import { textsBefore } from '../project/textsBefore'
-import { type CheckResult, passed } from '../checks/CheckResult'
+import { type CheckResult, passed, unchecked } from '../checks/CheckResult'
 import { checkRunner, type RunCheck } from '../checks/checkRunner'
 import { detectGenericBuild } from '../checks/detectGenericBuild'
 import { errorExcerpt } from '../checks/errorExcerpt'
@@ -149,7 +149,7 @@ export class GateRun {
     )
     // If the check has already run and found a new failure, its result is kept.
     if (skippedChecks(records).has(key) && (!last || last.ok || last.isMinor))
-      return { ok: true, detail: '', note: `没有运行${checkNames[key]}：你说过不要运行它` }
+      return resultOf(unchecked(`没有运行${checkNames[key]}：你说过不要运行它`, ''))
     if (last && isStillValid(last.ok && !last.note, records.slice(last.calls)))
       return last.isMinor ? { ...last, ok: true } : last
     const { script } = check
@@ -175,13 +175,12 @@ export class GateRun {
     const { toolExecutions: records, taskId } = state
     const name = checkNames[key]
     if (await isPortTaken(whole)) {
-      const note = `端口被正在运行的服务占用，${name}没有验证`
-      return resultOf({ ok: true, output: `⚠️ ${note}`, note })
+      return resultOf(unchecked(`端口被正在运行的服务占用，${name}没有验证`))
     }
     if (lacksPackages(whole) && !isInstalled(folder)) {
       if (hasChosenPackages(folder, records)) return resultOf({ ok: false, output })
       const note = '项目的依赖没有安装，它的检查没有运行' // the same for all checks, so that it is shown once
-      return resultOf({ ok: true, output: `⚠️ ${note}\n${output}`, note })
+      return resultOf(unchecked(note, `⚠️ ${note}\n${output}`))
     }
     const seen = check.script ? outputBeforeChanges(check.script, records) : ''
     const isSeen = describeNewFailures(whole, seen) === undefined
@@ -238,7 +237,7 @@ export class GateRun {
 
   private async copyBefore(files?: string[]): Promise<ProjectCopy | undefined> {
     const { folder, state } = this.parts
-    const texts = await textsBefore(state.toolExecutions, state.taskId)
+    const texts = await textsBefore(state.toolExecutions)
     const isKnown = this.parts.changed.every((path) => texts.get(path) !== undefined)
     const isNew = texts.get(join(folder, 'package.json')) === null
     return isKnown && !isNew ? ProjectCopy.make(folder, { texts, files }) : undefined
@@ -281,7 +280,7 @@ export class GateRun {
     const { stream, signal, state, folder } = this.parts
     if (!(await mayRunProgramsOf(folder))) {
       this.isUntrusted = true
-      return passed
+      return { ...passed, isUnchecked: true }
     }
     const skip = new AbortController()
     const command = script?.text.slice(0, 60)
@@ -290,8 +289,7 @@ export class GateRun {
     try {
       return await execute(AbortSignal.any([signal, skip.signal]))
     } catch (error) {
-      const note = `${name}检查没有完成（${messageOf(error)}），没有验证`
-      return { ok: true, output: `⚠️ ${note}`, note }
+      return unchecked(`${name}检查没有完成（${messageOf(error)}），没有验证`)
     } finally {
       registerStepAbort(state.taskId)
     }
@@ -310,8 +308,9 @@ async function isPortTaken(output: string): Promise<boolean> {
   return answers.includes(true)
 }
 
-function resultOf({ ok, output, note }: CheckResult): GateResult {
-  return { ok, detail: errorExcerpt(output, maxDetailLength), ...(note && { note }) }
+function resultOf({ ok, output, note, isUnchecked }: CheckResult): GateResult {
+  const detail = errorExcerpt(output, maxDetailLength)
+  return { ok, detail, ...(note && { note }), ...(isUnchecked && { isUnchecked }) }
 }
 
 /** Whether the project has anything to check. A single HTML page, for example, has no build and no tests. */

@@ -31,7 +31,8 @@ export async function checkProjects(projects: ProjectParts[]): Promise<Gates> {
     ]),
   )
   const others = projects.slice(maxProjects).map(nameOf)
-  if (others.length > 0) gates.others = { ok: true, detail: '', note: `没有验证：${others.join('、')}` }
+  if (others.length > 0)
+    gates.others = { ok: true, detail: '', note: `没有验证：${others.join('、')}`, isUnchecked: true }
   return gates
 }
 
@@ -49,6 +50,7 @@ function mergeResults(results: [string, GateResult][]): GateResult {
     ...(calls.length > 0 && { calls: Math.max(...calls) }),
     ...(isMinor && { isMinor }),
     ...(isOld && { isOld }),
+    ...(results.some(([, { isUnchecked }]) => isUnchecked) && { isUnchecked: true }),
     projects: results.map(([, result]) => result),
   }
 }

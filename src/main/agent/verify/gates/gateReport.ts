@@ -13,6 +13,10 @@ export function gateReport(gates: Gates): string {
     .join('\n\n')
 }
 
+/** Whether at least one check has run and passed. */
+export const hasPassed = (gates: Gates): boolean =>
+  Object.values(gates).some(({ ok, calls, isMinor, isUnchecked }) => ok && calls && !isMinor && !isUnchecked)
+
 /** Describes the first failure that blocks the task in one line for the user; empty if there is none. */
 export function briefFailure(gates: Gates): string {
   const failed = failedGates(gates).find((key) => !gates[key]!.isMinor)

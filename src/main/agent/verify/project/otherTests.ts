@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { delimiter, extname, join, relative, sep } from 'node:path'
 import { readTextOf } from '../../../tools/commands/projectFiles'
 import type { ProgramCall } from '../../../tools/commands/types'
-import { type CheckResult, passed } from '../checks/CheckResult'
+import { type CheckResult, passed, unchecked } from '../checks/CheckResult'
 import type { RunCheck } from '../checks/checkRunner'
 import { buildEnvironment, detectGenericBuild } from '../checks/detectGenericBuild'
 import { judgeTests, testTimeoutMs } from '../checks/verifyProjectTests'
@@ -71,8 +71,7 @@ export async function verifyOtherTests(
   }
   const missing = missingModule(result.output)
   if (!missing || result.exitCode === 0 || isOwn(missing, folder, changed)) return judgeTests(result)
-  const note = `没有安装 Python 包 ${missing}，测试没有验证`
-  return { ok: true, output: `⚠️ ${note}`, note }
+  return unchecked(`没有安装 Python 包 ${missing}，测试没有验证`)
 }
 
 /** Returns the missing Python module, if it is the only cause of the failures. */

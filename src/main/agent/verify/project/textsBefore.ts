@@ -1,27 +1,22 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
-import { getBackupService } from '../../../workspace/history/FileBackupService'
-import { pageTaskId } from '../../task/runningTasks'
+import { backupServiceIfAny } from '../../../workspace/history/FileBackupService'
+import { touchedFiles } from '../../work/changesOf'
 
 /**
- * Returns the contents that the changed files had before the task: null if the file didn't exist, undefined if the
+ * Returns the contents that the changed files had before the calls: null if the file didn't exist, undefined if the
  * content is unknown.
  */
 export async function textsBefore(
   records: readonly ToolExecutionRecord[],
-  taskId: string,
 ): Promise<Map<string, string | null | undefined>> {
   const texts = new Map<string, string | null | undefined>()
-  for (const { changedFiles = [], addedFiles = [], beforeContent } of records)
-    for (const path of changedFiles) {
-      if (texts.has(path)) continue
-      const isTold = beforeContent !== undefined && changedFiles.length === 1
-      const before = isTold ? beforeContent : await backedUpText(path, taskId)
-      texts.set(path, addedFiles.includes(path) ? null : before)
-    }
+  for (const { path, before } of await touchedFiles(records))
+    texts.set(path, before ? await backupServiceIfAny()?.textOf(before) : (before ?? toldText(path, records)))
   return texts
 }
 
-async function backedUpText(path: string, taskId: string): Promise<string | null | undefined> {
-  const change = await getBackupService().getTaskDiff(path, pageTaskId(taskId))
-  return change?.isNewFile ? null : change?.original
+/** Returns the text that the first call for a file has recorded. */
+function toldText(path: string, records: readonly ToolExecutionRecord[]): string | null | undefined {
+  const first = records.find(({ changedFiles }) => changedFiles?.includes(path))
+  return first?.changedFiles?.length === 1 ? first.beforeContent : undefined
 }

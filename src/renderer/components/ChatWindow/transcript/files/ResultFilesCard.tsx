@@ -20,7 +20,7 @@ interface ResultFilesCardProps {
   files: readonly GeneratedFile[]
   /** The folder in which the task has worked. */
   folder?: string
-  /** The task's result text, from which the summary is taken. */
+  /** The result text of a completed task, from which the summary is taken. */
   result?: string
 }
 

@@ -1,11 +1,5 @@
 import type { FileProgress } from '../../../../../shared/agent/events'
-import {
-  folderOf,
-  hasFailedOrStopped,
-  isOver,
-  isWaitingForUser,
-  type AgentTask,
-} from '../../../../stores/tasks/agentTask'
+import { folderOf, isOver, isWaitingForUser, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { useTask } from '../../../../stores/tasks/useTaskStore'
 import { UnfinishedTask } from '../../resuming/UnfinishedTask'
@@ -27,7 +21,7 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
       <ResultFilesCard
         files={remainingFiles(task)}
         folder={folderOf(task) ?? conversationById(task.conversationId ?? '')?.workspacePath}
-        result={hasFailedOrStopped(task) ? undefined : (task.result ?? '')}
+        result={task.status === 'completed' ? (task.result ?? '') : undefined}
       />
       <FileChangesPanel taskId={taskId} changes={task.fileChanges} />
       <UnfinishedTask task={task} isLast={isLast} />

@@ -28,11 +28,11 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
     else restorePosition(place)
     setOpen(!isOpen)
   }
-  const { status, goal, toolCallsCount, fileChanges = [] } = task
+  const { status, goal, toolCallsCount, hasChangedNothing } = task
   const facts = [
     toolCallsCount > 0 && `${toolCallsCount} 个工具调用`,
     rounds > 0 && `${rounds} 条过程消息`,
-    status === 'answered' && fileChanges.length === 0 && '没有改动文件',
+    hasChangedNothing && (status === 'answered' || status === 'completed') && '没有改动文件',
     !isOpen && endMessage(task)?.title, // otherwise the last row shows it
   ]
   return (
