@@ -147,9 +147,9 @@ test('a team without a free slot does not start, and all its roles share one slo
 })
 
 test('a stop ends the current role, and no other starts', async () => {
-  const { start, call, parts, events, services } = team({ execute: untilTaskStops })
+  const { start, call, parts, events } = team({ execute: untilTaskStops })
   const running = start()
-  await until(() => expect(services.slots.log).toHaveLength(1))
+  await until(() => expect(parts()).toHaveLength(1)) // the first role has started
   expect(await call('cancel', 'team')).toEqual({ success: true })
   expect(await running).toEqual({ success: false, error: '任务已取消' })
   expect(parts()).toHaveLength(1)
