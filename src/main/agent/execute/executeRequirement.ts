@@ -9,8 +9,8 @@ import { reportErrorToUser } from '../task/questions/questions'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { changeRequirement } from '../task/state/changeRequirement'
 import type { StreamingManager } from '../task/stream/StreamingManager'
-import { declarationOf } from '../work/declaration'
-import { describeOpenTasks } from '../work/judgeEnding'
+import { declarationOf } from '../outcome/declaration'
+import { describeOpenTasks } from '../outcome/judgeEnding'
 import { runLoop } from './runLoop'
 
 /** Works on the next open requirement. If it can't be finished, it is skipped, so that the others can be. */

@@ -10,8 +10,8 @@ import { getBackupService } from '../../workspace/history/FileBackupService'
 import { runGit } from '../../workspace/runGit'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
-import { type TouchedFile, touchedFiles } from '../work/changesOf'
-import { isCommittedByProgram } from '../work/isCommittedByProgram'
+import { type TouchedFile, touchedFiles } from '../outcome/changesOf'
+import { isCommittedByProgram } from '../outcome/isCommittedByProgram'
 
 /**
  * Commits the task's changes after its checks have passed: all of them or none, so that a fresh checkout works. Doesn't

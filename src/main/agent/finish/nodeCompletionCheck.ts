@@ -1,9 +1,9 @@
 import { failureReport } from '../prompts/verifyMessages'
 import type { AgentNode } from '../task/nodes'
 import { lastAnswer } from '../task/state/dialog'
-import { declarationOf } from '../work/declaration'
+import { declarationOf } from '../outcome/declaration'
 import { briefFailure } from '../verify/gates/gateReport'
-import { actionsOf } from '../work/evidence'
+import { actionsOf } from '../outcome/evidence'
 
 /** How often failed checks are sent back to the model. */
 const maxRetries = 2

@@ -4,7 +4,7 @@ import { taskFileCache } from '../memory/taskFileCache'
 import type { AgentState } from '../task/state/AgentState'
 import type { Task } from '../task/Task'
 import type { FileTimes } from '../task/turn/TurnFiles'
-import { filesOf } from '../work/evidence'
+import { filesOf } from '../outcome/evidence'
 
 /**
  * Stores the state of the files at the end of the turn, so that the next turn can tell the model what has changed

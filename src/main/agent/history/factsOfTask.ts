@@ -12,7 +12,7 @@ import { projectMemory } from '../memory/ProjectMemory'
 import { buildGoalFilePreview } from '../project/buildGoalFilePreview'
 import { exploreProjectContext } from '../project/exploreProjectContext'
 import type { AgentState } from '../task/state/AgentState'
-import { isCommittedByProgram } from '../work/isCommittedByProgram'
+import { isCommittedByProgram } from '../outcome/isCommittedByProgram'
 
 const foldersTitle = '可以写入的目录：'
 const roleTitle = '【你的角色设定（必须严格遵守）】'

@@ -16,7 +16,7 @@ import { type LoopState, withMessage } from './LoopState'
 import { makesNoProgress } from './repetition/makesNoProgress'
 import { withWorkspace } from './orientation/askForWorkspace'
 import { repetitionNote } from './repetition/isRepeated'
-import { filesOf } from '../work/evidence'
+import { filesOf } from '../outcome/evidence'
 import type { ModelAnswer } from './askModel'
 
 const isClosing = (call: ToolCall) => CLOSING_TOOLS.has(call.function.name)

@@ -10,7 +10,7 @@ import { GoalMemory, goalMemory } from './GoalMemory'
 import { MemoryService } from './MemoryService'
 import { lessonOfVote } from './votes'
 import { ProjectMemory } from './ProjectMemory'
-import { closingRecord } from '../work/declaration'
+import { closingRecord } from '../outcome/declaration'
 import { rememberTask } from './rememberTask'
 
 const folder = mkdtempSync(join(tmpdir(), 'memory-'))

@@ -1,5 +1,5 @@
 import type { AgentState } from '../task/state/AgentState'
-import { declarationOf } from '../work/declaration'
+import { declarationOf } from '../outcome/declaration'
 import { goalMemory } from './GoalMemory'
 import { projectMemory } from './ProjectMemory'
 

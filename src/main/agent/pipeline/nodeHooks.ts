@@ -1,7 +1,7 @@
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { changeRequirement } from '../task/state/changeRequirement'
-import { actionsOf } from '../work/evidence'
+import { actionsOf } from '../outcome/evidence'
 import { hasRequirementLeft } from './routes'
 
 // Decisions that the graph makes before and after the verify node, as pure functions.

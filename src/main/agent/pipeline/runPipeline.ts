@@ -10,7 +10,7 @@ import { rememberTask } from '../memory/rememberTask'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
 import type { AgentState } from '../task/state/AgentState'
 import { withDesignSpec } from '../vision/withDesignSpec'
-import { notAllowed } from '../work/judgeEnding'
+import { notAllowed } from '../outcome/judgeEnding'
 import { buildAgentGraph } from './buildAgentGraph'
 import type { TaskRun } from '../task/TaskRun'
 

@@ -1,7 +1,7 @@
 import { isFolder } from '../../base/files/fileEntry'
 import type { AgentNode } from '../task/nodes'
 import type { StateUpdate } from '../task/state/AgentState'
-import { declarationOf } from '../work/declaration'
+import { declarationOf } from '../outcome/declaration'
 import { acceptRequirement, rejectRequirement, requirementLabel } from './acceptRequirement'
 import type { GateParts } from './gates/GateRun'
 import { briefFailure } from './gates/gateReport'

@@ -1,7 +1,7 @@
 import { backupServiceIfAny } from '../../../workspace/history/FileBackupService'
 import { readText } from '../../../workspace/files/readText'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
-import { type TouchedFile, touchedFiles } from '../../work/changesOf'
+import { type TouchedFile, touchedFiles } from '../../outcome/changesOf'
 import { findFileErrors } from './findFileErrors'
 
 /** Returns the errors in a file that it didn't have before the task. */

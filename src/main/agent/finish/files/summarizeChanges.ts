@@ -1,8 +1,8 @@
 import type { GeneratedFile, ToolExecutionRecord } from '../../../../shared/agent/work'
 import { lineDiff } from '../../../../shared/agent/lineDiff'
 import { getBackupService } from '../../../workspace/history/FileBackupService'
-import { type TouchedFile, touchedFiles } from '../../work/changesOf'
-import { generatedFilesOf } from '../../work/generatedFilesOf'
+import { type TouchedFile, touchedFiles } from '../../outcome/changesOf'
+import { generatedFilesOf } from '../../outcome/generatedFilesOf'
 import { summarizeDocument } from './summarizeDocument'
 
 /** File types for which changed lines aren't counted. */

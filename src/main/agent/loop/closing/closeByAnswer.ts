@@ -8,8 +8,8 @@ import {
   askHowTurnEnds,
   problemsFound,
 } from '../../prompts/closingMessages'
-import { closingRecord } from '../../work/declaration'
-import { actionsOf } from '../../work/evidence'
+import { closingRecord } from '../../outcome/declaration'
+import { actionsOf } from '../../outcome/evidence'
 import { lastAnswer } from '../../task/state/dialog'
 import type { ModelAnswer } from '../askModel'
 import type { LoopRun } from '../LoopRun'

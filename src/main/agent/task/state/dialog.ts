@@ -1,7 +1,7 @@
 import { textOf } from '../../../models/request/messageContent'
 import type { LLMMessage } from '../../../models/request/types'
 import { continueAnswer, continueInterrupted } from '../../prompts/closingMessages'
-import { actionsOf } from '../../work/evidence'
+import { actionsOf } from '../../outcome/evidence'
 import type { AgentState } from './AgentState'
 
 const asksToContinue = (message?: LLMMessage): boolean =>

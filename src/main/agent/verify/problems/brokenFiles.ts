@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { relative } from 'node:path'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { newFileErrors } from '../../calls/validation/newFileErrors'
-import { touchedFiles } from '../../work/changesOf'
+import { touchedFiles } from '../../outcome/changesOf'
 import type { Problem } from './openProblems'
 
 /** A command that changes more files has unpacked or generated them. */

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import type { Requirement, ToolExecutionRecord } from '../../../../shared/agent/work'
 import { findFilesNamed } from '../../../workspace/locate/findFilesNamed'
-import { filesOf } from '../../work/evidence'
+import { filesOf } from '../../outcome/evidence'
 
 /** Returns files that the plan names, that the task has never touched, and that exist nowhere in the project. */
 export async function missingPlannedFiles(

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { Requirement, ToolExecutionRecord } from '../../../../shared/agent/work'
 import { changeFile } from '../../../workspace/history/changeFile'
 import { initFileBackupService } from '../../../workspace/history/FileBackupService'
-import { changesOf } from '../../work/changesOf'
+import { changesOf } from '../../outcome/changesOf'
 import { openProblems } from './openProblems'
 
 let folder: string

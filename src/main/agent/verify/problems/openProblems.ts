@@ -1,5 +1,5 @@
 import type { Requirement, ToolExecutionRecord } from '../../../../shared/agent/work'
-import { missedChanges } from '../../work/missedChanges'
+import { missedChanges } from '../../outcome/missedChanges'
 import { brokenFiles } from './brokenFiles'
 import { missingPlannedFiles } from './missingPlannedFiles'
 import { scratchFiles } from './scratchFiles'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename, relative } from 'node:path'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
-import { createdIn } from '../../work/evidence'
+import { createdIn } from '../../outcome/evidence'
 import type { Problem } from './openProblems'
 
 /** Matches usual names of temporary files: `__tmp_check.js`, `tmp-notes.txt`, `a.swp`, `_out.log`. */

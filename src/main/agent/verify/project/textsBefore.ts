@@ -1,6 +1,6 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { backupServiceIfAny } from '../../../workspace/history/FileBackupService'
-import { touchedFiles } from '../../work/changesOf'
+import { touchedFiles } from '../../outcome/changesOf'
 
 /**
  * Returns the contents that the changed files had before the calls: null if the file didn't exist, undefined if the
