@@ -37,11 +37,13 @@ const isForeignFolders = (value: unknown): value is ForeignFolders => isRecord(v
  */
 async function isOwn(folder: string): Promise<boolean> {
   const known = (await readJson(foreignFile(), isForeignFolders)) ?? {}
-  const isKnown = (path: string) => known[path] !== undefined && known[path] === entryAt(path)?.birthtimeMs
-  if (foldersUpFrom(folder).some(isKnown)) return false
+  const isThere = (path: string) => known[path] !== undefined && known[path] === entryAt(path)?.birthtimeMs
+  if (foldersUpFrom(folder).some(isThere)) return false
   if (isMadeHere(folder)) return true
   const createdAt = entryAt(folder)?.birthtimeMs
-  if (createdAt !== undefined)
-    await writeJson(foreignFile(), { ...known, [folder]: createdAt }).catch(() => {})
+  if (createdAt === undefined) return false
+  // Copies of projects, in which checks run, are soon deleted.
+  const present = Object.entries(known).filter(([path]) => isThere(path))
+  await writeJson(foreignFile(), { ...Object.fromEntries(present), [folder]: createdAt }).catch(() => {})
   return false
 }
