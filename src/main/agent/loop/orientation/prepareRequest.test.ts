@@ -32,7 +32,7 @@ function scene(workspacePath: string, choiceIndex = -1) {
   const asked: string[] = []
   const requestDecision = async ({ question }: { question: string }) => {
     asked.push(question.split('\n')[1] ?? '')
-    return { choiceIndex }
+    return { choiceIndex, timedOut: choiceIndex < 0 }
   }
   const run = {
     llmProvider,
@@ -53,17 +53,17 @@ const refusedAt = (refusedPath: string): ToolExecutionRecord => {
 }
 
 test.each([
-  ['allows it', 0, true],
-  ['refuses it', 1, false],
-  ['does not answer', -1, false],
+  ['allows it', 0, true, '用户允许'],
+  ['refuses it', 1, false, '用户没有允许'],
+  ['does not answer', -1, false, '没有人回答'],
 ])(
   'asks the user before using a folder outside the workspace: the user %s',
-  async (_case, choice, isOpen) => {
+  async (_case, choice, isOpen, told) => {
     const { run, asked, requests } = scene(place('work'), choice)
     const paths = [place('shop/src/a.ts'), place('shop/package.json')]
     const state = await prepareRequest(await after([], paths), run)
     expect(asked).toEqual([place('shop')])
-    expect(textOf(state.messages.at(-1)!)).toContain(isOpen ? '用户允许' : '用户没有允许')
+    expect(textOf(state.messages.at(-1)!)).toContain(told)
     expect(withOpenFolders(run, state).task.allowedPaths).toEqual(isOpen ? [place('shop')] : [])
     expect(state.memory.currentCwd).toBeUndefined()
 
@@ -75,6 +75,15 @@ test.each([
     expect([asked.length, requests.length]).toEqual([1, 0])
   },
 )
+
+test('a question that nobody answered is asked again when a later call needs the folder', async () => {
+  const { run, asked } = scene(place('work'))
+  const first = await prepareRequest(await after([], [place('notes/a.txt')]), run)
+  const next = await prepareRequest(first, run)
+  expect(asked).toHaveLength(1)
+  await prepareRequest({ ...next, records: [...next.records, refusedAt(place('notes/b.txt'))] }, run)
+  expect(asked).toEqual([place('notes'), place('notes')])
+})
 
 test('asks once for each folder, including new ones, but not for system folders', async () => {
   const { run, asked } = scene(place('work'), 0)
