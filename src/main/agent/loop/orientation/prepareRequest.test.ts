@@ -55,7 +55,6 @@ const refusedAt = (refusedPath: string): ToolExecutionRecord => {
 test.each([
   ['allows it', 0, true, '用户允许'],
   ['refuses it', 1, false, '用户没有允许'],
-  ['does not answer', -1, false, '没有人回答'],
 ])(
   'asks the user before using a folder outside the workspace: the user %s',
   async (_case, choice, isOpen, told) => {
@@ -81,6 +80,7 @@ test('a question that nobody answered is asked again when a later call needs the
   const first = await prepareRequest(await after([], [place('notes/a.txt')]), run)
   const next = await prepareRequest(first, run)
   expect(asked).toHaveLength(1)
+  expect(textOf(next.messages.at(-1)!)).toContain('没有人回答')
   await prepareRequest({ ...next, records: [...next.records, refusedAt(place('notes/b.txt'))] }, run)
   expect(asked).toEqual([place('notes'), place('notes')])
 })
