@@ -1,4 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { onlyHandlesFiles } from '../effects/callEffects'
+import { readCommands } from '../reading/readCommands'
+import { commandLine } from '../reading/words/ShellCommand'
 import { findOwnAddress } from './probes/findAddress'
 import { extractServerUrl } from './probes/serverOutput'
 
@@ -7,7 +10,16 @@ const quietMs = 10_000
 const quietAfterAddressMs = 2000
 const maxOutputLength = 8192
 /** Commands such as tests and builds, which also start servers but keep working without output. */
-const quietCommands = /(?:\b(?:test|spec|e2e|bench|build)|playwright|cypress|jest)[^;&|\n]*$/i
+const quietCommands = /(?:\b|vi|py)test|\b(?:spec|e2e|bench|build)|playwright|cypress|jest|mocha|jasmine/i
+
+/**
+ * Whether the last program of a command line is a test or a build. What only reads or writes files, such as the `tail`
+ * of `npm test | tail`, doesn't count.
+ */
+export function endsInQuietCommand(line: string): boolean {
+  const last = readCommands(line, '').findLast((command) => !onlyHandlesFiles(command))
+  return last !== undefined && quietCommands.test(commandLine(last))
+}
 
 /** Detects whether a running command is a server: it accepts requests and prints nothing new. */
 export class ServerWatch {
@@ -33,7 +45,7 @@ export class ServerWatch {
   /** Resolves to the server's address. Never resolves if the command isn't a server. */
   async untilServes(group: number): Promise<string> {
     this.group = group
-    if (this.quiet === undefined && quietCommands.test(this.command)) return new Promise(() => {})
+    if (this.quiet === undefined && endsInQuietCommand(this.command)) return new Promise(() => {})
     for (let pause = 500; ;) {
       await wait(pause, undefined, { signal: this.abortController.signal })
       const usual = extractServerUrl(this.output, []) ? quietAfterAddressMs : quietMs

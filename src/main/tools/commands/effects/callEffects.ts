@@ -32,6 +32,10 @@ export function callEffects(line: string, { folder, workspace }: CommandPlace): 
 export const onlyReads = (commands: readonly ShellCommand[]): boolean =>
   commands.every((command) => isReadOnly(command) && effectsOf(command).length === 0)
 
+/** Whether a command is a known tool that reads or changes files, and runs no program of the project. */
+export const onlyHandlesFiles = (command: ShellCommand): boolean =>
+  isReadOnly(command) || effectsOf({ ...command, redirects: [] }).some((effect) => 'places' in effect)
+
 /** Matches text that the shell computes, which can contain commands in ways that nobody expects. */
 const isComputed = /[$`]|[<>]\(/
 
