@@ -128,6 +128,23 @@ it.each([false, true])(
   },
 )
 
+it('undone changes are still told after a failed turn whose question was repeated', async () => {
+  const backups = initFileBackupService(mkdtempSync(join(tmpdir(), 'backups-')))
+  const { said, turn } = conversation('c11')
+  const path = join(folder, '价格.txt')
+  const backupId = await backups.backup(path, 't0')
+  writeFileSync(path, '12 元')
+  await backups.saveAfter(backupId)
+  await turn('写上价格', [answer('做好了')])
+  await backups.undo([{ filePath: path, backupId }])
+  await turn('都做了什么？', [])
+  const again = await turn('都做了什么？', [answer('价格撤销了')])
+  said.splice(4, 1) // the retry directly follows the failed message
+  const next = await turn('谢谢', [])
+  expect(next.slice(0, again.length)).toEqual(again)
+  expect(next.filter(({ news }) => news?.includes('用户撤销了你做「写上价格」'))).toHaveLength(1)
+})
+
 it('a folder that was the workspace before stays open after a change', async () => {
   const { turn } = conversation('c9')
   const other = join(folder, 'other')

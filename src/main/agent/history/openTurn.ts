@@ -31,11 +31,13 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   const attachments = attachmentsOf(task.request.context, run.attachedPaths)
   const earlierTasks = earlierMessages.flatMap(({ taskId }) => taskId ?? [])
   await task.record?.showOnly([...earlierTasks, task.pageTaskId])
-  const history = await readHistory(earlierMessages, (taskId) => services.turns.read(conversationId, taskId))
+  const said = [isResumed ? reply : given.goal, attachments].filter(Boolean).join('\n\n')
+  const images = await imagesAt(given.visionImagePaths)
+  const question = { said, ...(images.length > 0 && { images }) }
+  const readTurn = (taskId: string) => services.turns.read(conversationId, taskId)
+  const history = await readHistory(earlierMessages, readTurn, question)
   const state = { ...given, allowedPaths: openFoldersOf(given, history) }
-  const said = [isResumed ? reply : state.goal, attachments].filter(Boolean).join('\n\n')
   const words = isResumed ? reply || continuePrompt(state.goal) : state.rolePrompt || state.goal
-  const images = await imagesAt(state.visionImagePaths)
   const news = await changesSince(history, earlierMessages, state.workspacePath)
   const facts = [
     attachments,
@@ -49,7 +51,7 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   const messages: LLMMessage[] = [
     { role: 'system', content: `${AGENT_RULES}\n\n${CLOSING_RULES}` },
     ...history.messages,
-    { role: 'user', content, said, ...(news && { news }), ...(images.length > 0 && { images }) },
+    { role: 'user', content, ...question, ...(news && { news }) },
   ]
   task.turn?.begin(
     messages.length - 1,

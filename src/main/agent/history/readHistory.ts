@@ -20,16 +20,20 @@ export interface History {
   isBrokenOff: boolean
 }
 
+type Question = Pick<LLMMessage, 'said' | 'images'>
+
 const unknownOutcome =
   '任务在这个操作进行时中断了：它可能没有执行，也可能只完成了一部分。先核对现状，再决定是否重做。'
 
 /**
  * Rebuilds the model's view of a conversation from its current messages. If a turn isn't stored, the visible text of
- * the message is used. A summary is used only if all messages that it covers still exist.
+ * the message is used. A summary is used only if all messages that it covers still exist. An unanswered turn is left
+ * out if `next`, the user's new message, or the turn after it repeats its question. So whatever it told is told again.
  */
 export async function readHistory(
   said: readonly EarlierMessage[],
   readTurn: (taskId: string) => Promise<StoredTurn | undefined>,
+  next: Question,
 ): Promise<History> {
   const parts: LLMMessage[][] = []
   let files: FileTimes = {}
@@ -45,15 +49,15 @@ export async function readHistory(
       if (content.trim()) parts.push([role === 'user' ? { role, content, said: content } : { role, content }])
       continue
     }
+    for (const open of turn.openFolders ?? []) openFolders.add(open)
+    if (said[at - 1]?.role === 'user') at-- // the stored turn already contains the user's message
+    if (isAskedAgain(turn.messages, parts.length > 0 ? parts.at(-1)![0] : next)) continue
     if (parts.length === 0) {
       ;({ folder, endedAt } = turn)
       isBrokenOff = isUnfinished(turn.messages)
     }
     toldAt ??= turn.beganAt ?? turn.endedAt
     files = { ...turn.files, ...files }
-    for (const open of turn.openFolders ?? []) openFolders.add(open)
-    if (said[at - 1]?.role === 'user') at-- // the stored turn already contains the user's message
-    if (isAskedAgain(turn.messages, parts.at(-1))) continue
     const { compaction, messages } = turn
     if (compaction && hasExactlyIds(said.slice(0, at), compaction.covers)) {
       parts.push(withOutcomes([...compaction.messages, ...messages.slice(compaction.ownMessages)]))
@@ -72,7 +76,7 @@ function withoutQuestion(turn?: StoredTurn): StoredTurn | undefined {
 }
 
 /** Whether a turn got no answer at all, and the turn after it repeats its question with the same images. */
-const isAskedAgain = ([first, ...rest]: LLMMessage[], [next]: LLMMessage[] = []): boolean =>
+const isAskedAgain = ([first, ...rest]: LLMMessage[], next?: Question): boolean =>
   rest.length === 0 &&
   first?.said !== undefined &&
   first.said === next?.said &&
