@@ -79,6 +79,9 @@ export function isLastWorkspace(folder: string, history: readonly LLMMessage[]):
   return message !== undefined && textOf(message).includes(workspaceLine(folder))
 }
 
+/** Returns the user's general instructions, which apply to every turn. */
+export const instructionsOf = (task: AgentState): string[] => [roleOf(task), memoriesOf(task)].filter(Boolean)
+
 function roleOf({ request }: AgentState): string {
   const role = request.agentSystemPrompt?.trim()
   return role ? `${roleTitle}\n${role}` : ''

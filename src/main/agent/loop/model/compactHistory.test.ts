@@ -41,7 +41,7 @@ function compact(
   more: Partial<Parameters<typeof compactHistory>[0]> = {},
 ): LLMMessage[] {
   const parts = splitHistory(messages, room)
-  const defaults = { room, workspacePath: '/w', facts: [], files: [], notes: '' }
+  const defaults = { room, workspacePath: '/w', instructions: [], facts: [], files: [], notes: '' }
   return [rules, compactHistory({ ...parts, ...defaults, ...more }), ...parts.recent]
 }
 
@@ -113,6 +113,16 @@ it('the end of a text that is too long can be read in the record', () => {
   expect(rest[0]).toMatch(new RegExp(`^${end}`))
   expect(rest).toContain('第 4999 行')
   expect(estimateTokens(text)).toBeLessThan(12_000)
+})
+
+it('the user’s instructions are kept whole, and of the facts those that fit', () => {
+  const instructions = ['你是店员。'.repeat(300), '叫我阿梅']
+  const facts = ['目录'.repeat(2000), '可以写入的目录：/w']
+  const text = textOf(
+    compact([rules, said('查一查'), ...round(1), ...round(2)], 9000, { instructions, facts })[1]!,
+  )
+  for (const kept of [...instructions, facts[1]]) expect(text).toContain(kept)
+  expect(text).not.toContain(facts[0])
 })
 
 it('where room is short, old steps are dropped, but not the model’s notes', () => {

@@ -18,7 +18,9 @@ interface History {
   /** The maximum number of tokens for the messages of a request. */
   room: number
   workspacePath: string
-  /** Facts about the task, the most important first. */
+  /** The instructions of the user and of the current step. They are kept whole. */
+  instructions: string[]
+  /** Other facts about the task, the most important first. */
   facts: string[]
   /** The files that were read or written, the latest last. */
   files: ReadFile[]
@@ -48,8 +50,9 @@ export function splitHistory(messages: LLMMessage[], room: number): Pick<History
  * model's notes, current facts, and recently used files.
  */
 export function compactHistory(given: History): LLMMessage {
-  const { older, recent, facts, files, record } = given
-  const left = given.room - recent.reduce((sum, message) => sum + tokensOf(message), 0)
+  const { older, recent, instructions, facts, files, record } = given
+  const sizeOfRecent = recent.reduce((sum, message) => sum + tokensOf(message), 0)
+  const left = Math.max(0, given.room - sizeOfRecent - tokensIn(instructions))
   const room = Math.min(given.room, left * 1.6) // the shares add up to less than 1 / 1.6
   const history = { ...given, room }
   const notes = history.notes || (older.findLast(({ notes }) => notes)?.notes ?? '')
@@ -60,7 +63,8 @@ export function compactHistory(given: History): LLMMessage {
     '## 到现在为止的对话，最早的在前。用户说的都仍然有效，除非后来改了主意',
     ...talkFor(exchanges, notes, history),
     notes && `## 你给自己写的笔记\n${notes}`,
-    ...firstFitting(facts, room * shares.facts),
+    ...instructions,
+    ...fitting(facts, room * shares.facts),
     filesFor(files, recent, room * shares.files),
   ]
   const content = sections.filter(Boolean).join('\n\n')
@@ -148,12 +152,12 @@ function latest(texts: string[], room: number): string[] {
   return dropped > 0 ? [`（更早的 ${dropped} 段只在记录里）`, ...texts.slice(dropped)] : texts
 }
 
-/** Returns the texts that fit, and always the first one. */
-function firstFitting(texts: string[], room: number): string[] {
+/** Returns the texts that fit, the first ones first. */
+function fitting(texts: string[], room: number): string[] {
   let left = room
-  return texts.filter((text, at) => {
+  return texts.filter((text) => {
     const size = estimateTokens(text)
-    const fits = at === 0 || size <= left
+    const fits = size <= left
     if (fits) left -= size
     return fits
   })
@@ -168,10 +172,10 @@ function filesFor(files: ReadFile[], recent: LLMMessage[], room: number): string
     .flatMap(({ tool_calls: calls = [] }) => calls.map((call) => call.function.arguments))
     .join('\n')
   const others = files.filter(({ path }) => !calls.includes(basename(path))).toReversed()
-  const kept = firstFitting(
+  const kept = fitting(
     others.filter(({ content }) => content.trim()).map(({ path, content }) => `--- ${path} ---\n${content}`),
     room,
-  ).filter((text) => estimateTokens(text) <= room)
+  )
   const isKept = ({ path }: ReadFile) => kept.some((text) => text.startsWith(`--- ${path} ---\n`))
   const names = others.filter((file) => !isKept(file)).map(({ path }) => path)
   return [

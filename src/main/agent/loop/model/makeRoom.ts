@@ -2,7 +2,7 @@ import { characterLimitOf } from '../../../models/request/characterLimitOf'
 import { ModelError } from '../../../models/request/ModelError'
 import type { LLMMessage } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
-import { factsOfTask } from '../../history/factsOfTask'
+import { factsOfTask, instructionsOf } from '../../history/factsOfTask'
 import { taskFileCache } from '../../memory/taskFileCache'
 import { requirementPrompt } from '../../prompts/requirementPrompt'
 import { runningTask } from '../../task/runningTasks'
@@ -62,6 +62,8 @@ export async function makeRoom(before: LoopState, run: LoopRun): Promise<LoopSta
   const files = await taskFileCache.get(conversationId) // without changed files
   const { record, turn } = runningTask(task.taskId) ?? {}
   record?.add(older)
+  const instructions = [...promptsOf(task), ...instructionsOf(task)]
+  const facts = await factsOfTask(task, [], characterLimitOf(llmProvider))
   const summary = compactHistory({
     older,
     recent,
@@ -69,7 +71,8 @@ export async function makeRoom(before: LoopState, run: LoopRun): Promise<LoopSta
     workspacePath,
     notes,
     record,
-    facts: [...promptsOf(task), ...(await factsOfTask(task, [], characterLimitOf(llmProvider)))],
+    instructions,
+    facts: facts.filter((fact) => !instructions.includes(fact)),
     files: [...(files.size > 0 ? files : state.memory.fileReadCache)].map(([path, { content }]) => ({
       path,
       content,
