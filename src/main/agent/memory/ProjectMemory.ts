@@ -62,7 +62,7 @@ export class ProjectMemory {
   /** Tells the model where the projects lie that a goal names, if they aren't in the workspace. */
   async projectsNamedIn(goal: string, { userId = '', workspacePath }: ProjectPlace): Promise<string> {
     const isNamed = (name: string) =>
-      new RegExp(String.raw`(?<![\w./\\-])${literalPattern(name)}(?![\w./\\-])`, 'i').test(goal)
+      new RegExp(String.raw`(?<![\w./\\-])${literalPattern(name)}(?![\w-]|\.\w)`, 'i').test(goal)
     const isHere = ({ name, path }: Workspace) =>
       workspacePath !== '' && (isNamedInside(path, workspacePath) || existsSync(join(workspacePath, name)))
     const projects = (await this.latestFolders(userId)).filter(

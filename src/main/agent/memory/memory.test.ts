@@ -128,6 +128,7 @@ it('the place of a known project is told when a goal names it in another folder'
   const told = (goal: string, workspace = 'blog', userId = 'alice') =>
     memory.projectsNamedIn(goal, { userId, workspacePath: at('projects', workspace) })
   expect(await told('运行myshop项目')).toBe(`用户的项目 myshop 在 ${at('projects/myshop')}`)
+  expect(await told('Run MyShop.')).toContain('myshop')
   for (const goal of ['运行 myshop2', '看 lib/myshop/a.ts', '运行 blog']) expect(await told(goal)).toBe('')
   expect(await told('运行 myshop', 'myshop')).toBe('')
   expect(await told('运行 myshop', 'blog', 'bob')).toBe('')
