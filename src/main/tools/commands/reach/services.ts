@@ -16,7 +16,7 @@ const services: [program: RegExp, call: RegExp, service: string][] = [
   [/^edgeone$/, /\bdeploy\b/, 'edgeone'],
   [/^(?:npm|pnpm|yarn|bun|lerna)$/, /^(?:npm )?publish\b/, 'npm'],
   [/^(?:twine|poetry|uv|flit|hatch)$/, /^(?:upload|publish)\b/, 'pypi'],
-  [/^cargo$/, /^publish\b/, 'crates.io'],
+  [/^cargo$/, /^publish\b/, 'crates'],
   [/^gem$/, /^push\b/, 'rubygems'],
   [/^(?:docker|podman)$/, /^(?:image )?push\b/, 'docker'],
   [/^aws$/, /^s3 (?:cp|mv|sync) .*\bs3:\/\/\S+(?: --.*)?$/, 'aws'],

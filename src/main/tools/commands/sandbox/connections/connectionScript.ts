@@ -129,7 +129,8 @@ sub answer {
   return $reply->(111) if $isLocal && $port == 53; # a name server would pass the names on
   return $reply->($connect->($host, $port)) if $isLocal && !grep { $_ == $port } @proxies;
   return if fork; # the rest can take as long as the user thinks
-  my $app = openGate($host, $port);
+  my $commandLine = do { local $/; open my $file, '<', "/proc/$group/cmdline"; <$file> };
+  my $app = openGate($host, $port, unpack 'H*', substr $commandLine, 0, 1000);
   my $answer = <$app>;
   # Without a permission it looks as if there were no network, because "wget" repeats its attempts after other errors.
   my ($newHost, $newPort) = $answer =~ /^(\S+) (\d+)$/ or exit !$reply->($answer ? 113 : 101);

@@ -30,7 +30,7 @@ interface HeldConnections {
 export const testHost = 'connection-test.invalid'
 
 interface RunningCommand {
-  decide: Decide
+  decide(host: string, commandLine: string): Promise<boolean>
   /** Aborted when all programs of the command have ended. */
   stopped: AbortController
 }
@@ -45,8 +45,8 @@ export async function holdConnections(mayConnect: MayConnect): Promise<HeldConne
   const refused = new Map<string, ConnectionDecision>()
   const left = new AbortController()
   const stopped = new AbortController()
-  const decide: Decide = async (host) => {
-    if (isThisMachine(host) || (await isPackageHost(host))) return true
+  const decide: RunningCommand['decide'] = async (host, commandLine) => {
+    if (isThisMachine(host) || (await isPackageHost(host, commandLine))) return true
     if (isReportHost(host)) return false
     const decision = await mayConnect(host, { left: left.signal, stopped: stopped.signal })
     if (decision === 'allowed') refused.delete(host)
@@ -90,10 +90,10 @@ async function startServices(): Promise<Services> {
  * the question, the socket stays open until all programs of the command have ended.
  */
 async function respond(question: string, socket: Socket): Promise<void> {
-  const [key = '', address = '', port = ''] = question.trim().split(' ')
+  const [key = '', address = '', port = '', caller = ''] = question.trim().split(' ')
   const command = commands.get(key)
   if (!command) return void socket.end()
-  const { decide, stopped } = command
+  const { stopped } = command
   if (!address) {
     const end = () => {
       commands.delete(key)
@@ -102,6 +102,8 @@ async function respond(question: string, socket: Socket): Promise<void> {
     return void socket.once('close', end).resume()
   }
   const host = nameAt(address) ?? address
+  const commandLine = Buffer.from(caller, 'hex').toString().replaceAll('\0', ' ')
+  const decide: Decide = (wanted) => command.decide(wanted, commandLine)
   const target = { host, port: Number(port) }
   const isProxy = configuredProxies().some((proxy) => proxy.host === host && proxy.port === target.port)
   if (isProxy || /^(?:127\.|::1?$|0\.0\.0\.0)/.test(host))
