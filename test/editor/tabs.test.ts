@@ -180,6 +180,32 @@ test.each([
   await expect.poll(() => read(name)).toBe(`${lines('new')}my words`)
 })
 
+test('a file is opened and saved in the encoding that the user chooses', async () => {
+  const big5 = (hex: string) => writeFileSync(join(folder, 'old.txt'), Buffer.from(hex, 'hex'))
+  const chooseEncoding = async (at: number, name: string) => {
+    await page.locator('.status-bar [title="选择编码"]').click()
+    const entries = await page.$$(
+      `.status-menu:popover-open ::-p-xpath(.//*[@role="menuitem"][contains(., "${name}")])`,
+    )
+    await entries.at(at)!.click()
+  }
+  big5('bbf9aee620') // 價格
+  await openFile(page, 'old.txt')
+  await page.waitForSelector('.status-bar ::-p-text(GBK)') // its bytes mean something there, too
+  await chooseEncoding(0, 'Big5')
+  await shown('價格')
+  await typeAtEnd('10')
+  await pressKeys(page, 'Control', 's')
+  await expect.poll(() => readFileSync(join(folder, 'old.txt'), 'hex')).toBe('bbf9aee6203130')
+  await typeAtEnd('€')
+  const refusal = page.waitForSelector('.app-toast::-p-text(Shift JIS 里没有这些字符：€)')
+  await chooseEncoding(-1, 'Shift JIS')
+  await refusal
+  expect(readFileSync(join(folder, 'old.txt'), 'hex')).toBe('bbf9aee6203130')
+  await chooseEncoding(-1, 'UTF-16 LE')
+  await expect.poll(() => readFileSync(join(folder, 'old.txt'), 'utf16le')).toBe('\ufeff價格 10€')
+})
+
 test('each folder restores its own tabs, and closing all of them closes all', async () => {
   const other = join(program.home, 'other')
   mkdirSync(other)

@@ -75,19 +75,19 @@ const notes = '.rezazevar'
 
 function files({ workspaces, withFolderGrantRetry }: Services) {
   return {
-    readFile: async (path) => {
+    readFile: async (path, encoding) => {
       try {
-        const read = () => readText(absolutePath(path))
+        const read = () => readText(absolutePath(path), encoding)
         const file = await withFolderGrantRetry('读取文件时需要访问该文件夹', path, read)
         return { ...file, version: textVersion(file.content) }
       } catch (error) {
         return { error: failure(error).error }
       }
     },
-    writeFile: async (path, content, replaces) => {
+    writeFile: async (path, content, replaces, encodings) => {
       try {
         const file = absolutePath(path)
-        const save = () => saveText(file, content, replaces)
+        const save = () => saveText(file, content, replaces, encodings)
         return {
           success: true,
           version: await withFolderGrantRetry('写入文件时需要访问该文件夹', file, save),

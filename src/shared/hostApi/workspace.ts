@@ -1,3 +1,4 @@
+import type { TextEncoding } from '../text/encodings'
 import type { ResultWith, Failure, OperationResult, Subscribe } from '../result'
 
 /** A folder that the user works in. */
@@ -94,6 +95,12 @@ interface FileText {
   undecodable?: true
 }
 
+/** The encodings that the user has chosen: of the file as it is, and of what is written. Without them, the file keeps its own. */
+export interface ChosenEncodings {
+  from?: TextEncoding
+  to?: TextEncoding
+}
+
 type WrittenText = { success: true; version: string } | (Failure & { found?: 'nothing' | 'another' })
 type WrittenPath = ResultWith<{ path: string }>
 
@@ -118,12 +125,18 @@ export interface WorkspaceApi {
   readDir(folder: string): Promise<FileTreeNode[]>
   /** Lists one folder without its subfolders. Hidden and generated files are included only with `withHidden`. */
   listFolder(folder: string, withHidden?: boolean): Promise<FolderContent | { error: string }>
-  readFile(path: string): Promise<FileText | { error: string }>
+  /** Reads a text file. If `encoding` can't be its encoding, that is detected as usual. */
+  readFile(path: string, encoding?: TextEncoding): Promise<FileText | { error: string }>
   /**
    * Writes a text file and creates missing folders. With `replaces`, the version of the text that was read, it writes
    * only if the file still has that version; otherwise `found` tells what is there instead.
    */
-  writeFile(path: string, content: string, replaces?: string): Promise<WrittenText>
+  writeFile(
+    path: string,
+    content: string,
+    replaces?: string,
+    encodings?: ChosenEncodings,
+  ): Promise<WrittenText>
   /** Reads a note that the program has stored in a folder; empty when there is none. */
   readNote(folder: string, name: string): Promise<string>
   writeNote(folder: string, name: string, text: string): Promise<OperationResult>

@@ -1,6 +1,8 @@
 import { lstat, readFile, stat } from 'node:fs/promises'
 import { ignoreMissing } from '../../base/files/fileEntry'
 import { requireFile } from './requireFile'
+import type { TextEncoding } from '../../../shared/text/encodings'
+import { decodeAs } from './chosenEncoding'
 import { decodeText, encodingName } from './textFormat'
 
 const largestFile = 50_000_000
@@ -12,13 +14,16 @@ interface FileText {
   undecodable?: true
 }
 
-/** Reads a text file for the editor. */
-export async function readText(path: string): Promise<FileText> {
+/** Reads a text file for the editor, in the encoding that the user has chosen or in the one that it seems to have. */
+export async function readText(path: string, chosen?: TextEncoding): Promise<FileText> {
   const found = await stat(path)
   if (!found.isFile()) throw new Error(`不是文件：${path}`) // a device or pipe may have no end
   if (found.size > largestFile)
     throw new Error(`文件过大，无法打开（${Math.round(found.size / 1_000_000)} MB）`)
-  const { text, format } = decodeText(await readFile(path))
+  const bytes = await readFile(path)
+  const inChosen = chosen && decodeAs(bytes, chosen)
+  if (inChosen !== undefined) return { content: inChosen, encoding: chosen }
+  const { text, format } = decodeText(bytes)
   return format ? { content: text, encoding: encodingName(format) } : { content: text, undecodable: true }
 }
 

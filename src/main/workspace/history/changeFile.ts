@@ -4,6 +4,8 @@ import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { writeWhole } from '../../base/files/writeWhole'
 import { fileQueue } from './fileQueue'
 import { readBytes } from '../files/readText'
+import type { TextEncoding } from '../../../shared/text/encodings'
+import { decodeAs, encodeAs } from '../files/chosenEncoding'
 import { decodeText, encodeText } from '../files/textFormat'
 import { backupServiceIfAny } from './FileBackupService'
 
@@ -27,6 +29,13 @@ export type Written = {
 
 type Changed<Answer> = Omit<Answer, 'text'> & Written
 
+interface ChangeOptions {
+  isWhole?: boolean
+  /** The encodings that the user has chosen: of the file as it is, and of what is written. */
+  from?: TextEncoding
+  to?: TextEncoding
+}
+
 /**
  * Changes a text file. Every change to a text goes through this function. `edit` receives the current text (undefined
  * if the file doesn't exist) and may throw to refuse. The result is written in the file's own encoding. A file that
@@ -36,17 +45,19 @@ export function changeFile<Answer extends { text: string }>(
   path: string,
   by: Changer,
   edit: (before: string | undefined) => Answer | Promise<Answer>,
-  { isWhole = false } = {},
+  { isWhole = false, from, to = from }: ChangeOptions = {},
 ): Promise<Changed<Answer>> {
   return changeBytes(path, by, async (bytes) => {
-    const before = bytes && decodeText(bytes)
-    if (before && !isWhole) {
+    const chosen = bytes && from && decodeAs(bytes, from)
+    const before = chosen === undefined ? bytes && decodeText(bytes) : { text: chosen }
+    if (before && !isWhole && chosen === undefined) {
       if (before.text.includes('\0')) throw new Error(`不是文本文件：${path}`)
       if (!before.format) throw new Error(`文件不是 UTF-8、UTF-16 或 GBK 编码，修改会损坏它：${path}`)
     }
     const { text, ...answer } = await edit(before?.text)
     by.onPreview?.({ original: before?.text ?? '', modified: text })
-    return { answer, bytes: encodeText(text, before?.format) }
+    const format = before && 'format' in before ? before.format : undefined
+    return { answer, bytes: to ? encodeAs(text, to) : encodeText(text, format) }
   })
 }
 

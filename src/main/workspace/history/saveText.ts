@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { isSubPath } from '../../base/files/paths'
 import { textVersion } from '../files/textVersion'
+import type { ChosenEncodings } from '../../../shared/hostApi/workspace'
 import { getDefaultWorkspacePath } from '../folders/defaultWorkspace'
 import { type Changer, changeFile } from './changeFile'
 
@@ -15,12 +16,17 @@ export class ChangedMeanwhile extends Error {
  * Saves a text from the editor and returns its version. With `replaces`, the version that the user started from, the
  * save fails if the file was changed or deleted since. Without it, the last save wins.
  */
-export async function saveText(path: string, text: string, replaces?: string): Promise<string> {
+export async function saveText(
+  path: string,
+  text: string,
+  replaces?: string,
+  encodings: ChosenEncodings = {},
+): Promise<string> {
   const save = (before: string | undefined) => {
     if (replaces !== undefined) requireVersion(before, replaces)
     return { text, version: textVersion(text) }
   }
-  const { version } = await changeFile(path, asUserChange(path), save, { isWhole: true })
+  const { version } = await changeFile(path, asUserChange(path), save, { isWhole: true, ...encodings })
   return version
 }
 

@@ -2,7 +2,9 @@ import { failure } from '../../../../shared/result'
 import { languageForFileName } from '../../../fileTypes/fileTypes'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
+import type { TextEncoding } from '../../../../shared/text/encodings'
 import { askWhichText } from './askWhichText'
+import { chooseEncoding, chosenEncoding } from './encodings'
 import { detachTab } from './updateTabPaths'
 import { fileVersionOf, markSaved, modelOf, snapshotOf } from './models'
 import { fileQueue, rereadTab } from './rereadTab'
@@ -104,11 +106,21 @@ const isSavable = ({ path, readOnly, kind }: EditorTab): boolean =>
 
 type Written = Awaited<ReturnType<typeof hostApi.workspace.writeFile>>
 
+interface WriteOptions {
+  anyway?: boolean
+  ifStill?: boolean
+  /** Another encoding than the file has. */
+  encoding?: TextEncoding
+}
+
 /**
  * Writes a tab's text to its file. Fails if the file has been changed since it was read, unless `anyway` is set, or with
  * `ifStill` if another program has changed it within the last seconds.
  */
-function write(id: string, { anyway = false, ifStill = false } = {}): Promise<Written> {
+function write(
+  id: string,
+  { anyway = false, ifStill = false, encoding }: WriteOptions = {},
+): Promise<Written> {
   return fileQueue.run(id, async () => {
     const path = tabById(id)?.path
     const model = modelOf(id)
@@ -116,12 +128,40 @@ function write(id: string, { anyway = false, ifStill = false } = {}): Promise<Wr
     if (ifStill && wasJustChanged(id)) return failure('另一个程序刚刚改过这个文件')
     const state = snapshotOf(model)
     const replaces = anyway ? undefined : fileVersionOf(id)
-    const written: Written = await hostApi.workspace.writeFile(path, state.fileText, replaces).catch(failure)
+    const from = chosenEncoding(path)
+    const written: Written = await hostApi.workspace
+      .writeFile(path, state.fileText, replaces, { from, to: encoding ?? from })
+      .catch(failure)
     if (!written.success) return written
     markSaved(id, written.version, state)
     forgetFileChanges(id)
     return written
   })
+}
+
+/** Reads a tab's file again in another encoding. Unsaved changes would be lost, so they have to be saved before. */
+export async function reopenWithEncoding(
+  { id, path, isModified }: EditorTab,
+  encoding: TextEncoding,
+): Promise<void> {
+  if (!path) return
+  if (isModified) return showToast('⚠️ 这里还有未保存的改动，请先保存或撤销，再换编码打开')
+  const read = await hostApi.workspace.readFile(path, encoding)
+  if ('error' in read) return showToast(`❌ 无法读取文件: ${read.error}`)
+  if (read.undecodable || read.encoding !== encoding)
+    return showToast(`⚠️ 这个文件不是 ${encoding} 编码，没有改变`)
+  chooseEncoding(path, encoding)
+  await rereadTab(id, { discardChanges: true })
+}
+
+/** Saves a tab in another encoding. Refuses, and names the characters, if the encoding lacks some. */
+export async function saveWithEncoding({ id, path }: EditorTab, encoding: TextEncoding): Promise<void> {
+  if (!path) return showToast('⚠️ 请先保存到一个文件')
+  const written = await write(id, { encoding })
+  if (!written.success) return showToast(`❌ 没有保存: ${written.error}`)
+  chooseEncoding(path, encoding)
+  changeTab(id, { encoding })
+  showToast(`✅ 已保存为 ${encoding}`)
 }
 
 async function writeAnyway(id: string): Promise<boolean> {
