@@ -56,6 +56,7 @@ function isShare(formula: string, references: SheetReference[], { book, referenc
   if (isOneCell(divisor)) {
     const total = book.get(divisor.sheet)![divisor.top - 1]?.[divisor.left - 1]
     added = (sum.test(total?.formula ?? '') && referencesOf.get(total!)) || []
+    if (added.length > 0) added = [...added, divisor] // the total is a share of itself, 100%
   }
   return added.some((range) => range.sheet === own.sheet && overlaps(range, own))
 }

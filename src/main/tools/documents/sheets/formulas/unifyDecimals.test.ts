@@ -26,8 +26,12 @@ it('shows amounts that are added up with two decimals, unless all are whole numb
 })
 
 it('formats results like the amounts that they are calculated from, and shares of a total as percentages', () => {
-  const { cells } = show([[1200], [2400.5], [sum('A1:A2'), { formula: 'A3/12' }, { formula: 'A1/A3' }]])
-  expect(cells.at(-1)!.map(([, format]) => format)).toEqual(['#,##0.00', '#,##0.00', '0.00%'])
+  const { cells } = show([
+    [1200],
+    [2400.5],
+    [sum('A1:A2'), { formula: 'A3/12' }, { formula: 'A1/A3' }, { formula: 'A3/A$3' }],
+  ])
+  expect(cells.at(-1)!.map(([, format]) => format)).toEqual(['#,##0.00', '#,##0.00', '0.00%', '0.00%'])
 })
 
 it('shows other quotients as plain numbers, whatever their column is called', () => {
