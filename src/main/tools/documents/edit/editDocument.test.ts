@@ -270,7 +270,7 @@ const override = (part: string, type: string) =>
   `<Override PartName="/xl/${part}.xml" ContentType="${kind}.${type}+xml"/>`
 const budget = {
   '[Content_Types].xml': `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">${override('workbook', 'sheet.main')}${override('worksheets/sheet1', 'worksheet')}${override('worksheets/sheet2', 'worksheet')}</Types>`,
-  'xl/workbook.xml': `<workbook ${main}><sheets><sheet name="预算" sheetId="1" r:id="r1"/><sheet name="汇总" sheetId="2" r:id="r2"/></sheets></workbook>`,
+  'xl/workbook.xml': `<workbook ${main}><sheets><sheet name="预算" sheetId="1" r:id="r1"/><sheet name="汇总" sheetId="2" r:id="r2"/></sheets><definedNames><definedName name="税率">0.13</definedName></definedNames></workbook>`,
   'xl/_rels/workbook.xml.rels':
     '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="r1" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/worksheet" Target="worksheets/sheet1.xml"/><Relationship Id="r2" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/worksheet" Target="worksheets/sheet2.xml"/></Relationships>',
   'xl/styles.xml': `<styleSheet ${main}><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="9"/></cellXfs></styleSheet>`,
@@ -293,6 +293,9 @@ test.each([
   ['预算!A3', '0012', '<row r="3"><c r="A3" t="inlineStr">', '<v>5</v>'],
   ['预算!A1', '¥1,349.50', '<c r="A1"><v>1349.5</v></c>', '<v>2700</v>'],
   ['预算!A5', '¥1,349.50', '<c r="A5" t="inlineStr">', '<v>5</v>'],
+  ['预算!C2', '=IFNA(汇总!B1，0)+税率', `<f>_xlfn.IFNA('汇总'!B1,0)+税率</f>`, '<v>5</v>'],
+  ['预算!C2', '=SUM(A1:A2*2)', '<f t="array" ref="C2">SUM(A1:A2*2)</f>', '<v>5</v>'],
+  ['预算!C2', '=SUM(表[数量])', '<f>SUM(表[数量])</f>', '<v>5</v>'],
   ['预算!C2', '=A2&"元"', '<c r="C2" s="1" t="str"><f>A2&amp;"元"</f><v>3元</v></c></row>', '<v>5</v>'],
 ])(
   'sets the cell %s to %j and recalculates dependent cells',
@@ -355,6 +358,8 @@ test.each([
   ['A1', '1', '请写出工作表名'],
   ['预算!B4', '1', '合并的单元格'],
   ['预算!A1:B1', '1', '1 行 2 列'],
+  ['预算!C1', '=SUM(A1:A2', '括号没有闭合'],
+  ['预算!C1', '=决算!A1', '工作表「决算」不存在'],
 ])('refuses to write to %s', async (address, value, reason) => {
   await put('预算.xlsx', budget)
   await expect(replace('预算.xlsx', address, value)).rejects.toThrow(reason)

@@ -10,6 +10,7 @@ import {
   parseRange,
   type CellRange,
 } from '../../../base/documents/address'
+import { newFormulas } from './newFormulas'
 import { updateTables } from './updateTables'
 import type { Result } from '../../../base/documents/calculation/Calculation'
 import { recalculate } from './recalculate'
@@ -43,7 +44,7 @@ export async function replaceCells(
   const values = valuesFor(range, newString)
   const source = await read(sheet.part)
   const formats = readFormats(await read('xl/styles.xml'))
-  const changed = new ChangedSheet(source, formats)
+  const changed = new ChangedSheet(source, formats, await newFormulas(file, sheets))
   changed.requireWritable(range)
   const isShared = source.includes('t="shared"')
   const cells =
@@ -175,6 +176,7 @@ class ChangedSheet {
   constructor(
     private readonly source: string,
     private readonly formats: readonly NumberFormat[],
+    private readonly readFormula: Awaited<ReturnType<typeof newFormulas>>,
   ) {
     this.edits = new XmlEdits(source)
     this.prefix = /<(\w+:)?worksheet\b/.exec(source)?.[1] ?? ''
@@ -298,7 +300,10 @@ class ChangedSheet {
     const p = this.prefix
     const open = `<${p}c r="${address}"${style ? ` s="${style}"` : ''}`
     if (!value) return `${open}/>`
-    if (/^=./.test(value)) return `${open}><${p}f>${escapeXml(value.slice(1))}</${p}f></${p}c>`
+    if (/^=./.test(value)) {
+      const { text, isArray } = this.readFormula(value)
+      return `${open}><${p}f${isArray ? ` t="array" ref="${address}"` : ''}>${escapeXml(text)}</${p}f></${p}c>`
+    }
     const number = numberFrom(value, this.formats[Number(style ?? 0)]?.kind ?? 'number')
     if (number !== undefined) return `${open}><${p}v>${number}</${p}v></${p}c>`
     const text = `<${p}t xml:space="preserve">${escapeXml(value)}</${p}t>`

@@ -50,7 +50,10 @@ export class FormulaReader {
   private sheet: string | undefined
   private previousToken = { kind: '', text: '' }
 
-  constructor(private readonly sheets: Map<string, string>) {}
+  constructor(
+    private readonly sheets: Map<string, string>,
+    private readonly names: ReadonlySet<string> = new Set(),
+  ) {}
 
   take(kind: string, text: string): void {
     if (this.sheet !== undefined && kind !== 'range') throw new Error('工作表名后面应是单元格地址')
@@ -111,7 +114,7 @@ export class FormulaReader {
     if (/^hyperlink\s*\(/i.test(this.previousToken.text) && !/^"(?:https?:\/\/|mailto:|#)/i.test(text))
       throw new Error('HYPERLINK 的地址应是以 https://、mailto: 或 # 开头的文字')
     if (kind === 'sheet') return this.takeSheet(text)
-    if (kind === 'name' && !/^(?:true|false)$/i.test(text))
+    if (kind === 'name' && !/^(?:true|false)$/i.test(text) && !this.names.has(text.toLowerCase()))
       throw new Error(`名称「${text}」不存在，请改用单元格地址，文字请加双引号`)
     if (kind === 'text' && text.length > maxTextLength + 2)
       throw new Error(`公式中的一段文字最多 ${maxTextLength} 字，请放到单元格中再引用`)

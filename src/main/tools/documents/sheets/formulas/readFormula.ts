@@ -36,12 +36,17 @@ const halfWidth: Record<string, string> = {
 
 /**
  * Validates a formula and converts it to the form stored in the file. Excel would repair a file with an invalid
- * formula and remove the formula. `sheets` maps the lower-case sheet names to the stored ones.
+ * formula and remove the formula. `sheets` maps the lower-case sheet names to the stored ones; `names` are the names
+ * that the workbook defines, in lower case.
  */
-export function readFormula(given: string, sheets: Map<string, string>): Formula {
+export function readFormula(
+  given: string,
+  sheets: Map<string, string>,
+  names?: ReadonlySet<string>,
+): Formula {
   const source = toHalfWidth(given.trim().replace(/^=+/, ''))
   if (source.length > maxFormulaLength) throw new Error(`公式过长，最多 ${maxFormulaLength} 个字符`)
-  const reader = new FormulaReader(sheets)
+  const reader = new FormulaReader(sheets, names)
   tokens.lastIndex = 0
   while (tokens.lastIndex < source.length) {
     const start = tokens.lastIndex
@@ -54,5 +59,8 @@ export function readFormula(given: string, sheets: Map<string, string>): Formula
 }
 
 function toHalfWidth(formula: string): string {
-  return formula.replace(/"(?:[^"]|"")*"|[（），：；＋－×÷“”]/g, (part) => halfWidth[part] ?? part)
+  return formula.replace(
+    /"(?:[^"]|"")*"|'(?:[^']|'')+'!|[（），：；＋－×÷“”]/g,
+    (part) => halfWidth[part] ?? part,
+  )
 }
