@@ -106,7 +106,8 @@ it('a turn contains changed files, the interruption of the last turn, and calls 
     content: expect.stringContaining('可能没有执行'),
   })
   expect(messages.at(-1)?.said).toBe('做到哪里了？')
-  expect(messages.at(-1)?.content).toMatch(/没有做完[^]*有了变化[^]*a\.txt、合同\.docx/)
+  expect(messages.at(-1)?.news).toMatch(/没有做完[^]*有了变化[^]*a\.txt、合同\.docx/)
+  expect(messages.at(-1)?.content).toContain(messages.at(-1)?.news)
   expect((await turn('谢谢', [])).at(-1)?.content).not.toContain('有了变化')
 })
 

@@ -16,7 +16,7 @@ import { nameFiles } from './nameFiles'
 import { type History, readHistory } from './readHistory'
 
 const maxGoalLength = 300
-const interruptedNote = '（上一个任务中断了，没有做完。）'
+const interruptedNote = '上一个任务中断了，没有做完。'
 const maxChangedFiles = 30
 
 /**
@@ -38,11 +38,11 @@ export async function openTurn(run: TaskRun, given: AgentState, instruction = ''
   const history = await readHistory(earlierMessages, readTurn, question)
   const state = { ...given, allowedPaths: openFoldersOf(given, history) }
   const words = isResumed ? reply || continuePrompt(state.goal) : state.rolePrompt || state.goal
-  const news = await changesSince(history, earlierMessages, state.workspacePath)
+  const changes = await changesSince(history, earlierMessages, state.workspacePath)
+  const news = [!isResumed && history.isBrokenOff && interruptedNote, changes].filter(Boolean).join('\n')
   const facts = [
     attachments,
     placesOf(images),
-    !isResumed && history.isBrokenOff && interruptedNote,
     news,
     history.folder && '命令和相对路径又从工作区开始。',
     ...(await factsOfTask(state, history.messages, characterLimitOf(run.llmProvider))),

@@ -56,7 +56,9 @@ export interface LLMMessage {
   thinking?: Thinking
   /** The text in this message that the user has written. Everything else was added by the program. */
   said?: string
-  /** What others have changed between the model's last turn and this message. It stays true when the rest is dropped. */
+  /**
+   * That the last turn was interrupted, and what others have changed since. It stays true when the rest is dropped.
+   */
   news?: string
   /** The answer was stopped or lost its connection after this text. */
   isBrokenOff?: true
