@@ -348,7 +348,7 @@ const unmarked = new Revisions('', false, 0)
 function filledRow(row: string, text: string): string {
   const source = withoutRevisions(row)
     .replace(/ w14:(?:paraId|textId)="[^"]*"/g, '')
-    .replace(/<w:(?:bookmark|commentRange)(?:Start|End)\b[^>]*\/>|<a:extLst>[^]*?<\/a:extLst>/g, '')
+    .replace(/<w:(?:bookmarkStart|bookmarkEnd|comment\w+)\b[^>]*\/>|<a:extLst>[^]*?<\/a:extLst>/g, '')
   const prefix = source.startsWith('<a:') ? 'a' : 'w'
   const [open, close] = [`<${prefix}:tbl>`, `</${prefix}:tbl>`]
   const part = 'row'

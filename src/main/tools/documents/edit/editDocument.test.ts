@@ -199,6 +199,17 @@ test.each([
   expect(xml).toContain(`${symbol('F0A8')}${run(' 女')}`)
 })
 
+test('copies no comment into a new row', async () => {
+  const commented = `<w:tr><w:tc><w:p>${run('一')}<w:r><w:commentReference w:id="1"/></w:r></w:p></w:tc></w:tr>`
+  await put('表.docx', {
+    'word/document.xml': `<w:document><w:tbl>${row('期次')}${commented}</w:tbl></w:document>`,
+  })
+  await replace('表.docx', '| 一 |', '| 一 |\n| 二 |')
+  const { 'word/document.xml': xml } = await openPackage(readFileSync(inside('表.docx')))
+  expect(xml).toContain('>二<')
+  expect(xml!.match(/<w:commentReference/g)).toHaveLength(1)
+})
+
 test('text goes around a page number, and a removed paragraph leaves its text box', async () => {
   const page = `${field('begin')}<w:r><w:instrText> PAGE </w:instrText></w:r>${field('separate')}${run('3')}${field('end')}`
   const box = `<w:r><w:pict><v:shape><v:textbox><w:txbxContent>${paragraph(run('附注'))}</w:txbxContent></v:textbox></v:shape></w:pict></w:r>`
