@@ -24,10 +24,9 @@ const isSealed = extension.length > 3 && Buffer.from(bytes.subarray(0, 4)).toStr
 parentPort!.postMessage(await readText().catch(problemOf))
 
 async function readText(): Promise<DocumentText> {
-  if (extension.length > 3 && !isSealed) {
-    if (!(await isZipPackage(bytes))) throw new Error('不是 Office 文件')
-    if (await unpacksTooLarge(bytes)) return { problem: '文件解压后太大，读不出文字' }
-  }
+  const isPackage = await isZipPackage(bytes)
+  if (extension.length > 3 && !isSealed && !isPackage) throw new Error('不是 Office 文件')
+  if (isPackage && (await unpacksTooLarge(bytes))) return { problem: '文件解压后太大，读不出文字' }
   const text = await read(bytes, view)
   return text.length > longestText ? { problem: '文件里的文字太多，不能一次读出' } : { text }
 }

@@ -1,7 +1,10 @@
 import { readFile, stat } from 'node:fs/promises'
 import JSZip from 'jszip'
+import { unpacksTooLarge } from '../../../base/documents/unpacksTooLarge'
 
 const maxBytes = 8 * 1024 * 1024
+/** The main process reads the file, so it has to be quick. */
+const maxUnpackedBytes = 100_000_000
 
 /**
  * Describes the size of an office file, such as its number of pages. Returns undefined for other files and very large
@@ -11,7 +14,9 @@ export async function summarizeDocument(path: string, type: string): Promise<str
   const count = summaries[type]
   try {
     if (!count || (await stat(path)).size > maxBytes) return undefined
-    return await count(await JSZip.loadAsync(await readFile(path)))
+    const bytes = await readFile(path)
+    if (await unpacksTooLarge(bytes, maxUnpackedBytes)) return undefined
+    return await count(await JSZip.loadAsync(bytes))
   } catch {
     return undefined // not an office file, despite its extension
   }
