@@ -1,9 +1,11 @@
+import { isUtf8 } from 'node:buffer'
 import type { CellObject, DenseWorkSheet, ParsingOptions, WorkBook, WorkSheet } from '@e965/xlsx'
 import { Calculation } from './calculation/Calculation'
 import { cellsByRow } from './calculation/cellsByRow'
 import { describeFormulas } from './formulaRanges'
 import { markdownTable } from './markdownTable'
 import type { DocumentView } from './readDocument'
+import { unescapeXml } from './readXml'
 import { type Comment, describeComment, withReviews } from './reviews'
 
 /** Returns all sheets as Markdown tables, with the names of rows and columns, so that texts can refer to cells. */
@@ -148,12 +150,20 @@ function commentsOf(sheet: WorkSheet, nameOf: (row: number, column: number) => s
   const rows = (sheet as DenseWorkSheet)['!data'] ?? []
   return rows.flatMap((row, rowIndex) =>
     (row ?? []).flatMap((cell, column) =>
-      (cell?.c ?? []).map(({ a: author = '', t: text = '' }) => {
+      (cell?.c ?? []).map(({ a = '', t = '', T: isThreaded }) => {
+        const author = unescapeXml(decode(a))
+        const text = isThreaded ? unescapeXml(decode(t)) : t
         const begin = text.startsWith(`${author}:`) ? author.length + 1 : 0 // Excel also writes the name into the text
         return { author, text: text.slice(begin), place: nameOf(rowIndex, column) }
       }),
     ),
   )
+}
+
+/** Decodes a text that the library has left as the bytes of the file: names of authors, and comments in threads. */
+function decode(text: string): string {
+  const bytes = Buffer.from(text, 'latin1')
+  return /[^\0-\xff]/.test(text) || !isUtf8(bytes) ? text : bytes.toString()
 }
 
 type DateParts = Record<'y' | 'm' | 'd' | 'H' | 'M' | 'S', number>

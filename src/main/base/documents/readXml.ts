@@ -31,7 +31,7 @@ export function* readXml(xml: string): Generator<XmlPiece> {
 
 const entities: Record<string, string> = { lt: '<', gt: '>', quot: '"', apos: "'", amp: '&' }
 
-function unescapeXml(text: string): string {
+export function unescapeXml(text: string): string {
   return text.replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (whole, hex, decimal, name: string) => {
     if (name) return entities[name] ?? whole
     const code = hex ? parseInt(hex as string, 16) : Number(decimal)

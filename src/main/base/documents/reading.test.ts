@@ -201,10 +201,13 @@ test('lists the formulas of a sheet, like ones as one range, and the comments of
     ])
   ledger.addRow(['A1', { formula: 'SUM(B2:B8)', result: 7 }, { formula: 'SUM(C2:C8)&"A1"', result: '28A1' }])
   ledger.getCell('B9').note = '少了\n一笔'
-  const bytes = new Uint8Array(await workbook.xlsx.writeBuffer())
+  const file = await JSZip.loadAsync(await workbook.xlsx.writeBuffer())
+  const comments = file.file('xl/comments1.xml')!
+  file.file(comments.name, (await comments.async('string')).replace('<author>Author', '<author>林晓'))
+  const bytes = await file.generateAsync({ type: 'uint8array' })
   expect((await readWorkbook(bytes)).split('\n\n').slice(2)).toEqual([
     '公式：C2:C8 =A2-B2；D2:D8 =C2/C$9；B9 =SUM(B2:B8)；C9 =SUM(C2:C8)&"A1"',
-    '审阅记录（不是正文，修改时不能引用）\nAuthor 批注 1月!B9：少了 一笔',
+    '审阅记录（不是正文，修改时不能引用）\n林晓 批注 1月!B9：少了 一笔',
   ])
   expect(await readWorkbook(bytes, 'formulas')).toContain('| 3 | 3 | 1 | =A3-B3 | =C3/C$9 |')
 })
@@ -297,7 +300,8 @@ test('reports why a file can’t be read', async () => {
       .generateAsync({ type: 'nodebuffer', compression: 'DEFLATE', compressionOptions: { level: 1 } })
   const endless = await packed(paragraph('a'.repeat(50_000_001)))
   expect(await problemOf('b.docx', endless)).toContain('文字太多')
-  expect(await problemOf('c.docx', await packed(new Uint8Array(251_000_000)))).toContain('解压后太大')
+  const large = await packed(new Uint8Array(251_000_000))
+  for (const name of ['c.docx', 'c.xls']) expect(await problemOf(name, large)).toContain('解压后太大')
   expect(await problemOf('a.pdf', Buffer.from('nonsense'))).toContain('文件已损坏')
   expect(await problemOf('a.pdf', invoice())).toContain('1280')
   rmSync(folder, { recursive: true })
