@@ -1,5 +1,6 @@
 import { afterEach, expect, it } from 'vitest'
 import { OllamaProvider } from './OllamaProvider'
+import { imageProblem } from '../request/imageProblem'
 import { explainModelFailure } from '../request/ModelError'
 import type { ModelFacts } from '../../../shared/models/models'
 import { refusal, startTestServer } from '../request/testServer'
@@ -57,6 +58,18 @@ it('talks to a local server', async () => {
     { tool_calls: [{ function: { arguments: { path: 'a' } } }] },
     { role: 'tool', tool_name: 'file-read', content: '内容' },
   ])
+})
+
+it('learns from the server that a model can’t see, and remembers it when the models are listed again', async () => {
+  const shown = { model_info: { 'qwen3.context_length': 40_960 }, capabilities: ['completion', 'tools'] }
+  const end = refusal(200, JSON.stringify({ message: { content: '好' }, done: true }))
+  const list = refusal(200, JSON.stringify({ models: [{ name: 'qwen3' }] }))
+  server = await startTestServer(refusal(200, JSON.stringify(shown)), end, list)
+  const model = client()
+  expect(imageProblem(model.config)).toBeUndefined()
+  await model.chat([{ role: 'user', content: '你好' }])
+  await model.listModels(AbortSignal.timeout(2000))
+  expect(imageProblem(model.config)).toContain('看不了图片')
 })
 
 it('requests no more context than the model supports, and sends nothing that would be truncated', async () => {

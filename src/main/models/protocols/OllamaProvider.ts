@@ -4,6 +4,7 @@ import { sizeOf } from '../request/ContextWindow'
 import { refusedAnswer } from '../request/ModelError'
 import type { Progress } from '../request/streamRequest'
 import { callArguments } from '../request/callArguments'
+import { storeFacts } from '../request/listedFacts'
 import { imagesOf, textOf } from '../request/messageContent'
 import { repairMessages } from '../request/repairMessages'
 import { type AnswerReader, bearer, ModelClient } from './ModelClient'
@@ -31,7 +32,7 @@ export class OllamaProvider extends ModelClient {
   }
 
   override async chat(messages: LLMMessage[], options?: ChatOptions): Promise<ChatResult> {
-    if (!this.isLengthKnown) this.isLengthKnown = await this.askContextLength()
+    if (!this.isLengthKnown) this.isLengthKnown = await this.askFacts()
     return super.chat(messages, options)
   }
 
@@ -71,8 +72,11 @@ export class OllamaProvider extends ModelClient {
     return Math.min(limits.loadedLength, this.context.length)
   }
 
-  /** Reads the model's maximum context length. Returns false if the server doesn't provide it. */
-  private async askContextLength(): Promise<boolean> {
+  /**
+   * Reads the model's maximum context length, and whether it sees. Returns false if the server doesn't provide the
+   * length.
+   */
+  private async askFacts(): Promise<boolean> {
     const response = await fetch(this.endpoint.url.replace(/chat$/, 'show'), {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...this.endpoint.headers() },
@@ -80,12 +84,14 @@ export class OllamaProvider extends ModelClient {
       redirect: 'error',
       signal: AbortSignal.timeout(5_000),
     }).catch(() => undefined)
-    const { model_info: facts } = parseRecord(await response?.text().catch(() => '')) ?? {}
+    const { model_info: facts, capabilities } = parseRecord(await response?.text().catch(() => '')) ?? {}
     const entry = Object.entries(isRecord(facts) ? facts : {}).find(([name]) =>
       name.endsWith('.context_length'),
     )
     const length = count(entry?.[1])
     if (length > 0) this.context.length = length
+    const vision = Array.isArray(capabilities) ? capabilities.includes('vision') : undefined
+    if (length > 0) storeFacts(this.config, { contextLength: length, vision })
     return length > 0
   }
 

@@ -22,11 +22,28 @@ const read = () => (services ??= readJsonSync(file(), isStored) ?? {})
 export const listedFacts = ({ baseUrl, model }: Pick<ProviderConfig, 'baseUrl' | 'model'>): ModelFacts =>
   read()[baseUrl]?.[model] ?? {}
 
+/** Stores what a list of models says. What is known of a model stays if the list says nothing about it. */
 export function storeListedFacts(baseUrl: string, models: { name: string; facts: ModelFacts }[]): void {
-  const known = models.filter(({ facts }) => Object.values(facts).some((fact) => fact !== undefined))
-  const listed = JSON.parse(
-    JSON.stringify(Object.fromEntries(known.map(({ name, facts }) => [name, facts]))),
-  ) as ServiceFacts
+  const before = read()[baseUrl] ?? {}
+  store(
+    baseUrl,
+    models.map(({ name, facts }) => [name, isEmpty(facts) ? (before[name] ?? {}) : facts]),
+  )
+}
+
+/** Stores what a service says about a single model. */
+export function storeFacts(
+  { baseUrl, model }: Pick<ProviderConfig, 'baseUrl' | 'model'>,
+  facts: ModelFacts,
+): void {
+  store(baseUrl, [...Object.entries(read()[baseUrl] ?? {}), [model, facts]])
+}
+
+const isEmpty = (facts: ModelFacts) => Object.values(facts).every((fact) => fact === undefined)
+
+function store(baseUrl: string, models: [name: string, facts: ModelFacts][]): void {
+  const known = Object.fromEntries(models.filter(([, facts]) => !isEmpty(facts)))
+  const listed = JSON.parse(JSON.stringify(known)) as ServiceFacts
   if (isDeepStrictEqual(read()[baseUrl] ?? {}, listed)) return
   services = { ...read(), [baseUrl]: listed }
   writeJson(file(), services, { indent: 0 }).catch((error: unknown) => {
