@@ -25,21 +25,28 @@ gallery.offered.push({
   name: 'tools',
   displayName: '工具箱',
   readme: hostileReadme,
-  files: extensionFiles('acme', 'tools', {
-    displayName: '工具箱',
-    contributes: {
-      commands: [
-        { command: 'tools.count', title: '统计行数' },
-        { command: 'tools.index', title: '建立索引' },
-      ],
-      menus: {
-        'explorer/context': [
-          { command: 'tools.count', when: 'resourceExtname == .txt' },
-          { command: 'tools.index', when: 'explorerResourceIsFolder' },
+  files: {
+    'extension/icons/theme.json': `{ // as authors write it
+      "iconDefinitions": { "note": { "iconPath": "./note.svg" } }, "fileExtensions": { "txt": "note" }, }`,
+    'extension/icons/note.svg':
+      '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 8 8"><circle r="4" /></svg>',
+    ...extensionFiles('acme', 'tools', {
+      displayName: '工具箱',
+      contributes: {
+        iconThemes: [{ id: 'notes', label: 'Notes', path: './icons/theme.json' }],
+        commands: [
+          { command: 'tools.count', title: '统计行数' },
+          { command: 'tools.index', title: '建立索引' },
         ],
+        menus: {
+          'explorer/context': [
+            { command: 'tools.count', when: 'resourceExtname == .txt' },
+            { command: 'tools.index', when: 'explorerResourceIsFolder' },
+          ],
+        },
       },
-    },
-  }),
+    }),
+  },
 })
 
 const menuOf = async (name: string) => {
@@ -84,6 +91,7 @@ it('installs an extension, which remains with its menu entries after a restart u
   await page.waitForSelector('.extensions [role="tab"]::-p-text(已安装 (1))')
   await page.waitForSelector('.extension-row ::-p-text(已启用)')
   await menuOf('notes.txt')
+  await page.waitForSelector('[role="treeitem"] img[src^="data:image/svg+xml"]') // drawn by its icon theme
   await page.waitForSelector('.popup-menu button:disabled')
   expect(await entries()).toEqual(['统计行数'])
   await page.keyboard.press('Escape')
@@ -94,5 +102,6 @@ it('installs an extension, which remains with its menu entries after a restart u
   await page.waitForSelector('.extensions ::-p-text(还没有安装扩展)')
   expect(await page.evaluate(() => hostApi.extension.getMenuContributions('explorer/context'))).toEqual([])
   await menuOf('notes.txt')
+  expect(await page.$('[role="treeitem"] img')).toBeNull()
   expect(await entries()).toEqual([])
 })

@@ -34,6 +34,25 @@ export interface InstalledExtension {
   version: string
   publisher: string
   description: string
+  /** It has an icon theme for files, the only kind of content that changes the editor. */
+  hasFileIcons?: true
+}
+
+/** An extension's pictures for files and folders. The values are ids of `pictures`. */
+export interface FileIconTheme {
+  /** The paths of the pictures in the extension, by their ids. */
+  pictures: Record<string, string>
+  /** By exact name. */
+  fileNames: Record<string, string>
+  /** By ending, in lower case and without the first dot. */
+  fileExtensions: Record<string, string>
+  /** By the language's id. */
+  languageIds: Record<string, string>
+  folderNames: Record<string, string>
+  folderNamesExpanded: Record<string, string>
+  file?: string
+  folder?: string
+  folderExpanded?: string
 }
 
 /** An entry that an extension adds to a menu. */
@@ -71,6 +90,10 @@ export interface ExtensionApi {
   install(id: string): Promise<ResultWith<{ id: string }>>
   uninstall(id: string): Promise<OperationResult>
   listInstalled(): Promise<InstalledExtension[]>
+  /** Returns an extension's icon theme; null if it has none. */
+  getFileIcons(id: string): Promise<FileIconTheme | null>
+  /** Returns a picture of an extension as a data URL; null if there is none at the path. */
+  readPicture(id: string, path: string): Promise<string | null>
   /** Returns the entries that extensions add to a menu, such as "explorer/context". */
   getMenuContributions(menuId: string): Promise<ExtensionMenuItem[]>
 }

@@ -9,6 +9,8 @@ const longestTitle = 80
 
 export interface Manifest {
   extension: InstalledExtension
+  /** The path of its icon theme for files, relative to its folder. */
+  fileIconsPath?: string
   menuItems(menuId: string): ExtensionMenuItem[]
 }
 
@@ -20,7 +22,11 @@ export async function readManifest(folder: string): Promise<Manifest | undefined
   if (!found || !name || !publisher) return undefined
   const translated = await readTexts(folder)
   const id = `${publisher}.${name}`
-  const extension = {
+  const contributes = isRecord(found.contributes) ? found.contributes : {}
+  const [icons] = listOf(contributes.iconThemes).filter(isRecord)
+  const fileIconsPath = textOf(icons?.path) || undefined
+  const extension: InstalledExtension = {
+    ...(fileIconsPath && { hasFileIcons: true }),
     id,
     name,
     displayName: translated(found.displayName) || name,
@@ -28,7 +34,6 @@ export async function readManifest(folder: string): Promise<Manifest | undefined
     publisher,
     description: translated(found.description),
   }
-  const contributes = isRecord(found.contributes) ? found.contributes : {}
   const titles = new Map(
     listOf(contributes.commands)
       .filter(isRecord)
@@ -37,6 +42,7 @@ export async function readManifest(folder: string): Promise<Manifest | undefined
   const menus = isRecord(contributes.menus) ? contributes.menus : {}
   return {
     extension,
+    fileIconsPath,
     menuItems: (menuId) =>
       (Object.hasOwn(menus, menuId) ? listOf(menus[menuId]) : [])
         .filter(isRecord)

@@ -9,6 +9,7 @@ import { resultWith, operationResult } from '../../../shared/result'
 import { replaceFolder } from '../../base/files/replaceFolder'
 import type { Bridge } from '../../bridge/bridge'
 import { fetchFromGallery, Gallery } from './gallery'
+import { readFileIcons, readPicture } from './fileIcons'
 import { readManifest, type Manifest } from './manifest'
 
 const largestPackage = 300_000_000
@@ -37,6 +38,9 @@ export function registerExtensionOperations(bridge: Bridge, extensionsFolder: st
     return found.filter((extension) => extension !== undefined)
   }
 
+  const findInstalled = async (id: string) =>
+    (await installed()).find(({ extension }) => extension.id.toLowerCase() === id.toLowerCase())
+
   const install = async (id: string): Promise<string> => {
     if (!idPattern.test(id)) throw new Error(`这不是扩展的标识：${id}`)
     await mkdir(extensionsFolder, { recursive: true })
@@ -57,7 +61,7 @@ export function registerExtensionOperations(bridge: Bridge, extensionsFolder: st
   }
 
   const uninstall = async (id: string): Promise<void> => {
-    const found = (await installed()).find(({ extension }) => extension.id.toLowerCase() === id.toLowerCase())
+    const found = await findInstalled(id)
     if (!found) throw new Error(`扩展 "${id}" 的安装目录未找到，请确认扩展已安装`)
     await replaceFolder(found.folder)
   }
@@ -75,6 +79,14 @@ export function registerExtensionOperations(bridge: Bridge, extensionsFolder: st
     install: (id) => resultWith(async () => ({ id: await queue.run(id.toLowerCase(), () => install(id)) })),
     uninstall: (id) => operationResult(() => queue.run(id.toLowerCase(), () => uninstall(id))),
     listInstalled: async () => (await installed()).map(({ extension }) => extension),
+    getFileIcons: async (id) => {
+      const found = await findInstalled(id)
+      return found?.fileIconsPath ? readFileIcons(found.folder, found.fileIconsPath) : null
+    },
+    readPicture: async (id, path) => {
+      const found = await findInstalled(id)
+      return found ? readPicture(found.folder, path) : null
+    },
     getMenuContributions: async (menuId) => (await installed()).flatMap(({ menuItems }) => menuItems(menuId)),
   })
 }

@@ -13,6 +13,7 @@ import { scrollToRow, VirtualList } from '../../controls/lists/VirtualList'
 import { onFilesChanged } from '../folder/fileChanges'
 import { parentOf } from '../../../fileTypes/paths'
 import { useFolder } from '../folder/useFolder'
+import { useIconThemeOfExtensions } from '../extensions/themeIcons'
 import { SideHeader } from '../layout/SideHeader'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { Comparison, type Compared } from './Comparison'
@@ -33,6 +34,7 @@ export function FileExplorer() {
   const folder = useFolder(({ folder }) => folder)
   const path = folder?.path
   const [menu, setMenu] = useState<{ at: MouseEvent; entry: EntryRow }>()
+  useIconThemeOfExtensions()
   const [toCompare, setToCompare] = useState<string>()
   const [compared, setCompared] = useState<Compared>()
   useEffect(() => {

@@ -1,6 +1,7 @@
 import { fileBadgeFor } from '../../../fileTypes/fileIcons'
 import { useIconTheme } from '../../../stores/iconTheme'
 import { FileIcon } from '../../controls/files/FileIcon'
+import { useThemePicture } from '../extensions/themeIcons'
 
 interface TreeIconProps {
   name: string
@@ -11,6 +12,8 @@ interface TreeIconProps {
 /** An entry's icon in the icon theme that the user has chosen. */
 export function TreeIcon({ name, isFolder, isOpen }: TreeIconProps) {
   const theme = useIconTheme()
+  const picture = useThemePicture({ name, isFolder, isOpen })
+  if (picture) return <img className="tree-picture" src={picture} alt="" draggable={false} />
   const badge = theme === 'badge' ? fileBadgeFor(name, isFolder) : undefined
   if (badge)
     return (

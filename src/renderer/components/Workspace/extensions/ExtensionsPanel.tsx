@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { TextField } from '../../controls/Fields'
 import { Tabs } from '../../controls/layout/Tabs'
+import { EFFECT_OF_EXTENSIONS } from './facts'
 import { InstalledList } from './InstalledList'
 import { MarketList } from './market/MarketList'
 import { useInstalledExtensions } from './useExtensions'
@@ -25,6 +26,7 @@ export function ExtensionsPanel() {
           onChange={setTab}
         />
         {tab === 'marketplace' && <Query />}
+        {tab === 'marketplace' && <p>{EFFECT_OF_EXTENSIONS}</p>}
       </header>
       <div key={tab} className="extensions-list">
         {tab === 'marketplace' ? <MarketList /> : installed && <InstalledList extensions={installed} />}

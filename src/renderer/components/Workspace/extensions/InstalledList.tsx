@@ -17,8 +17,9 @@ export function InstalledList({ extensions }: { extensions: InstalledExtension[]
 }
 
 function InstalledRow({ extension }: { extension: InstalledExtension }) {
-  const { id, displayName } = extension
+  const { id, displayName, hasFileIcons } = extension
   const isEnabled = useIsEnabled(id)
+  if (!hasFileIcons) return <ExtensionRow extension={extension} isDisabled details="在这里不起作用" />
   return (
     <ExtensionRow extension={extension} isDisabled={!isEnabled} details={isEnabled ? '已启用' : '已禁用'}>
       <Switch

@@ -3,6 +3,9 @@ import { Icon } from '../../../theme/Icon'
 
 const MAX_STARS = 5
 
+/** Tells what to expect of an extension before it is installed. */
+export const EFFECT_OF_EXTENSIONS = '在这里只有文件图标主题起作用；扩展的代码、颜色主题和语言支持不会运行。'
+
 export function Stars({ rating }: { rating: number }) {
   const filled = Math.round(rating)
   return (

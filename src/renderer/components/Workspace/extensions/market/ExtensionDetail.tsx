@@ -9,7 +9,7 @@ import { Spinner } from '../../../controls/Spinner'
 import { Tabs } from '../../../controls/layout/Tabs'
 import { StreamingMarkdown } from '../../../Markdown/StreamingMarkdown'
 import { isSameId } from '../enabled'
-import { ExtensionIcon, Stars } from '../facts'
+import { EFFECT_OF_EXTENSIONS, ExtensionIcon, Stars } from '../facts'
 import { findExtension, readExtensionText } from './gallery'
 import { InstallButton } from '../InstallButton'
 import { useAsyncResult } from '../useAsyncResult'
@@ -32,6 +32,7 @@ export function ExtensionDetail({ id }: { id: string }) {
   return (
     <div className="extension-detail">
       {shown && <Header extension={shown} offered={offered} />}
+      {shown && !installed?.hasFileIcons && <small>{EFFECT_OF_EXTENSIONS}</small>}
       {!shown && (problem ? <EmptyState icon="Puzzle" title={id} hint={problem} /> : <Loading />)}
       {offered ? (
         <div className="extension-body">
