@@ -1,8 +1,10 @@
-import { dirname, resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
 import { isSubPath } from '../../../base/files/paths'
 import { readsOutside } from '../reach/readsOutside'
 import { findNeededAccess } from './findNeededAccess'
+import { homeFolder } from '../../../base/program/appFolders'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { onlyReads } from '../effects/callEffects'
 import { effectsOf } from '../effects/effectsOf'
@@ -123,6 +125,12 @@ async function openPlaces(command: Command, place: CommandPlace): Promise<(path:
   ]
   return (path) =>
     !secretFolderOf(path) || used.some((other) => isSubPath(path, other) || isSubPath(other, path))
+}
+
+/** Some programs fail if they can't read this file, even if they don't need a login. */
+function loginSettings(open: readonly string[]): Record<string, string> {
+  const logins = join(homeFolder(), '.netrc')
+  return open.includes(logins) || !existsSync(logins) ? {} : { NETRC: '/dev/null' }
 }
 
 const refuseAll: MayConnect = () => Promise.resolve('refused')

@@ -42,6 +42,7 @@ const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, plac
   ],
   [/^git /, 'reads', 'SSH 密钥', async (call) => ((await usesSsh(call)) ? inHome('.ssh')(call) : [])],
   [/^git .*(?:push|pull|fetch|clone|ls-remote)/, 'reads', '密码库', whileClosed(gitKeyring)],
+  [/^git (?:-\S+ )*push\b/, 'reads', 'Git 密码', gitPasswords],
   [/^gpg2? /, 'changes', 'GPG 密钥', inHome('.gnupg')],
   [/^(?:gh|secret-tool) /, 'reads', '密码库', whileClosed(inHome('.local/share/keyrings'))],
   [
@@ -52,6 +53,26 @@ const neededAccess: [calls: RegExp, use: 'reads' | 'changes', what: string, plac
   [/^az /, 'changes', 'Azure 登录信息', inHome('.azure')],
   [/^gcloud /, 'changes', 'Google Cloud 登录信息', inHome('.config/gcloud')],
   [/^(?:kubectl|oc|helm|k9s|minikube|kind|skaffold) /, 'changes', 'Kubernetes 登录信息', inHome('.kube')],
+  [/^gh /, 'changes', 'GitHub 登录信息', inHome('.config/gh')],
+  [/^glab /, 'changes', 'GitLab 登录信息', inHome('.config/glab-cli')],
+  [/^(?:vercel|vc) /, 'changes', 'Vercel 登录信息', inHome('.local/share/com.vercel.cli')],
+  [/^(?:netlify|ntl) /, 'changes', 'Netlify 登录信息', inHome('.config/netlify')],
+  [/^wrangler /, 'changes', 'Cloudflare 登录信息', inHome('.config/.wrangler')],
+  [/^(?:fly|flyctl) /, 'changes', 'Fly 登录信息', inHome('.fly')],
+  [/^doctl /, 'changes', 'DigitalOcean 登录信息', inHome('.config/doctl')],
+  [/^rclone /, 'changes', 'rclone 登录信息', inHome('.config/rclone')],
+  [/^aliyun /, 'changes', '阿里云登录信息', inHome('.aliyun')],
+  [/^ossutil(?:64)? /, 'reads', '阿里云登录信息', inHome('.ossutilconfig')],
+  [/^tccli /, 'changes', '腾讯云登录信息', inHome('.tccli')],
+  [/^s3cmd /, 'reads', 'S3 登录信息', inHome('.s3cfg')],
+  [/^twine /, 'reads', 'Python 发布密钥', inHome('.pypirc')],
+  [
+    /^(?:psql|pg_dump|pg_dumpall|pg_restore|createdb|dropdb|pgcli) /,
+    'reads',
+    'PostgreSQL 密码',
+    inHome('.pgpass'),
+  ],
+  [/^(?:mysql|mysqldump|mysqladmin|mariadb|mariadb-dump|mycli) /, 'reads', 'MySQL 密码', inHome('.my.cnf')],
   [
     /^(?:docker|podman|nerdctl) (?:container )?(?:run|create) /,
     'reads',
@@ -134,6 +155,13 @@ async function gitKeyring(call: ShellCommand): Promise<string[]> {
   const settings = ['config', '--get-all', 'credential.helper']
   const helpers = await runGit(settings, { folder: call.folders[0] }).catch(() => '')
   return /libsecret|secretservice|manager/.test(helpers) ? inHome('.local/share/keyrings')(call) : []
+}
+
+/** Returns the files with the passwords that git uses, unless it signs in with SSH. */
+async function gitPasswords(call: ShellCommand): Promise<string[]> {
+  if (await usesSsh(call)) return []
+  const names = ['.git-credentials', '.config/git/credentials', '.netrc', '.config/gh']
+  return names.map((name) => join(homeFolder(), name)).filter((path) => existsSync(path))
 }
 
 /** Returns the folders of this machine that a new container can change. */

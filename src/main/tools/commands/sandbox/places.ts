@@ -11,15 +11,32 @@ import { readTextOf } from '../projectFiles'
 
 const inHome = (names: string) => names.split(' ').map((name) => join(homeFolder(), name))
 
-/** Folders with keys, passwords and browser profiles. */
+/** Folders with keys, logins, browser profiles, mail, chats and wallets. */
 const secrets = [
   '.ssh .gnupg .aws .azure .kube .password-store .config/gcloud .config/op .local/share/keyrings',
+  '.local/share/kwalletd .config/keepassxc .config/1Password .config/Bitwarden',
+  '.config/gh .config/glab-cli .config/netlify .local/share/com.vercel.cli .config/.wrangler .fly .config/doctl',
+  '.config/rclone .aliyun .tccli',
   '.mozilla .thunderbird .config/google-chrome .config/chromium .config/microsoft-edge',
   '.config/BraveSoftware .config/vivaldi .config/opera',
+  '.var/app snap/firefox snap/chromium snap/brave snap/opera snap/thunderbird snap/telegram-desktop snap/slack',
+  'snap/discord snap/signal-desktop .local/share/evolution .config/evolution .local/share/geary Maildir',
+  '.local/share/TelegramDesktop .config/Signal .config/Slack .config/discord .config/Element .config/QQ .xwechat',
+  '.bitcoin .ethereum .electrum .monero .config/solana .config/Exodus',
 ].join(' ')
 
-/** Returns the user's folders that commands can't read without consent. */
-export const secretFolders = () => inHome(secrets).map(realPathOf)
+/** Files with passwords, and with what the user has typed. */
+const secretFiles = [
+  '.netrc .git-credentials .config/git/credentials .config/hub .pgpass .my.cnf .pypirc .s3cfg .ossutilconfig',
+  '.bash_history .zsh_history .local/share/fish/fish_history .python_history .node_repl_history .psql_history',
+  '.mysql_history .sqlite_history .rediscli_history',
+].join(' ')
+
+/** Whether a path is such a file. Many programs try to read them without need. */
+export const isSecretFile = (path: string): boolean => inHome(secretFiles).map(realPathOf).includes(path)
+
+/** Returns the user's folders and files that commands can't read without consent. */
+export const secretFolders = () => inHome(`${secrets} ${secretFiles}`).map(realPathOf)
 
 /** Returns all folders that commands can't read, including those for which the user can't give consent. */
 export const closedFolders = () => withoutTemporary([...secretFolders(), realPathOf(userDataFolder())])
@@ -62,11 +79,10 @@ export function accessFor(path: string): { use: 'reads' | 'changes'; place: stri
   if (isOffLimits(path)) return undefined
   const secret = secretFolderOf(path)
   // Commands never get write access to SSH keys, because they could allow others to sign in.
-  if (secret)
-    return {
-      use: basename(secret) === '.ssh' ? 'reads' : 'changes',
-      place: existsSync(secret) ? secret : `${secret}/`,
-    }
+  if (secret) {
+    const isExact = existsSync(secret) || isSecretFile(secret)
+    return { use: basename(secret) === '.ssh' ? 'reads' : 'changes', place: isExact ? secret : `${secret}/` }
+  }
   let place = path
   while (!existsSync(dirname(place))) place = dirname(place)
   if (existsSync(place)) return { use: 'changes', place }

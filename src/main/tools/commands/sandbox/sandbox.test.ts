@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
+import { createServer as createHttpServer } from 'node:http'
+import { type AddressInfo, createServer } from 'node:net'
 import { userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
@@ -113,6 +114,24 @@ it('runs the hooks of the program’s own commits inside the sandbox', async () 
   await runGit([...identity, 'commit', '-qm', 'first', '--allow-empty'], place)
   expect(existsSync(join(workspace, 'ran'))).toBe(true)
   expect(readFileSync(inHome('.zshrc'), 'utf8')).toBe(files['.zshrc'])
+})
+
+it('asks for a stored login only when a service wants one', async () => {
+  writeFileSync(inHome('.netrc'), 'machine localhost login mei password secret')
+  const logins: (string | undefined)[] = []
+  const service = createHttpServer(({ headers }, response) => {
+    logins.push(headers.authorization)
+    response.writeHead(401, { 'www-authenticate': 'Basic realm="code"' }).end()
+  }).listen(0)
+  const { port } = service.address() as AddressInfo
+  const list = `git ls-remote http://localhost:${port}/a.git`
+  expect(await run(hidden('cat ~/.netrc; true'))).toMatchObject({ stdout: '', blocked: undefined })
+  expect(await run(list)).toMatchObject({ blocked: inHome('.netrc') })
+  expect(logins.filter(Boolean)).toEqual([])
+  await run(list, { reads: [inHome('.netrc')], openSecrets: [inHome('.netrc')] })
+  expect(logins.at(-1)).toMatch(/^Basic /)
+  service.close()
+  rmSync(inHome('.netrc'))
 })
 
 it('opens the keys that the user has allowed only to commands that need them', async () => {

@@ -2,9 +2,11 @@ import { dirname } from 'node:path'
 import { isSubPath } from '../../../base/files/paths'
 import type { CommandOutcome, Exited } from '../commandOutcome'
 import { findBlockedPath, isNewBesideClosed } from './findBlockedPath'
+import { findMissingLogin } from './findMissingLogin'
 import type { CommandConfinement } from './confinementOf'
 import type { ConnectionDecision } from '../../registry/types'
 import type { Confinement } from './landlock'
+import { isSecretFile } from './places'
 
 /** Adds a note to the outcome of a command if the sandbox is the reason for its failure. */
 export function withSandboxNote(
@@ -19,7 +21,10 @@ export function withSandboxNote(
   // The standard output of a successful command isn't searched, because it could contain such messages as part of a
   // file.
   const output = exitCode === 0 || confinement.onlyReads ? stderr : `${stderr}\n${stdout}`
-  const blocked = findBlockedPath(output, confinement, [folder, outcome.folder ?? folder])
+  const blocked =
+    findBlockedPath(output, confinement, [folder, outcome.folder ?? folder]) ??
+    findMissingLogin(output, confinement)
+  if (exitCode === 0 && blocked && isSecretFile(blocked)) return outcome
   if (blocked && confinement.onlyReads) return withNote(outcome, lookText)
   const isInside = blocked !== undefined && confinement.writable.some((place) => isSubPath(place, blocked))
   if (isInside && isNewBesideClosed(blocked)) return withNote(outcome, besideText(blocked))
